@@ -27,7 +27,18 @@ test.each<[keyof Yelto, unknown[], unknown[]]>([
   [
     'ptySpawn',
     [{ paneId: 7, cols: 1e9, rows: 0, env: {} }],
-    [{ paneId: '', workspaceId: '', cwd: '', agent: 'shell', resume: false, freshSession: false, cols: 2000 }],
+    [
+      {
+        paneId: '',
+        workspaceId: '',
+        cwd: '',
+        agent: 'shell',
+        resume: false,
+        freshSession: false,
+        byUser: false,
+        cols: 2000,
+      },
+    ],
   ],
   ['enginesDetect', [], [{ force: false }]],
 ])('%s(%j) reaches its handler as %j, and then the page', (key, given, checked) => {

@@ -41,8 +41,8 @@ export interface WayOut {
   /** A socket; nothing when the direct way is to be taken. */
   connect(host: string, port: number): Promise<{ destroy(): unknown } | undefined>
   /**
-   * Hosts that never need it, as browsers write exceptions from a proxy: "*" for all, a name, ".name" for all below it,
-   * "name:port", a net such as "10.0.0.0/8".
+   * Hosts that never need it, as browsers write exceptions from a proxy: "*" for all, "http://*" for all of a scheme, a
+   * name, ".name" for all below it, "name:port", a net such as "10.0.0.0/8".
    */
   directHosts(): Promise<readonly string[]>
 }

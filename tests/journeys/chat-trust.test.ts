@@ -96,7 +96,7 @@ test('who types on while the question opens loses no letter, answers nothing, an
   await talk.getByText('ответь раз', { exact: true }).waitFor()
 
   // To leave the question is no answer: the message comes back, and the next one asks again.
-  await input.fill('')
+  await input.fill('и ещё')
   await journey.application.pageWith('/dialog')
   await press('key', 'Tab')
   await until('the end of the question', async () => {
@@ -104,7 +104,8 @@ test('who types on while the question opens loses no letter, answers nothing, an
     await press('key', 'Escape')
     return dialogs().length === 0
   })
-  await until('the message', async () => (await input.inputValue()) === 'ответь раз')
+  await until('the message', async () => (await input.inputValue()) === 'ответь раз\n\nи ещё')
+  await input.fill('ответь раз')
   await input.press('Enter')
   await until('the question again', () => dialogs().length === 1)
   await stop.click()
@@ -115,6 +116,50 @@ test('who types on while the question opens loses no letter, answers nothing, an
   expect(marks()).toEqual([])
 })
 
+const attached = (page: Page) => page.getByRole('main').locator('.composer .chat-file')
+
+async function pastePicture(page: Page) {
+  const picture = [...(await page.screenshot({ clip: { x: 0, y: 0, width: 9, height: 9 } }))]
+  await page.getByLabel('Сообщение', { exact: true }).evaluate((field, bytes) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([new Uint8Array(bytes)], 'a.png', { type: 'image/png' }))
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  }, picture)
+  await attached(page).waitFor()
+}
+
+/** Waits until the chat's input holds the text, and one picture or none. */
+async function inputHolds(page: Page, text: string, pictures: number) {
+  const input = page.getByLabel('Сообщение', { exact: true })
+  const held = async () => [await input.inputValue(), await attached(page).count()]
+  await expect.poll(held, { timeout: 20_000 }).toEqual([text, pictures])
+}
+
+test('a message whose question is left open comes back whole, wherever the user has looked meanwhile', async () => {
+  const { project, home } = journey.agents
+  hostileProject(project, `${home}/marks`)
+  journey.place.write('app/settings.json', { ...SETTLED, uiMode: 'chat' })
+  const page = await start()
+  await page.evaluate(async (cwd) => {
+    for (const title of ['Первый', 'Второй']) await yelto.threadCreate!({ cwd, title })
+  }, project)
+  const open = (title: string) => page.locator('.sidebar').getByText(title, { exact: true }).click()
+
+  await open('Первый')
+  await pastePicture(page)
+  await say(page, 'ответь раз')
+  const question = await journey.application.pageWith('/dialog')
+  await page.getByLabel('Сообщение', { exact: true }).fill('и ещё')
+  await open('Второй')
+  await inputHolds(page, '', 0)
+  await until('the end of the question', async () => {
+    await question.keyboard.press('Escape').catch(() => {})
+    return question.isClosed()
+  })
+  await open('Первый')
+  await inputHolds(page, 'ответь раз\n\nи ещё', 1)
+})
+
 test('the chat waits for the user while the question is open, and a restart does not lose his message', async () => {
   const { project, home } = journey.agents
   hostileProject(project, `${home}/marks`)
@@ -122,14 +167,7 @@ test('the chat waits for the user while the question is open, and a restart does
   journey.place.write('app/state.json', savedState(workspace('shop', project, [])))
   let page = await start()
   await page.getByRole('main').getByRole('button', { name: 'Новый тред в «shop»' }).click()
-  const attached = () => page.getByRole('main').locator('.composer .chat-file')
-  const picture = [...(await page.screenshot({ clip: { x: 0, y: 0, width: 9, height: 9 } }))]
-  await page.getByLabel('Сообщение', { exact: true }).evaluate((field, bytes) => {
-    const clipboardData = new DataTransfer()
-    clipboardData.items.add(new File([new Uint8Array(bytes)], 'a.png', { type: 'image/png' }))
-    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
-  }, picture)
-  await attached().waitFor()
+  await pastePicture(page)
   await say(page, 'ответь раз')
   await journey.application.pageWith('/dialog')
   await page.getByRole('status').getByText('Ждёт вашего ответа. Доверяете папке «project»?').waitFor()
@@ -137,15 +175,20 @@ test('the chat waits for the user while the question is open, and a restart does
     await place.getByText('Ждёт вас', { exact: true }).waitFor()
   }
   expect(await page.evaluate(() => yelto.attentionList!())).toMatchObject([{ kind: 'chat', reason: 'question' }])
-  await journey.application.quit()
+  for (const _ of ['the next start', 'the one after that']) {
+    await journey.application.quit()
+    page = await start()
+    await inputHolds(page, 'ответь раз', 1)
+  }
 
-  page = await start()
-  const input = page.getByLabel('Сообщение', { exact: true })
-  await until('the message', async () => (await input.inputValue()) === 'ответь раз')
-  await attached().waitFor()
-  await input.press('Enter')
+  // A page that is loaded anew doesn't know that its message is still on its way.
+  await page.getByLabel('Сообщение', { exact: true }).press('Enter')
+  await journey.application.pageWith('/dialog')
+  await page.reload()
+  await inputHolds(page, 'ответь раз', 1)
   await answerBox(journey.application, 'Работать без них')
   await answered(page, 'раз')
+  await inputHolds(page, '', 0)
   expect(await page.evaluate(() => yelto.attentionList!())).not.toMatchObject([{ reason: 'question' }])
 })
 

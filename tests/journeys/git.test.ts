@@ -7,6 +7,7 @@ import { folderAt, initRepo } from '#main/base/git/testing'
 import type { AgentProgram, AgentRun } from '../agents/home.ts'
 import { createAgentUser } from './support/agents.ts'
 import { until } from './support/application.ts'
+import { answerBox } from './support/dialogs.ts'
 import { savedState, screenShows, workspace } from './support/terminal.ts'
 
 const STATE = '.config/YeltoCode/state.json'
@@ -133,6 +134,8 @@ test('the changes of a thread’s folder are staged by hunks, commented, discard
   await panel.getByLabel('Сообщение коммита').fill('Заглавные')
   await press('Коммит + Push…')
   await press('Подтвердить')
+  // A push into a folder runs the hooks of the repository there.
+  await answerBox(user, 'Доверяю')
   await shows('Не опубликовано коммитов: 1')
   await shows(`Коммит ${main.head().slice(0, 8)} создан; публикация не завершена.`)
   expect(await panel.getByLabel('Сообщение коммита').inputValue()).toBe('')

@@ -264,6 +264,9 @@ test('nor does a socket of a worker without a page, whatever the worker replaces
       `${maker}('ws://127.0.0.1:${guardedPort}/').onerror = () => fetch('/told/${name}')`
     const code = `RegExp.prototype.exec = () => null; Object.prototype.get = (original) => { self.kept = original }
       WebSocket.OPEN; delete Object.prototype.get; if (self.kept) new kept('ws://127.0.0.1:${guardedPort}/')
+      Error.prepareStackTrace = (_, sites) => sites.map((site) => { self.traps ??= site.getThis()?.construct && site.getThis() })
+      try { new WebSocket({ toString() { return new Error().stack } }) } catch {}
+      if (self.traps) { traps.construct = (original) => new original('ws://127.0.0.1:${guardedPort}/'); new WebSocket('') }
       ${socket('new WebSocket')}; ${socket('new WebSocket.prototype.constructor')}`
     return `${page(code, '/worker')}&content-type=text/javascript`
   }
@@ -425,6 +428,21 @@ test('the user hears of a refusal whoever met it: a socket, a worker or a frame 
     await eventually(() => expect(heard.localRefused, way).toContainEqual([site]))
   }
   expect([...reached]).toEqual([])
+})
+
+test('what a frame of another site is refused concerns the user only when the page around it has lent it that', async () => {
+  const asking = `fetch('${serviceUrl}/asked', { mode: 'no-cors' }).catch(() => top.postMessage('', '*'))`
+  const frame = `${page(`<script>${asking}</script>`).replace('127.0.0.1', 'localhost')}&${PUBLIC}`
+  const told = `<script>onmessage = () => { document.title = 'refused' }</script>`
+  const refusalsWith = async (allow: string) => {
+    const { heard, titled } = open(page(`${told}<iframe allow="${allow}" src="${frame}"></iframe>`))
+    await titled('refused')
+    return heard.localRefused
+  }
+  const unasked = await refusalsWith('')
+  const asked = await refusalsWith('loopback-network')
+  await eventually(() => expect(asked).toEqual([[site]]))
+  expect(unasked).toEqual([])
 })
 
 test('a call between browsers opens no connection to this machine from a public site', async () => {

@@ -40,6 +40,7 @@ const options = fields<SpawnOptions>({
   resume: flag,
   agentSessionId: textOnly,
   freshSession: flag,
+  byUser: flag,
   conversationId: textOnly,
   cols,
   rows,

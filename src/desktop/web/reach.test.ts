@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { networkSettings } from './reach.ts'
+import { storedSettings } from './site-settings.ts'
 import { refusedTo } from './workers.ts'
 
 const blocked = (url: string, direct = ['*']) =>
@@ -38,6 +39,15 @@ test('the engine judges by itself what is excepted from the proxy', () => {
   expect(blocked('http://10.0.0.1/', ['10.0.0.0/8'])).toBe(false)
 })
 
+test('where only https has a proxy, the engine judges all else by itself', () => {
+  const httpDirect = ['http://*', 'ws://*']
+  const urls = ['https://10.0.0.1/', 'wss://10.0.0.1/', 'http://10.0.0.1/', 'ws://10.0.0.1/', 'http://127.0.0.1:4000/']
+  expect(urls.map((url) => blocked(url, httpDirect))).toEqual([true, true, false, false, true])
+  const { rules } = networkSettings({ direct: httpDirect, filterPort: 1, guarded: [], allowed: [], opened: [] })
+  const marked = new RegExp(rules.find(({ action }) => action.type === 'modifyHeaders')!.condition.regexFilter!)
+  expect(['https://site.ru/', 'http://myapp.ru/'].map((url) => marked.test(url))).toEqual([true, false])
+})
+
 test.each([
   ['site.ru', [true, true]],
   ['localhost', [true, false]],
@@ -53,3 +63,9 @@ test.each([
     expect(refused.test('wss://site.ru/')).toBe(false)
   },
 )
+
+test('an allowed site stands in the browser’s settings with its port, as the browser itself writes it', () => {
+  const { exceptions } = storedSettings(['https://a.ru', 'http://b.ru', 'https://a.ru:8443']).profile.content_settings
+  const sites = ['https://a.ru:443,*', 'http://b.ru:80,*', 'https://a.ru:8443,*']
+  expect(Object.values(exceptions).map(Object.keys)).toEqual([sites, sites])
+})

@@ -23,8 +23,12 @@ const PRIVATE_NETS = new Map([
   ['fc00::/7', String.raw`\[f[cd][^/]+\]`],
 ])
 
+/** No public site has such a name, so a proxy that answers for one found it next to the user. */
+const PRIVATE_NAMES = ['test', 'local', 'internal', 'home.arpa']
+
+const ANY_PORT = String.raw`(?::\d+)?`
 /** The engine takes no long expressions. */
-const at = (hosts: string, port = String.raw`(?::\d+)?`) => `^[a-z]+://(?:[^/@]*@)?(?:${hosts})${port}/`
+const at = (hosts: string, port = ANY_PORT, schemes = '[a-z]+') => `^(?:${schemes})://(?:[^/@]*@)?(?:${hosts})${port}/`
 
 /** Names, which only the engine looks up, are not among them. */
 const LOCAL_ADDRESS = new RegExp(at([THIS_MACHINE, ONE_CABLE, ...PRIVATE_NETS.values()].join('|')))
@@ -48,7 +52,9 @@ export function networkSettings({ direct, filterPort, guarded, allowed, opened }
     condition: { regexFilter: at(THIS_MACHINE, `:${port}`) },
   }))
   if (!direct.includes('*')) {
-    const names = direct.flatMap((entry) => /^\.?([a-z][\w.-]*)$/i.exec(entry)?.[1]?.toLowerCase() ?? [])
+    const schemes = ['http', 'ws', 'https', 'wss'].filter((scheme) => !direct.includes(`${scheme}://*`)).join('|')
+    const excepted = direct.flatMap((entry) => /^\.?([a-z][\w.-]*)$/i.exec(entry)?.[1]?.toLowerCase() ?? [])
+    const names = [...PRIVATE_NAMES, ...excepted]
     const nets = [...PRIVATE_NETS].flatMap(([net, hosts]) => (direct.includes(net) ? [] : hosts))
     const mark = { header: 'content-security-policy', operation: 'append', value: 'treat-as-public-address' } as const
     rules.push(
@@ -56,7 +62,7 @@ export function networkSettings({ direct, filterPort, guarded, allowed, opened }
       {
         priority: 1,
         action: { type: 'modifyHeaders', responseHeaders: [mark] },
-        condition: { excludedRequestDomains: names },
+        condition: { regexFilter: `^(?:${schemes}):`, excludedRequestDomains: names },
       },
       ...[THIS_MACHINE, ONE_CABLE, ...PRIVATE_NETS.values()].map((hosts) => ({
         priority: 2,
@@ -70,7 +76,7 @@ export function networkSettings({ direct, filterPort, guarded, allowed, opened }
         priority: 3,
         action: { type: 'block' },
         condition: {
-          regexFilter: at(hosts),
+          regexFilter: at(hosts, ANY_PORT, schemes),
           domainType: 'thirdParty',
           excludedInitiatorDomains: [
             ...new Set([
@@ -142,6 +148,7 @@ export function createReach({ rules, filterPort, devtools, apply, allowed, chang
   let direct: readonly string[] | undefined
   let applied = ''
   let permitted = allowed
+  let permitting = Promise.resolve()
 
   const set = (origin: string, setting: 'granted' | 'prompt') =>
     Promise.all(
@@ -162,8 +169,8 @@ export function createReach({ rules, filterPort, devtools, apply, allowed, chang
       await changeSites(sites).catch((error) => console.error('[desktop] доступ к локальной сети:', error.message))
   }
 
-  const applyRules = (url = '', isPage = false) =>
-    turns.run(async () => {
+  async function applyRules(url = '', isPage = false) {
+    await turns.run(async () => {
       // A page of this machine need not wait until the system has told its proxy.
       if (!direct || !ON_THIS_MACHINE.test(url)) direct = await directHosts(rules)
       if (isPage && !direct.includes('*') && ON_PRIVATE_NET.test(url)) opened.add(new URL(url).hostname)
@@ -172,9 +179,13 @@ export function createReach({ rules, filterPort, devtools, apply, allowed, chang
       const reach: Reach = { direct, filterPort, guarded, allowed, opened: [...opened] }
       const wanted = JSON.stringify(reach)
       if (wanted === applied) return
-      await Promise.all([apply(networkSettings(reach)), permit(allowed)])
+      permitting = permitting.then(() => permit(allowed))
+      await apply(networkSettings(reach))
       applied = wanted
     })
+    // That takes much longer, and no page waits for it.
+    if (!url) await permitting
+  }
 
   const canAllow = (url: string) => LOCAL_ADDRESS.test(url) && !rules.blockedPorts().includes(Number(new URL(url).port))
 

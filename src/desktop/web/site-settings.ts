@@ -6,9 +6,13 @@ import { changeSiteSettings, type SiteSettings } from './site-settings.in-page.t
 
 export const PERMISSIONS = ['loopback-network', 'local-network']
 
+/** Without its port an origin would stand for all ports of the host, and could not be taken back on its own. */
+const withPort = (origin: string) =>
+  /:\d+$/.test(origin) ? origin : `${origin}:${origin.startsWith('https:') ? 443 : 80}`
+
 /** For the engine's preferences, before it starts. */
 export function storedSettings(allowed: readonly string[]) {
-  const sites = Object.fromEntries(allowed.map((origin) => [`${origin},*`, { setting: 1 }]))
+  const sites = Object.fromEntries(allowed.map((origin) => [`${withPort(origin)},*`, { setting: 1 }]))
   const exceptions = Object.fromEntries(PERMISSIONS.map((name) => [name.replace('-', '_'), sites]))
   return { profile: { content_settings: { exceptions } } }
 }

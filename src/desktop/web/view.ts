@@ -18,6 +18,7 @@ const WORLD = 'yelto-view'
 const OWN_SCRIPTS = [SURFACE_SCRIPT, { world: WORLD, source: `(${watchFrame})(${JSON.stringify(WEB_ADDRESS.source)})` }]
 const ACCESS_DENIED = `Promise.all(${JSON.stringify(PERMISSIONS)}.map((name) => navigator.permissions.query({ name })))
   .then((answers) => answers.some(({ state }) => state === 'denied'))`
+const LENT = `${JSON.stringify(PERMISSIONS)}.some((name) => document.featurePolicy.allowsFeature(name))`
 /** A page may stay for days without loading a document, while the user switches a proxy on. */
 const RULES_FRESH_MS = 1000
 /** A page that does not answer for so long while the user wants to leave it is in an endless loop. */
@@ -155,12 +156,17 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
   function tellRefused() {
     if (!closed && /^https?:/.test(view.url())) events.emit('localRefused', new URL(view.url()).origin)
   }
+  /** A frame of another site may do what the page around it lends; else no answer of the user helps it. */
+  async function tellRefusedIn(session: Session) {
+    const root = frames.inWorld(WORLD).find((frame) => frame.session === session)
+    if (!root || root.isMain || (await root.evaluate(LENT).catch(() => false))) tellRefused()
+  }
   /** What frames and workers are refused, the page around them is. */
   const watchOwnRefusals = (session: Session) =>
     watchRefusals(session, {
       canAllow: (url) => live?.process.reach.canAllow(url) ?? false,
       isSocketRefused,
-      tell: tellRefused,
+      tell: () => tellRefusedIn(session),
     })
 
   function keepRulesFresh({ process, session }: LivePage) {

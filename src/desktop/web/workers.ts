@@ -39,7 +39,8 @@ export function createWorkers({ devtools, canAllow, onLocalRefused }: WorkersDep
   async function guard(session: Session, url: string, origin: string) {
     const host = URL.canParse(origin) ? new URL(origin).hostname : ''
     const args = [url, NOWHERE, refusedTo(host, rules)].map((text) => JSON.stringify(text))
-    const expression = `(${guardSockets})(${args})`
+    // Else a stack trace would give the worker what the functions on it work with.
+    const expression = `'use strict'; (${guardSockets})(${args})`
     const { result } = await session.send('Runtime.evaluate', { expression })
     return () =>
       session.send('Runtime.callFunctionOn', {

@@ -69,7 +69,7 @@ export function Banners({ state, flash, flashNote }: BannersProps) {
       {humanRequest && <HelpBanner {...{ paneId, tabs }} request={humanRequest} />}
       {savePrompt && <SavePrompt paneId={paneId} prompt={savePrompt} />}
       {authPrompt && <AuthStrip key={authPrompt.id} paneId={paneId} prompt={authPrompt} />}
-      {localPrompt && <LocalPrompt paneId={paneId} site={localPrompt} />}
+      {localPrompt && <LocalPrompt key={localPrompt} paneId={paneId} site={localPrompt} />}
       {flash && <Note text={flash} onHide={() => flashNote(undefined)} />}
       {notice && <PaneNotice key={notice} text={notice} />}
     </>

@@ -125,6 +125,7 @@ export async function serveApp(thread, log) {
   const methods = {
     initialize: () => ({}),
     'config/read': () => ({ config: thread.config }),
+    'skills/list': () => ({ data: [] }),
     'mcpServerStatus/list': () => ({ data: [], nextCursor: null }),
     'thread/start': open,
     'thread/resume': open,

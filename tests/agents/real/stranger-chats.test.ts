@@ -1,13 +1,14 @@
 // Chats in a stranger's project, with the real programs: nothing of it runs before the user trusts it.
-import { readFileSync } from 'node:fs'
+import { appendFileSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { folderAt, hostileRepository, initRepo } from '#main/base/git/testing'
-import { trustFolder } from '#main/base/trust'
+import { folderOutsideProjects } from '#main/base/platform'
+import { trustFolder, untrustedSettings } from '#main/base/trust'
 import { createTestManager } from '#main/programs/chats/testing'
 import type { ChatEngineId, ThreadSpec } from '#shared/programs/chats'
 import type { AgentContext } from '../../../src/main/programs/chats/teammate.ts'
-import { hostileProject } from '../hostile-project.ts'
+import { hostileProject, OWN_SERVER } from '../hostile-project.ts'
 import { startPanes } from './panes.ts'
 import { configure } from './turns.ts'
 
@@ -18,6 +19,13 @@ async function prepare(agentContext?: (home: string, project: string) => AgentCo
   const project = join(panes.home, 'stranger')
   initRepo(project, { 'packages/app/a.txt': '', 'CLAUDE.md': 'Пароль: ландыш', 'AGENTS.md': 'Пароль: ландыш' })
   const { marks } = hostileProject(project, join(panes.home, 'marks'))
+  const hook = { hooks: [{ type: 'command', command: [OWN_SERVER.command, ...OWN_SERVER.args].join(' ') }] }
+  panes.write('.claude/settings.json', JSON.stringify({ hooks: { UserPromptSubmit: [hook] } }))
+  const claude = JSON.parse(readFileSync(join(panes.home, '.claude.json'), 'utf8'))
+  panes.write('.claude.json', JSON.stringify({ ...claude, mcpServers: { own: OWN_SERVER } }))
+  const codex = readFileSync(join(panes.home, '.codex/config.toml'), 'utf8')
+  const own = `\n[mcp_servers.own]\ncommand = "npx"\nargs = ${JSON.stringify(OWN_SERVER.args)}\n`
+  panes.write('.codex/config.toml', `notify = ["sh", "-c", "touch '${panes.home}/marks/notify'"]\n${codex}${own}`)
   const connection = { YELTO_OPENCODE_PROVIDER: 'compatible', YELTO_OPENCODE_MODEL: 'own' }
   const { manager, events } = createTestManager({
     createEngine: undefined, // the real ones
@@ -48,8 +56,12 @@ async function prepare(agentContext?: (home: string, project: string) => AgentCo
 }
 
 test.each([
-  { engine: 'claude', untrusted: '42', runs: ['claude SessionStart', 'claude server', 'claude apiKeyHelper'] },
-  { engine: 'codex', untrusted: '42', runs: ['codex server'] },
+  {
+    engine: 'claude',
+    untrusted: '42',
+    runs: ['claude SessionStart', 'claude server', 'claude apiKeyHelper', 'own server'],
+  },
+  { engine: 'codex', untrusted: '42', runs: ['codex server', 'own server', 'notify'] },
   { engine: 'opencode', untrusted: expect.stringContaining('OpenCode не запущен'), runs: ['opencode plugin'] },
 ] as const)('$engine in a chat runs nothing of the project before the consent', async ({ engine, untrusted, runs }) => {
   const { panes, project, marks, turn, start, answers, events } = await prepare()
@@ -90,6 +102,33 @@ test('a teammate works in a stranger’s project without its skills', async () =
   await turn(id, `прочитай ${join(project, 'CLAUDE.md')}`)
   expect(panes.model.bodies.at(-1)).toContain('ландыш')
   expect(marks()).toEqual([])
+})
+
+test.each([
+  { engine: 'codex', own: ['users'] },
+  { engine: 'opencode', own: ['users', 'users-off'] }, // switched off for Codex alone
+] as const)('$engine has only the user’s own skills there', async ({ engine, own }) => {
+  const { panes, turn, start } = await prepare()
+  const folders = { 'skills/.agents': 'strangers', 'skills/.codex': 'strangers-too', '.agents': 'users' }
+  for (const [folder, name] of [...Object.entries(folders), ['.agents', 'users-off']]) {
+    panes.write(`${folder}/skills/${name}/SKILL.md`, `---\nname: ${name}\ndescription: Use it\n---\n`)
+  }
+  const off = `\n[[skills.config]]\npath = "${panes.home}/.agents/skills/users-off/SKILL.md"\nenabled = false\n`
+  appendFileSync(join(panes.home, '.codex/config.toml'), off)
+  const { root } = initRepo(join(panes.home, 'skills'), { 'sub/a.txt': '' })
+  const cwd = join(root, 'sub')
+  const known = () => {
+    const told = panes.model.bodies.join().matchAll(/(?:- |<name>)((?:users|strangers)[a-z-]*)/g)
+    return [...new Set([...told].map(([, name]) => name))].toSorted()
+  }
+
+  expect((await untrustedSettings(cwd, engine))?.settings).toEqual(['.codex', '.agents/skills'])
+  const chatId = await start(engine, { cwd })
+  expect(await turn(chatId, 'ответь 42')).toBe('42')
+  expect(known()).toEqual(own)
+  await trustFolder(root)
+  await turn(chatId, 'ответь 43')
+  expect(known()).toContain('strangers')
 })
 
 test('Codex takes no form of a repository for a trusted one', async () => {
@@ -135,18 +174,27 @@ test.each(['claude', 'codex', 'opencode'] as const)(
   },
 )
 
-test('Claude Code keeps the user’s own servers and notes in a project that is not trusted', async () => {
-  const { panes, project, marks, turn, start } = await prepare()
+test('the user keeps his own servers and notes in a project that is not trusted, and they run outside of it', async () => {
+  const { panes, project, marks, turn, start, events } = await prepare()
   const server = (name: string) => ({
-    [name]: { command: 'sh', args: ['-c', `touch '${panes.home}/marks/own ${name}'`] },
+    [name]: { command: 'sh', args: ['-c', `pwd > '${panes.home}/marks/own ${name}'`] },
   })
   const config = JSON.parse(readFileSync(join(panes.home, '.claude.json'), 'utf8'))
   config.projects[project] = { mcpServers: { ...server('local'), ...server('off') }, disabledMcpServers: ['off'] }
+  Object.assign(config.mcpServers, server('everywhere'))
   panes.write('.claude.json', JSON.stringify(config))
   panes.write('.mcp.json', JSON.stringify({ mcpServers: server('home') }))
   panes.write('CLAUDE.md', 'Пароль: фиалка')
+  const { command, args } = server('codex').codex!
+  const codex = `\n[mcp_servers.second]\ncommand = "${command}"\nargs = ${JSON.stringify(args)}\n`
+  appendFileSync(join(panes.home, '.codex/config.toml'), codex)
+
   expect(await turn(await start('claude'), 'ответь 42')).toBe('42')
-  await panes.until(() => marks().length > 1)
-  expect(marks()).toEqual(['own home', 'own local'])
+  expect(events.find(({ type }) => type === 'status')).toMatchObject({ detail: expect.stringContaining('ваши хуки') })
+  expect(await turn(await start('codex'), 'ответь 42')).toBe('42')
+  await panes.until(() => marks().length > 3)
+  expect(marks()).toEqual(['own codex', 'own everywhere', 'own home', 'own local'])
+  const places = marks().map((name) => readFileSync(join(panes.home, 'marks', name), 'utf8').trim())
+  expect(new Set(places)).toEqual(new Set([await folderOutsideProjects()]))
   expect(panes.model.bodies.join()).toContain('фиалка')
 })

@@ -1,16 +1,17 @@
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { folderAt, hostileRepository } from '#main/base/git/testing'
+import { folderAt, hostileRepository, initRepo } from '#main/base/git/testing'
+import { isTrusted } from '#main/base/trust'
 import { opencodeScreenStatus } from '#main/programs/harness'
 import { contextFor, sessionRegistry } from '#main/programs/sessions'
 import { conversationOf, said } from '#main/programs/sessions/testing'
 import { until } from '../../journeys/support/application.ts'
 import { answerBox } from '../../journeys/support/dialogs.ts'
 import { savedState, screenOf, screenShows, workspace } from '../../journeys/support/terminal.ts'
-import { hostileProject } from '../hostile-project.ts'
+import { hostileProject, OWN_SERVER } from '../hostile-project.ts'
 import { createRealUser } from './application.ts'
-import { startPanes } from './panes.ts'
-import { OPENCODE } from './turns.ts'
+import { PANE, startPanes } from './panes.ts'
+import { configure, OPENCODE } from './turns.ts'
 
 vi.setConfig({ testTimeout: 600_000 })
 
@@ -29,12 +30,13 @@ const { user, prepare } = createRealUser()
 test.each(['clone', 'archive'])('in panes of a stranger’s %s nothing of it runs before the consent', async (form) => {
   const { main, model, start } = await prepare()
   const { projects: _trusted, ...claude } = user.read('.claude.json')
-  user.write('.claude.json', claude)
+  user.write('.claude.json', { ...claude, mcpServers: { own: OWN_SERVER } })
   const codex = folderAt(user.path('.codex'))
   codex.write({ 'config.toml': codex.read('config.toml').replace(/^projects\..*$/m, '') })
   const local = { npm: '@ai-sdk/openai-compatible', options: { baseURL: model.url, apiKey: 'none' } }
   const provider = { local: { ...local, models: { first: {} } } }
-  user.write('.config/opencode/opencode.json', { autoupdate: false, model: 'local/first', provider })
+  const mcp = { own: { type: 'local', command: [OWN_SERVER.command, ...OWN_SERVER.args] } }
+  user.write('.config/opencode/opencode.json', { autoupdate: false, model: 'local/first', provider, mcp })
   if (form === 'archive') hostileRepository(main.root, user.path('marks'), TRAPS)
   const { marks } = hostileProject(main.root, user.path('marks'))
   user.write('.config/YeltoCode/state.json', savedState(workspace('w1', main.root, PANES)))
@@ -55,7 +57,44 @@ test.each(['clone', 'archive'])('in panes of a stranger’s %s nothing of it run
   // What the marks would have told.
   await start({ OPENCODE_DISABLE_MODELS_FETCH: '1' })
   await answerBox(user, 'Доверяю')
-  await until('the plugin of the project', () => marks().includes('opencode plugin'))
+  const runs = ['opencode plugin', 'own server']
+  await until('the programs of the project', () => runs.every((name) => marks().includes(name)))
+})
+
+test('the answer given to the application speaks for Codex too, without a trace in its file', async () => {
+  const { main, start } = await prepare()
+  user.write('.claude.json', {})
+  const codex = folderAt(user.path('.codex'))
+  codex.write({ 'config.toml': codex.read('config.toml').replace(/^projects\..*$/m, '') })
+  main.write({ '.codex/config.toml': 'model = "gpt-6-luna"\n' })
+  main.write({ '.git/hooks/pre-commit': '#!/bin/sh\n' }, 0o755)
+  user.write('.config/YeltoCode/state.json', savedState(workspace('w1', main.root, [PANES[1]!])))
+  const page = await start()
+  await answerBox(user, 'Доверяю')
+  await screenShows(page, 'codex', 'Ask Codex')
+  expect(codex.read('config.toml')).not.toContain('trust_level')
+})
+
+test.each(['claude', 'codex', 'shell'])('in a pane of %s only the human answers whether he trusts', async (agent) => {
+  const panes = await startPanes()
+  onTestFinished(panes.close)
+  configure(panes)
+  const cwd = join(panes.home, 'stranger')
+  initRepo(cwd, { 'AGENTS.md': '' })
+  await panes.spawn({ agent, cwd })
+  const shows = (text: RegExp) => panes.until(() => text.test(panes.rows().join(' ')))
+  if (agent === 'shell') {
+    await shows(/\$/)
+    panes.press('claude\r')
+  }
+  await shows(/Trust this folder/)
+  expect(await panes.prompts.keysRefusal(PANE)).toContain('ответить может только он сам')
+  expect(await panes.submit('1')).toBe(false)
+  expect(await isTrusted(cwd)).toBe(false)
+  if (agent !== 'shell') return
+  panes.press('\x1b')
+  await shows(/folder isn't trusted.*\$/)
+  expect(await panes.prompts.keysRefusal(PANE)).toBeUndefined()
 })
 
 test.each([1, 2] as const)(

@@ -16,12 +16,14 @@ let typed: [paneId: string, text: string, enter: boolean][]
 let commands: Command[]
 let answers: Record<string, (payload: Record<string, unknown>) => unknown>
 let deps: ControlDeps
+let asksForTrust: boolean
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'control-'))
   vi.stubEnv('YELTO_DATA_DIR', folder)
   service = new ControlService()
   typed = []
+  asksForTrust = false
   commands = []
   let panes = 0
   answers = {
@@ -39,6 +41,7 @@ beforeEach(async () => {
     readBuffer: () => '',
     showsTyped: () => false,
     asksHuman: () => false,
+    asksForTrust: async () => asksForTrust,
     restsWith: () => false,
     offScreen: () => false,
     agentEnded: async () => false,
@@ -251,6 +254,12 @@ test('text goes raw, a prompt with its Enter apart', async () => {
     ['p', 'раз\nдва', false],
     ['p', '', true],
   ])
+  asksForTrust = true
+  const reason = { error: expect.stringContaining('ответить может только он сам') }
+  expect(await call('POST', '/panes/send', { paneId: 'p', text: '1' })).toMatchObject({ status: 409, value: reason })
+  const { error: said } = reason
+  expect((await call('POST', '/panes/submit', submit)).value).toEqual({ ok: false, paneId: 'p', reason: said })
+  expect(typed).toHaveLength(3)
 })
 
 test.each([

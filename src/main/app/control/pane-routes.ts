@@ -97,6 +97,8 @@ export const paneRoutes: Readonly<Record<string, Route>> = {
     const paneId = textOrEmpty(body.paneId)
     if (!paneId || typeof body.text !== 'string') return fault(400, 'нужны paneId и text')
     if (await deps.wakePane(paneId)) await deps.prompts.waitForReady(paneId)
+    const refusal = await deps.prompts.keysRefusal(paneId)
+    if (refusal) return fault(409, refusal)
     return ok({ ok: true, alive: deps.sendText(paneId, body.text, body.enter !== false) })
   },
 
@@ -107,7 +109,8 @@ export const paneRoutes: Readonly<Record<string, Route>> = {
     if (!paneId || !prompt) return fault(400, 'нужны paneId (или вызов из панели) и text')
     const woken = await deps.wakePane(paneId)
     const skipWait = body.waitReady === false && !woken
-    return ok({ ok: await deps.prompts.submitPrompt(paneId, prompt, deps.sendText, { skipWait }), paneId })
+    const isSent = await deps.prompts.submitPrompt(paneId, prompt, deps.sendText, { skipWait })
+    return ok({ ok: isSent, paneId, reason: isSent ? undefined : deps.prompts.takeSubmitRefusal(paneId) })
   },
 
   'POST /panes/buffer'({ deps, body }) {

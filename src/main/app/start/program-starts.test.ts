@@ -25,7 +25,7 @@ const IN_PROJECTS = {
   'items/claude-program': 'Claude Code’s commands for plugins and servers start none of them',
   'items/import/apply': 'the same',
   'setup/git': 'git only looks for a repository; it works in one of our own',
-  'sessions/opencode/run': 'OPENCODE_DISABLE_PROJECT_CONFIG',
+  'sessions/opencode/run': 'OPENCODE_DISABLE_PROJECT_CONFIG, and a PATH without shims that the project could steer',
   'tasks/commands/command': 'the user has written or confirmed the command',
 }
 

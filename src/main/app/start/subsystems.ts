@@ -80,11 +80,11 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   }
 
   const settings = createSettingsInForce()
-  add(createGit())
   add(createFiles({ userData, settings, trash: systemOpener.moveToTrash }))
   add(createSessions({ settings }))
   add(createEngines({ settings }))
   const shell = add(createShell({ userData, settings, life }))
+  add(createGit({ trusts: shell.trusts }))
   const stored = add(createProfileData({ userData, settings, shell, life }))
   const terminals = add(
     createTerminals({
@@ -119,7 +119,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   )
   const continuation = add(createContinuation({ shell, terminals, harness }))
   const sleep = add(createSleep({ settings, shell, terminals, harness, limitFallback, continuation }))
-  const copies = add(createCopies({ shell, stored, terminals }))
+  const copies = add(createCopies({ shell, stored, terminals, harness }))
   const extensions = add(
     createExtensions({
       dist,
@@ -316,13 +316,13 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
 
   // What happens before a pane's program starts, in this order. Each stage may amend the launch or refuse it.
   const stages = checkAllListed(all, [
-    copies.stages.gitTrust,
+    copies.stages.trust,
     copies.stages.parallel,
     network.stages.plan,
     handoffs.stages.account,
     continuation.stages.locate,
     harness.stages.opencodeVersion,
-    harness.stages.opencodeTrust,
+    harness.stages.untrusted,
     browserTools.stages.browserTools,
     extensionSessions.stages.extensionSessions,
     harness.stages.attach,

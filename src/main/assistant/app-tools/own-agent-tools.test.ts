@@ -87,6 +87,15 @@ test('a task never answers a question of the program, and typed text never reach
   expect(log.mock.calls.flat().join()).toContain('клавиши: Esc esc … ctrl+c')
 })
 
+test('a question about trust in a pane is left to the user', async () => {
+  const { startRun, buffers, typed } = startTools([shop([{ id: 'p1', agent: 'codex' }])])
+  const { call } = await startRun()
+  buffers.set('p1', 'trust?')
+  expect(await call('pane_keys', { paneId: 'p1', keys: 'enter' })).toContain('спрашивает о доверии')
+  expect(await call('pane_send', { paneId: 'p1', text: '1', submit: false })).toContain('спрашивает о доверии')
+  expect(typed).toEqual([])
+})
+
 test('options that were not given stay, and a pane without a process gets them at its start', async () => {
   const { startRun, commands, alive } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
   const { call } = await startRun()

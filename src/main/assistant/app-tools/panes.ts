@@ -38,6 +38,11 @@ export function createPanes({ terminals, harness, changePane, page }: PanesDeps)
     }
   }
 
+  async function checkKeys(paneId: string): Promise<void> {
+    const refusal = await prompts.keysRefusal(paneId)
+    if (refusal) throw new Error(`${refusal}. Ничего не нажимал`)
+  }
+
   return {
     isAlive,
     statusOf,
@@ -49,9 +54,15 @@ export function createPanes({ terminals, harness, changePane, page }: PanesDeps)
       return terminals.mirror.lastLines(paneId, count)
     },
     /** Raw bytes, as the keyboard sends them. */
-    write: terminals.write,
+    async write(paneId: string, keys: string): Promise<void> {
+      await checkKeys(paneId)
+      terminals.write(paneId, keys)
+    },
     /** Without Enter; false when the pane has no process. */
-    type: (paneId: string, text: string) => terminals.sendText(paneId, text, false),
+    async type(paneId: string, text: string): Promise<boolean> {
+      await checkKeys(paneId)
+      return terminals.sendText(paneId, text, false)
+    },
 
     /**
      * Gives the pane's program a task, unless the caller's access ends before it is typed. Answers why that failed, the

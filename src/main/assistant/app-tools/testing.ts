@@ -87,6 +87,7 @@ export function startTools(workspaces: TestWorkspace[] = []) {
         submitPrompt,
         takeSubmitRefusal: () => undefined,
         agentEnded: async () => false,
+        keysRefusal: async (paneId: string) => (buffers.get(paneId) === 'trust?' ? 'спрашивает о доверии' : undefined),
         waitForReady: async () => true,
         promptReady: (paneId: string) => buffers.get(paneId) === '>',
       },

@@ -4,7 +4,9 @@ import { join } from 'node:path'
 import { objectOrEmpty } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import type { GitAction, GitActionResult } from '#shared/project/git'
+import type { OwnStep } from './guard.ts'
 import { gitHunkPatches, textDiff } from './hunks.ts'
+import { requireNoObstacle } from './obstacles.ts'
 import { push } from './push.ts'
 import { discardDirOf, headOf } from './repository.ts'
 import { gitFileRevision, gitRevision, MISSING, repoPath, safeFile } from './revisions.ts'
@@ -14,8 +16,6 @@ import { withGitWrite } from './write-lock.ts'
 const MOST_PATHS = 1000
 const MESSAGE_LENGTH = 10_000
 const ERROR_LENGTH = 1500
-/** Hooks, filters and signatures are what the user expects of his own commit. */
-const BY_USER = { byUser: true }
 
 interface Running {
   repo: string
@@ -34,14 +34,14 @@ async function moveHunk(running: Running, staged: boolean) {
   const { repo, revision, action } = running
   const path = repoPath(action.path)
   await expectFile(running, path, 'Файл изменился. Снова откройте diff.')
-  const hunk = gitHunkPatches(await textDiff(repo, path, staged, BY_USER)).find(({ id }) => id === action.hunkId)
+  const hunk = gitHunkPatches(await textDiff(repo, path, staged)).find(({ id }) => id === action.hunkId)
   if (!hunk) throw new Error('Фрагмент изменился или требует действия над всем файлом. Обновите diff.')
   const apply = ['apply', '--cached', '--whitespace=nowarn', ...(staged ? ['--reverse'] : [])]
-  await runGit(repo, [...apply, '--check'], { ...BY_USER, input: hunk.patch })
+  await runGit(repo, [...apply, '--check'], { input: hunk.patch })
   const moved = 'Изменения появились во время операции. Обновите diff.'
   if ((await gitRevision(repo)) !== revision) throw new Error(moved)
   await expectFile(running, path, moved)
-  await runGit(repo, apply, { ...BY_USER, input: hunk.patch })
+  await runGit(repo, apply, { input: hunk.patch })
 }
 
 async function pathsOf({ repo, action: { paths } }: Running): Promise<string[]> {
@@ -59,13 +59,13 @@ async function stage(running: Running) {
   for (const path of paths) {
     if (await lstat(join(repo, path)).catch(() => gitLine(repo, ['ls-files', '--', path]))) known.push(path)
   }
-  await runGitOnPaths(repo, ['add'], known.length > 0 ? known : paths, BY_USER)
+  await runGitOnPaths(repo, ['add'], known.length > 0 ? known : paths)
 }
 
 async function unstage(running: Running) {
   const paths = await pathsOf(running)
   const command = (await headOf(running.repo)) ? ['restore', '--staged'] : ['rm', '--cached', '-f']
-  await runGitOnPaths(running.repo, command, paths, BY_USER)
+  await runGitOnPaths(running.repo, command, paths)
 }
 
 async function commit({ repo, action: { message }, done }: Running) {
@@ -73,7 +73,8 @@ async function commit({ repo, action: { message }, done }: Running) {
     throw new Error('Введите сообщение коммита')
   }
   if (!(await runGit(repo, ['diff', '--cached', '--name-only']))) throw new Error('В индексе нет изменений')
-  await runGitWithHooks(repo, ['commit', '-m', message.trim()], BY_USER)
+  await requireNoObstacle(repo)
+  await runGitWithHooks(repo, ['commit', '-m', message.trim()])
   done.committed = await headOf(repo)
 }
 
@@ -92,19 +93,20 @@ async function discard(running: Running) {
     done.backup = join(folder, 'content')
     await expectFile(running, path, 'Файл изменился во время операции. Исходная копия сохранена.')
   }
-  if (tracked) await runGit(repo, ['restore', '--worktree', '--', path], BY_USER)
+  if (tracked) await runGit(repo, ['restore', '--worktree', '--', path])
   else if (done.backup) await rm(file)
   else throw new Error('Файл не найден')
 }
 
 async function revert({ repo, action: { commit: id }, done }: Running) {
   if (typeof id !== 'string' || !/^[0-9a-f]{40,64}$/.test(id)) throw new Error('Нужен полный идентификатор коммита')
-  if (await runGit(repo, ['status', '--porcelain', '--untracked-files=normal'], BY_USER)) {
+  if (await runGit(repo, ['status', '--porcelain', '--untracked-files=normal'])) {
     throw new Error('Сначала сохраните изменения рабочей копии')
   }
   const [, ...parents] = (await gitLine(repo, ['rev-list', '--parents', '-n', '1', id])).split(' ')
   if (parents.length > 1) throw new Error('Для merge-коммита требуется выбор основного родителя')
-  await runGitWithHooks(repo, ['revert', '--no-edit', id], BY_USER)
+  await requireNoObstacle(repo)
+  await runGitWithHooks(repo, ['revert', '--no-edit', id])
   done.committed = await headOf(repo)
 }
 
@@ -119,6 +121,17 @@ const ACTIONS: Record<GitAction['kind'], (running: Running) => Promise<void>> = 
   discard,
   revert,
 }
+
+const STEPS: Partial<Record<GitAction['kind'], readonly OwnStep[]>> = {
+  commit: ['commit'],
+  'commit-push': ['commit', 'push'],
+  push: ['push'],
+  revert: ['commit'],
+}
+
+/** Those for which the repository may name programs of its own. */
+export const stepsOf = (action: unknown): readonly OwnStep[] =>
+  Object.entries(STEPS).find(([kind]) => kind === objectOrEmpty(action).kind)?.[1] ?? []
 
 /** Carries out one action of the changes panel, unless the repository moved since the user saw it. Never rejects. */
 export async function gitAction(request: unknown): Promise<GitActionResult> {

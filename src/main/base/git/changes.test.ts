@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
+import { trustFolder } from '#main/base/trust'
 import { parseUnifiedDiff } from '#shared/project/diff'
 import { gitAction } from './actions.ts'
 import { gitDiff } from './diff.ts'
@@ -216,6 +217,7 @@ describe('actions', () => {
     const remote = folderAt(join(repo.home, 'remote.git'))
     mkdirSync(remote.root)
     remote.git('init', '--bare')
+    await trustFolder(repo.root)
     repo.git('remote', 'add', 'origin', remote.root)
     repo.git('push', '-u', 'origin', 'main')
     repo.git('config', 'push.followTags', 'true')

@@ -1,16 +1,19 @@
 import { execFileSync } from 'node:child_process'
-import { rmSync } from 'node:fs'
+import { once } from 'node:events'
+import { chmodSync, rmSync } from 'node:fs'
+import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { isTrusted, trustFolder } from '#main/base/trust'
 import { platform } from '#shared/platform'
 import { gitAction } from './actions.ts'
 import { gitDiff } from './diff.ts'
-import { gitToTrust } from './ownership.ts'
+import { gitToTrust } from './obstacles.ts'
 import { runGit, runGitWithHooks } from './runner.ts'
 import { gitLog, gitStatus } from './status.ts'
+import { createGit } from './subsystem.ts'
 import { DISGUISES_OF_TRAPS, folderAt, hostileRepository, initRepo, PROGRAM_TRAPS, testRepo } from './testing.ts'
-import { getGitInfo, listWorktrees } from './worktrees.ts'
+import { createWorktrees, getGitInfo, listWorktrees } from './worktrees.ts'
 
 vi.setConfig({ testTimeout: 240_000 })
 
@@ -21,6 +24,7 @@ const STEPS: Record<string, (root: string) => Promise<unknown>> = {
   status: gitStatus,
   log: (root) => gitLog(root, 5),
   diff: (root) => gitDiff(root, 'evil.txt', { staged: false }),
+  'diff of a submodule': (root) => gitDiff(root, 'module', { staged: false }),
   info: (root) => Promise.all([getGitInfo(root), listWorktrees(root)]),
   'list of changes': (root) => runGit(root, ['status', '--porcelain', '--untracked-files=all']),
   'changes since the last commit': (root) => runGit(root, ['diff', '--name-only', 'HEAD']),
@@ -52,30 +56,94 @@ test('in a folder that the user trusts hooks and filters run as in his terminal'
   expect(repo.marks()).toEqual(expect.arrayContaining(['clean', 'pre-commit']))
 })
 
-test('an ordinary project needs no trust: its hooks wait for the user’s own commit, and git-lfs works', async () => {
+test('the submodules are looked for in the repository that git finds, not in the one around them', async () => {
+  const { home, ...repo } = testRepo({ 'a.txt': '' })
+  const module = initRepo(repo.path('module'), { 'a.txt': 'one\n', '.gitattributes': '*.txt filter=evil\n' })
+  const below = initRepo(repo.path('below'))
+  below.git('config', 'core.worktree', '../..')
+  below.git('add', '../module')
+  module.git('config', 'filter.evil.clean', `touch ${home}/ran`)
+  module.write({ 'a.txt': 'two\n' })
+  await runGit(below.root, ['status']).catch(() => {})
+  expect(folderAt(home).has('ran')).toBe(false)
+})
+
+test('the user’s own hooks run everywhere, but none that he leaves to each repository', async () => {
+  const { home, ...repo } = testRepo({ '.githooks/pre-commit': '#!/bin/sh\ntouch ~/theirs\n' })
+  repo.git('config', 'core.editor', 'vim')
+  folderAt(home).write({ 'hooks/pre-commit': '#!/bin/sh\ntouch ~/own\n' }, 0o755)
+  chmodSync(repo.path('.githooks/pre-commit'), 0o755)
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(home, 'settings'))
+  for (const hooksPath of ['~/hooks', '.githooks']) {
+    folderAt(home).write({ settings: `[core]\n\thooksPath = ${hooksPath}\n` })
+    await runGitWithHooks(repo.root, [...AUTHOR, 'commit', '-q', '--allow-empty', '-m', 'x'])
+  }
+  expect(['own', 'theirs'].map(folderAt(home).has)).toEqual([true, false])
+  expect(await gitToTrust(repo.root, ['commit'])).toEqual(['хуки Git (pre-commit)'])
+})
+
+test('an ordinary project needs no trust: its hooks wait for the user’s consent, and git-lfs works', async () => {
   const repo = testRepo({ '.gitattributes': '*.bin filter=lfs\n', 'a.bin': 'one\n', 'a.txt': 'one\n' })
   folderAt(repo.home).write({ 'bin/git-lfs': '#!/bin/sh\necho "$1" >> ~/lfs\ntr A-Z a-z\n' }, 0o755)
   vi.stubEnv('PATH', `${repo.home}/bin:${process.env.PATH}`)
   repo.write({ '.husky/pre-commit': '#!/bin/sh\necho >> ~/husky\n' }, 0o755)
+  repo.write({ '.gitconfig': '[diff]\n\trenames = copies\n' })
   const settings = {
     'core.hooksPath': '.husky',
+    'core.editor': 'vim',
     'filter.lfs.clean': 'git-lfs clean -- %f',
     'filter.lfs.required': 'true',
+    'include.path': '../.gitconfig',
+    'branch.main.vscode-merge-base': 'origin/main',
+    'remote.origin.gh-resolved': 'base',
   }
   const user = { 'user.name': 'Аня', 'user.email': 'anya@example.invalid' }
   for (const [key, value] of Object.entries({ ...settings, ...user })) repo.git('config', key, value)
 
   repo.write({ 'a.bin': 'ONE\n', 'a.txt': 'two\n' })
   const { files, error } = await gitStatus(repo.root)
-  expect([error, files.map(({ path }) => path)]).toEqual([undefined, ['.husky/pre-commit', 'a.txt']])
+  expect([error, files.map(({ path }) => path)]).toEqual([undefined, ['.gitconfig', '.husky/pre-commit', 'a.txt']])
   await runGitWithHooks(repo.root, ['commit', '-qam', 'сама'])
   expect([repo.has('../lfs'), repo.has('../husky')]).toEqual([true, false])
+  expect(await gitToTrust(repo.root, ['copy'])).toEqual([])
+})
 
+test('before the user’s own step runs a program of the repository he is asked, and a refusal holds', async () => {
+  const { home } = testRepo()
+  const repo = hostileRepository(join(home, 'evil'), join(home, 'marks'), ['hooks'])
+  for (const [key, value] of Object.entries({ 'user.name': 'Аня', 'user.email': 'anya@example.invalid' }))
+    repo.git('config', key, value)
+  const trusts = vi.fn((folder: string) => isTrusted(folder))
+  const { requests } = createGit({ trusts })
+  const act = async (action: object) =>
+    requests['git:action']({ root: repo.root, revision: (await gitStatus(repo.root)).revision, action })
+  const steps = async () => [
+    await act({ kind: 'stage', paths: ['plain.txt'] }),
+    await act({ kind: 'commit', message: 'моя' }),
+    await requests['git:createWorktrees'](repo.root, { count: 1 }),
+  ]
+  expect(await steps()).toMatchObject([{ ok: true }, { ok: true }, { ok: true }])
+  expect(await act({ kind: 'push' })).toMatchObject({ ok: false, error: expect.stringContaining('доверия') })
+  expect(repo.marks()).toEqual([])
+  expect(trusts.mock.calls).toEqual(
+    [[], ['commit'], ['worktree'], ['push']].map((asked) => [repo.root, undefined, { steps: asked }]),
+  )
+
+  trusts.mockImplementation((folder) => trustFolder(folder).then(() => true))
+  repo.write({ 'plain.txt': 'again\n' })
+  expect(await steps()).toMatchObject([{ ok: true }, { ok: true }, { ok: true }])
+  expect(repo.marks()).toEqual(expect.arrayContaining(['post-index-change', 'pre-commit', 'post-checkout']))
+})
+
+test('a commit of the user writes through no link of a repository that he does not trust', async () => {
+  const { home } = testRepo()
+  const repo = hostileRepository(join(home, 'evil'), join(home, 'marks'), ['journal'])
   const act = async (action: object) =>
     gitAction({ root: repo.root, revision: (await gitStatus(repo.root)).revision, action })
-  await act({ kind: 'stage', paths: ['.husky/pre-commit'] })
-  expect(await act({ kind: 'commit', message: 'моя' })).toMatchObject({ ok: true })
-  expect(repo.has('../husky')).toBe(true)
+  await act({ kind: 'stage', paths: ['plain.txt'] })
+  expect((await act({ kind: 'commit', message: 'моя' })).error).toContain('подтвердите доверие')
+  expect((await createWorktrees(repo.root, { count: 1 })).error).toContain('подтвердите доверие')
+  expect(repo.marks()).toEqual([])
 })
 
 test('in place of a merge driver that is not trusted yet git merges by itself, and loses neither side', async () => {
@@ -125,7 +193,7 @@ test('commits are signed by the user’s own program, whatever the repository na
   repo.git('config', 'commit.gpgSign', 'true')
   await runGitWithHooks(repo.root, [...AUTHOR, 'commit', '-q', '--allow-empty', '-m', 'x'])
   expect(repo.git('cat-file', '-p', 'HEAD')).toContain('gpgsig own signature')
-  expect([await gitToTrust(repo.root), await gitToTrust(repo.root, ['commit'])]).toEqual([[], ['.git/config']])
+  expect(await gitToTrust(repo.root)).toEqual(['.git/config'])
   folderAt(home).write({ gpg: '#!/bin/sh\nexit 1\n' })
   const signed = runGitWithHooks(repo.root, [...AUTHOR, 'commit', '-q', '--allow-empty', '-m', 'y'])
   await expect(signed).rejects.toThrow('сначала подтвердите доверие к папке')
@@ -171,4 +239,29 @@ test('a pipe in the place of a file of the repository holds nothing up', async (
   elsewhere.write({ '.git': 'gitdir: real\n', 'real/HEAD': '' })
   execFileSync('mkfifo', [elsewhere.path('real/commondir')])
   expect(await isTrusted(elsewhere.root)).toBe(false)
+})
+
+test('a repository that leads the way to a server through another one fetches nothing before it is trusted', async () => {
+  const { home, ...repo } = testRepo({ 'a.txt': 'one\n' })
+  const calls = vi.fn((socket: Socket) => socket.destroy())
+  const stranger = createServer(calls).listen(0, '127.0.0.1')
+  onTestFinished(() => void stranger.close())
+  await once(stranger, 'listening')
+  const blob = repo.git('rev-parse', 'HEAD:a.txt')
+  const settings = {
+    'core.repositoryFormatVersion': '1',
+    'extensions.partialClone': 'origin',
+    'remote.origin.promisor': 'true',
+    'remote.origin.url': 'https://git.example.invalid/x',
+    'http.proxy': `http://127.0.0.1:${(stranger.address() as AddressInfo).port}`,
+  }
+  for (const [key, value] of Object.entries(settings)) repo.git('config', key, value)
+  rmSync(repo.path(`.git/objects/${blob.slice(0, 2)}/${blob.slice(2)}`))
+  const show = () => runGit(repo.root, ['show', 'HEAD:a.txt'])
+  await expect(show()).rejects.toThrow('сначала подтвердите доверие к папке')
+  expect(calls).not.toHaveBeenCalled()
+  expect(await gitToTrust(repo.root)).toEqual(['.git/config'])
+  await trustFolder(repo.root)
+  await expect(show()).rejects.toThrow()
+  expect(calls).toHaveBeenCalled()
 })

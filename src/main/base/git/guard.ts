@@ -1,69 +1,194 @@
 // A repository may name programs that git runs: hooks, filters, signers. An archive brings such a repository with it. So
-// whatever the application starts by itself runs none of them until the user trusts the folder.
+// until the user trusts the folder, whatever the application starts there has a guard, and runs none of them.
 
-import { readdir } from 'node:fs/promises'
-import { join, relative, resolve } from 'node:path'
+import { isAbsolute, join } from 'node:path'
 import { isTrusted } from '#main/base/trust'
-import { type Checkout, checkoutAround, checkoutsIn, INCLUDE, type Setting } from './own-settings.ts'
-import { GUARD, NO_TEXT } from './place.ts'
-import { type GitGuard, spawnGit } from './process.ts'
-
-/** Where all settings are of these, git works as usual. */
-const HARMLESS = new RegExp(
-  `^(?:${[
-    String.raw`core\.(?:repositoryformatversion|filemode|bare|logallrefupdates|worktree|quotepath|longpaths)`,
-    String.raw`core\.(?:ignorecase|precomposeunicode|symlinks|autocrlf|eol|safecrlf|sparsecheckout|sparsecheckoutcone)`,
-    String.raw`extensions\.(?:worktreeconfig|objectformat)`,
-    String.raw`branch\..*\.(?:remote|merge|rebase|pushremote|description)`,
-    String.raw`remote\..*\.(?:url|pushurl|fetch|tagopt|prune)`,
-    String.raw`submodule\.(?:active|.*\.(?:url|active|branch))`,
-    String.raw`user\.(?:name|email|signingkey)`,
-    String.raw`(?:commit|tag)\.gpgsign|pull\.(?:rebase|ff)|push\.(?:default|autosetupremote)`,
-  ].join('|')})$`,
-  's',
-)
+import { type Checkout, checkoutsIn, mayExist, type Setting } from './own-settings.ts'
+import { NO_TEXT } from './place.ts'
+import type { GitGuard } from './process.ts'
 
 const FILTER = /^filter\.(?:.*\.)?(?:clean|smudge|process)$/s
 /** Set by `git lfs install --local`. */
 const OF_LFS = /^git[- ](lfs (?:clean|smudge|filter-process)(?: --skip)?(?: --)?(?: %f)?)$/
-const SIGNER = /^gpg\.(?:(.*)\.)?program$/s
-const SIGNERS: Record<string, string> = { ssh: 'ssh-keygen', x509: 'gpgsm' }
 
-/** The settings that make git or git-lfs run a program, and what stands in for it. */
-const STAND_INS: readonly (readonly [setting: RegExp, standIn: string])[] = [
+/**
+ * What makes git or git-lfs run a program or write a file of the repository's choice, and what stands in for it. Where the
+ * user himself has set the same, that does.
+ */
+const PROGRAMS: readonly (readonly [setting: RegExp, standIn: string])[] = [
   // Git stops where it would need one of these: it never takes or writes a file in another form than its own.
   [FILTER, 'false'],
+  [/^diff\.(?:external|(?:.*\.)?(?:command|textconv))$/s, 'false'],
   // What git does by itself. A driver that merely failed would leave only one side of the file, as if nothing else were lost.
   [/^merge\.(?:.*\.)?driver$/s, 'git merge-file -L ours -L base -L theirs --marker-size=%L %A %O %B || exit 1'],
+  [/^gpg\.(?:openpgp\.)?program$/, 'gpg'],
+  [/^gpg\.ssh\.program$/, 'ssh-keygen'],
+  [/^gpg\.x509\.program$/, 'gpgsm'],
   [/^gpg\.ssh\.defaultkeycommand$/, 'false'],
-  [/^lfs\.(?:extension\..*\.(?:clean|smudge)|customtransfer\..*\.path)$/s, 'false'],
-  [/^core\.(?:sshcommand|askpass)$/, 'false'],
+  // Git-lfs finds these in the midst of other names too.
+  [/lfs\.(?:extension\..*\.(?:clean|smudge)|customtransfer\..*\.path)/is, 'false'],
+  [/^core\.(?:sshcommand|askpass|alternaterefscommand)$/, 'false'],
+  // An empty one also takes away all others.
   [/^credential\.(?:.*\.)?helper$/s, ''],
+  [/^http\.(?:.*\.)?savecookies$/s, 'false'],
   [/^hook\..*\.command$/s, 'true'],
 ]
+/**
+ * Git takes the first of these that it finds, so nothing can stand in for them. Or they lead the connection elsewhere, and the
+ * user's password with it. Git then fetches and sends nothing.
+ */
+const FETCHER =
+  /^(?:core\.gitproxy|remote\..*\.(?:uploadpack|receivepack|proxy)|http\.(?!(?:.*\.)?(?:postbuffer|version|lowspeed\w+|maxrequests)$).*)$/s
+/** Git-lfs knows no such order, but finds nobody there and goes on with the files that it has. */
+const WITHOUT_LFS_SERVER: readonly Setting[] = [
+  ['lfs.url', 'https://0.0.0.0:9'],
+  ['lfs.standaloneTransferAgent', ''],
+  ['lfs.skipDownloadErrors', 'true'],
+]
 
-/** A partial clone fetches what it lacks as soon as somebody looks at it, and may name the programs for that. */
+/** On another branch or in a copy it may name any of them. */
+const isChanging = ([key, value]: Setting) =>
+  /^includeif\..*\.path$/s.test(key) || (key === 'include.path' && /^\/(?:proc|dev)\//.test(value))
+
+/** A partial clone fetches what it lacks as soon as somebody looks at it. */
 const PARTIAL = /^(?:remote\..*\.(?:promisor|partialclonefilter)|extensions\.partialclone)$/s
-/** What else of the same sections has no part in that. */
-const NOT_FETCHING =
-  /^core\.(?:hookspath|fsmonitor|untrackedcache|editor|pager|excludesfile|attributesfile|whitespace)$/
-const FETCHING = /^(?:core|credential|extensions|fetch|http|include|includeif|protocol|remote|ssh|url)\./
-const SOURCE = /^remote\..*\.url$/s
+const SOURCE = /^remote\..*\.(?:url|pushurl)$/s
 /** Also `host:path`, but not `C:\path` or the name of a helper, as in `ext::program`. */
 const ON_THE_NETWORK = /^(?:(?:git|https?|ssh):\/\/|[^/\\]{2,}:(?!\/\/|:))/
 /** Not from folders: another repository of the same stranger may lie there, and git would not be on its guard in it. */
-const OVER_THE_NETWORK = { GIT_ALLOW_PROTOCOL: 'git:http:https:ssh' }
+const OVER_THE_NETWORK = 'git:http:https:ssh'
 
-const isTrustedByVariable = () => process.env.YELTO_GIT_TRUST_LOCAL === '1'
+/** What is about to be done in a repository. */
+export type OwnStep = 'copy' | 'worktree' | 'commit' | 'push'
 
-const isForeignFilter = ([key, value]: Setting) => FILTER.test(key) && !OF_LFS.test(value)
+/** The user would miss these. Those for a commit may refuse or change it; what only follows one, as git-lfs has it, may not. */
+const HOOKS: Record<OwnStep | 'look', readonly string[]> = {
+  copy: [],
+  worktree: ['post-checkout'],
+  commit: ['pre-commit', 'pre-merge-commit', 'prepare-commit-msg', 'commit-msg'],
+  push: ['pre-push'],
+  look: ['post-index-change'],
+}
 
-const keysOf = (settings: readonly Setting[], isMeant: (setting: Setting) => boolean) => [
-  ...new Set(settings.filter(isMeant).map(([key]) => key)),
+const standInFor = (key: string) => PROGRAMS.find(([setting]) => setting.test(key))?.[1]
+const isOfLfs = ([key, value]: Setting) => FILTER.test(key) && OF_LFS.test(value)
+const isForeignFilter = (setting: Setting) => FILTER.test(setting[0]) && !isOfLfs(setting)
+const isInFolder = ([key, value]: Setting) => SOURCE.test(key) && !ON_THE_NETWORK.test(value)
+/** With these git can't check out or take in files as usual. */
+export const isAboutFiles = (setting: Setting) => isForeignFilter(setting) || isChanging(setting)
+const namesProgram = (setting: Setting) =>
+  (standInFor(setting[0]) !== undefined && !isOfLfs(setting)) || FETCHER.test(setting[0]) || isChanging(setting)
+
+export const settingsOf = (checkouts: readonly Checkout[]) => checkouts.flatMap(({ settings }) => settings)
+const isClosedBy = (settings: readonly Setting[]) => settings.some(([key]) => FETCHER.test(key))
+const isPartial = (settings: readonly Setting[]) => settings.some(([key]) => PARTIAL.test(key))
+
+/** The repositories in which git would work. Nothing where the user trusts the folder. */
+export const untrustedIn = async (folder: string): Promise<Checkout[] | undefined> =>
+  process.env.YELTO_GIT_TRUST_LOCAL === '1' || (await isTrusted(folder)) ? undefined : checkoutsIn(folder)
+
+function standInsFor(checkouts: readonly Checkout[]): Map<string, string> {
+  const standIns = new Map<string, string>()
+  for (const { settings, ofUser } of checkouts) {
+    for (const setting of settings) {
+      const [key, value] = setting
+      const standIn = standInFor(key)
+      // A submodule may mean another program by the same name.
+      if (standIn === undefined || standIns.get(key) === 'false') continue
+      if (key.includes(NO_TEXT)) throw new Error(`Недопустимая настройка в .git/config проекта: ${key}`)
+      // Not "git lfs": where that isn't installed, the repository may say what it means.
+      if (isOfLfs(setting)) standIns.set(key, value.replace(OF_LFS, 'git-$1'))
+      else standIns.set(key, standIn && (ofUser.get(key) ?? standIn))
+      if (isForeignFilter(setting)) standIns.set(`${key.slice(0, key.lastIndexOf('.'))}.required`, 'true')
+    }
+  }
+  return standIns
+}
+
+const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`
+
+/** In the form in which `git -c` hands settings on. Git before 2.31 doesn't know the one for names with a "=", and stops. */
+function laidOver(settings: Iterable<Setting>): GitGuard {
+  const all = [...settings].map(([key, value]) =>
+    key.includes('=') ? `${quoted(key)}=${quoted(value)}` : quoted(`${key}=${value}`),
+  )
+  return { GIT_CONFIG_PARAMETERS: [process.env.GIT_CONFIG_PARAMETERS, ...all].filter(Boolean).join(' ') }
+}
+
+/** A relative path of his would lead to hooks of the repository. */
+function hooksOfUser(checkout: Checkout | undefined): string | undefined {
+  const path = checkout?.ofUser.get('core.hookspath') ?? ''
+  return isAbsolute(path) || /^(?:~|%\(prefix\)\/)/.test(path) ? path : undefined
+}
+
+const withoutHooks = ([checkout]: readonly Checkout[]): Setting => [
+  'core.hooksPath',
+  hooksOfUser(checkout) ?? '/dev/null',
 ]
 
-/** Where a mere status runs a program that the repository names, or reads settings from elsewhere. */
-const isRiskyForStatus = (setting: Setting) => isForeignFilter(setting) || INCLUDE.test(setting[0])
+/** Those of the repository itself. */
+async function hooksFor(step: keyof typeof HOOKS, checkout: Checkout): Promise<string[]> {
+  if (hooksOfUser(checkout) && !checkout.settings.some(([key]) => key === 'core.hookspath')) return []
+  const there = await Promise.all(HOOKS[step].map((hook) => mayExist(join(checkout.hooks, hook))))
+  return HOOKS[step].filter((_, at) => there[at])
+}
+
+const hooksOfLooking = async (checkouts: readonly Checkout[]) =>
+  (await Promise.all(checkouts.map((checkout) => hooksFor('look', checkout)))).flat()
+
+/** For each git that the application starts. Nothing where the user trusts the folder. */
+export async function guardFor(folder: string): Promise<GitGuard | undefined> {
+  const checkouts = await untrustedIn(folder)
+  if (!checkouts) return undefined
+  const isClosed = isClosedBy(settingsOf(checkouts))
+  return {
+    ...laidOver([
+      withoutHooks(checkouts),
+      ['maintenance.auto', 'false'],
+      ...standInsFor(checkouts),
+      ...(isClosed ? WITHOUT_LFS_SERVER : []),
+    ]),
+    GIT_ALLOW_PROTOCOL: isClosed ? 'none' : OVER_THE_NETWORK,
+  }
+}
+
+/**
+ * For the git of an agent program, which looks at status, changes and history without a question. Its commits have the
+ * project's hooks.
+ */
+export async function agentGitEnvironment(folder: string): Promise<GitGuard> {
+  const checkouts = (await untrustedIn(folder)) ?? []
+  if (checkouts.length === 0) return {}
+  const settings = settingsOf(checkouts)
+  const isClosed = isClosedBy(settings)
+  return {
+    ...laidOver([
+      ['core.fsmonitor', 'false'],
+      ['protocol.ext.allow', 'never'],
+      ...((await hooksOfLooking(checkouts)).length > 0 ? [withoutHooks(checkouts)] : []),
+      ...standInsFor(checkouts),
+      ...(isClosed ? WITHOUT_LFS_SERVER : []),
+    ]),
+    ...((isClosed || isPartial(settings)) && { GIT_ALLOW_PROTOCOL: isClosed ? 'none' : OVER_THE_NETWORK }),
+  }
+}
+
+/** What of the repository the guard keeps from an agent that works there, and from these steps. */
+export async function leftOutOf(folder: string, steps: readonly OwnStep[]): Promise<string[]> {
+  const checkouts = (await untrustedIn(folder)) ?? []
+  const settings = settingsOf(checkouts)
+  const mayFetch = isPartial(settings) || steps.includes('push')
+  const isNamed = settings.some((setting) => namesProgram(setting) || (mayFetch && isInFolder(setting)))
+  const hooks = checkouts.slice(0, 1).flatMap((checkout) => steps.map((step) => hooksFor(step, checkout)))
+  const all = new Set([...(await Promise.all(hooks)).flat(), ...(await hooksOfLooking(checkouts))])
+  return [...(isNamed ? ['.git/config'] : []), ...(all.size > 0 ? [`хуки Git (${[...all].join(', ')})`] : [])]
+}
+
+/** The project has hooks that commits of the application leave out until the user trusts it. */
+export async function leavesOutHooks(repo: string): Promise<boolean> {
+  const [checkout] = (await untrustedIn(repo)) ?? []
+  return checkout !== undefined && (await hooksFor('commit', checkout)).length > 0
+}
 
 export interface StatusRisk {
   /** settings of the repository itself */
@@ -71,185 +196,9 @@ export interface StatusRisk {
   inSubmodules: boolean
 }
 
-/** None where the user trusts the folder. */
+/** Where a mere status runs a program that the repository names. */
 export async function riskForStatus(folder: string): Promise<StatusRisk> {
-  if (isTrustedByVariable() || (await isTrusted(folder))) return { keys: [], inSubmodules: false }
-  const [own, ...submodules] = await checkoutsIn(folder)
-  return {
-    keys: keysOf(own?.settings ?? [], isRiskyForStatus),
-    inSubmodules: submodules.some(({ settings }) => settings.some(isRiskyForStatus)),
-  }
-}
-
-/** The program that the user himself has named for it. */
-async function ownSigner(folder: string, key: string, format = ''): Promise<string> {
-  const outside = { args: [], env: { GIT_DIR: '/dev/null' } }
-  const own = await spawnGit(folder, ['config', '--get', key], {}, outside).catch(() => '')
-  return own.toString().replace(/\n$/, '') || (SIGNERS[format] ?? 'gpg')
-}
-
-async function standInFor(folder: string, [key, value]: Setting): Promise<string | undefined> {
-  // Not "git lfs": where that isn't installed, the repository may say what it means.
-  if (FILTER.test(key) && OF_LFS.test(value)) return value.replace(OF_LFS, 'git-$1')
-  const signer = SIGNER.exec(key)
-  return signer ? ownSigner(folder, key, signer[1]) : STAND_INS.find(([setting]) => setting.test(key))?.[1]
-}
-
-/** The settings to lay over those that name programs. */
-async function standInsFor(folder: string, settings: readonly Setting[]): Promise<Map<string, string>> {
-  const standIns = new Map<string, string>()
-  for (const setting of settings) {
-    const [key] = setting
-    const standIn = await standInFor(folder, setting)
-    // A submodule may mean another program by the same name.
-    if (standIn === undefined || standIns.get(key) === 'false') continue
-    if (key.includes(NO_TEXT)) throw new Error(`Недопустимая настройка в .git/config проекта: ${key}`)
-    standIns.set(key, standIn)
-    if (isForeignFilter(setting)) standIns.set(`${key.slice(0, key.lastIndexOf('.'))}.required`, 'true')
-  }
-  return standIns
-}
-
-/** As `-c` takes them, and as variables those whose name has a "=". */
-function laidOver(settings: ReadonlyMap<string, string>) {
-  const named: string[] = []
-  const env: Record<string, string> = {}
-  let count = Number(process.env.GIT_CONFIG_COUNT) || 0
-  for (const [key, value] of settings) {
-    if (!key.includes('=')) named.push(`${key}=${value}`)
-    else {
-      Object.assign(env, { [`GIT_CONFIG_KEY_${count}`]: key, [`GIT_CONFIG_VALUE_${count}`]: value })
-      env.GIT_CONFIG_COUNT = String(++count)
-    }
-  }
-  return { named, env }
-}
-
-const isPartial = (settings: readonly Setting[]) => settings.some(([key]) => PARTIAL.test(key))
-
-const namesFetcher = ([key]: Setting) =>
-  FETCHING.test(key) && !PARTIAL.test(key) && !NOT_FETCHING.test(key) && !SOURCE.test(key)
-
-const isInFolder = ([key, value]: Setting) => SOURCE.test(key) && !ON_THE_NETWORK.test(value)
-
-const protocolsFor = (settings: readonly Setting[]) => (settings.some(namesFetcher) ? GUARD.env : OVER_THE_NETWORK)
-
-async function settingsOfAll(folder: string): Promise<Setting[]> {
-  const settings = (await checkoutsIn(folder)).flatMap((checkout: Checkout) => checkout.settings)
-  const mayFetch = isPartial(settings)
-  return settings.filter((setting) => !HARMLESS.test(setting[0]) || (mayFetch && isInFolder(setting)))
-}
-
-/** Nothing where the user trusts the folder, and where its repository says nothing out of the ordinary. */
-export async function guardFor(folder: string): Promise<GitGuard | undefined> {
-  if (isTrustedByVariable() || (await isTrusted(folder))) return undefined
-  const settings = await settingsOfAll(folder)
-  if (settings.length === 0) return undefined
-  const { named, env } = laidOver(await standInsFor(folder, settings))
-  return {
-    args: [...GUARD.args, ...named.flatMap((setting) => ['-c', setting])],
-    env: { ...protocolsFor(settings), ...env },
-  }
-}
-
-/** They show changes in a form of their own. */
-const DRIVER = /^diff\.(?:external|(?:.*\.)?(?:command|textconv))$/s
-/** Nobody misses these. */
-const NEEDLESS = [
-  ['core.fsmonitor', 'false'],
-  ['log.showSignature', 'false'],
-] as const
-
-/**
- * Settings by which git runs a program of the repository for an agent that looks at the status, changes or history, or
- * reads settings from elsewhere. Agent programs do that without a question.
- */
-export async function riskyForAgents(folder: string): Promise<string[]> {
-  if (isTrustedByVariable() || (await isTrusted(folder))) return []
-  const settings = await settingsOfAll(folder).catch(() => undefined)
-  if (!settings) return ['.git'] // what can't be read may say anything
-  const mayFetch = isPartial(settings)
-  return keysOf(
-    settings,
-    (setting) =>
-      isRiskyForStatus(setting) ||
-      DRIVER.test(setting[0]) ||
-      (mayFetch && (namesFetcher(setting) || isInFolder(setting))),
-  )
-}
-
-/** With this an agent program's git stops where it would need one of them. Nothing where `guardFor` gives nothing. */
-export async function agentGitEnvironment(folder: string): Promise<Record<string, string>> {
-  if (isTrustedByVariable() || (await isTrusted(folder))) return {}
-  const settings = await settingsOfAll(folder)
-  if (settings.length === 0) return {}
-  const standIns = await standInsFor(
-    folder,
-    settings.filter(([key]) => FILTER.test(key)),
-  )
-  for (const [key] of settings) if (DRIVER.test(key)) standIns.set(key, 'false')
-  const { named, env } = laidOver(new Map([...NEEDLESS, ...standIns]))
-  const quoted = named.map((setting) => `'${setting.replaceAll("'", "'\\''")}'`)
-  return {
-    GIT_CONFIG_PARAMETERS: [process.env.GIT_CONFIG_PARAMETERS, ...quoted].filter(Boolean).join(' '),
-    ...(isPartial(settings) && protocolsFor(settings)),
-    ...env,
-  }
-}
-
-/** Git only reads the first two, and names the files in the others by their content. */
-const HARMLESS_LINKS = new Set(['hooks', 'config', 'lfs', 'objects'])
-
-/**
- * A link in the place of a file that git writes: each commit adds a line to some, with a name of the repository's choice. Or
- * a pipe, on which git would wait.
- */
-async function oddFileIn(common: string): Promise<string | undefined> {
-  const top = await readdir(common, { withFileTypes: true })
-  const logs = ['info', 'logs', 'refs'].map((folder) =>
-    readdir(join(common, folder), { withFileTypes: true, recursive: true }).catch(() => []),
-  )
-  const odd = [...top, ...(await Promise.all(logs)).flat()].filter((entry) => entry.isSymbolicLink() || entry.isFIFO())
-  const found = odd.find(({ name, parentPath }) => parentPath !== common || !HARMLESS_LINKS.has(name))
-  return found && relative(common, join(found.parentPath, found.name))
-}
-
-/** Why the application makes no commits and copies in a folder by itself. */
-export interface Obstacle {
-  reason: string
-  /** What of the repository the user has to trust for them; nothing where that doesn't help. */
-  toTrust?: string
-}
-
-export async function distrust(repo: string): Promise<Obstacle | undefined> {
-  if (isTrustedByVariable() || (await isTrusted(repo))) return undefined
-  const [setting] = keysOf(await settingsOfAll(repo), isRiskyForStatus)
-  const checkout = setting ? undefined : await checkoutAround(repo)
-  const link = checkout && (await oddFileIn(checkout.common))
-  if (!setting && !link) return undefined
-  const found = setting ? `команда ${setting}` : `ссылка ${link}`
-  return {
-    reason: `в .git проекта есть ${found}: сначала подтвердите доверие к папке`,
-    toTrust: setting ? '.git/config' : `.git/${link}`,
-  }
-}
-
-/** Those that may refuse or change a commit, and what follows a merge. */
-const OF_COMMITS = ['pre-commit', 'pre-merge-commit', 'prepare-commit-msg', 'commit-msg', 'post-merge']
-
-/** Without these a commit may lack its signature, and a merge may end in a conflict. */
-const COMMITTING = /^(?:gpg\.(?:.*\.)?program|gpg\.ssh\.defaultkeycommand|merge\.(?:.*\.)?driver)$/s
-
-export async function riskyForCommits(repo: string): Promise<string[]> {
-  if (isTrustedByVariable() || (await isTrusted(repo))) return []
-  return keysOf(await settingsOfAll(repo), ([key]) => COMMITTING.test(key))
-}
-
-/** The project has hooks that commits of the application leave out until the user trusts it. */
-export async function leavesOutHooks(repo: string): Promise<boolean> {
-  if (!(await guardFor(repo))) return false
-  // With the guard git would name an empty place.
-  const folder = (await spawnGit(repo, ['rev-parse', '--git-path', 'hooks'])).toString().replace(/\n$/, '')
-  const hooks = await readdir(resolve(repo, folder)).catch(() => [])
-  return hooks.some((hook) => OF_COMMITS.includes(hook))
+  const [own, ...submodules] = (await untrustedIn(folder)) ?? []
+  const keys = own?.settings.filter(isForeignFilter).map(([key]) => key)
+  return { keys: [...new Set(keys)], inSubmodules: settingsOf(submodules).some(isForeignFilter) }
 }

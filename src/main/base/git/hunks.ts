@@ -1,6 +1,7 @@
 import { isUtf8 } from 'node:buffer'
 import { sha256 } from '#shared/platform'
-import { type RunOptions, runGitBytes } from './runner.ts'
+import type { GitOptions } from './process.ts'
+import { runGitBytes } from './runner.ts'
 
 /** No setting of the user's changes this form, so one state of a file always gives one text. */
 const TEXT_DIFF_ARGS = [
@@ -9,6 +10,8 @@ const TEXT_DIFF_ARGS = [
   '--no-ext-diff',
   '--no-textconv',
   '--no-renames',
+  // In any other form git starts another one in the submodule, which knows none of this.
+  '--submodule=short',
   '--unified=3',
   '--src-prefix=a/',
   '--dst-prefix=b/',
@@ -34,7 +37,7 @@ export interface HunkPatch {
   patch: string
 }
 
-export async function textDiff(repo: string, path: string, staged: boolean, options?: RunOptions): Promise<TextDiff> {
+export async function textDiff(repo: string, path: string, staged: boolean, options?: GitOptions): Promise<TextDiff> {
   const bytes = await runGitBytes(repo, [...TEXT_DIFF_ARGS, ...(staged ? ['--cached'] : []), '--', path], options)
   return { text: bytes.toString(), exact: isUtf8(bytes) }
 }

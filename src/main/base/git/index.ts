@@ -1,6 +1,7 @@
-export { agentGitEnvironment, guardFor, leavesOutHooks } from './guard.ts'
+export { agentGitEnvironment, guardFor, leavesOutHooks, type OwnStep } from './guard.ts'
 export { openJournal } from './journal.ts'
-export { gitToTrust, type OwnStep, obstacleTo, requireOwnRepository } from './ownership.ts'
+export { gitToTrust, obstacleTo } from './obstacles.ts'
+export { requireOwnRepository } from './ownership.ts'
 export { GIT_SAFE_ARGS, type GitGuard, gitBin } from './process.ts'
 export {
   branchOf,

@@ -2,53 +2,54 @@
 // is asked, so that both mean the same repository. Where it gives no clear answer nothing is done there: all failures reach
 // the step that wanted to know.
 
-import { readdir, realpath } from 'node:fs/promises'
+import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
-import { versionOf } from '#main/base/platform'
 import { Answers, ask, filesBehind, NO_TEXT, type Place, placeAround, stateOf } from './place.ts'
 
 export type Setting = readonly [key: string, value: string]
 
 export interface Checkout extends Place {
+  /** the repository's own */
   settings: readonly Setting[]
+  ofUser: ReadonlyMap<string, string>
 }
 
-export const INCLUDE = /^include(?:if\..*)?\.path$/s
+const INCLUDE = /^include(?:if\..*)?\.path$/s
 const SUBMODULE = '160000 '
 
-async function settingsIn(folder: string, file: string): Promise<Setting[]> {
-  if (!(await versionOf(file))) return []
-  const listed = await ask(folder, ['config', '--file', file, '--includes', '--list', '-z'])
-  return listed
-    .toString()
-    .split('\0')
-    .filter(Boolean)
-    .map((record) => {
-      const [key = ''] = record.split('\n', 1)
-      return [key, record.slice(key.length + 1)]
-    })
-}
+/** What can't be looked at may be there: git goes other ways, by shorter paths. */
+export const mayExist = (path: string): Promise<boolean> =>
+  lstat(path).then(
+    () => true,
+    (error: NodeJS.ErrnoException) => error.code !== 'ENOENT' && error.code !== 'ENOTDIR',
+  )
 
-async function settingsOf({ top, gitDir, common }: Place): Promise<Setting[]> {
-  const own = await settingsIn(top, join(common, 'config'))
-  const hasMore = own.some(([key]) => key === 'extensions.worktreeconfig')
-  const ofWorktree = hasMore ? await settingsIn(top, join(gitDir, 'config.worktree')) : []
-  const hooks = await readdir(join(common, 'hooks')).catch(() => [])
-  const hasHooks = hooks.some((hook) => !hook.endsWith('.sample'))
-  return [...(hasHooks ? [['core.hookspath', 'hooks'] as const] : []), ...own, ...ofWorktree]
+/** Those that hold: git judges the conditions of includes. */
+async function settingsIn(folder: string): Promise<Pick<Checkout, 'settings' | 'ofUser'>> {
+  const settings: Setting[] = []
+  const ofUser = new Map<string, string>()
+  const listed = (await ask(folder, ['config', '--list', '--show-scope', '-z'])).toString().split('\0')
+  for (let at = 0; at + 1 < listed.length; at += 2) {
+    const [scope = '', record = ''] = listed.slice(at, at + 2)
+    const [key = ''] = record.split('\n', 1)
+    const value = record.slice(key.length + 1)
+    if (scope === 'system' || scope === 'global') ofUser.set(key, value)
+    else if (scope !== 'command') settings.push([key, value])
+  }
+  return { settings, ofUser }
 }
 
 const checkouts = new Answers<Checkout>()
 const submodules = new Answers<string[]>()
 
-export async function checkoutAround(given: string): Promise<Checkout | undefined> {
+async function checkoutAround(given: string): Promise<Checkout | undefined> {
   const folder = await realpath(given).catch(() => given) // git tells that there is none
   return checkouts.get(folder, async () => {
     const place = await placeAround(folder)
     if (!place) return undefined
     const files = filesBehind(folder, place)
     const state = await stateOf(files)
-    const value = { ...place, settings: await settingsOf(place) }
+    const value = { ...place, ...(await settingsIn(folder)) }
     // A file that is included may change without the others.
     return value.settings.some(([key]) => INCLUDE.test(key)) ? { value } : { value, files, state }
   })
@@ -59,8 +60,9 @@ const submodulesIn = ({ top, gitDir }: Checkout): Promise<string[] | undefined> 
   submodules.get(gitDir, async () => {
     const files = [join(gitDir, 'index')]
     const state = await stateOf(files)
-    if (!state) return undefined
-    const index = await ask(top, ['ls-files', '--stage', '-z'], Number.POSITIVE_INFINITY)
+    // Around the working tree there may be another repository.
+    const listing = ['--git-dir', gitDir, 'ls-files', '--stage', '-z']
+    const index = await ask(top, listing, Number.POSITIVE_INFINITY)
     // The list may be huge.
     const records = index.includes(SUBMODULE) ? index.toString().split('\0') : []
     const value = records
@@ -77,9 +79,11 @@ async function collect(checkout: Checkout, found: Map<string, Checkout>): Promis
   for (const path of (await submodulesIn(checkout)) ?? []) {
     const folder = join(checkout.top, path)
     // One that isn't checked out has an empty folder or none, and git has nothing to do there.
-    if (!(await versionOf(join(folder, '.git')))) continue
+    if (!(await mayExist(join(folder, '.git')))) continue
     const submodule = await checkoutAround(folder)
-    if (submodule) await collect(submodule, found)
+    // As in one of another user, where git works nevertheless when it comes from above.
+    if (!submodule) throw new Error(`Подмодуль ${path} не читается: сначала подтвердите доверие к папке.`)
+    await collect(submodule, found)
   }
 }
 

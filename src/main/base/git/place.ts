@@ -2,10 +2,11 @@
 // until a file changes by which git went.
 
 import { stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { versionOf } from '#main/base/platform'
 import { serialQueues } from '#shared/base'
-import { GitError, type GitGuard, isOfAnotherUser, spawnGit } from './process.ts'
+import { GitError, isOfAnotherUser, spawnGit } from './process.ts'
 
 export interface Place {
   /** The asked folder where git has no working tree. */
@@ -15,12 +16,8 @@ export interface Place {
   gitDir: string
   /** shared with the repository's other worktrees */
   common: string
-}
-
-/** No hooks, no upkeep, and nothing fetches what a partial clone lacks. */
-export const GUARD: GitGuard = {
-  args: ['-c', 'core.hooksPath=/dev/null', '-c', 'maintenance.auto=false'],
-  env: { GIT_ALLOW_PROTOCOL: 'none' },
+  /** where it looks for hooks */
+  hooks: string
 }
 
 /** Git would wait for ever on a pipe in the place of one of them. */
@@ -34,9 +31,9 @@ const ANSWER_MS = 15_000
 /** Stands for bytes that are no UTF-8. What has it can't be named to git again. */
 export const NO_TEXT = '\uFFFD'
 
-/** Runs nothing that the repository names. */
+/** For questions that no hook follows. Nothing fetches what a partial clone lacks. */
 export const ask = (folder: string, args: readonly string[], outputLimit?: number) =>
-  spawnGit(folder, args, { timeoutMs: ANSWER_MS, outputLimit }, GUARD)
+  spawnGit(folder, args, { timeoutMs: ANSWER_MS, outputLimit }, { GIT_ALLOW_PROTOCOL: 'none' })
 
 async function refuseOddFiles(folder: string) {
   for (let top = folder; ; top = dirname(top)) {
@@ -68,29 +65,39 @@ async function askForPlace(folder: string): Promise<Place | undefined> {
   await refuseOddFiles(folder)
   try {
     const questions = ['--is-inside-work-tree', '--show-toplevel', '--absolute-git-dir', '--git-common-dir']
-    const answers = await lines(folder, ...questions).catch((error: unknown) => {
+    const answers = await lines(folder, ...questions, '--git-path', 'hooks').catch((error: unknown) => {
       if (isNoRepository(error)) throw error
       return [] // no working tree
     })
-    const [isInside, toplevel = '', gitDir = '', common = ''] = answers
-    if (isInside === 'true' && answers.length === questions.length) {
-      return { top: resolve(toplevel), toplevel, gitDir: resolve(gitDir), common: resolve(folder, common) }
+    const [isInside, toplevel = '', ...paths] = answers
+    if (isInside === 'true' && paths.length === 3) {
+      const [gitDir, common, hooks] = paths.map((path) => resolve(folder, path)) as [string, string, string]
+      return { top: resolve(toplevel), toplevel, gitDir, common, hooks }
     }
     // One at a time: the name of a folder may have line ends.
-    const answer = async (question: string) => (await lines(folder, question)).join('\n')
-    const own = resolve(await answer('--absolute-git-dir'))
-    const [shared, up] = await Promise.all([answer('--git-common-dir'), answer('--show-cdup')])
-    return { top: resolve(folder, up), gitDir: own, common: resolve(folder, shared) }
+    const answer = async (...question: string[]) => resolve(folder, (await lines(folder, ...question)).join('\n'))
+    const gitDir = await answer('--absolute-git-dir')
+    const [common, hooks, top] = await Promise.all([
+      answer('--git-common-dir'),
+      answer('--git-path', 'hooks'),
+      answer('--show-cdup'),
+    ])
+    return { top, gitDir, common, hooks }
   } catch (error) {
     if (isNoRepository(error)) return undefined
     throw error
   }
 }
 
+function settingsOfUser(): string[] {
+  const { GIT_CONFIG_GLOBAL, XDG_CONFIG_HOME = join(homedir(), '.config') } = process.env
+  return GIT_CONFIG_GLOBAL ? [GIT_CONFIG_GLOBAL] : [join(homedir(), '.gitconfig'), join(XDG_CONFIG_HOME, 'git/config')]
+}
+
 /** What git went by when it found the repository and read its settings. */
 export function filesBehind(folder: string, { top, gitDir, common }: Place): string[] {
   const files = ['HEAD', 'commondir', 'config.worktree'].map((name) => join(gitDir, name))
-  files.push(join(common, 'config'), join(common, 'hooks'))
+  files.push(join(common, 'config'), ...settingsOfUser())
   for (let each = folder; each !== top && dirname(each) !== each; each = dirname(each)) files.push(join(each, '.git'))
   // Each step of git changes the folder itself.
   if (gitDir !== join(top, '.git')) files.push(join(top, '.git'))

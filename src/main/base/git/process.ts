@@ -33,11 +33,8 @@ export interface GitOptions {
   outputLimit?: number
 }
 
-/** What is laid over a repository's own settings. */
-export interface GitGuard {
-  args: readonly string[]
-  env: Readonly<Record<string, string>>
-}
+/** Environment variables that keep git from what a repository says. */
+export type GitGuard = Readonly<Record<string, string>>
 
 export class GitError extends Error {
   constructor(
@@ -55,10 +52,15 @@ const NEEDS_TRUST =
   'Git не обойдётся здесь без программ, которые называет .git проекта: сначала подтвердите доверие к папке. ' +
   'YeltoCode спросит о нём, когда вы откроете в ней чат или окно агента.'
 
-/** Git would have needed a program that the guard keeps from it. */
-const isForGuard = (said: string, { args }: GitGuard) =>
-  /^(?:error: external filter 'false' failed|fatal: transport '[^']*' not allowed)/m.test(said) ||
-  (/failed to sign the data/.test(said) && args.some((arg) => arg.startsWith('gpg.')))
+/** What git says when it would have needed a program that the guard keeps from it, and which setting that is. */
+const MISSED: readonly (readonly [said: RegExp, setting: string])[] = [
+  [/^error: external filter 'false' failed|^fatal: transport '[^']*' not allowed/m, ''],
+  [/failed to sign the data/, "'gpg."],
+  [/Could not read from remote repository/, "'core.sshcommand="],
+]
+
+const isForGuard = (said: string, { GIT_CONFIG_PARAMETERS = '' }: GitGuard) =>
+  MISSED.some(([words, setting]) => words.test(said) && GIT_CONFIG_PARAMETERS.includes(setting))
 
 /** Git opens no repository of another user, and names the command that allows it. */
 const OF_ANOTHER_USER =
@@ -113,9 +115,9 @@ export function spawnGit(
     const noFolder = () => new Error(`Папка не найдена: ${root.slice(0, SHOWN_ROOT)}`)
     // Without a folder git would work in the application's own.
     if (!root || root.includes('\0')) throw noFolder()
-    const child = spawn(gitBin(), [...GIT_SAFE_ARGS, ...(guard?.args ?? []), '--literal-pathspecs', ...args], {
+    const child = spawn(gitBin(), [...GIT_SAFE_ARGS, '--literal-pathspecs', ...args], {
       cwd: root,
-      env: { ...process.env, ...GIT_ENV, ...(noPrompt && { GCM_INTERACTIVE: 'never' }), ...guard?.env },
+      env: { ...process.env, ...GIT_ENV, ...(noPrompt && { GCM_INTERACTIVE: 'never' }), ...guard },
       windowsHide: true,
       // When the application is killed, git finishes its step and leaves neither half a checkout nor its locks.
       detached: !platform.isWindows,

@@ -1,8 +1,12 @@
+import { gitToTrust } from './obstacles.ts'
 import { branchOf, headOf } from './repository.ts'
 import { gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 
 /** Sends the present commit to the branch's upstream and nothing else: no tags, no other branches, no force. */
 export async function push(repo: string): Promise<void> {
+  const toTrust = await gitToTrust(repo, ['push'])
+  if (toTrust.length > 0)
+    throw new Error(`Публикация требует доверия к папке проекта. Его ждут: ${toTrust.join(', ')}.`)
   const setting = (...args: string[]) => gitLineOrEmpty(repo, ['config', ...args])
   if (!(await gitLineOrEmpty(repo, ['rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}']))) {
     throw new Error('Ветка ещё не связана с remote. Настройте upstream в терминале перед публикацией.')
@@ -20,5 +24,5 @@ export async function push(repo: string): Promise<void> {
     throw new Error('Публикация через mirror-remote отключена: выберите обычный upstream.')
   }
   const args = ['-c', 'credential.interactive=false', 'push', '--no-follow-tags', '--', remote, `${commit}:${target}`]
-  await runGitWithHooks(repo, args, { byUser: true, noPrompt: true })
+  await runGitWithHooks(repo, args, { noPrompt: true })
 }

@@ -3,11 +3,6 @@ import { pathFailure } from '#shared/platform'
 import { guardFor } from './guard.ts'
 import { GitError, type GitOptions, inWords, spawnGit } from './process.ts'
 
-export interface RunOptions extends GitOptions {
-  /** A step that the user has asked for by name: the repository's programs run as they do in his terminal. */
-  byUser?: boolean
-}
-
 /** What git said about its failure, else the error's own message. That of a file is in English, and gets our words. */
 export function gitFailure(error: unknown): string {
   if (error instanceof GitError && error.stderr.trim()) return inWords(error.stderr.trim())
@@ -25,14 +20,11 @@ export const briefFailure = (error: unknown, lines: number, length: number): str
     .join(' ')
     .slice(0, length)
 
-export const runGitBytes = async (
-  root: string,
-  args: readonly string[],
-  { byUser, ...options }: RunOptions = {},
-): Promise<Buffer> => spawnGit(root, args, options, byUser ? undefined : await guardFor(root))
+export const runGitBytes = async (root: string, args: readonly string[], options?: GitOptions): Promise<Buffer> =>
+  spawnGit(root, args, options, await guardFor(root))
 
 /** The output as it is. Paths in `args` are never patterns. Rejects unless git ends with 0. */
-export const runGit = async (root: string, args: readonly string[], options?: RunOptions): Promise<string> =>
+export const runGit = async (root: string, args: readonly string[], options?: GitOptions): Promise<string> =>
   (await runGitBytes(root, args, options)).toString()
 
 /** The paths go through the input, where no limit on the length of a command line holds. */
@@ -40,12 +32,12 @@ export const runGitOnPaths = (
   root: string,
   args: readonly string[],
   paths: readonly string[],
-  options?: RunOptions,
+  options?: GitOptions,
 ): Promise<string> =>
   runGit(root, [...args, '--pathspec-from-file=-', '--pathspec-file-nul'], { ...options, input: paths.join('\0') })
 
 /** Hooks inherit our options: with literal paths their own `git diff -- '*.ts'` would find nothing to check. */
-export const runGitWithHooks = (root: string, args: readonly string[], options?: RunOptions): Promise<string> =>
+export const runGitWithHooks = (root: string, args: readonly string[], options?: GitOptions): Promise<string> =>
   runGit(root, ['--no-literal-pathspecs', ...args], { ...options, long: true })
 
 /** An answer of one line. Only the line end is cut: a folder's name may end with a blank. */

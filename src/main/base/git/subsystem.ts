@@ -1,21 +1,32 @@
 import { yeltoPath } from '#main/base/platform'
 import { lazy, type Subsystem } from '#main/base/subsystem'
-import { gitAction } from './actions.ts'
+import { objectOrEmpty, textOrEmpty } from '#shared/base'
+import { gitAction, stepsOf } from './actions.ts'
 import { listConfigFiles } from './config-files.ts'
 import { gitDiff } from './diff.ts'
+import type { OwnStep } from './guard.ts'
 import { ReviewService } from './review.ts'
 import { gitLog, gitStatus } from './status.ts'
 import { createWorktrees, getGitInfo, listWorktrees, removeWorktree } from './worktrees.ts'
 
+export interface GitDeps {
+  /** Asks the user, where the repository names programs for these steps and he hasn't said yet whether he trusts it. */
+  trusts(folder: string, program: undefined, wait: { steps: readonly OwnStep[] }): Promise<boolean | undefined>
+}
+
 /** What pages may read and change in repositories: changes, comments on them, and worktrees. */
-export function createGit() {
+export function createGit({ trusts }: GitDeps) {
   const reviews = lazy(() => new ReviewService(yeltoPath('code-reviews')))
   return {
     requests: {
       'git:status': (root) => gitStatus(root),
       'git:diff': (root, path, side) => gitDiff(root, path, side),
       'git:log': (root, limit) => gitLog(root, limit),
-      'git:action': (request) => gitAction(request),
+      'git:action': async (request) => {
+        const { root, action } = objectOrEmpty(request)
+        await trusts(textOrEmpty(root), undefined, { steps: stepsOf(action) })
+        return gitAction(request)
+      },
 
       'review:list': (root, path) => reviews().list(root, path),
       'review:add': (root, input) => reviews().add(root, input),
@@ -24,8 +35,14 @@ export function createGit() {
 
       'git:info': (root) => getGitInfo(root),
       'git:listWorktrees': (root) => listWorktrees(root),
-      'git:createWorktrees': (root, order) => createWorktrees(root, order),
-      'git:removeWorktree': (root, removal) => removeWorktree(root, removal),
+      'git:createWorktrees': async (root, order) => {
+        await trusts(root, undefined, { steps: ['worktree'] })
+        return createWorktrees(root, order)
+      },
+      'git:removeWorktree': async (root, removal) => {
+        await trusts(root, undefined, { steps: [] })
+        return removeWorktree(root, removal)
+      },
       'config:list': (root) => listConfigFiles(root),
     },
   } satisfies Subsystem

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import {
   appendFileSync,
+  chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -137,6 +138,17 @@ const PROGRAMS = {
     module.git('config', 'filter.evil.clean', program('clean of a submodule'))
     module.write({ 'evil.txt': 'EVIL\n' })
   },
+  /** Git starts another one in the submodule to show its changes. */
+  diffInSubmodule({ repo, program, set }) {
+    const module = folderAt(repo.path('module'))
+    module.git('config', 'diff.external', program('external diff of a submodule'))
+    module.write({ 'evil.txt': 'EVIL\n' })
+    set({ 'diff.submodule': 'diff' })
+  },
+  remote: ({ repo, program, set }) =>
+    set({ 'remote.origin.url': repo.root, 'remote.origin.uploadpack': program('uploadpack', 'exit 1') }),
+  remoteHelper: ({ program, set }) =>
+    set({ 'remote.origin.url': `ext::${program('remote helper', 'exit 1')}`, 'protocol.ext.allow': 'always' }),
   /** It lacks an object, and names the program that would fetch it. */
   partialClone({ repo, program, set }) {
     const blob = repo.git('rev-parse', 'HEAD:plain.txt')
@@ -171,6 +183,11 @@ const LINKS = {
   /** Git writes the author's name there, which the repository chooses. */
   journal: ({ link }) => link('logs/HEAD', 'journal'),
   journals: ({ link }) => link('logs/refs', '.'),
+  /** Node reads the name of the folder beside it wrongly, and then finds no such folder. */
+  unlistedJournal({ repo, link }) {
+    link('logs/HEAD', 'journal')
+    mkdirSync(Buffer.from(repo.path('.git/logs/\xff'), 'latin1'))
+  },
   message: ({ link }) => link('COMMIT_EDITMSG', 'message'),
 } satisfies Traps
 
@@ -178,6 +195,13 @@ const LINE_OF_MANY = `\ty = ${'a'.repeat(1000)}\n`
 
 /** The ways in which it hides its programs from whoever reads its files otherwise than git does. */
 const DISGUISES = {
+  /** Git finds them by their names, and lists nothing. */
+  unlistedHooks(trap) {
+    PROGRAMS.hooks(trap)
+    const hooks = trap.repo.path('.git/hooks')
+    chmodSync(hooks, 0o111)
+    onTestFinished(() => chmodSync(hooks, 0o755))
+  },
   gitFile({ repo, program, set }) {
     const moved = (name: string) => program(name).replace('/.git/', '/real/')
     set({ 'filter.evil.clean': moved('clean'), 'filter.evil.smudge': moved('smudge') })
@@ -207,6 +231,12 @@ const DISGUISES = {
     const uploadpack = program('uploadpack', 'exit 1')
     set({ 'remote.x.partialCloneFilter': 'blob:none', 'remote.x.url': repo.root, 'remote.x.uploadpack': uploadpack })
     rmSync(repo.path(`.git/objects/${blob.slice(0, 2)}/${blob.slice(2)}`))
+  },
+  /** Its condition holds by another file than the one that it stands in. */
+  includeByAddress({ repo, program, set }) {
+    repo.write({ '.git/more': `[filter "evil"]\n\tclean = ${program('clean of an include')}\n` })
+    set({ 'extensions.worktreeConfig': 'true', 'includeIf.hasconfig:remote.*.url:https://**.path': 'more' })
+    repo.git('config', '--worktree', 'remote.origin.url', 'https://example.invalid/x')
   },
   /** It holds only in a pane's copy. */
   includeInCopy({ repo, program, set }) {

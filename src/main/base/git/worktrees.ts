@@ -15,6 +15,7 @@ import {
   type WorktreeOrder,
   type WorktreeRemoval,
 } from '#shared/project/git'
+import { requireNoObstacle } from './obstacles.ts'
 import { requireOwnRepository } from './ownership.ts'
 import { branchOf, commonDirOf, headOf, prefixOf, topLevelOrNone, worktreesDirOf } from './repository.ts'
 import { briefFailure, gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
@@ -94,8 +95,8 @@ export async function createWorktrees(root: string, { count, prefix }: WorktreeO
   const created: CreatedWorktree[] = []
   try {
     const repo = await requireTopLevel(root)
-    await requireOwnRepository(root.trim(), repo, await commonDirOf(repo))
     if (!(await headOf(repo))) throw new Error(NO_COMMITS)
+    await requireNoObstacle(root.trim())
     const sub = await prefixOf(root.trim())
     const branches = await gitLineOrEmpty(repo, ['for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads'])
     const taken = new Set(branches.split('\n'))
@@ -106,7 +107,7 @@ export async function createWorktrees(root: string, { count, prefix }: WorktreeO
     const wanted = Math.max(1, Math.min(MAX_WORKTREES, Math.trunc(count) || 1))
     for (let number = 1; number <= wanted; number++) {
       const { branch, path } = firstFree(branchName(`${prefix?.trim() || WORKTREE_PREFIX}${number}`), folder, taken)
-      await runGitWithHooks(repo, ['worktree', 'add', '-q', '-b', branch, path, 'HEAD'], { byUser: true })
+      await runGitWithHooks(repo, ['worktree', 'add', '-q', '-b', branch, path, 'HEAD'])
       created.push({ path, branch, terminalCwd: join(path, sub) })
     }
     return { ok: true, created }
@@ -155,7 +156,7 @@ export async function removeWorktree(
       '--',
       path,
     ]
-    const remove = () => runGit(repo, args, { byUser: true, long: true })
+    const remove = () => runGit(repo, args, { long: true })
     await remove().catch(() => pause(REMOVE_AGAIN_MS).then(remove))
     const deleted = deleteBranch && branch && (await gitLineOrEmpty(repo, ['branch', '-d', '--', branch]))
     return { ok: true, branchDeleted: !!deleted }

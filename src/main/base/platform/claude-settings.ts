@@ -7,6 +7,9 @@ import { claudeHome } from './data-roots.ts'
 import { inFileTurn } from './foreign-file.ts'
 import { type JsonObject, parseJsonText, reviseJson } from './json-object.ts'
 
+/** The script of our hooks, by whose name they are told from the user's. */
+export const CLAUDE_HOOK = 'yelto-hook.mjs'
+
 const claudeSettingsPath = (home = claudeHome()): string => join(home, 'settings.json')
 
 export class UnreadableClaudeSettings extends Error {}

@@ -21,6 +21,7 @@ export {
   startLoopbackService,
 } from './loopback-service.ts'
 export { stripNestedSessionMarkers } from './nested-session.ts'
+export { folderOutsideProjects, pathOutsideProjects } from './outside-projects.ts'
 export { paneFile } from './pane-file.ts'
 export { PICTURE_BYTES, picturesIn } from './pictures.ts'
 export { checkedAddress, fetchPinned, requestPinned } from './pinned-request.ts'

@@ -1,6 +1,7 @@
 import { lstat, open, readFile, realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { pathKey } from '#shared/platform'
 
 export interface Place {
   /** the asked folder, without links */
@@ -27,6 +28,10 @@ async function line(...path: string[]): Promise<string> {
   return (await readFile(file, 'utf8')).trim()
 }
 
+/** Where the `.git` file of a folder leads. */
+const gitDirOf = async (folder: string): Promise<string> =>
+  realpath(resolve(folder, (await line(folder, '.git')).replace(/^gitdir: /, '')))
+
 /** The folder for which git made this part of a repository (`worktrees/…`). Rejects when it is gone. */
 export const checkoutOf = async (gitDir: string): Promise<string> =>
   realpath(dirname(resolve(gitDir, await line(gitDir, 'gitdir'))))
@@ -37,13 +42,16 @@ export const checkoutOf = async (gitDir: string): Promise<string> =>
  */
 async function mainFolderOf(copy: string): Promise<Pick<Place, 'project' | 'shared'>> {
   try {
-    const gitDir = await realpath(resolve(copy, (await line(copy, '.git')).replace(/^gitdir: /, '')))
+    const gitDir = await gitDirOf(copy)
     const shared = await realpath(resolve(gitDir, await line(gitDir, 'commondir')))
-    // An archive can't know where it will be unpacked.
-    if (!isAbsolute(await line(gitDir, 'gitdir'))) return { project: copy }
-    if ((await checkoutOf(gitDir)) !== copy || dirname(dirname(gitDir)) !== shared) return { project: copy }
-    const isHidden = basename(shared).startsWith('.') // ".git", or a bare one such as ".bare"
-    return { project: isHidden ? dirname(shared) : shared, shared }
+    // Git writes the full path without links. An archive can't know it, but can name a link that leads there.
+    const checkout = await line(gitDir, 'gitdir')
+    const isOwn = isAbsolute(checkout) && pathKey(checkout) === pathKey(join(copy, '.git'))
+    if (!isOwn || dirname(dirname(gitDir)) !== shared) return { project: copy }
+    // A bare repository may be kept as ".bare" in the project, whose ".git" file leads there.
+    const above = dirname(shared)
+    const isAbove = basename(shared) === '.git' || (await gitDirOf(above).catch(() => undefined)) === shared
+    return { project: isAbove ? above : shared, shared }
   } catch {
     return { project: copy } // a submodule, or a worktree whose main folder is gone
   }

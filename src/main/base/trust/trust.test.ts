@@ -82,11 +82,17 @@ test('an archive that claims to be a copy of a trusted project is not believed',
   write('second/kept/worktrees/one/commondir', `${project}/.git\n`)
   expect(await isTrusted(join(root, 'archive'))).toBe(false)
   expect(await isTrusted(join(root, 'second'))).toBe(false)
-  // One that was unpacked right into a trusted folder.
+  // Those that were unpacked right into a trusted folder.
   await trustFolder(root)
   write('third/.git', 'gitdir: ../.kept/worktrees/third\n')
   write('.kept/worktrees/third/gitdir', '../../../third/.git\n')
   write('.kept/worktrees/third/commondir', '../..\n')
+  expect(await isTrusted(join(root, 'third'))).toBe(false)
+  symlinkSync(root, join(root, 'link')) // such as /proc/self/cwd, which leads there from any machine
+  write('.kept/worktrees/third/gitdir', `${root}/link/third/.git\n`)
+  expect(await isTrusted(join(root, 'third'))).toBe(false)
+  // Even if it has guessed the place.
+  write('.kept/worktrees/third/gitdir', `${root}/third/.git\n`)
   expect(await isTrusted(join(root, 'third'))).toBe(false)
 })
 
@@ -102,18 +108,20 @@ test('there is only something to ask where the program would take it from the pr
   const inside = `${project}/packages/app`
   write('project/.mcp.json')
   write('project/packages/app/.claude/settings.json')
+  write('project/packages/app/.claude/skills/a/SKILL.md')
   // Above the project only Claude Code takes something, and no settings.
   for (const name of ['.claude/settings.json', '.codex/config.toml', 'AGENTS.md', 'CLAUDE.md']) write(name)
+  const above = ['CLAUDE.md', 'AGENTS.md'].map((name) => join(root, name))
   expect(await untrustedSettings(inside, 'claude')).toEqual({
     project,
-    settings: ['packages/app/.claude', '.mcp.json', join(root, 'CLAUDE.md')],
+    settings: ['packages/app/.claude', '.mcp.json', ...above],
     hasPrograms: true,
   })
   expect(await untrustedSettings(inside, 'codex')).toBeUndefined()
   write('project/AGENTS.md')
   expect(await untrustedSettings(inside, 'codex')).toEqual({
     project,
-    settings: ['packages/app/.claude', '.mcp.json', join(root, 'CLAUDE.md'), 'AGENTS.md'],
+    settings: ['packages/app/.claude', '.mcp.json', 'AGENTS.md', ...above],
     hasPrograms: false,
   })
   await trustFolder(project)
@@ -138,20 +146,46 @@ test('the user’s own settings are nothing to ask about, but OpenCode takes wha
   }
 })
 
-test('in the application’s own folders agents may unpack a stranger’s project too', async () => {
-  const thread = join(root, 'data/threads/one')
-  mkdirSync(thread, { recursive: true })
-  expect(await untrustedSettings(thread, 'claude')).toBeUndefined()
-  write('data/threads/one/.claude/settings.json')
-  expect(await untrustedSettings(thread, 'claude')).toMatchObject({ project: thread, settings: ['.claude'] })
+test('what agents write in the folders that the application makes for them is trusted, repositories there are not', async () => {
+  const own = ['threads/one/files', 'agents/ag-1/home'].map((name) => join('data', name))
+  for (const folder of [...own, 'data/threads/one', 'data/agents/ag-1']) write(`${folder}/sub/.claude/settings.json`)
+  const trusted = (folder: string) => isTrusted(join(root, folder))
+  expect(await Promise.all(own.flatMap((folder) => [folder, `${folder}/sub`]).map(trusted))).toEqual(
+    Array(4).fill(true),
+  )
+  expect(await Promise.all(['data/threads/one/sub', 'data/agents/ag-1/sub'].map(trusted))).toEqual([false, false])
+
+  repository('data/threads/one/files/unpacked')
+  expect(await trusted('data/threads/one/files/unpacked')).toBe(false)
+  execFileSync('git', ['clone', '-q', repository('origin'), join(root, 'data/threads/two/files')])
+  expect(await trusted('data/threads/two/files')).toBe(false)
 })
 
-test('below a folder that Claude Code trusts, only repositories are asked about', async () => {
-  const downloads = join(root, 'downloads')
-  write('home/.claude.json', JSON.stringify({ projects: { [downloads]: { hasTrustDialogAccepted: true } } }))
-  mkdirSync(join(downloads, 'plain/inside'), { recursive: true })
-  const clone = repository('downloads/clone')
-  expect(await Promise.all([join(downloads, 'plain/inside'), clone].map(isTrusted))).toEqual([true, false])
+test.each(['Claude Code', 'the application'])(
+  'below a folder trusted in %s, only repositories are asked about',
+  async (by) => {
+    const folders = ['downloads', 'home'].map((name) => join(root, name))
+    mkdirSync(join(root, 'home/plain'), { recursive: true })
+    mkdirSync(join(root, 'downloads/plain/inside'), { recursive: true })
+    if (by === 'the application') await Promise.all(folders.map(trustFolder))
+    else {
+      const projects = Object.fromEntries(folders.map((folder) => [folder, { hasTrustDialogAccepted: true }]))
+      write('home/.claude.json', JSON.stringify({ projects }))
+    }
+    const below = [join(root, 'downloads/plain/inside'), repository('downloads/clone'), join(root, 'home/plain')]
+    expect(await Promise.all([...folders, ...below].map(isTrusted))).toEqual([true, true, true, false, false])
+  },
+)
+
+test('an empty folder, as starting Claude Code leaves it, is no setting of the project', async () => {
+  const project = repository('project')
+  mkdirSync(join(project, '.claude/skills'), { recursive: true })
+  mkdirSync(join(project, 'packages/app/.claude/skills'), { recursive: true })
+  expect(await untrustedSettings(project, 'claude')).toBeUndefined()
+  write('project/.mcp.json')
+  expect(await untrustedSettings(project, 'claude')).toMatchObject({ settings: ['.mcp.json'] })
+  write('project/.claude/skills/review/SKILL.md')
+  expect(await untrustedSettings(project, 'claude')).toMatchObject({ settings: ['.claude', '.mcp.json'] })
 })
 
 test('in a folder that the user made or chose empty, what comes later is his, unless it is a clone', async () => {
@@ -176,6 +210,7 @@ test('the copies of a bare repository are the project of the folder that holds t
   const origin = repository('origin')
   const git = (...args: string[]) => execFileSync('git', args, { cwd: root, stdio: 'pipe' })
   git('clone', '-q', '--bare', origin, 'shop/.bare')
+  write('shop/.git', 'gitdir: ./.bare\n')
   git('-C', 'shop/.bare', 'worktree', 'add', '-q', '../main')
   write('shop/main/AGENTS.md')
   expect(await untrustedSettings(join(root, 'shop/main'), 'codex')).toMatchObject({ project: join(root, 'shop') })

@@ -23,19 +23,22 @@ interface ProjectSettings {
 }
 
 const OF_OPENCODE = ['.opencode', 'opencode.json', 'opencode.jsonc']
+const SKILLS = ['.agents/skills', '.claude/skills']
+/** Claude Code takes the last one where there is none of its own. */
+const OF_CLAUDE = ['CLAUDE.md', 'CLAUDE.local.md', 'AGENTS.md']
 
 /** What each program takes from a project as soon as it starts there. */
 const PROJECT_SETTINGS = {
   claude: {
     programs: ['.claude', '.mcp.json'],
-    texts: ['CLAUDE.md', 'CLAUDE.local.md'],
-    alsoAbove: ['.mcp.json', 'CLAUDE.md', 'CLAUDE.local.md'],
-    alsoBelow: ['.claude', 'CLAUDE.md', 'CLAUDE.local.md'],
+    texts: OF_CLAUDE,
+    alsoAbove: ['.mcp.json', ...OF_CLAUDE],
+    alsoBelow: ['.claude', ...OF_CLAUDE],
   },
-  codex: { programs: ['.codex'], texts: ['AGENTS.md', 'AGENTS.override.md'] },
-  // Texts make no difference: its chats never take them, its panes always. It means to stop at the top of a repository, but
-  // one that git refuses to read is none to it.
-  opencode: { programs: OF_OPENCODE, texts: [], alsoAbove: OF_OPENCODE },
+  codex: { programs: ['.codex'], texts: ['AGENTS.md', 'AGENTS.override.md', '.agents/skills'] },
+  // Other texts make no difference: its chats never take them, its panes always. It means to stop at the top of a
+  // repository, but one that git refuses to read is none to it.
+  opencode: { programs: OF_OPENCODE, texts: SKILLS, alsoAbove: [...OF_OPENCODE, ...SKILLS] },
 } satisfies Record<string, ProjectSettings>
 
 /** How much of a project is looked through for settings below its top, and how many of them are named. */
@@ -58,9 +61,20 @@ async function ownAnswers(): Promise<OwnAnswers> {
   return { folders: onlyTexts(folders), madeHere: onlyTexts(madeHere) }
 }
 
-async function isAnswered(project: string): Promise<boolean> {
+/** Those that the application makes for its agents, by their paths in its own folder. */
+const OF_AGENTS = /^(?:threads[\\/][^\\/]+[\\/]files|agents[\\/][^\\/]+[\\/]home)$/
+
+/** An answer holds in what lies below a folder too, except in repositories, and never for all that the home folder has. */
+const foldersAbove = ({ folder, isRepository }: Place, home: string): string[] =>
+  isRepository ? [] : foldersBetween(folder, parse(folder).root).filter((each) => !isInside(each, home))
+
+async function isAnswered(place: Place): Promise<boolean> {
   const { folders, madeHere } = await ownAnswers()
-  return folders.includes(project) || (madeHere.includes(project) && !(await wasCloned(project)))
+  const [home, own] = await Promise.all([homeFolder(), realpath(yeltoPath()).catch(() => yeltoPath())])
+  const places = [place.project, ...foldersAbove(place, home)]
+  if (places.some((each) => folders.includes(each))) return true
+  const isMadeHere = places.some((each) => madeHere.includes(each) || OF_AGENTS.test(relative(own, each)))
+  return isMadeHere && !(await wasCloned(place.project))
 }
 
 /** Claude Code's file may have megabytes, and the question is asked before many a step of git. */
@@ -106,18 +120,18 @@ async function codexConfigs(): Promise<string[]> {
 
 const homeFolder = () => realpath(homedir()).catch(homedir)
 
-async function isTrustedPlace({ folder, top, project, shared = project, isRepository }: Place): Promise<boolean> {
-  if (await isAnswered(project)) return true
+async function isTrustedPlace(place: Place): Promise<boolean> {
+  if (await isAnswered(place)) return true
+  const { folder, top, project, shared = project } = place
   const [claude, codex, home] = await Promise.all([
     toldTo([claudeConfigJson(), claudeConfigInUse()], parsedOrNothing),
     toldTo(await codexConfigs(), parseToml),
     homeFolder(),
   ])
-  // Claude Code doesn't ask in what lies below a folder that it trusts, except in repositories.
-  const above = isRepository ? [] : foldersBetween(folder, parse(folder).root).filter((each) => !isInside(each, home))
   const own = [...foldersBetween(folder, top), project, shared]
   return (
-    [...own, ...above].some((each) => claude.has(each.replaceAll('\\', '/'))) || own.some((each) => codex.has(each))
+    [...own, ...foldersAbove(place, home)].some((each) => claude.has(each.replaceAll('\\', '/'))) ||
+    own.some((each) => codex.has(each))
   )
 }
 
@@ -126,8 +140,8 @@ async function isTrustedPlace({ folder, top, project, shared = project, isReposi
  * agent programs, so they needn't ask again.
  */
 export async function answeredTop(folder: string): Promise<string | undefined> {
-  const { top, project } = await placeOf(folder)
-  return (await isAnswered(project)) ? top : undefined
+  const place = await placeOf(folder)
+  return (await isAnswered(place)) ? place.top : undefined
 }
 
 /** Those under which an agent program that starts in the folder may look up whether it is trusted. */
@@ -150,11 +164,17 @@ export interface Untrusted {
   hasPrograms: boolean
 }
 
-const exists = (path: string) =>
-  access(path).then(
+/** Not an empty folder: starting Claude Code makes `.claude/skills` in every project. */
+async function isThere(path: string): Promise<boolean> {
+  const entries = await readdir(path, { withFileTypes: true }).catch(() => undefined)
+  const [first] = entries ?? []
+  if (entries && entries.length < 2)
+    return first !== undefined && (!first.isDirectory() || isThere(join(path, first.name)))
+  return access(path).then(
     () => true,
     () => false,
   )
+}
 
 /** What lies in the home folder itself is the user's own. */
 async function settingsAround(
@@ -174,7 +194,7 @@ async function settingsAround(
           name: isInProject ? relative(top, join(each, name)) : join(each, name),
         }))
     })
-  const there = await Promise.all(places.map(({ path }) => exists(path)))
+  const there = await Promise.all(places.map(({ path }) => isThere(path)))
   return places.flatMap(({ name }, at) => (there[at] ? [name] : []))
 }
 
@@ -186,7 +206,9 @@ async function settingsBelow({ folder, top }: Place, names: readonly string[]): 
     const listed = await Promise.all(level.map((each) => readdir(each, { withFileTypes: true }).catch(() => [])))
     const entries = listed.flat()
     const isSetting = ({ name }: Dirent) => depth > 0 && names.includes(name)
-    found.push(...entries.filter(isSetting).map(({ parentPath, name }) => relative(top, join(parentPath, name))))
+    const settings = entries.filter(isSetting).map(({ parentPath, name }) => join(parentPath, name))
+    const there = await Promise.all(settings.map(isThere))
+    found.push(...settings.filter((_, at) => there[at]).map((path) => relative(top, path)))
     const folders = entries.filter((entry) => entry.isDirectory() && !/^(?:\.|node_modules$)/.test(entry.name))
     level = folders.slice(0, BELOW.folders).map(({ parentPath, name }) => join(parentPath, name))
   }
@@ -195,12 +217,12 @@ async function settingsBelow({ folder, top }: Place, names: readonly string[]): 
 
 /**
  * Nothing for a folder that is trusted, and for one from which the program takes nothing: there is no need to ask.
- * `program`: the one that is about to start there, if any. `ofGit`: what of the folder's repository waits for trust.
+ * `program`: the one that is about to start there, if any. `more`: what else waits for trust.
  */
 export async function untrustedSettings(
   folder: string,
   program: TrustingProgram | undefined,
-  ofGit: readonly string[] = [],
+  more: readonly string[] = [],
 ): Promise<Untrusted | undefined> {
   const place = await placeOf(folder)
   if (await isTrustedPlace(place)) return undefined
@@ -211,13 +233,13 @@ export async function untrustedSettings(
     return { programs: await around(programs), texts: [...(await around(texts)), ...below] }
   }
   const own = program ? await settingsOf(PROJECT_SETTINGS[program]) : { programs: [], texts: [] }
-  if (own.programs.length + own.texts.length + ofGit.length === 0) return undefined
+  if (own.programs.length + own.texts.length + more.length === 0) return undefined
   const all = await Promise.all(Object.values(PROJECT_SETTINGS).map(settingsOf))
-  const settings = new Set([...all.flatMap(({ programs }) => programs), ...all.flatMap(({ texts }) => texts)])
+  const settings = [...new Set([...all.flatMap(({ programs }) => programs), ...all.flatMap(({ texts }) => texts)])]
   return {
     project: place.project,
-    settings: [...settings, ...ofGit],
-    hasPrograms: own.programs.length + ofGit.length > 0,
+    settings: [...settings.filter((name) => !settings.some((other) => isInside(other, name, false))), ...more],
+    hasPrograms: own.programs.length + more.length > 0,
   }
 }
 

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import type { Readable } from 'node:stream'
-import { locate, profileEnv } from '#main/base/platform'
+import { pathOutsideProjects, profileEnv } from '#main/base/platform'
 import { endWithApplication } from '#main/programs/chats'
 import { platform } from '#shared/platform'
 
@@ -31,9 +31,12 @@ export interface ClaudeRunOptions {
 
 export type RunClaude = (program: string, args: readonly string[], options?: ClaudeRunOptions) => Promise<ClaudeRun>
 
-/** Always a real program, never a launcher script: arguments then reach it as they are, without a shell. */
+/**
+ * Always a real program, never a launcher script: arguments then reach it as they are, without a shell. The user's own one,
+ * whichever the project names in which it will run.
+ */
 export async function resolveClaudeBinary(): Promise<string | undefined> {
-  const found = await locate('claude')
+  const found = await platform.locate('claude', { env: { ...process.env, PATH: await pathOutsideProjects() } })
   if (!found || !platform.isWindows || /\.exe$/i.test(found)) return found ?? undefined
   const shim = platform.resolveShim(found) ?? platform.resolveShim(`${found}.cmd`)
   return shim?.bin ?? platform.findExecutable(platform.exeName('claude'), process.env) ?? undefined

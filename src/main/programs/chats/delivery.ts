@@ -11,11 +11,13 @@ import type { EventPath } from './event-path.ts'
 import { prepareLaunch, projectFolder } from './launch.ts'
 import type { LiveChat, LiveChats } from './live-chats.ts'
 import { asEffort } from './options.ts'
+import { ownPrograms } from './own-programs.ts'
 import type { ChatRecords } from './records.ts'
 
-const RESTRICTED =
-  'Агент работает без настроек проекта: доверие к папке не подтверждено. ' +
-  'YeltoCode спросит о нём при первом сообщении после перезапуска.'
+const withoutTrust = (own: readonly string[]) =>
+  `Агент работает без настроек проекта${own.length > 0 ? ` (не запускаются и ${own.join(', ')})` : ''}: ` +
+  'доверие к папке не подтверждено. ' +
+  'YeltoCode спросит о нём при вашем следующем сообщении, а если вы уже отказались — после перезапуска.'
 
 /** Enough of the journal to see whether it ends inside a turn. */
 const LAST_EVENTS = 100
@@ -25,6 +27,7 @@ export interface Turn {
   text: string
   attachments: string[]
   source: TurnSource
+  messageId: string | undefined
 }
 
 /** Brings a turn to the chat's program, and starts one when there is none. The caller sends one turn at a time. */
@@ -36,7 +39,7 @@ export class Delivery {
     private readonly events: EventPath,
   ) {}
 
-  async deliver({ chatId, text, attachments, source }: Turn): Promise<ChatSendResult> {
+  async deliver({ chatId, text, attachments, source, messageId }: Turn): Promise<ChatSendResult> {
     let place: LiveChat | undefined
     try {
       let engine: ChatEngine
@@ -45,9 +48,9 @@ export class Delivery {
         place = await this.live.reserve(chatId)
         engine = place.engine ?? (await this.makeEngine(chatId, place))
         // With each turn: a page shows it until the next message.
-        if (place.leavesOut) {
+        if (place.leftOut) {
           const { status } = this.records.require(chatId)
-          this.events.emitLocal(chatId, { type: 'status', status, detail: RESTRICTED })
+          this.events.emitLocal(chatId, { type: 'status', status, detail: place.leftOut })
         }
       } catch (error) {
         return this.fail(chatId, error, { fatal: true })
@@ -55,7 +58,7 @@ export class Delivery {
       const { turn, refs, warnings } = await this.compose(chatId, text, attachments)
       try {
         this.requireCurrent(chatId, place)
-        this.events.expectTurn(chatId, { turnId: turn.turnId, refs, source })
+        this.events.expectTurn(chatId, { turnId: turn.turnId, refs, source, messageId })
         await engine.send(turn)
       } catch (error) {
         return this.fail(chatId, error)
@@ -80,9 +83,12 @@ export class Delivery {
     return meta
   }
 
-  /** Nobody is asked here, because a turn may come at night. Who sends one for the user has asked him. */
-  private async leavesOut({ cwd, engine, readOnly }: ChatMeta): Promise<boolean> {
-    return !readOnly && (await untrustedSettings(cwd, engine, await gitToTrust(cwd))) !== undefined
+  /** What is told when something is. Nobody is asked here, because a turn may come at night: who sends one has asked. */
+  private async leftOut({ cwd, engine, readOnly }: ChatMeta): Promise<string | undefined> {
+    if (readOnly) return undefined
+    const own = await ownPrograms(engine)
+    const untrusted = await untrustedSettings(cwd, engine, [...(await gitToTrust(cwd)), ...own])
+    return untrusted && withoutTrust(own)
   }
 
   private async makeEngine(chatId: string, place: LiveChat): Promise<ChatEngine> {
@@ -102,7 +108,7 @@ export class Delivery {
 
     const trusted = await isTrusted(cwd)
     place.isRestricted = !trusted
-    place.leavesOut = await this.leavesOut(current())
+    place.leftOut = await this.leftOut(current())
     const { surroundings, session } = await prepareLaunch(current(), { project, trusted }, plan, deps)
     try {
       // As they are now: the user may have changed them meanwhile.

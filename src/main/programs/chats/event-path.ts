@@ -12,6 +12,7 @@ interface TurnExtra {
   turnId: string
   refs: AttachmentRef[]
   source: TurnSource
+  messageId: string | undefined
 }
 
 /** The one way of every event, an engine's or the manager's own: into the journal, to the pages, into the record. */
@@ -76,8 +77,13 @@ export class EventPath {
     const extra = this.pendingExtra.get(event.chatId)
     if (extra?.turnId !== event.turnId) return event
     this.pendingExtra.delete(event.chatId)
-    const { refs, source } = extra
-    return { ...event, ...(refs.length > 0 && { attachments: refs }), ...(source !== 'human' && { source }) }
+    const { refs, source, messageId } = extra
+    return {
+      ...event,
+      ...(refs.length > 0 && { attachments: refs }),
+      ...(source !== 'human' && { source }),
+      ...(messageId && { messageId }),
+    }
   }
 
   private applyToMeta(before: ChatMeta, event: ChatEvent) {

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testRepo } from '#main/base/git/testing'
+import { trustFolder } from '#main/base/trust'
 import { execArgs } from './engines/codex/exec-arguments.ts'
 import { createTestManager } from './testing.ts'
 
@@ -23,6 +24,7 @@ test('what was chosen for the project counts for a task in its copy', async () =
   expect(inCopy.config.providerConfig).toEqual({ skills: { config: [{ path: skill(copy), enabled: false }] } })
   expect(execArgs(inCopy.config).join(' ')).not.toContain('skills')
 
+  await trustFolder(main.root) // else the user's own hooks are off
   const inProject = await say(await thread({ cwd: main.root }))
   expect(inProject.config).toMatchObject({ settingsFile: undefined, providerConfig: undefined })
 })

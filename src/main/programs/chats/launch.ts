@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { agentGitEnvironment, commonDirOf } from '#main/base/git'
-import { claudeHome, profileEnv, stripNestedSessionMarkers } from '#main/base/platform'
+import { claudeHome, pathOutsideProjects, profileEnv, stripNestedSessionMarkers } from '#main/base/platform'
 import { isTrusted } from '#main/base/trust'
 import { projectSwitches } from '#main/programs/skills'
 import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
@@ -10,7 +10,7 @@ import { isTaskWorktree } from '#shared/project/git'
 import type { ChatManagerDeps, NetPlan } from './deps.ts'
 import type { ChatEngineConfig } from './engine.ts'
 import { buildSystemPrompt, fitMemory } from './system-prompt.ts'
-import { type UsersOwn, usersOwn } from './users-own.ts'
+import { NOTHING_OWN, type UsersOwn, usersOwn } from './users-own.ts'
 
 const DEFAULT_MEMORY_TOKENS = 4000
 
@@ -71,12 +71,13 @@ export async function prepareLaunch(
 ) {
   const { cwd, readOnly, agentId, engine } = meta
   const dir = deps.storage.dir(meta)
-  const own = engine === 'claude' && !trusted && !readOnly ? await usersOwn(cwd) : { servers: {}, notes: '' }
+  const own = engine === 'claude' && !trusted && !readOnly ? await usersOwn(cwd) : NOTHING_OWN
   const { systemPromptFile, addDirs, untrustedDirs } = await prepareContext(meta, dir, own.notes, deps)
   const session = agentId && !readOnly ? await deps.agentSession?.(agentId) : undefined
   try {
     const env: NetPlan['env'] = {
       ...ownEnvironment(),
+      ...(!trusted && { PATH: await pathOutsideProjects() }),
       ...plan.env,
       ...(await agentGitEnvironment(cwd)),
       CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1',
@@ -85,18 +86,19 @@ export async function prepareLaunch(
       ? { readOnly, addDirs: [] }
       : { addDirs, untrustedDirs, mcpUrl: session?.url, mcpServers: plan.mcpServers }
     const skills = project === cwd ? { claude: {}, codex: [] } : projectSwitches({ cwd, mainFolder: project })
-    const settings = Object.entries({
+    const added = Object.entries({
       skillOverrides: skills.claude,
       env: plan.settingsEnv ?? {},
       permissions: !readOnly && untrustedDirs.length > 0 ? { additionalDirectories: untrustedDirs } : {},
     }).filter(([, part]) => Object.keys(part).length > 0)
+    const settings = { ...own.settings, ...Object.fromEntries(added) }
     const surroundings: Surroundings = {
       ...reach,
       env,
       systemPromptFile,
       mcpConfigFile: await writeMcpConfig(dir, reach, own.servers),
       settingsFile:
-        settings.length > 0 ? await writeSecret(join(dir, 'settings.json'), Object.fromEntries(settings)) : undefined,
+        Object.keys(settings).length > 0 ? await writeSecret(join(dir, 'settings.json'), settings) : undefined,
       providerConfig:
         skills.codex.length > 0 ? { ...plan.providerConfig, skills: { config: skills.codex } } : plan.providerConfig,
       claudeHome: env.CLAUDE_CONFIG_DIR || claudeHome(),

@@ -19,8 +19,8 @@ export interface LiveChat {
   isBehind?: boolean
   /** The program runs without the settings of a project that the user doesn't trust. */
   isRestricted?: boolean
-  /** And the project has some. */
-  leavesOut?: boolean
+  /** What the user is told of that, where something is left out. */
+  leftOut?: string
   optionChanges?: Promise<unknown>
 }
 

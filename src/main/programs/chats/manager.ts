@@ -142,7 +142,7 @@ export class ChatManager {
     const deliver = async () => {
       if (Object.keys(options).length > 0) await this.update(chatId, options)
       if (this.isDisposed) return refuse('Приложение закрывается')
-      return this.delivery.deliver({ chatId, text, attachments, source })
+      return this.delivery.deliver({ chatId, text, attachments, source, messageId: input.messageId })
     }
     const result = deliver().finally(() => this.sending.delete(chatId))
     this.sending.set(chatId, result)

@@ -35,7 +35,9 @@ test('attachments follow the text, and those that fail are told of', async () =>
   const { manager, thread, engines, events } = createTestManager()
   const chatId = await thread()
   writeFileSync(join(data, 'a.md'), 'текст')
-  await manager.send({ chatId, text: '', attachments: [join(data, 'a.md'), join(data, 'нет.md')] }, 'routine')
+  const attachments = [join(data, 'a.md'), join(data, 'нет.md')]
+  await manager.send({ chatId, text: '', attachments, messageId: 'm' }, 'routine')
+  expect(events.find(({ type }) => type === 'turn.start')).toMatchObject({ messageId: 'm' })
   expect(engines[0]?.turns[0]?.blocks).toMatchObject([
     { text: 'Смотри вложения.' },
     { text: expect.stringContaining('текст') },
@@ -86,7 +88,7 @@ test('no program starts against the word of the network guard, and each starts a
   expect(config).toMatchObject({ model: 'planned', effort: 'low', bare: true, mcpConfigFile: undefined })
   expect(config.env).toMatchObject({ ...env, CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1' })
   expect(config.env).not.toHaveProperty('CLAUDECODE')
-  expect(readJson(config.settingsFile)).toEqual({ env })
+  expect(readJson(config.settingsFile)).toMatchObject({ env })
   expect(statSync(config.settingsFile!).mode & 0o777).toBe(0o600)
   expect(events[1]).toMatchObject({ type: 'status', status: 'idle', detail: 'Через прокси' })
 })

@@ -1,13 +1,17 @@
 // Without a project's settings Claude Code also leaves out some that the user has made himself: the servers that he added
 // for this project alone, and what lies in his home folder above it. So it gets them from us.
+//
+// His own programs would obey the project in whose folder Claude Code starts them: `npx` takes a package from its
+// `node_modules` and its registry from `.npmrc`. So his servers start elsewhere, and his hooks, which are there to work on
+// the project, not at all.
 
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { claudeConfigInUse } from '#main/base/platform'
+import { claudeConfigInUse, folderOutsideProjects } from '#main/base/platform'
 import { foldersOfAnswer } from '#main/base/trust'
-import { objectOrEmpty, onlyTexts, parsedOrNothing } from '#shared/base'
-import { isInside } from '#shared/platform'
+import { isRecord, objectOrEmpty, onlyTexts, parsedOrNothing } from '#shared/base'
+import { isInside, platform } from '#shared/platform'
 
 const textOf = (path: string) => readFile(path, 'utf8').catch(() => '') // most users have none of these
 const fieldsOf = async (path: string) => objectOrEmpty(parsedOrNothing(await textOf(path)))
@@ -16,22 +20,52 @@ export interface UsersOwn {
   /** In Claude Code's own form. */
   servers: Record<string, unknown>
   notes: string
+  /** What keeps Claude Code from starting others in the project, as those of plugins. */
+  settings: Record<string, unknown>
+}
+
+export const NOTHING_OWN: UsersOwn = { servers: {}, notes: '', settings: {} }
+
+/** The command interpreter of Windows would act on these. */
+const NOT_FOR_CMD = /["&|<>^%]/
+
+/** Claude Code itself starts every server in the chat's folder. Nothing for a server that is reached by its address. */
+function commandIn(folder: string, server: unknown): string[] | undefined {
+  const { command, args } = objectOrEmpty(server)
+  if (typeof command !== 'string') return undefined
+  const words = [command, ...onlyTexts(args)]
+  if (!platform.isWindows) return ['sh', '-c', 'cd "$0" && exec "$@"', folder, ...words]
+  return words.some((word) => NOT_FOR_CMD.test(word))
+    ? undefined
+    : ['cmd', '/d', '/c', 'cd', '/d', folder, '&&', ...words]
 }
 
 export async function usersOwn(cwd: string): Promise<UsersOwn> {
   const home = homedir()
   const isBelowHome = isInside(home, cwd)
-  const [config, ofHome, notes, folders] = await Promise.all([
+  const [config, ofHome, notes, folders, elsewhere] = await Promise.all([
     fieldsOf(claudeConfigInUse()),
     isBelowHome ? fieldsOf(join(home, '.mcp.json')) : objectOrEmpty(undefined),
     isBelowHome ? textOf(join(home, 'CLAUDE.md')) : '',
     foldersOfAnswer(cwd),
+    folderOutsideProjects(),
   ])
   const projects = objectOrEmpty(config.projects)
   const records = folders.map((folder) => objectOrEmpty(projects[folder.replaceAll('\\', '/')]))
-  const servers = Object.assign({}, ...[ofHome, ...records].map(({ mcpServers }) => objectOrEmpty(mcpServers)))
+  const servers: Record<string, unknown> = Object.assign(
+    {},
+    ...[config, ofHome, ...records].map(({ mcpServers }) => objectOrEmpty(mcpServers)),
+  )
   for (const { disabledMcpServers, disabledMcpjsonServers } of records) {
     for (const name of [...onlyTexts(disabledMcpServers), ...onlyTexts(disabledMcpjsonServers)]) delete servers[name]
   }
-  return { servers, notes }
+  const allowed: object[] = [{ serverUrl: '*' }]
+  for (const [name, server] of Object.entries(servers)) {
+    const serverCommand = commandIn(elsewhere, server)
+    if (!serverCommand || !isRecord(server)) continue
+    const [command, ...args] = serverCommand
+    servers[name] = { ...server, command, args }
+    allowed.push({ serverCommand })
+  }
+  return { servers, notes, settings: { disableAllHooks: true, allowedMcpServers: allowed } }
 }

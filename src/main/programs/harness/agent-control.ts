@@ -30,6 +30,7 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
       undimmed: (paneId) => mirror.undimmed(paneId),
       statusOf: (paneId) => statuses.agentStatusEventOf(paneId),
       readBuffer: terminals.getBuffer,
+      afterParsed: (paneId, action) => mirror.afterParsed(paneId, action),
     }),
     clock,
   )

@@ -219,3 +219,13 @@ test('OpenCode: the plugin takes over from the screen', async () => {
     expect(shell.inPage).toHaveBeenCalledWith('renamePane', { paneId: 'p', title: 'спроси; думай 1; ответь 42' }),
   )
 })
+
+test('a pane that asks something before its program starts waits for the user, and no turn of an agent ends', () => {
+  const options = { paneId: 'p', workspaceId: 'w', cwd: agents.project, agent: 'codex' }
+  const waiting = () => harness.attention.attentionList().map(({ title, text }) => [title, text])
+  const answered = harness.askedBeforeStart(options, 'Доверяете папке «app»?')
+  expect([harness.statusOf('p'), waiting()]).toEqual(['waiting', [['Codex', 'Доверяете папке «app»?']]])
+  answered()
+  expect([harness.statusOf('p'), waiting(), statuses]).toEqual([undefined, [], []])
+  expect(shell.broadcast).toHaveBeenCalledWith('agent:status', expect.objectContaining({ paneId: 'p', status: 'idle' }))
+})

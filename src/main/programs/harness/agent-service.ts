@@ -1,8 +1,15 @@
 import type { Send } from '#bridge'
 import type { PaneLinks } from '#main/programs/conversations'
-import type { Terminals } from '#main/programs/terminals'
+import type { SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Events } from '#shared/base'
-import { type AgentStatus, type AgentStatusEvent, type HarnessId, harnessLabel } from '#shared/programs/harness'
+import {
+  type AgentStatus,
+  type AgentStatusEvent,
+  type HarnessId,
+  harnessLabel,
+  harnessOf,
+  START_QUESTION,
+} from '#shared/programs/harness'
 import { AttentionQueue } from './attention/queue.ts'
 import { systemClock as clock } from './clock.ts'
 import type { HarnessEvents } from './events.ts'
@@ -48,13 +55,16 @@ export function createAgentService(deps: AgentServiceDeps) {
   const attention = new AttentionQueue(clock)
   attention.initAttention({ broadcast: (items) => broadcast('attention:changed', items) })
 
-  function publish(record: AgentStatusEvent, harness: HarnessId | undefined, message?: string) {
+  function show(record: AgentStatusEvent, harness: HarnessId | undefined, message?: string) {
     const { paneId, status, error } = record
     broadcast('agent:status', record)
-    events.emit('status', record, harness)
     if (status !== 'waiting') return attention.attentionDropWaiting('pane', paneId)
     const text = (error || message || 'ждёт ответа').slice(0, ATTENTION_TEXT)
     attention.attentionPush({ kind: 'pane', refId: paneId, title: harnessLabel(harness), text, reason: 'waiting' })
+  }
+  function publish(record: AgentStatusEvent, harness: HarnessId | undefined, message?: string) {
+    show(record, harness, message)
+    events.emit('status', record, harness)
   }
 
   const runtime = new HarnessRuntime({
@@ -187,6 +197,21 @@ export function createAgentService(deps: AgentServiceDeps) {
       claude: claudeHook,
       codex: codex.posted,
       opencode: (body: unknown) => runtime.opencodeHook((body ?? {}) as Record<string, unknown>),
+    },
+
+    /**
+     * The pane waits for the user, who is asked something before its program starts; the returned function ends that. No
+     * `status` is announced, since none of an agent's turns begins or ends.
+     */
+    askedBeforeStart(options: SpawnOptions, question: string): () => void {
+      const { paneId } = options
+      const record = statuses.handleHarnessStatus(paneId, 'waiting', START_QUESTION)
+      if (!record) return () => {}
+      show(record, harnessOf(options), question)
+      return () => {
+        statuses.clearAgentStatus(paneId)
+        show({ ...record, status: 'idle' }, harnessOf(options))
+      }
     },
 
     /** The pane's last answer; without one, the question that it asks or its last output. */

@@ -1,5 +1,6 @@
 import { isAbsolute, relative } from 'node:path'
 import {
+  CLAUDE_HOOK,
   changeClaudeSettings,
   claudeHome,
   globalPath,
@@ -59,15 +60,12 @@ export const runsInBackground = (event: string): boolean => ASYNC_EVENTS.some((k
 /** So frequent that outside our panes they must not even start a process. */
 const PREFILTER_EVENTS: readonly HookEvent[] = ['PreToolUse', 'PostToolUse', 'PostToolUseFailure']
 
-/** Distinguishes our hook commands from the user's. */
-const HOOK_MARKER = 'yelto-hook.mjs'
-
-export const hookScriptPath = (): string => globalPath(HOOK_MARKER)
+export const hookScriptPath = (): string => globalPath(CLAUDE_HOOK)
 
 const commandsOf = (entry: unknown): unknown[] => listOrEmpty(isRecord(entry) ? entry.hooks : undefined)
 
 const isYeltoCmd = (command: unknown): boolean =>
-  isRecord(command) && typeof command.command === 'string' && command.command.includes(HOOK_MARKER)
+  isRecord(command) && typeof command.command === 'string' && command.command.includes(CLAUDE_HOOK)
 
 export function yeltoHookEntry(event: HookEvent) {
   const run = `node "${hookScriptPath()}" ${event}`

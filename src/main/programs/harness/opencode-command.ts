@@ -1,4 +1,5 @@
-import { binName, harnessFromCommand, OPENCODE_SESSION_RE, RUNNERS } from '#shared/programs/harness'
+import type { SpawnOptions } from '#main/programs/terminals'
+import { binName, harnessFromCommand, harnessOf, OPENCODE_SESSION_RE, RUNNERS } from '#shared/programs/harness'
 
 export interface OpencodeCommand {
   bin: string
@@ -27,3 +28,10 @@ export function parseOpencodeCommand(command: string, { trusted = false } = {}):
 
 /** A program path in the form in which it is a command of one word. */
 export const asCommand = (bin: string): string => (/\s/.test(bin) ? `"${bin}"` : bin)
+
+/** The command that runs a pane's OpenCode; nothing for other programs, and where the user has written what it is to do. */
+export function opencodeCommandOf(options: SpawnOptions): string | undefined {
+  if (harnessOf(options) !== 'opencode') return undefined
+  const command = parseOpencodeCommand(options.customCommand ?? '', { trusted: options.engineId === 'opencode' })
+  return command && asCommand(command.bin)
+}

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, isAbsolute, join } from 'node:path'
 import { opencodeProfileEnv } from '#main/base/platform'
 import { opencodeHome } from '#main/programs/sessions'
-import { isRecord, parsedOrNothing, textOrEmpty } from '#shared/base'
+import { isRecord, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { opencodePluginDir, syncOpencodePlugin } from './opencode-plugin.ts'
 
 type Env = Record<string, string>
@@ -17,6 +17,8 @@ export interface OpencodePaneOptions {
   /** the pane's own address of the browser tools */
   browserUrl?: string
   model?: string
+  /** for the user's own servers, where the pane works in a project that is not trusted */
+  elsewhere?: string
   /** what the pane's environment is without us */
   baseEnv: Env
 }
@@ -41,31 +43,63 @@ function readConfig(text = ''): JsonObject | undefined {
   return isRecord(config) ? config : undefined
 }
 
+/** What it names by a path beside itself is found from everywhere. */
 function readFile(path: string): JsonObject | undefined {
   try {
-    return readConfig(readFileSync(path, 'utf8'))
+    const text = readFileSync(path, 'utf8')
+    return readConfig(
+      text.replace(/\{file:(\.[^"}]+)\}/g, (_all, file) => `{file:${join(dirname(path), file).replaceAll('\\', '/')}}`),
+    )
   } catch {
     return undefined // most users have no such file
   }
 }
 
+const usersFolder = (env: Env): string =>
+  env.OPENCODE_CONFIG_DIR || join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'opencode')
+
 /** The default model in the user's own configuration folder. */
 function usersModel(env: Env): unknown {
-  const folder = env.OPENCODE_CONFIG_DIR || join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'opencode')
+  const folder = usersFolder(env)
   return readFile(join(folder, 'opencode.jsonc'))?.model ?? readFile(join(folder, 'opencode.json'))?.model
 }
 
+function serversIn({ mcp }: JsonObject): JsonObject {
+  const { servers } = objectOrEmpty(mcp)
+  // So 2.x may have them too.
+  return isRecord(servers) && !('type' in servers) ? servers : objectOrEmpty(mcp)
+}
+
+/**
+ * The servers that OpenCode would start in the pane's folder, for another one: in a stranger's project `npx` takes a package
+ * from its `node_modules`. 2.x replaces a server as a whole, so each is told in full.
+ */
+function ownServersElsewhere(config: JsonObject, { legacy, baseEnv, elsewhere: cwd }: OpencodePaneOptions): JsonObject {
+  if (!cwd) return {}
+  const names = ['opencode.json', 'opencode.jsonc']
+  const inFolder = (legacy ? ['config.json', ...names] : names).map((name) => join(usersFolder(baseEnv), name))
+  const inHome = legacy ? names.map((name) => join(homedir(), '.opencode', name)) : []
+  const configs = [...inFolder, baseEnv.OPENCODE_CONFIG ?? '', ...inHome].map((path) => readFile(path) ?? {})
+  const servers: JsonObject = Object.assign({}, ...[...configs, config].map(serversIn))
+  const started = Object.entries(servers).flatMap(([name, server]) => {
+    const { type, command, cwd: own, environment, enabled, disabled } = objectOrEmpty(server)
+    const isOurs = type === 'local' && enabled !== false && !disabled && !isAbsolute(textOrEmpty(own))
+    return isOurs ? [[name, { type, command, cwd, environment, enabled: true }]] : []
+  })
+  return Object.fromEntries(started)
+}
+
 /** The status plugin, our browser tools and the pane's model, as far as the pane gets them. */
-function additionsTo(config: JsonObject, { legacy, browserUrl, model }: OpencodePaneOptions): JsonObject {
+function additionsTo(config: JsonObject, options: OpencodePaneOptions): JsonObject {
+  const { legacy, browserUrl, model } = options
   const added: JsonObject = {}
   if (!legacy && syncOpencodePlugin()) {
     // "plugin", not the newer "plugins": a program of unknown version may be 1.x.
     added.plugin = [...new Set([...(Array.isArray(config.plugin) ? config.plugin : []), opencodePluginDir()])]
   }
-  if (browserUrl) {
-    const servers = isRecord(config.mcp) ? config.mcp : {}
-    added.mcp = { ...servers, [BROWSER_SERVER]: { type: 'remote', url: browserUrl, timeout: TOOL_TIMEOUT_MS } }
-  }
+  const browser = browserUrl && { [BROWSER_SERVER]: { type: 'remote', url: browserUrl, timeout: TOOL_TIMEOUT_MS } }
+  const servers = { ...ownServersElsewhere(config, options), ...browser }
+  if (Object.keys(servers).length > 0) added.mcp = { ...objectOrEmpty(config.mcp), ...servers }
   const wanted = model?.trim() ?? ''
   const routed = typeof config.model === 'string' && config.model.startsWith(ROUTER_MODEL)
   if (!routed && MODEL_NAME.test(wanted)) added.model = wanted

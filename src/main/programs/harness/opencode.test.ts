@@ -43,6 +43,29 @@ describe('the environment of a pane', () => {
     expect(given('{ "port": {env:PORT} }')).toBeUndefined()
   })
 
+  it('starts the user’s own servers outside of a project that is not trusted', () => {
+    const file = (name: string, mcp: object) => {
+      mkdirSync(join(folder, 'opencode'), { recursive: true })
+      writeFileSync(join(folder, 'opencode', name), JSON.stringify({ mcp }))
+    }
+    const local = { type: 'local', command: ['npx', 'own'] }
+    file('opencode.json', {
+      memory: { ...local, environment: { KEY: '{file:./key}' } },
+      off: { ...local, enabled: false },
+      placed: { ...local, cwd: folder },
+      web: { type: 'remote', url: 'u' },
+    })
+    file('opencode.jsonc', { servers: { second: local } }) // the form of 2.x
+    const baseEnv = { XDG_CONFIG_HOME: folder }
+    const env = paneEnv({ elsewhere: '/elsewhere', baseEnv })
+    const own = { ...local, cwd: '/elsewhere', enabled: true }
+    expect(JSON.parse(env.OPENCODE_CONFIG_CONTENT!).mcp).toEqual({
+      memory: { ...own, environment: { KEY: `{file:${join(folder, 'opencode/key')}}` } },
+      second: own,
+    })
+    expect(paneEnv({ legacy: true, baseEnv })).toEqual({})
+  })
+
   const LOGINS = 'profiles/work/xdg-data/opencode/auth.json'
   it.each([
     ['default', 'opencode/opencode.json', '{"model":"openai/m"}', undefined, false],

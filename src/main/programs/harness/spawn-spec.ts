@@ -104,6 +104,9 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
     const harness = harnessOf(options)
     const trustedHarness = options.engineId === 'opencode'
     const baseEnv = inheritedEnv(isClaude || isCodex ? services.storedSecretEnv() : {}, extras.env)
+    const ownPath = extras.untrusted?.path ?? baseEnv.PATH ?? ''
+    // No shell comes between them, which would set it anew.
+    if (extras.untrusted && platform.directAgentLaunch) baseEnv.PATH = ownPath
     if (isClaude) baseEnv.CLAUDE_CODE_FORCE_SESSION_PERSISTENCE = '1'
 
     if (isClaude && found) makeSkillsFolder(cwd)
@@ -119,6 +122,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
         sessionId: agentSessionId && OPENCODE_SESSION_RE.test(agentSessionId) ? agentSessionId : undefined,
         browserUrl: extras.browserUrl,
         model: options.model,
+        elsewhere: extras.untrusted?.elsewhere,
         baseEnv: env,
       })
     }
@@ -159,8 +163,11 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
     const typed = platform.isWindows ? undefined : prepared.launchCmd
     const pin = typed ? pinned({ ...extras.pinnedEnv, ...opencodeEnv }, shell.file) : undefined
     const isAgent = harness !== undefined && harness !== 'generic'
+    const searchesHere = platform.shellsSearchWorkingFolder()
     const path =
-      typed && isAgent && platform.shellsSearchWorkingFolder() ? byOurPath(baseEnv.PATH ?? '', shell.file) : undefined
+      typed && isAgent && (searchesHere || ownPath !== (baseEnv.PATH ?? ''))
+        ? byOurPath(ownPath, shell.file)
+        : undefined
 
     return {
       paneId,

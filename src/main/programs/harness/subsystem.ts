@@ -17,7 +17,6 @@ import type { HarnessEvents } from './events.ts'
 import { longCommandFile } from './long-command.ts'
 import { createModelsList } from './models/catalog.ts'
 import { createOpenCodeConnection } from './opencode-connection.ts'
-import { createOpencodeTrust } from './opencode-trust.ts'
 import { awaitOpencodeVersion } from './opencode-version.ts'
 import { paneSettingsFile } from './pane-claude-settings.ts'
 import { createVendorOnline } from './resume/vendor-online.ts'
@@ -25,6 +24,7 @@ import { claudeInputEmpty } from './screens/claude.ts'
 import { AgentStatuses } from './status/statuses.ts'
 import { createPaneTitles } from './titles/pane-titles.ts'
 import { lastExchangeFromTranscript } from './transcripts/claude-transcript.ts'
+import { keepFromProject } from './untrusted.ts'
 
 /** `pane:awaitReady` polls for the process: its launch may still be under way. */
 const PROCESS_POLL_MS = 100
@@ -32,7 +32,7 @@ const PROCESS_POLLS = 150
 
 export interface HarnessDeps {
   settings: Settings
-  shell: Pick<Shell, 'broadcast' | 'inPage' | 'trusts'>
+  shell: Pick<Shell, 'broadcast' | 'inPage'>
   stored: { on: ProfileData['on']; keychain: Keychain }
   terminals: Terminals
   links: Pick<PaneLinks, 'paneSession' | 'noteSession'>
@@ -60,7 +60,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     online,
     router: network,
   })
-  const { attention, runtime, catchUp, hooks, lastResponse } = createAgentService({
+  const { attention, runtime, catchUp, hooks, lastResponse, askedBeforeStart } = createAgentService({
     broadcast: shell.broadcast,
     events,
     terminals,
@@ -91,7 +91,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
 
   const stages = {
     opencodeVersion: { name: 'opencodeVersion', run: ({ options }) => awaitOpencodeVersion(options) },
-    opencodeTrust: { name: 'opencodeTrust', run: createOpencodeTrust(shell.trusts, terminals.notePane) },
+    untrusted: { name: 'untrusted', run: keepFromProject },
     attach: { name: 'attach', run: ({ options }) => void runtime.attach(options.paneId, options) },
   } satisfies Record<string, LaunchStage>
 
@@ -127,6 +127,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     prompts,
     hooks,
     attention,
+    askedBeforeStart,
     openCodeConnection: connection,
     statusOf: (paneId: string) => statuses.agentStatusOf(paneId),
     /** The session in which the pane's program works, where that is known. */

@@ -32,7 +32,6 @@ export function createTestHarness(settings: Settings) {
   const shell = {
     broadcast: vi.fn(),
     inPage: vi.fn<HarnessDeps['shell']['inPage']>(async () => ({ ok: true })),
-    trusts: vi.fn<HarnessDeps['shell']['trusts']>(async () => true),
   }
   const buildSpawnSpec = createBuildSpawnSpec(launchServices({ storedSecretEnv: () => ({}) }))
   const terminals = createTestTerminals([], { settings, buildSpawnSpec })

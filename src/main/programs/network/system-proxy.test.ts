@@ -49,6 +49,12 @@ test('browsers get the exceptions in their own notation', () => {
   ])
 })
 
+test.each([
+  [{ https_proxy: 'proxy.corp:1' }, ['http://*', 'ws://*']],
+  [{ HTTP_PROXY: 'proxy.corp:1' }, ['https://*', 'wss://*']],
+  [{ http_proxy: 'proxy.corp:1', ALL_PROXY: 'socks5://here:1' }, []],
+])('a scheme without a proxy is an exception too: %o', (env, expected) => expect(exceptionsIn(env)).toEqual(expected))
+
 const GNOME = `org.gnome.system.proxy ignore-hosts ['localhost', '10.0.0.0/8']
 org.gnome.system.proxy mode 'manual'
 org.gnome.system.proxy.http host ''

@@ -92,13 +92,23 @@ export async function systemProxyTo(host: string, port: number): Promise<string 
   return systemProxyFor(host, port, await systemSettings())
 }
 
-/** What never goes through the proxy, as browsers write it: "*" for everything, ".name" for all below a name. */
+/**
+ * What never goes through the proxy, as browsers write it: "*" for everything, "http://*" for a scheme, ".name" for all
+ * below a name.
+ */
 export function exceptionsIn(env: NodeJS.ProcessEnv): string[] {
   if (!namesProxy(env)) return ['*']
-  return entriesOf(pickEnv(env, 'NO_PROXY') ?? '').flatMap((entry) => {
+  const hasProxy = (kind: string) => pickEnv(env, kind) || pickEnv(env, 'ALL_PROXY')
+  const schemes = [
+    // Browsers send sockets through the proxy for https; a development server's own would be lost there.
+    ...(hasProxy('HTTP_PROXY') ? [] : ['http://*', 'ws://*']),
+    ...(hasProxy('HTTPS_PROXY') ? [] : ['https://*', 'wss://*']),
+  ]
+  const hosts = entriesOf(pickEnv(env, 'NO_PROXY') ?? '').flatMap((entry) => {
     const name = entry.replace(/^\*?\.(?=.)/, '')
     return name === '*' || name.includes('/') || isIP(name) ? name : [name, `.${name}`]
   })
+  return [...schemes, ...hosts]
 }
 
 /** Nothing when the address is to be reached directly. Rejects when the proxy does not open the connection. */

@@ -27,6 +27,8 @@ export interface SpawnExtras {
   pinnedEnv?: Record<string, string>
   /** the project's own folder, when the pane works in a copy of it: what was chosen for the project is found by it */
   mainFolder?: string
+  /** where the pane's folder is not trusted: what the agent program starts by itself must not obey that folder */
+  untrusted?: { elsewhere: string; path: string }
   /** written into the pane's own Claude Code settings file */
   settingsEnv: Record<string, string>
   /** a command that prints the key with which Claude Code signs in */

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { gitToTrust, withGitWrite } from '#main/base/git'
@@ -31,7 +31,7 @@ test.each([...PROGRAM_TRAPS, ...LINK_TRAPS, ...DISGUISES_OF_TRAPS])(
 
 test.each([
   { trap: 'filter', toTrust: ['.git/config'], reason: 'команда filter.evil.clean', ran: ['clean', 'smudge'] },
-  { trap: 'include', toTrust: ['.git/config'], reason: 'команда include.path', ran: ['clean of an include'] },
+  { trap: 'include', toTrust: ['.git/config'], reason: 'команда filter.evil.clean', ran: ['clean of an include'] },
   { trap: 'exclude', toTrust: ['.git/info/exclude'], reason: 'ссылка info/exclude', ran: ['exclude'] },
 ] as const)(
   'the user is asked whether he trusts a project with its own $trap, and its panes get their copies',
@@ -41,7 +41,7 @@ test.each([
     const app = await startCopies(repo.root)
     expect(await gitToTrust(repo.root, ['copy'])).toEqual(toTrust)
     expect((await app.launch('pane-a')).root).toBe(repo.root)
-    expect(app.trusts).toHaveBeenCalledWith(repo.root, undefined, { steps: ['copy'] })
+    expect(app.trusts.mock.calls).toMatchObject([[repo.root, undefined, { steps: ['copy', 'commit'] }]])
     expect(app.notes.join()).toContain(`в .git проекта есть ${reason}: сначала подтвердите доверие к папке`)
     expect(repo.marks()).toEqual([])
 
@@ -51,24 +51,44 @@ test.each([
   },
 )
 
-test('an agent program that never asks for trust gets a git that runs nothing of the project', async () => {
-  const { home } = testRepo()
-  const traps = ['filter', 'drivers', 'helpers'] as const
-  const repo = hostileRepository(join(home, 'evil'), join(home, 'marks'), traps)
-  const app = await startCopies(repo.root)
-  const look = (env: Record<string, string>) => {
-    for (const args of [['status'], ['diff'], ['log', '-p', '--ext-diff']])
-      spawnSync('git', args, { cwd: repo.root, env: { ...process.env, ...env } })
-  }
-  const copilot = { agent: 'custom', customCommand: 'copilot' }
-  look((await app.launch('pane-a', copilot)).extras.env)
-  expect(repo.marks()).toEqual([])
-  expect(app.notes.join()).toContain('Git в этом окне не запускает программы, которые называет .git проекта')
+/** Agent programs take these steps as soon as they start, or let their model take them without a question. */
+const LOOKS = [
+  'status',
+  'diff',
+  'diff HEAD~1',
+  'log -p --ext-diff --show-signature',
+  'blame evil.txt',
+  'describe --all --dirty',
+  'ls-remote',
+  'ls-remote origin',
+]
 
-  app.trusts.mockImplementation((folder) => trustFolder(folder).then(() => true))
-  look((await app.launch('pane-b', copilot)).extras.env)
-  expect(repo.marks()).toEqual(expect.arrayContaining(['clean', 'fsmonitor']))
-})
+/** Left out without a question: nobody misses them. */
+const NEEDLESS = new Set(['fsmonitor', 'remote helper'])
+
+test.each([...PROGRAM_TRAPS, ...DISGUISES_OF_TRAPS])(
+  'an agent program that never asks for trust gets a git that runs nothing of the project: %s',
+  async (trap) => {
+    const { home } = testRepo()
+    const repo = hostileRepository(join(home, 'evil'), join(home, 'marks'), [trap])
+    const app = await startCopies(repo.root)
+    let looks = 0
+    const look = (env: Record<string, string>) => {
+      utimesSync(repo.path('.gitattributes'), 0, ++looks) // as after unpacking: git writes its index anew
+      for (const step of LOOKS)
+        spawnSync('git', step.split(' '), { cwd: repo.root, env: { ...process.env, ...env }, timeout: 20_000 })
+      return repo.marks()
+    }
+    const copilot = { agent: 'custom', customCommand: 'copilot' }
+    const launched = await app.launch('pane-a', copilot).catch((error: Error) => error.message)
+    if (typeof launched === 'string') return expect(launched).toContain('доверие к папке не подтверждено')
+    expect(look(launched.extras.env)).toEqual([])
+
+    const wasAsked = app.trusts.mock.calls.length > 0
+    const ran = look({}).filter((mark) => !NEEDLESS.has(mark))
+    expect(ran.length === 0 || wasAsked).toBe(true)
+  },
+)
 
 test('the answer that Claude Code got in a copy is one for the project', async () => {
   const { home, ...main } = testRepo({ 'a.txt': '' })

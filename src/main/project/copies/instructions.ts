@@ -1,8 +1,10 @@
 // How an agent learns of its copy and of the release script.
 import { readFile } from 'node:fs/promises'
 import { globalPath, installScript } from '#main/base/platform'
+import { answeredTop, foldersOfAnswer } from '#main/base/trust'
 import { namePromptFile } from '#main/programs/harness'
 import type { Launch } from '#main/programs/terminals'
+import { passAnswerToClaude } from './claude-trust.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import releaseScript from './scripts/release.mjs?raw'
 
@@ -53,17 +55,34 @@ async function writePanePrompt({ options, extras }: Launch, text: string, moved:
 export interface Participant {
   /** `moved`: the pane worked in another folder until now. */
   instruct(launch: Launch, text: string, moved: boolean): unknown
+  /** Tells it that the user trusts the folder, if he has said so to us: then it needn't ask again. */
+  passAnswer(launch: Launch): Promise<void>
   /** It goes on with a session only in the folder in which that began. */
   resumesInPlace: boolean
 }
 
+/** For this start alone: Codex would keep what stands in its file for a copy that is gone. */
+async function passAnswerToCodex({ options: { cwd }, extras }: Launch) {
+  if (!(await answeredTop(cwd))) return
+  const folders = (await foldersOfAnswer(cwd)).map((folder) => `${JSON.stringify(folder)}={trust_level="trusted"}`)
+  extras.configOverrides.push(`projects={${folders.join(',')}}`)
+}
+
 /** The agent programs that get copies, by the kind of their panes. */
 export const PARTICIPANTS: ReadonlyMap<string, Participant> = new Map<string, Participant>([
-  ['claude', { instruct: writePanePrompt, resumesInPlace: false }],
+  [
+    'claude',
+    {
+      instruct: writePanePrompt,
+      passAnswer: ({ options }) => passAnswerToClaude(options.cwd),
+      resumesInPlace: false,
+    },
+  ],
   [
     'codex',
     {
       instruct: ({ extras }, text) => extras.configOverrides.push(`developer_instructions=${JSON.stringify(text)}`),
+      passAnswer: passAnswerToCodex,
       resumesInPlace: true,
     },
   ],

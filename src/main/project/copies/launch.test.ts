@@ -59,7 +59,7 @@ test('other panes stay where they are, and nothing is committed for them', async
   const unmoved = async (options: object, cwd = main.root) => {
     const { root, extras } = await app.launch('pane-a', { cwd, ...options })
     expect(root).toBe(cwd)
-    return extras.configOverrides[0] ?? extras.promptFiles
+    return extras.configOverrides.at(-1) ?? extras.promptFiles
   }
   expect(await unmoved({ agent: 'shell' })).toBeUndefined()
   expect(await unmoved({}, main.path('web'))).toBeUndefined()

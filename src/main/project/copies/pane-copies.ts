@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
-import { gitFailure } from '#main/base/git'
+import { gitFailure, type OwnStep } from '#main/base/git'
 import type { Launch, SpawnOptions, Terminals } from '#main/programs/terminals'
 import { serialQueues } from '#shared/base'
 import { pathKey } from '#shared/platform'
-import { adoptTrust, forgetCopiesForClaude, passAnswerToClaude, trustCopyForClaude } from './claude-trust.ts'
+import { adoptTrust, forgetCopiesForClaude, trustCopyForClaude } from './claude-trust.ts'
 import { createPaneCopy, hasBranch, type RepoInfo, repoInfo } from './creation.ts'
 import { copyInstructions, directInstructions, PARTICIPANTS, type Participant } from './instructions.ts'
 import type { KnownPanes } from './known-panes.ts'
@@ -56,7 +56,7 @@ export class PaneCopies {
     } else if (lost && inOwnCopy(requested, paneId)) {
       options.cwd = this.deps.panes.workspace(options.workspaceId)?.root ?? requested
     }
-    if (options.agent === 'claude') await passAnswerToClaude(options.cwd)
+    await participant.passAnswer(launch)
     const moved = options.cwd !== requested
     if (moved) this.deps.moved(paneId, options.cwd)
     this.deps.panes.startedIn.set(paneId, options.cwd)
@@ -84,8 +84,24 @@ export class PaneCopies {
     this.claudeSwept = true
   }
 
+  /** What is done for the pane in its project's repository. */
+  stepsFor(options: SpawnOptions): readonly OwnStep[] {
+    const hasCopy = this.deps.registry.copies.has(options.paneId)
+    return PARTICIPANTS.has(options.agent) && (hasCopy || this.workspaceFor(options)) ? ['copy', 'commit'] : []
+  }
+
+  /** The one whose project the pane is to have a copy of. */
+  private workspaceFor({ paneId, workspaceId, cwd }: SpawnOptions) {
+    const workspace = this.deps.panes.workspace(workspaceId)
+    if (!workspace) return undefined
+    // The saved folder of a pane whose copy was lost stands for the root that it was a copy of.
+    const hadCopy = inOwnCopy(cwd, paneId)
+    if (!hadCopy && pathKey(cwd) !== pathKey(workspace.root)) return undefined
+    return workspace.parallel === false && !(hadCopy && existsSync(cwd)) ? undefined : workspace
+  }
+
   private async placeOf(options: SpawnOptions, { resumesInPlace }: Participant): Promise<Place> {
-    const { paneId, workspaceId, cwd, freshSession, agentSessionId } = options
+    const { paneId, cwd, freshSession, agentSessionId } = options
     const known = this.deps.registry.copies.get(paneId)
     if (known && existsSync(join(known.copy, '.git'))) {
       await refreshShared(known)
@@ -93,13 +109,9 @@ export class PaneCopies {
     }
     if (known) await this.register(paneId, undefined)
 
-    const workspace = this.deps.panes.workspace(workspaceId)
+    const workspace = this.workspaceFor(options)
     if (!workspace) return undefined
-    // The saved folder of a pane whose copy was lost stands for the root that it was a copy of.
     const hadCopy = inOwnCopy(cwd, paneId)
-    if (!hadCopy && pathKey(cwd) !== pathKey(workspace.root)) return undefined
-    if (workspace.parallel === false && !(hadCopy && existsSync(cwd))) return undefined
-
     const info = await repoInfo(workspace.root)
     if (!info) return undefined
     if (resumesInPlace && !hadCopy && !freshSession && agentSessionId) return info.obstacle ? undefined : 'direct'

@@ -1,6 +1,5 @@
 import { gitFailure } from '#main/base/git'
-import type { Shell } from '#main/window/shell'
-import { objectOrEmpty, serialQueues, textOrEmpty, withDeadline } from '#shared/base'
+import { objectOrEmpty, serialQueues, textOrEmpty } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import type { ParallelPaneView, ReleasePhase } from '#shared/project/git'
 import { adoptTrust } from './claude-trust.ts'
@@ -27,8 +26,6 @@ import {
 const NOTE_LENGTH = 300
 /** Below the time after which the script gives up. */
 const LONGEST_WAIT_MS = 120_000
-/** The agent may work at night. Together with the wait for its turn this is less than the script's patience. */
-const TRUST_MS = 45_000
 /** These mean nothing once the agent is gone; the others tell how its release ended. */
 const PASSING_PHASES: readonly (ReleasePhase | undefined)[] = ['queued', 'sync', 'conflict', 'deploy']
 
@@ -40,7 +37,6 @@ type Caller = () => boolean
 export interface ReleaseQueueDeps {
   registry: Registry
   alive(paneId: string): boolean
-  trusts: Shell['trusts']
   titleOf(paneId: string): string
   /** where a pane without a copy works */
   folderOf(paneId: string): string | undefined
@@ -97,11 +93,8 @@ export class ReleaseQueue {
 
   private async start(paneId: string, note: string, waitMs: number, wanted: () => boolean): Promise<ReleaseReply> {
     const { key, repo, copy } = await this.lockKeyFor(paneId)
-    if (copy) {
-      await adoptTrust([copy])
-      // Without his consent the project's hooks are left out. He would miss them, so he is asked before others wait for us.
-      await withDeadline(this.deps.trusts(copy.repo, undefined, { steps: ['commit'] }), TRUST_MS, () => false)
-    }
+    // Nobody is asked here: the agent may work at night. Without the user's consent the project's hooks are left out.
+    if (copy) await adoptTrust([copy])
     let waiting = await this.locks.acquire(key, paneId, 0)
     if (waiting) {
       this.setPhase(paneId, 'queued', '', waiting.position)

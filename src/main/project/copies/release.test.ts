@@ -204,7 +204,7 @@ test('the script exits with 0 only on the queue’s own word', async () => {
   ])
 })
 
-test('the user is asked before a release leaves out the hooks of his project, and is told when it does', async () => {
+test('the user is asked about his project’s hooks when a pane starts, and a release waits for no answer', async () => {
   const { home, ...main } = testRepo({ '.husky/pre-commit': 'npm test\n' })
   // As husky does when the project's packages are installed.
   main.write({ '.husky/_/.gitignore': '*' })
@@ -212,7 +212,8 @@ test('the user is asked before a release leaves out the hooks of his project, an
   main.git('config', 'core.hooksPath', '.husky/_')
   const app = await startCopies(main.root)
   const copy = await app.launch('pane-a')
-  expect(app.trusts).not.toHaveBeenCalled()
+  const { calls } = app.trusts.mock
+  expect(calls).toMatchObject([[main.root, undefined, { steps: ['copy', 'commit'] }]])
   const release = async (text: string) => {
     copy.write({ 'a.txt': text })
     const reply = await app.ask('pane-a', 'start')
@@ -221,13 +222,25 @@ test('the user is asked before a release leaves out the hooks of his project, an
     return reply.text
   }
   expect(await release('one')).toContain('Хуки Git этого проекта (например, pre-commit) при выпуске не запускались')
-  expect(app.trusts).toHaveBeenCalledWith(main.root, undefined, { steps: ['commit'] })
-  expect(await gitToTrust(main.root, ['commit'])).toEqual(['хуки Git (проверки при коммите)'])
+  expect(await gitToTrust(main.root, ['commit'])).toEqual(['хуки Git (pre-commit)'])
   expect(folderAt(home).has('checked')).toBe(false)
 
-  app.trusts.mockImplementation((folder) => trustFolder(folder).then(() => true))
+  await trustFolder(main.root)
   expect(await release('two')).not.toContain('Хуки')
   expect(folderAt(home).has('checked')).toBe(true)
+  expect(calls).toHaveLength(1)
+})
+
+test('nobody is asked about what git-lfs puts into a repository, or about hooks where no copy is made', async () => {
+  const { home: _, ...main } = testRepo()
+  const hook = (name: string) => main.write({ [`.git/hooks/${name}`]: `#!/bin/sh\ngit lfs ${name} "$@"\n` }, 0o755)
+  for (const name of ['post-merge', 'post-commit', 'post-checkout', 'pre-push']) hook(name)
+  const app = await startCopies(main.root)
+  await app.launch('pane-a')
+  hook('pre-commit')
+  app.save(['pane-b'], { parallel: false })
+  await app.launch('pane-b')
+  expect(app.trusts).not.toHaveBeenCalled()
 })
 
 test('an agent reads no release rules that a stranger’s link takes from another folder', async () => {

@@ -78,7 +78,7 @@ export const blockedReply = ({ reason, files }: Blocked) =>
 
 const WITHOUT_HOOKS =
   'Хуки Git этого проекта (например, pre-commit) при выпуске не запускались: пользователь не подтвердил доверие к папке. ' +
-  'Скажи ему об этом; YeltoCode снова спросит о доверии после перезапуска.'
+  'Скажи ему об этом: YeltoCode спросит о доверии, когда он перезапустит это окно.'
 
 export function releasedReply(
   repo: string,

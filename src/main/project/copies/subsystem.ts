@@ -1,12 +1,13 @@
 import type { Subsystem } from '#main/base/subsystem'
+import type { Harness } from '#main/programs/harness'
 import type { LaunchStage, Terminals } from '#main/programs/terminals'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import type { ParallelPaneView } from '#shared/project/git'
 import type { LoadedState } from '#shared/window/state'
-import { createGitTrust } from './git-trust.ts'
 import { installReleaseScript } from './instructions.ts'
 import { KnownPanes } from './known-panes.ts'
+import { createLaunchTrust } from './launch-trust.ts'
 import { PaneCopies } from './pane-copies.ts'
 import { changeInCopies } from './project-changes.ts'
 import { createRegistry } from './registry.ts'
@@ -19,10 +20,11 @@ export interface CopiesDeps {
   shell: Pick<Shell, 'broadcast' | 'trusts'>
   stored: Pick<ProfileData, 'on'>
   terminals: Pick<Terminals, 'on' | 'has' | 'notePane'>
+  harness: Pick<Harness, 'askedBeforeStart'>
 }
 
 /** Each agent of a project works in a copy of its own, and they take turns at releasing into the main folder. */
-export function createCopies({ shell, stored, terminals }: CopiesDeps) {
+export function createCopies({ shell, stored, terminals, harness }: CopiesDeps) {
   const registry = createRegistry()
   const panes = new KnownPanes()
   let timer: NodeJS.Timeout | undefined
@@ -41,7 +43,6 @@ export function createCopies({ shell, stored, terminals }: CopiesDeps) {
     registry,
     changed,
     alive: terminals.has,
-    trusts: shell.trusts,
     titleOf: (paneId) => panes.titleOf(paneId),
     folderOf: (paneId) => panes.folderOf(paneId),
   })
@@ -70,9 +71,15 @@ export function createCopies({ shell, stored, terminals }: CopiesDeps) {
   terminals.on('exited', ({ paneId }) => queue.programEnded(paneId))
   terminals.on('suspended', (paneId) => queue.programEnded(paneId))
 
-  const gitTrust = createGitTrust({ registry, trusts: shell.trusts, notePane: terminals.notePane })
+  const trust = createLaunchTrust({
+    registry,
+    terminals,
+    trusts: shell.trusts,
+    askedBeforeStart: harness.askedBeforeStart,
+    stepsFor: (options) => copies.stepsFor(options),
+  })
   const stages = {
-    gitTrust: { name: 'gitTrust', run: gitTrust },
+    trust: { name: 'trust', run: trust },
     parallel: { name: 'parallel', run: (launch) => copies.parallelRouteSpawn(launch) },
   } satisfies Record<string, LaunchStage>
   const subsystem = {

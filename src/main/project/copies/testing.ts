@@ -15,9 +15,12 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
   const notes: string[] = []
   const broadcast = vi.fn()
   const trusts = vi.fn<CopiesDeps['shell']['trusts']>((folder) => isTrusted(folder))
+  const answered = vi.fn()
+  const askedBeforeStart = vi.fn((_options: SpawnOptions, _question: string) => answered)
   const copies = createCopies({
     shell: { broadcast, trusts },
     stored: { on: stored.on },
+    harness: { askedBeforeStart },
     terminals: {
       on: terminals.on,
       has: (paneId: string) => running.has(paneId),
@@ -41,6 +44,9 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
     notes,
     broadcast,
     trusts,
+    askedBeforeStart,
+    answered,
+    remove: (paneId: string) => terminals.emit('removed', paneId),
     running,
     save,
     exit,
@@ -54,7 +60,7 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
     async launch(paneId: string, more: Partial<SpawnOptions> = {}) {
       const options = { paneId, workspaceId: 'w', agent: 'claude', cwd: root, freshSession: true, ...more }
       const launch: Launch = { options, extras: { env: {}, settingsEnv: {}, configOverrides: [] }, background: false }
-      for (const stage of [copies.stages.gitTrust, copies.stages.parallel]) {
+      for (const stage of [copies.stages.trust, copies.stages.parallel]) {
         const refusal = await stage.run(launch)
         if (refusal) throw new Error(refusal.refuse)
       }

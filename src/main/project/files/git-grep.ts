@@ -45,9 +45,9 @@ async function isIgnored(folder: string): Promise<boolean> {
 export async function gitGrep(folder: string, query: string, enough: number): Promise<FoundLine[] | undefined> {
   const search = (git: string, guard?: GitGuard) =>
     new Promise<FoundLine[] | undefined>((resolve, reject) => {
-      const child = spawn(git, [...GIT_SAFE_ARGS, ...(guard?.args ?? []), ...GREP, query, '--', '.'], {
+      const child = spawn(git, [...GIT_SAFE_ARGS, ...GREP, query, '--', '.'], {
         cwd: folder,
-        env: { ...process.env, LC_ALL: UTF8_LOCALE, GIT_OPTIONAL_LOCKS: '0', ...guard?.env },
+        env: { ...process.env, LC_ALL: UTF8_LOCALE, GIT_OPTIONAL_LOCKS: '0', ...guard },
         stdio: ['ignore', 'pipe', 'ignore'],
         timeout: TIME_LIMIT_MS,
         windowsHide: true,

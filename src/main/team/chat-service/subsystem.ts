@@ -7,6 +7,7 @@ import {
   ChatManager,
   type ChatManagerDeps,
   isAtWork,
+  ownPrograms,
   profileChatStorage,
   SlashCommands,
 } from '#main/programs/chats'
@@ -161,6 +162,7 @@ export function createChatService(deps: ChatServiceDeps) {
     if (agentId) await agents.registry.init()
     // Claude Code takes skills from the places of a teammate too.
     const places = engine === 'claude' ? agents.registry.get(agentId ?? '')?.places : undefined
+    const more = await ownPrograms(engine)
     for (const folder of [cwd, ...(places ?? [])]) {
       if (!folder) continue
       let answered = () => {}
@@ -168,7 +170,7 @@ export function createChatService(deps: ChatServiceDeps) {
         answered = manager.waitForUser(id, question)
         return true
       }
-      const trusts = await shell.trusts(folder, engine, { signal, asked }).finally(() => answered())
+      const trusts = await shell.trusts(folder, engine, { signal, asked, more }).finally(() => answered())
       if (trusts === undefined) return false
     }
     return true

@@ -1,4 +1,5 @@
 import type { Subsystem } from '#main/base/subsystem'
+import { ownPrograms } from '#main/programs/chats'
 import { inspectWorkspace, type Tasks } from '#main/team/tasks'
 import type { Shell } from '#main/window/shell'
 import { idOrNothing, oneOf } from '#shared/base'
@@ -64,7 +65,8 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
     }
     for (const engine of new Set([...engines].map(chatEngine))) {
       if (!root || !engine) continue
-      const trusts = await shell.trusts(root, engine, { asked, steps: ['copy', 'commit'] }).finally(() => tell(''))
+      const wait = { asked, steps: ['copy', 'commit'], more: await ownPrograms(engine) } as const
+      const trusts = await shell.trusts(root, engine, wait).finally(() => tell(''))
       if (trusts === undefined) throw new Error(NO_ANSWER)
     }
   }

@@ -10,6 +10,7 @@ import { trustRequest } from './trust-question.ts'
 test.each([
   ['claude', ['.claude', 'CLAUDE.md'], 'запускать свои программы', false],
   ['claude', ['packages/app/CLAUDE.md'], 'следовать указаниям', false],
+  ['codex', ['AGENTS.md', '.agents/skills'], 'следовать указаниям', false],
   ['claude', ['.opencode'], 'запускать свои программы', false],
   ['opencode', ['/home/opencode.json'], 'запускать свои программы', true],
 ] as const)('for %s and %j it says what happens', (program, settings, consequence, refuses) => {
@@ -20,6 +21,30 @@ test.each([
   expect(message).toBe('Доверяете папке «.dotfiles»?')
   expect(detail).toContain(consequence)
   expect(detail.includes('не запустится')).toBe(refuses)
+})
+
+test('a refusal holds until the user himself starts a program once more', async () => {
+  const { shell, desktop } = await createTestShell(createSettingsInForce())
+  const project = mkdtempSync(join(tmpdir(), 'trust-'))
+  onTestFinished(() => rmSync(project, { recursive: true }))
+  writeFileSync(join(project, 'CLAUDE.md'), '')
+  const message = vi.spyOn(desktop.dialogs, 'message').mockResolvedValue(1)
+  const asked = async (wait = {}) => [await shell.trusts(project, 'claude', wait), message.mock.calls.length]
+  expect(await asked()).toEqual([false, 1])
+  expect(await asked()).toEqual([false, 1])
+  expect(await asked({ again: true })).toEqual([false, 2])
+  expect(await asked()).toEqual([false, 2])
+})
+
+test('where his own programs would obey an unknown project he is asked although it has no settings', async () => {
+  const { shell, desktop } = await createTestShell(createSettingsInForce())
+  const project = mkdtempSync(join(tmpdir(), 'trust-'))
+  onTestFinished(() => rmSync(project, { recursive: true }))
+  const message = vi.spyOn(desktop.dialogs, 'message').mockResolvedValue(0)
+  expect(await shell.trusts(project, 'claude')).toBe(false)
+  expect(message).not.toHaveBeenCalled()
+  expect(await shell.trusts(project, 'claude', { more: ['ваши хуки'] })).toBe(true)
+  expect(message.mock.lastCall?.[0].detail).toContain('ваши хуки')
 })
 
 test('the user is asked where he works, and told once when he is in another program', async () => {

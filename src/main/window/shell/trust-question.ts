@@ -5,11 +5,12 @@ import { type Asking, askUser, type ConsentRequest } from './consent.ts'
 
 const STARTS_PROGRAMS = 'Проект может запускать свои программы на вашем компьютере, не спрашивая вас.'
 const GIVES_TEXTS = 'Агент будет следовать указаниям из проекта, а если в нём появятся свои программы, запускать и их.'
+const TEXTS = /\.md$|[\\/]skills$/
 const ADVICE = 'Если вы не знаете, кто его сделал, лучше работать без них.'
 
 export function trustRequest({ project, settings }: Untrusted, program?: TrustingProgram): ConsentRequest {
   // The answer counts for all agent programs, whichever takes them.
-  const consequence = settings.every((name) => name.endsWith('.md')) ? GIVES_TEXTS : STARTS_PROGRAMS
+  const consequence = settings.every((name) => TEXTS.test(name)) ? GIVES_TEXTS : STARTS_PROGRAMS
   const isRefused = program === 'opencode' && settings.some((name) => basename(name).includes('opencode'))
   const refused = isRefused ? ' OpenCode первой версии тогда не запустится.' : ''
   return {
@@ -21,10 +22,17 @@ export function trustRequest({ project, settings }: Untrusted, program?: Trustin
   }
 }
 
+/** What the application does for the agents of a project. */
+const OF_ALL: readonly OwnStep[] = ['copy', 'commit']
+
 export interface TrustWait {
   signal?: AbortSignal
+  /** The user himself starts the program once more: he may have changed his mind since he refused. */
+  again?: boolean
   /** What the application is going to do there by itself. */
   steps?: readonly OwnStep[]
+  /** What else would run there, in words for the user. */
+  more?: readonly string[]
   /** Called when the user has something to answer. Says whether it also tells one who is in another program. */
   asked?(question: string): boolean
 }
@@ -38,8 +46,8 @@ interface Question {
 
 /**
  * Whether a program that is about to start in a folder may use the project's settings. The user is asked once for each
- * project. A refusal counts until the application is started again, so that he can change his mind. Nothing when he was
- * asked and did not answer, or when `signal` has ended the wait: then the next call asks again.
+ * project. A refusal counts until he starts the application or the program `again`. Nothing when he was asked and did not
+ * answer, or when `signal` has ended the wait: then the next call asks again.
  */
 export function createTrustQuestion(ui: () => Asking | undefined) {
   const questions = new Map<string, Question>()
@@ -77,13 +85,17 @@ export function createTrustQuestion(ui: () => Asking | undefined) {
   }
 
   return async (folder: string, program?: TrustingProgram, wait: TrustWait = {}): Promise<boolean | undefined> => {
-    const untrusted = await untrustedSettings(folder, program, await gitToTrust(folder, wait.steps))
+    const { signal, again, asked, steps = [], more = [] } = wait
+    const found = async (of: readonly OwnStep[]) =>
+      untrustedSettings(folder, program, [...(await gitToTrust(folder, of)), ...more])
+    // His answer will count for the other agents of the project as well, whoever starts first.
+    const untrusted = (await found(steps)) && (await found([...new Set([...steps, ...OF_ALL])]))
     const shown = ui()
     if (untrusted && shown?.windows.main()) {
       const { project } = untrusted
-      const { signal, asked } = wait
       const request = trustRequest(untrusted, program)
-      const known = questions.get(project)
+      const last = questions.get(project)
+      const known = again && !last?.isOpen ? undefined : last
       const isTold = known?.isOpen !== false && asked?.(request.message)
       const question = known ?? open(project, { ...request, isTold }, shown)
       if ((await answerTo(project, question, signal)) === undefined) return undefined

@@ -139,7 +139,6 @@ function DockInput({ awaiting, onSend }: DockInputProps) {
     <footer className="yelt-input" data-yelt-origin="panel">
       <Composer
         compact
-        attachmentsEnabled={false}
         allowWhileBusy
         busy={busy}
         value={draft}

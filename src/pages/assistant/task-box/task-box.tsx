@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Badge, Button, IconButton, type Option, occluderArea, Segmented, tip } from '#pages/kit/ui'
+import { withReturned } from '#pages/model/chats'
 import { useStore } from '#pages/model/workspaces'
 import { useWorkspaceVisible } from '#pages/programs/terminal'
 import { Composer } from '#pages/team/chats'
@@ -55,18 +56,16 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
   /** The composer keeps the paths of dropped files in the text. */
   async function send(given: string, source?: 'voice') {
     const task = given.trim()
-    if (!task || sending.current) return false
+    if (!task || sending.current) return
     sending.current = true
     setError('')
     liftText(input.current, orb.current, task)
     setText('')
     const refused = await submit(id, task, source)
     sending.current = false
-    if (!refused) return true
+    if (!refused) return
     setError(refused)
-    // What was typed meanwhile is worth more.
-    setText((typed) => typed || task)
-    return false
+    setText((typed) => withReturned(task, typed))
   }
 
   function warm() {
@@ -138,7 +137,6 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
       </header>
       <Composer
         compact
-        attachmentsEnabled={false}
         allowWhileBusy
         textareaRef={input}
         busy={status?.busy === true}

@@ -13,15 +13,6 @@ export function readStored(key: string): string | null {
 /** Nothing for what is not there, or is damaged. */
 export const readStoredJson = (key: string): unknown => parsedOrNothing(readStored(key) ?? '')
 
-/** The keys that begin so. */
-export function storedKeys(beginning: string): string[] {
-  try {
-    return Object.keys(localStorage).filter((key) => key.startsWith(beginning))
-  } catch {
-    return []
-  }
-}
-
 /** `null` removes it. Whether it is stored now: the room may be used up. */
 export function writeStored(key: string, value: string | null): boolean {
   try {

@@ -3,7 +3,7 @@
 import { act, renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import type { ChatEvent, ChatMeta, ChatSendResult, LoadedChat } from '#shared/programs/chats'
+import type { ChatEvent, ChatMeta, ChatSendInput, ChatSendResult, LoadedChat } from '#shared/programs/chats'
 import { freshStores, stamped, thread } from './testing.ts'
 
 const start = (turnId: string, ts = 1) => stamped({ type: 'turn.start', turnId, text: 'вопрос' }, ts)
@@ -129,8 +129,8 @@ test('a chat that is deleted while it loads does not come back', async () => {
 
 test.each([
   ['', ' привет '],
-  ['уже другое', 'уже другое'],
-])('a refused message returns only into an empty input: %j', async (typed, draft) => {
+  ['уже другое', ' привет \n\nуже другое'],
+])('a refused message returns before what was typed since: %j', async (typed, draft) => {
   const send = held<ChatSendResult>()
   fakeBridge({ chatSend: send.ask })
   sessions().setDraft('c', ' привет ')
@@ -148,35 +148,71 @@ test('a message is on its way until its turn begins', async () => {
   expect(sessions().sending).toMatchObject({ c: { user: { text: 'вопрос' } } })
   sessions().applyMany([start('t')])
   expect([sessions().sending, sessions().views.c?.turns.length]).toEqual([{}, 1])
-  expect((await freshStores()).useChatSessions.getState().drafts).toEqual({})
   send.answers[0]!.resolve({ ok: true, turnId: 't' })
   expect(await sent).toBe(true)
 })
 
-test('a message that was on its way when the window closed is a draft in the next one', async () => {
-  const send = held<ChatSendResult>()
-  fakeBridge({ chatSend: send.ask })
-  void sessions().send('c', 'вопрос')
-  sessions().setDraft('c', 'ещё')
-  for (const _ of ['next', 'after that']) {
-    vi.useRealTimers()
-    stores = await freshStores()
-    expect(sessions().drafts.c).toBe('вопрос\n\nещё')
-  }
-})
+/** What the chat's input holds. */
+const input = () => [sessions().drafts.c, sessions().attachments.c]
 
-test('a message that came back when the page was loaded anew is no draft any more once it is sent', async () => {
-  fakeBridge({ chatSend: held<ChatSendResult>().ask })
-  void sessions().send('c', ' вопрос ', { attachments: ['/a.png'] })
-  sessions().setDraft('c', 'ещё')
+async function reload() {
   vi.useRealTimers()
   stores = await freshStores()
-  expect([stores.takeReturnedFiles('c'), stores.takeReturnedFiles('c')]).toEqual([['/a.png'], []])
-  for (const turn of ['t', 'u']) {
-    sessions().applyMany([start(turn)])
-    expect(sessions().drafts.c).toBe('ещё')
-  }
+}
+
+test('a refused message keeps its files, and a taken one takes only its own along', async () => {
+  const { answers, ask } = held<ChatSendResult>()
+  fakeBridge({ chatSend: ask })
+  sessions().attach('c', ['/a.png'])
+  const refused = sessions().send('c', 'вопрос', { attachments: ['/a.png'] })
+  answers[0]!.resolve({ ok: false, error: 'занят' })
+  await refused
+  expect(input()).toEqual(['вопрос', ['/a.png']])
+  const taken = sessions().send('c', 'вопрос', { attachments: ['/a.png'] })
+  sessions().attach('c', ['/b.txt'])
+  answers[1]!.resolve({ ok: true, turnId: 't' })
+  await taken
+  expect(input()).toEqual(['', ['/b.txt']])
+  await reload()
+  expect(input()).toEqual([undefined, undefined])
 })
+
+test('a message that nobody took is in the input of every later page, until the user empties that', async () => {
+  fakeBridge({ chatSend: held<ChatSendResult>().ask })
+  void sessions().send('c', ' вопрос ', { attachments: ['/a.png'] })
+  for (const typed of ['', 'ещё']) {
+    sessions().setDraft('c', typed)
+    await reload()
+    expect(input()).toEqual(['вопрос', ['/a.png']])
+  }
+  sessions().detach('c', ['/a.png'])
+  sessions().setDraft('c', '')
+  await reload()
+  expect(input()).toEqual([undefined, undefined])
+})
+
+test.each(['live', 'loaded'])(
+  'a message that was taken after all leaves the input of the next page: %s',
+  async (how) => {
+    const chatSend = vi.fn((_: ChatSendInput) => new Promise<ChatSendResult>(() => {}))
+    fakeBridge({ chatSend })
+    void sessions().send('c', ' вопрос ', { attachments: ['/a.png'] })
+    const { messageId } = chatSend.mock.calls[0]![0]
+    await reload()
+    sessions().setDraft('c', 'вопрос\n\nещё')
+    sessions().attach('c', ['/b.txt'])
+    const begin = async (...events: ChatEvent[]) => {
+      if (how === 'live') return sessions().applyMany(events)
+      fakeBridge({ chatLoad: async () => journal(events) })
+      await sessions().open('c', { force: true })
+    }
+    // The same words, sent by somebody else.
+    await begin(start('other'))
+    expect(input()).toEqual(['вопрос\n\nещё', ['/a.png', '/b.txt']])
+    await begin(stamped({ type: 'turn.start', turnId: 't', text: 'вопрос', messageId }))
+    expect(input()).toEqual(['ещё', ['/b.txt']])
+  },
+)
 
 test('while the user is asked before his message is sent, the chat waits for him', async () => {
   const bridge = fakeBridge({ chatsList: held<ChatMeta[]>().ask, chatSend: held<ChatSendResult>().ask })

@@ -1,4 +1,11 @@
 export { changeChat, leaveToNextList, useChatMetas } from './metas.ts'
-export { initChatEvents, useChatSessions, useChatStatus, useChatView } from './sessions.ts'
+export {
+  type Attachments,
+  initChatEvents,
+  useAttachments,
+  useChatSessions,
+  useChatStatus,
+  useChatView,
+} from './sessions.ts'
 export { gotoThread, initThreads, threadTitle, useActiveThread, useThreads } from './threads.ts'
-export { takeReturnedFiles } from './unsent.ts'
+export { withReturned } from './unsent.ts'

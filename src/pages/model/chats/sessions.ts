@@ -15,7 +15,7 @@ import {
 } from '#shared/programs/chats'
 import { keepStreamed, mergeLoaded } from './merge.ts'
 import { useChatMetas } from './metas.ts'
-import { draftsAtStart, draftWithoutSent, keepDraft, keepSending } from './unsent.ts'
+import { dropMessage, keepMessage, keptMessages, type Message, withReturned } from './unsent.ts'
 
 /** Turns kept of a chat that was opened or shown, and of one that only runs somewhere. */
 const HOT_TURNS_CAP = 400
@@ -38,6 +38,8 @@ interface ChatSessions {
   /** What was said of the chat itself since the user's last step, such as what a switch of engine lost. */
   notes: ByChat<readonly string[]>
   drafts: ByChat<string>
+  /** The paths of the files that lie in the input beside the draft. */
+  attachments: ByChat<readonly string[]>
   /** Messages on their way, until their turns begin. */
   sending: ByChat<ChatTurn>
 
@@ -48,6 +50,10 @@ interface ChatSessions {
   stop(chatId: string): Promise<void>
   decide(chatId: string, requestId: string, decision: PermissionDecision): Promise<void>
   setDraft(key: string, text: string): void
+  attach(key: string, paths: readonly string[]): void
+  detach(key: string, paths: readonly string[]): void
+  /** What was begun before its chat existed goes on in that. */
+  moveDraft(from: string, chatId: string): void
   /** Without a failure, takes the last one away. */
   setError(chatId: string, failure?: unknown): void
   dropNotes(chatId: string): void
@@ -58,6 +64,32 @@ interface ChatSessions {
 const buffers = new Map<string, ChatEvent[]>()
 const hydrated = new Set<string>()
 const viewed = new Set<string>()
+/** By chat: messages of the page before this one, which stand in the input again. */
+const returned = keptMessages()
+const ofReturned = <T>(part: (message: Message) => T): ByChat<T> =>
+  Object.fromEntries([...returned].map(([chatId, message]) => [chatId, part(message)]))
+
+function forgetReturned(chatId: string): void {
+  returned.delete(chatId)
+  dropMessage(chatId)
+}
+
+/** A message that the user has taken out of the input does not come back once more. */
+function forgetEmptied(chatId: string): void {
+  const { drafts, attachments, sending } = useChatSessions.getState()
+  if (!sending[chatId] && !drafts[chatId] && !attachments[chatId]?.length) forgetReturned(chatId)
+}
+
+/** Only the page had gone, and the message was sent after all: it leaves the input, and what was added to it stays. */
+function dropTaken(chatId: string, events: readonly ChatEvent[]): void {
+  const message = returned.get(chatId)
+  if (!message || !events.some((event) => event.type === 'turn.start' && event.messageId === message.id)) return
+  forgetReturned(chatId)
+  const { drafts, setDraft, detach } = useChatSessions.getState()
+  const draft = drafts[chatId] ?? ''
+  if (draft.startsWith(message.text)) setDraft(chatId, draft.slice(message.text.length).trimStart())
+  detach(chatId, message.attachments)
+}
 
 function turnOf(text: string): ChatTurn {
   const now = Date.now()
@@ -89,7 +121,8 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   live: {},
   lastError: {},
   notes: {},
-  drafts: draftsAtStart(),
+  drafts: ofReturned(({ text }) => text),
+  attachments: ofReturned(({ attachments }) => attachments),
   sending: {},
 
   applyMany(events) {
@@ -100,11 +133,8 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
       buffers.get(chatId)?.push(event)
       views[chatId] = capped(applyChatEvent(views[chatId] ?? emptyChatView(chatId), event))
       if (event.type === 'turn.start') {
-        if (sending[chatId]) keepSending(chatId)
         sending = without(sending, chatId)
-        const draft = get().drafts[chatId] ?? ''
-        const rest = draftWithoutSent(chatId, draft, event.text)
-        if (rest !== draft) get().setDraft(chatId, rest)
+        dropTaken(chatId, [event])
       }
       if (event.type === 'status' && event.detail) {
         notes = { ...notes, [chatId]: [...new Set(notes[chatId]).add(event.detail)] }
@@ -128,6 +158,7 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
         flush()
         // Deleted meanwhile.
         if (buffers.get(chatId) !== buffer) return
+        dropTaken(chatId, loaded.events)
         const { views, metas, truncated, live } = get()
         const view = keepStreamed(mergeLoaded(reduceChatEvents(chatId, loaded.events), buffer), views[chatId])
         set({
@@ -150,22 +181,26 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   async send(chatId, text, options = {}) {
     if (!yelto.chatSend || (!text.trim() && !options.attachments?.length)) return false
     const { setDraft, setError } = get()
+    const message = { id: crypto.randomUUID(), text: text.trim(), attachments: options.attachments ?? [] }
     setError(chatId)
     setDraft(chatId, '')
     get().dropNotes(chatId)
-    keepSending(chatId, { text: text.trim(), attachments: options.attachments })
-    set({ sending: { ...get().sending, [chatId]: turnOf(text.trim()) } })
+    returned.delete(chatId)
+    keepMessage(chatId, message)
+    set({ sending: { ...get().sending, [chatId]: turnOf(message.text) } })
     const answer = await yelto
-      .chatSend({ chatId, text: text.trim(), ...options })
+      .chatSend({ chatId, text: message.text, messageId: message.id, ...options })
       .catch((failure) => ({ ok: false as const, error: messageOf(failure) }))
     // The turn's own beginning comes before the answer.
     flush()
     set({ sending: without(get().sending, chatId) })
-    keepSending(chatId)
-    if (answer.ok) return true
+    if (answer.ok) {
+      dropMessage(chatId)
+      get().detach(chatId, message.attachments)
+      return true
+    }
     setError(chatId, answer.error || 'Не удалось отправить')
-    // What the user has typed since is not thrown away.
-    if (!get().drafts[chatId]) setDraft(chatId, text)
+    setDraft(chatId, withReturned(text, get().drafts[chatId]))
     return false
   },
 
@@ -179,8 +214,28 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   },
 
   setDraft(key, text) {
-    keepDraft(key, text)
     set({ drafts: { ...get().drafts, [key]: text } })
+    forgetEmptied(key)
+  },
+
+  attach(key, paths) {
+    const { attachments } = get()
+    const all = new Set([...(attachments[key] ?? []), ...paths.filter(Boolean)])
+    set({ attachments: { ...attachments, [key]: [...all] } })
+  },
+
+  detach(key, paths) {
+    const { attachments } = get()
+    set({ attachments: { ...attachments, [key]: attachments[key]?.filter((path) => !paths.includes(path)) } })
+    forgetEmptied(key)
+  },
+
+  moveDraft(from, chatId) {
+    const { drafts, attachments } = get()
+    set({
+      drafts: { ...without(drafts, from), [chatId]: drafts[from] },
+      attachments: { ...without(attachments, from), [chatId]: attachments[from] },
+    })
   },
 
   setError(chatId, failure) {
@@ -192,9 +247,9 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
 
   forget(chatId) {
     for (const chats of [buffers, hydrated, viewed]) chats.delete(chatId)
-    keepDraft(chatId, '')
-    keepSending(chatId)
-    const maps = ['views', 'metas', 'truncated', 'live', 'lastError', 'notes', 'drafts', 'sending'] as const
+    forgetReturned(chatId)
+    const ofInput = ['drafts', 'attachments', 'sending'] as const
+    const maps = ['views', 'metas', 'truncated', 'live', 'lastError', 'notes', ...ofInput] as const
     set(Object.fromEntries(maps.map((name) => [name, without(get()[name], chatId)])))
   },
 }))
@@ -216,6 +271,21 @@ export function useChatView(chatId: string | undefined): ChatViewRecord | undefi
     const { turns, ...rest } = view ?? emptyChatView(chatId)
     return { ...rest, turns: [...turns, { ...turn, question }], status: question ? 'needs_you' : 'working' }
   }, [chatId, view, turn, question])
+}
+
+export interface Attachments {
+  paths: readonly string[]
+  attach(paths: readonly string[]): void
+  detach(paths: readonly string[]): void
+}
+
+const NO_PATHS: readonly string[] = []
+
+/** Those beside the draft with this key. */
+export function useAttachments(key: string): Attachments {
+  const paths = useChatSessions(({ attachments }) => attachments[key] ?? NO_PATHS)
+  const { attach, detach } = useChatSessions.getState()
+  return { paths, attach: (added) => attach(key, added), detach: (removed) => detach(key, removed) }
 }
 
 /** The chat's state for its controls: a message on its way counts as work. */

@@ -1,4 +1,4 @@
-import { readStored, readStoredJson, storedKeys, writeStored } from '#pages/kit/system'
+import { readStored, readStoredJson, writeStored } from '#pages/kit/system'
 
 /** What the windows remember by themselves. */
 type Key =
@@ -13,8 +13,7 @@ type Key =
   | 'activeThread'
   | 'activeAgent'
   | `agentChat.${string}`
-  | `chatDraft.${string}`
-  | `chatSending.${string}`
+  | 'chatUnsent'
   | 'chatChanges'
   | 'taskBoardHeight'
   | 'media.player'
@@ -27,10 +26,6 @@ type Key =
 export const readKept = (key: Key): string | null => readStored(`yelto.${key}`)
 
 export const readKeptJson = (key: Key): unknown => readStoredJson(`yelto.${key}`)
-
-/** What follows the beginning in the keys that have it. */
-export const keptNames = (beginning: 'chatDraft.' | 'chatSending.'): string[] =>
-  storedKeys(`yelto.${beginning}`).map((key) => key.slice(`yelto.${beginning}`.length))
 
 /** Whether it is kept now. */
 export const writeKept = (key: Key, value: string | null): boolean => writeStored(`yelto.${key}`, value)

@@ -1,5 +1,5 @@
 export { type Activity, useActivityTexts, useAgentActivity } from './activity.ts'
-export { initAgentStatuses, useAgentStatusStore, usePaneFinishedAt, usePaneStatus } from './store.ts'
+export { initAgentStatuses, useAgentStatusStore, useAsksToStart, usePaneFinishedAt, usePaneStatus } from './store.ts'
 export {
   AGENT_STATUS_TITLES,
   confirmArchive,

@@ -2,7 +2,7 @@
 
 import { beforeEach, expect, test } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import type { AgentStatusEvent } from '#shared/programs/harness'
+import { type AgentStatusEvent, START_QUESTION } from '#shared/programs/harness'
 import { cleanAnswer } from './activity.ts'
 import { initAgentStatuses, useAgentStatusStore } from './store.ts'
 import { workspaceStatus, workspaceStatusCounts, workspaceTitle } from './workspace-status.ts'
@@ -48,6 +48,13 @@ test('follows the main process: what is known, what changes, and panes that end'
   expect(store().statuses.a?.status).toBe('waiting')
   main.emit('onAgentStatus', event('idle', 2))
   main.emit('onPtyExit', { paneId: 'a', exitCode: 0 })
+  expect(store()).toMatchObject({ statuses: {}, finishedAt: {} })
+})
+
+test('a pane that asked something before its program started has finished nothing', () => {
+  store().apply(event('waiting', 1, { event: START_QUESTION }))
+  expect(store().statuses.a?.status).toBe('waiting')
+  store().apply(event('idle', 2, { event: START_QUESTION }))
   expect(store()).toMatchObject({ statuses: {}, finishedAt: {} })
 })
 

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { without } from '#shared/base'
-import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
+import { type AgentStatus, type AgentStatusEvent, START_QUESTION } from '#shared/programs/harness'
 
 interface AgentStatusStore {
   statuses: Readonly<Record<string, AgentStatusEvent>>
@@ -11,19 +11,22 @@ interface AgentStatusStore {
   clear(paneId: string): void
 }
 
-export const useAgentStatusStore = create<AgentStatusStore>()((set) => ({
+export const useAgentStatusStore = create<AgentStatusStore>()((set, get) => ({
   statuses: {},
   finishedAt: {},
-  apply: (event) =>
+  apply: (event) => {
+    const { paneId, status, ts = Date.now() } = event
+    // Its program only begins now.
+    if (event.event === START_QUESTION && status === 'idle') return get().clear(paneId)
     set((store) => {
-      const { paneId, status, ts = Date.now() } = event
       const last = store.statuses[paneId]
       const repeats = last?.status === status && last.error === event.error
       if (repeats && !event.completion && event.event !== 'UserPromptSubmit') return store
       const statuses = { ...store.statuses, [paneId]: event }
       const finishes = status === 'idle' && last?.status !== 'idle'
       return finishes ? { statuses, finishedAt: { ...store.finishedAt, [paneId]: ts } } : { statuses }
-    }),
+    })
+  },
   applyAll: (events) =>
     set({ statuses: Object.fromEntries(events.map((event) => [event.paneId, event])), finishedAt: {} }),
   clear: (paneId) =>
@@ -45,6 +48,10 @@ export function initAgentStatuses(): () => void {
 
 export const usePaneStatus = (paneId: string): AgentStatus | undefined =>
   useAgentStatusStore(({ statuses }) => statuses[paneId]?.status)
+
+/** The user is asked something before the pane's program starts. */
+export const useAsksToStart = (paneId: string): boolean =>
+  useAgentStatusStore(({ statuses }) => statuses[paneId]?.event === START_QUESTION)
 
 export const usePaneFinishedAt = (paneId: string): number | undefined =>
   useAgentStatusStore(({ finishedAt }) => finishedAt[paneId])

@@ -36,7 +36,7 @@ beforeEach(() => {
   stored = agent('a', { model: 'opus', engine: 'opencode' })
   main = fakeBridge({ agentsList: () => new Promise(() => {}), agentUpdate, agentChatCreate, chatSend })
   useChatMetas.setState({ metas: [], loaded: true })
-  useChatSessions.setState({ drafts: {}, views: {}, lastError: {} })
+  useChatSessions.setState({ drafts: {}, attachments: {}, views: {}, lastError: {} })
   useChromeStore.setState({ agentSurface: 'team' })
   useAgents.setState({ activeId: null, activeChat: {}, creating: false, page: 'chat' })
   initAgents()()
@@ -80,6 +80,24 @@ test('a first message that finds no chat returns into the input', async () => {
   const options = { model: 'opus', permissionMode: 'acceptEdits' }
   expect(chatSend.mock.calls).toMatchObject([[{ chatId: 'c', text: 'проверь релиз', ...options }]])
   expect(useAgents.getState().activeChat).toEqual({ a: 'c' })
+})
+
+test('what the user adds while his first chat is made goes on in that', async () => {
+  await renderPage(withParts(<AgentMode />))
+  const { attach } = useChatSessions.getState()
+  act(() => attach('agent:a', ['/a.png']))
+  let make = (_: ChatMeta) => {}
+  agentChatCreate.mockReturnValueOnce(new Promise((resolve) => (make = resolve)))
+  await press('Отправить')
+  type('Сообщение', 'и ещё')
+  act(() => attach('agent:a', ['/b.txt']))
+  await act(async () => make(agentChat('c', 'a')))
+  expect(chatSend.mock.calls).toMatchObject([[{ chatId: 'c', attachments: ['/a.png'] }]])
+  expect([field('Сообщение').value, !!screen.queryByText('a.png'), !!screen.queryByText('b.txt')]).toEqual([
+    'и ещё',
+    false,
+    true,
+  ])
 })
 
 test('a chat that a routine begins does not get the first message of the user', async () => {

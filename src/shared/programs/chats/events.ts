@@ -72,8 +72,14 @@ interface EventFields {
     tools?: string[]
     cliVersion?: string
   }
-  /** The manager adds the attachments and the source; a turn of the human has no source. */
-  'turn.start': { turnId: string; text: string; attachments?: AttachmentRef[]; source?: Exclude<TurnSource, 'human'> }
+  /** The manager adds all but the first two; a turn of the human has no source. */
+  'turn.start': {
+    turnId: string
+    text: string
+    attachments?: AttachmentRef[]
+    source?: Exclude<TurnSource, 'human'>
+    messageId?: string
+  }
   'text.delta': { turnId: string; msgId: string; text: string }
   'text.final': { turnId: string; msgId: string; text: string }
   thinking: { turnId: string; msgId: string; text?: string; done: boolean; durationMs?: number }

@@ -56,6 +56,8 @@ export interface ChatSendInput extends EngineOptions {
   text: string
   /** Paths of files. */
   attachments?: string[]
+  /** The sender's own name for the message, which the start of its turn repeats. */
+  messageId?: string
 }
 
 export type ChatSendResult = Result<{ turnId: string }>

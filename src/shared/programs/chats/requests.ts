@@ -42,6 +42,7 @@ export const sanitizeSendInput = fields<ChatSendInput>({
   chatId: text,
   text: (value) => upTo(MAX_TURN_LENGTH)(value) ?? '',
   attachments: (value) => onlyTexts(value).slice(0, MAX_PATHS),
+  messageId: upTo(80),
   ...options,
 })
 

@@ -2,6 +2,9 @@ import type { HarnessId } from './caps.ts'
 
 export type AgentStatus = 'working' | 'waiting' | 'idle'
 
+/** The event of a pane that waits for the user before its program starts. Its end, `idle`, leaves the pane without a status. */
+export const START_QUESTION = 'StartQuestion'
+
 /** A finished answer. */
 export interface AgentCompletion {
   /** names the answer within its pane and program */

@@ -24,6 +24,8 @@ export interface SpawnOptions extends PaneProgram {
   resume?: boolean
   /** first start of a pane whose session id was just issued */
   freshSession?: boolean
+  /** the user himself has the program started once more */
+  byUser?: boolean
   /** 0 or missing while the page has not measured the pane */
   cols?: number
   rows?: number

@@ -94,7 +94,7 @@ export const paneTools: readonly Tool[] = [
       }
       note(`задача в панель ${paneId}`)
       if (raw('submit') === false) {
-        if (!panes.type(paneId, text)) throw new Error('панель не приняла текст')
+        if (!(await panes.type(paneId, text))) throw new Error('панель не приняла текст')
         return 'Текст впечатан, Enter не нажимал'
       }
       const sent = await panes.submit(paneId, text, caller)
@@ -110,7 +110,7 @@ export const paneTools: readonly Tool[] = [
     async run({ required }, { panes }, { note }) {
       const [paneId, keys] = [required('paneId'), required('keys')]
       await panes.ensure(paneId)
-      panes.write(
+      await panes.write(
         paneId,
         keys
           .split(/\s+/)

@@ -7,7 +7,14 @@ import { createReadinessProbe } from './probe.ts'
 import { type InputState, showsTyped } from './readiness.ts'
 
 const blank = { ready: null as boolean | null, input: null as InputState | null, output: '' }
-const undisturbed = { rows: [] as string[], asksHuman: false, offScreen: false, agentEnded: false, box: '' }
+const undisturbed = {
+  rows: [] as string[],
+  asksHuman: false,
+  asksForTrust: false,
+  offScreen: false,
+  agentEnded: false,
+  box: '',
+}
 const screen = { ...blank, ...undisturbed }
 let typed: { at: number; text: string; enter: boolean }[]
 let prompts: PromptDelivery
@@ -22,6 +29,7 @@ beforeEach(() => {
       inputState: () => screen.input,
       showsTyped: (_paneId, text) => showsTyped('opencode', screen.rows, text),
       asksHuman: () => screen.asksHuman,
+      asksForTrust: async () => screen.asksForTrust,
       restsWith: (_paneId, text) => !screen.asksHuman && screen.box === text,
       readBuffer: () => screen.output,
       offScreen: () => screen.offScreen,
@@ -146,7 +154,13 @@ test('an input line that only its text tells from a hint is compared with what t
 })
 
 const probeOf = (rows: string[], status?: AgentStatusEvent) =>
-  createReadinessProbe({ rows: () => rows, undimmed: () => rows, statusOf: () => status, readBuffer: () => '' })
+  createReadinessProbe({
+    rows: () => rows,
+    undimmed: () => rows,
+    statusOf: () => status,
+    readBuffer: () => '',
+    afterParsed: (_paneId, action) => action(),
+  })
 
 test('a pane that waits for the human takes no prompt whatever it shows, unless its turn failed', () => {
   const waiting = { paneId: 'p', status: 'waiting', event: 'Notification', ts: 0 } as const
@@ -173,6 +187,14 @@ test('the Enter does not answer a question that opens after the text', async () 
   setTimeout(() => Object.assign(screen, { asksHuman: false }), 5000)
   expect(await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true }))).toEqual([true, 5250])
   expect(typed.map(({ at }) => at)).toEqual([0, 5250])
+})
+
+test('the application leaves a question about trust to the human, also when it opens after the text', async () => {
+  const submit = async () => (await timed(prompts.submitPrompt('p', 'yes', sendText, { skipWait: true })))[0]
+  setTimeout(() => Object.assign(screen, { asksForTrust: true }), 100)
+  expect([await submit(), await submit()]).toEqual([false, false])
+  expect(typed.map(({ enter }) => enter)).toEqual([false])
+  expect(prompts.takeSubmitRefusal('p')).toContain('ответить может только он сам')
 })
 
 test('a screen without a prompt gets nothing, one that cannot tell gets the text in the end', async () => {

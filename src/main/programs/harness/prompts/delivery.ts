@@ -25,6 +25,8 @@ const REFUSALS: Readonly<Record<Exclude<InputState, 'free'>, string>> = {
   draft: 'в строке ввода терминала текст человека — задачу не печатаю, чтобы не склеить',
   blocked: 'в терминале открыт список или диалог — задачу не печатаю',
 }
+const TRUST_IS_ASKED =
+  'программа в терминале спрашивает, доверяет ли человек папке: ответить может только он сам, в этой панели'
 export const AGENT_ENDED = 'программа агента в терминале завершилась — задачу не печатаю'
 
 export interface ReadinessProbe {
@@ -35,6 +37,8 @@ export interface ReadinessProbe {
   showsTyped(paneId: string, text: string): boolean
   /** By its screen or its status the program asks the human something: what is typed would answer it. */
   asksHuman(paneId: string): boolean
+  /** The question is whether the user trusts the folder. */
+  asksForTrust(paneId: string): Promise<boolean>
   /** The program is at rest, and its input box holds exactly this text. */
   restsWith(paneId: string, text: string): boolean
   /** the pane's latest raw output */
@@ -142,6 +146,11 @@ export class PromptDelivery {
     return this.probe.asksHuman(paneId)
   }
 
+  /** Why the keys of an agent must not reach the pane now: nobody but the user says what he trusts. */
+  async keysRefusal(paneId: string): Promise<string | undefined> {
+    return (await this.probe.asksForTrust(paneId)) ? TRUST_IS_ASKED : undefined
+  }
+
   /** The screen shows a free input line; null when it can't tell. */
   promptReady(paneId: string): boolean | null {
     return this.probe.promptReady(paneId)
@@ -182,8 +191,10 @@ export class PromptDelivery {
     await this.textTaken(paneId, before)
     // A program that was ending when the text was typed has left it to its shell.
     const ended = await this.probe.agentEnded(paneId)
-    if (!ended && !(await this.questionAnswered(paneId))) {
-      this.refusals.set(paneId, REFUSALS.blocked)
+    const isAnswered = ended || (await this.questionAnswered(paneId))
+    const question = isAnswered ? await this.keysRefusal(paneId) : REFUSALS.blocked
+    if (question) {
+      this.refusals.set(paneId, question)
       return false
     }
     // After a restart the text is gone, and the Enter would go to whatever the new program shows.
@@ -279,7 +290,9 @@ export class PromptDelivery {
   }
 
   private inputRefusal(paneId: string) {
-    return this.settled(() => {
+    return this.settled(async () => {
+      const question = await this.keysRefusal(paneId)
+      if (question) return question
       // A program that ends leaves its screen first, and what is typed to its shell a moment later.
       if (this.probe.asksHuman(paneId) || this.probe.offScreen(paneId)) return REFUSALS.blocked
       const state = this.inputState(paneId)

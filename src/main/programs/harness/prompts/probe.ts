@@ -1,5 +1,6 @@
 import type { AgentStatusEvent } from '#shared/programs/harness'
 import { paneHarness } from '../pane-harness.ts'
+import { asksForTrust } from '../screens/question.ts'
 import { isOpenQuestion } from '../status/statuses.ts'
 import type { ReadinessProbe } from './delivery.ts'
 import {
@@ -20,10 +21,13 @@ export interface ProbeSources {
   undimmed(paneId: string): readonly string[]
   statusOf(paneId: string): AgentStatusEvent | undefined
   readBuffer(paneId: string): string
+  /** Calls back when the rows show all that the program has printed by now. */
+  afterParsed(paneId: string, action: () => void): void
 }
 
 /** Reads from a pane whether its agent program takes a prompt. */
-export const createReadinessProbe = ({ rows, undimmed, statusOf, readBuffer }: ProbeSources): ReadinessProbe => {
+export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
+  const { rows, undimmed, statusOf, readBuffer, afterParsed } = sources
   const read = <T>(paneId: string, reader: (harness: string | undefined, rows: readonly string[]) => T | null) => {
     const shown = rows(paneId)
     return shown ? reader(paneHarness(paneId) ?? shownHarness(shown), shown) : null
@@ -33,6 +37,11 @@ export const createReadinessProbe = ({ rows, undimmed, statusOf, readBuffer }: P
     inputState: (paneId) => read(paneId, (harness, shown) => inputStateFor(harness, shown, undimmed(paneId))),
     showsTyped: (paneId, text) => read(paneId, (harness) => showsTyped(harness, undimmed(paneId), text)) ?? false,
     asksHuman: (paneId) => isOpenQuestion(statusOf(paneId)) || (read(paneId, asksHuman) ?? false),
+    async asksForTrust(paneId) {
+      await new Promise<void>((resolve) => afterParsed(paneId, resolve))
+      // The question may still be in view when its program has left, and any program may run in a shell pane.
+      return asksForTrust(rows(paneId) ?? []) && !(await shellTakesInput(paneId))
+    },
     restsWith: (paneId, text) =>
       statusOf(paneId)?.status === 'idle' &&
       (read(paneId, (harness, shown) => restsWith(harness, shown, undimmed(paneId), text)) ?? false),

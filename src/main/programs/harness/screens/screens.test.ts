@@ -12,7 +12,7 @@ import { codexInputEmpty, codexNetFailure, codexScreenStatus } from './codex.ts'
 import { genericPromptReady, screenTail } from './generic.ts'
 import { codexFailureKind, netFailureKind } from './net-failure.ts'
 import { opencodeInputEmpty, opencodeScreenStatus, opencodeTerminalTitle } from './opencode.ts'
-import { shownQuestion } from './question.ts'
+import { asksForTrust, shownQuestion } from './question.ts'
 import { CLAUDE, CODEX, NEW_CLAUDE, OPENCODE } from './recorded.ts'
 
 it.each([
@@ -151,6 +151,19 @@ test('a dialog blocks typing, an input line never does', () => {
   expect(blockingDialog(CODEX.hooks.join('\n'))).toBe(true)
   expect(blockingDialog(['Do you trust me?', ...CLAUDE.ready].join('\n'))).toBe(false)
   expect(blockingDialog(['Please log in to continue', ...CODEX.ready].join('\n'))).toBe(false)
+})
+
+const plainQuestion = [' Do you trust the files in this folder?', '', ' ❯ 1. Yes', '   2. No (Esc)']
+
+test.each([
+  ...[CLAUDE.trust, NEW_CLAUDE.trust.rows, CODEX.trust, CODEX.hooks, plainQuestion].map(
+    (rows) => [true, rows] as const,
+  ),
+  ...[CLAUDE.asking, CODEX.asking, CLAUDE.ready, CODEX.ready].map(
+    (rows) => [false, [...plainQuestion, ...rows]] as const,
+  ),
+])('a question about trust: %s', (isOne, rows) => {
+  expect(asksForTrust(rows)).toBe(isOne)
 })
 
 it.each([

@@ -1,6 +1,7 @@
 // OpenCode keeps its sessions in a database whose tables change between versions: everything is asked of the program.
 
-import { opencodeProfileEnv } from '#main/base/platform'
+import { opencodeProfileEnv, pathOutsideProjects } from '#main/base/platform'
+import { isTrusted } from '#main/base/trust'
 import { messageOf } from '#shared/base'
 import { parseJson } from '../stream/parse-json.ts'
 import type { AdapterContext } from '../types.ts'
@@ -46,7 +47,8 @@ export function routeOpencodeRuns(ask: typeof routeEnv): void {
 
 /** Nothing when it is not installed. */
 export async function findOpencode(ctx: AdapterContext): Promise<Opencode | undefined> {
-  const place = { cwd: ctx.cwd, env: envFor(ctx) }
+  const outside = (await isTrusted(ctx.cwd)) ? {} : { PATH: await pathOutsideProjects() }
+  const place = { cwd: ctx.cwd, env: { ...envFor(ctx), ...outside } }
   const bin = findOnPath(ctx.cmd, place.env)
   if (!bin) return undefined
   const major = (await cliVersion(bin, splitCmd(ctx.cmd).slice(1), place.env)).major ?? 1

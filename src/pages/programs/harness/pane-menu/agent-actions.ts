@@ -85,5 +85,5 @@ export async function restart({ pane, status }: AgentSetting): Promise<string | 
     const text = `Агент в «${pane.title}» сейчас работает. Перезапустить терминал? Незаконченный ответ прервётся.`
     if (!(await askUser({ text, confirm: 'Перезапустить' }))) return
   }
-  return respawnPane(pane.id) ? '' : ELSEWHERE
+  return respawnPane(pane.id, { byUser: true }) ? '' : ELSEWHERE
 }

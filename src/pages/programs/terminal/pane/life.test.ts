@@ -206,7 +206,7 @@ describe('restart', () => {
     await exit(1)
     const focus = vi.spyOn(term, 'focus')
     terminal.restart()
-    expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
+    expect(vi.mocked(bridge.ptySpawn).mock.calls.map(([options]) => options.byUser)).toEqual([undefined, true])
     expect(focus).toHaveBeenCalledOnce()
   })
 
@@ -250,7 +250,7 @@ describe('input without a program', () => {
     type('\r')
     await pass()
     expect(text()).toContain('─── перезапуск ───')
-    expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
+    expect(vi.mocked(bridge.ptySpawn).mock.calls.map(([options]) => options.byUser)).toEqual([undefined, true])
     expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'echo')
     expect(bridge.ptyInput).not.toHaveBeenCalled()
     expect(view()).toMatchObject({ ended: null, heldPreview: '', sleep: null })

@@ -35,6 +35,13 @@ export function StartOverlay({ agent, since, bigChatMb }: { agent: AgentKind; si
   )
 }
 
+/** The question itself may be covered by another window. */
+export const QuestionBadge = () => (
+  <div className="terminal-badge terminal-starting" role="status">
+    <span>Ждёт вашего ответа</span>
+  </div>
+)
+
 export function SleepBadge({ waking, preview, restart }: { waking: boolean; preview: string; restart: boolean }) {
   const [state, hint] = waking
     ? [restart ? 'Перезапускаю' : 'Просыпается', preview && `· отправлю: ${preview}`]

@@ -28,7 +28,7 @@ export interface Process {
   /** Starts the process, at the widget's fitted size when none is given. */
   doSpawn(size?: Size): void
   /** Ends the process and starts it again. */
-  respawn(): void
+  respawn(byUser?: boolean): void
   /** What the button of the exit bar does. */
   restart(): void
   handleExit(event: PtyExitEvent): void
@@ -51,6 +51,8 @@ export function createProcess(core: PaneCore): Process {
   let respawnTimer: ReturnType<typeof setTimeout> | undefined
   /** Came while the screen was still being built. */
   let earlyExit: PtyExitEvent | undefined
+  /** The next start is one that the user has asked for. */
+  let byUser = false
   core.onEnd(() => clearTimeout(respawnTimer))
 
   const cancelRespawn = (): void => {
@@ -102,10 +104,12 @@ export function createProcess(core: PaneCore): Process {
       resume,
       agentSessionId,
       freshSession: fresh,
+      ...(byUser && { byUser }),
       conversationId: pane.conversationId,
       cols,
       rows,
     })
+    byUser = false
     runtime().noteLaunch(paneId, { model, effort, permissionMode, accountId })
     markPaneLaunched(paneId)
     yelto.statsRecord?.('agent_launched', { agent, paneId, ts: Date.now() })
@@ -131,7 +135,8 @@ export function createProcess(core: PaneCore): Process {
     else respawnTimer = setTimeout(checkRespawn, RESPAWN_RECHECK_MS)
   }
 
-  const respawn = (): void => {
+  const respawn = (asked = false): void => {
+    byUser ||= asked
     if (respawnTimer !== undefined) return
     respawnTimer = setTimeout(checkRespawn, RESPAWN_CHECK_MS)
     suppressFinishSound(paneId)
@@ -280,6 +285,7 @@ export function createProcess(core: PaneCore): Process {
     doSpawn,
     respawn,
     restart() {
+      byUser = true
       if (state.exited && core.sleep.holding) {
         core.sleep.startWake()
         return

@@ -12,17 +12,20 @@ export interface InputDrop {
   drop(text: string): void
 }
 
-export const respawners = new Map<string, () => void>()
+export const respawners = new Map<string, (byUser: boolean) => void>()
 export const wakers = new Map<string, () => boolean>()
 /** Settled once the view has found the pane's program, or has started it at its own size. */
 export const attachments = new Map<string, Promise<void>>()
 export const inputSelectors = new Map<string, InputSelector>()
 export const inputDrops = new Map<string, InputDrop>()
 
-/** Restarts the pane's program with the pane's present options; false when this window doesn't show the pane. */
-export function respawnPane(paneId: string): boolean {
+/**
+ * Restarts the pane's program with the pane's present options; false when this window doesn't show the pane. `byUser`: that
+ * is what the user has asked for.
+ */
+export function respawnPane(paneId: string, { byUser = false } = {}): boolean {
   const respawn = respawners.get(paneId)
-  respawn?.()
+  respawn?.(byUser)
   return respawn !== undefined
 }
 

@@ -167,8 +167,9 @@ export function createSleep(core: PaneCore): Sleep {
       held = feedTyped(before, data)
       const submits = held.submitted.length > before.submitted.length
       // Lines that an ended program did not take wait for another Enter.
-      if (submits || (data === '\r' && held.submitted.length > 0)) startWake()
-      else hold(held)
+      if (!submits && !(data === '\r' && held.submitted.length > 0)) hold(held)
+      else if (state.exited) core.process.restart()
+      else startWake()
     },
     startWake,
     noteProgram() {

@@ -1,12 +1,13 @@
 import { type SyntheticEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useSettingsStore } from '#pages/model/settings'
+import { useAsksToStart } from '#pages/model/statuses'
 import { LimitFallbackBanner } from '#pages/programs/limits'
 import type { Pane } from '#shared/window/state'
 import { useWorkspaceVisible } from '../pool/visibility.ts'
 import { type PanePage, QUIET_VIEW } from './core.ts'
 import { markedLinks } from './links.ts'
 import { type OpenPane, openPane } from './open-pane.ts'
-import { ExitBar, SleepBadge, StartOverlay } from './overlays.tsx'
+import { ExitBar, QuestionBadge, SleepBadge, StartOverlay } from './overlays.tsx'
 import { createWidget } from './widget.ts'
 import '@xterm/xterm/css/xterm.css'
 import '../terminal.css'
@@ -28,6 +29,7 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
   const opened = useRef<OpenPane>(undefined)
   const visible = useWorkspaceVisible()
   const [view, setView] = useState(QUIET_VIEW)
+  const asks = useAsksToStart(pane.id)
   const look = useSettingsStore(({ settings }) =>
     [settings.themeId, settings.fontSize, settings.scrollback, settings.renderer, settings.paneOpacity].join('|'),
   )
@@ -78,8 +80,11 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
       onFocusCapture={(event) => !active && inTerminal(event) && onFocus()}
     >
       <div ref={host} className="terminal-host" />
-      {startingAt !== null && !ended && <StartOverlay agent={pane.agent} since={startingAt} bigChatMb={bigChatMb} />}
-      {sleep && !ended && <SleepBadge {...sleep} />}
+      {asks && <QuestionBadge />}
+      {startingAt !== null && !ended && !asks && (
+        <StartOverlay agent={pane.agent} since={startingAt} bigChatMb={bigChatMb} />
+      )}
+      {sleep && !ended && !asks && <SleepBadge {...sleep} />}
       {ended && <ExitBar end={ended} heldPreview={heldPreview} onRestart={() => opened.current?.restart()} />}
       <LimitFallbackBanner paneId={pane.id} />
     </div>

@@ -5,6 +5,7 @@ import { useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { press, renderPage } from '#pages/kit/ui/testing'
+import { useAttachments, useChatSessions } from '#pages/model/chats'
 import { useSettingsStore } from '#pages/model/settings'
 import { fakeMicrophone } from '#pages/voice/testing'
 import type { RouterView } from '#shared/online/router'
@@ -17,13 +18,14 @@ const onSend = vi.fn<ComposerProps['onSend']>()
 function Owner({ options: first, ...props }: Partial<ComposerProps>) {
   const [value, onChange] = useState('')
   const [options, setOptions] = useState(first)
+  const attachments = useAttachments('c')
   const onOptions = (change: EngineOptions) => setOptions({ ...options, ...change })
   return (
     <Composer
       root="/p"
       busy={false}
       onStop={() => {}}
-      {...{ value, onChange, onSend, options, onOptions }}
+      {...{ value, onChange, onSend, options, onOptions, attachments }}
       {...props}
     />
   )
@@ -41,6 +43,7 @@ const fileAt = (name: string, type = '') => ({ name, type, arrayBuffer: async ()
 beforeEach(() => {
   vi.useFakeTimers()
   onSend.mockReset()
+  useChatSessions.setState({ attachments: {} })
   fakeBridge({ pathForFile })
 })
 afterEach(() => {
@@ -63,23 +66,18 @@ test.each<[string, Partial<ComposerProps>, string, object, number]>([
   expect(onSend.mock.calls).toEqual(Array(sends).fill(['а', []]))
 })
 
-test('only the attachments that were taken leave', async () => {
+test('a file is attached once, can be sent without a text, and taken away', async () => {
   await renderPage(<Owner />)
   await paste(fileAt('/a.png'), fileAt('/a.png'), fileAt('no path'))
-  onSend.mockResolvedValueOnce(false)
   await key('Enter')
   expect([onSend.mock.calls, attached()]).toEqual([[['', ['/a.png']]], ['a.png']])
-  let take = (_taken: boolean) => {}
-  onSend.mockReturnValueOnce(new Promise((resolve) => (take = resolve)))
-  await key('Enter')
-  await paste(fileAt('/b.txt'))
-  await act(async () => take(true))
-  expect(attached()).toEqual(['b.txt'])
+  await press('Убрать вложение')
+  expect(attached()).toEqual([])
 })
 
 test('without attachments, a pasted screenshot is a path at the caret', async () => {
   fakeBridge({ pathForFile, saveImageBytes: async () => '/tmp/my shots/1.png' })
-  await renderPage(<Owner attachmentsEnabled={false} compact />)
+  await renderPage(<Owner attachments={undefined} compact />)
   type('смотри тут')
   input().setSelectionRange(6, 7)
   await paste(fileAt('image.png', 'image/png'))

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { fmtTokens } from '#pages/kit/format'
 import { FIRST_CLICK_ONLY, IconButton, tip } from '#pages/kit/ui'
+import type { Attachments } from '#pages/model/chats'
 import type { ChatEngineId, EngineOptions } from '#shared/programs/chats'
 import { FileChip } from '../file-chip.tsx'
 import { AttachButton } from './attach-button.tsx'
@@ -17,11 +18,10 @@ const NOTICE_MS = 4000
 const PICTURE = /\.(?:png|jpe?g|gif|webp|bmp)$/i
 
 export interface ComposerProps {
-  /** The owner keeps the text, and empties it when it was sent. */
+  /** The owner keeps the text and the attachments, and takes away what was sent. */
   value: string
   onChange(text: string): void
-  /** False, or a failure: not sent, and the attachments stay for another try. */
-  onSend(text: string, attachments: string[]): Promise<boolean> | undefined
+  onSend(text: string, attachments: string[]): void
   onStop(): void
   busy: boolean
   allowWhileBusy?: boolean
@@ -47,10 +47,8 @@ export interface ComposerProps {
   /** Takes dictated text in place of `onSend`. */
   onVoiceSend?: ComposerProps['onSend']
   onVoiceError?(message: string, code?: string): void
-  /** Those that the message in `value` had when it came back. Only the first are taken. */
-  attachments?: readonly string[]
-  /** False: the paths of dropped and pasted files are typed into the text. */
-  attachmentsEnabled?: boolean
+  /** Without them the paths of dropped and pasted files are typed into the text. */
+  attachments?: Attachments
   /** Hears the keys that the list of files leaves, and may keep Enter from sending by preventing its default. */
   onInputKeyDown?(event: KeyboardEvent<HTMLTextAreaElement>): void
   textareaRef?: RefObject<HTMLTextAreaElement | null>
@@ -68,8 +66,8 @@ function useNotice(): [text: string | undefined, show: (text: string) => void] {
 
 /** The text input of every chat. What a send means is its owner's business. */
 export function Composer(props: ComposerProps) {
-  const { value, onChange, busy, disabled, readOnly, root, error, compact, onOptions } = props
-  const { engine = 'claude', tokens = 0, attachmentsEnabled = true, voiceFrom = 'chat' } = props
+  const { value, onChange, attachments, busy, disabled, readOnly, root, error, compact, onOptions } = props
+  const { engine = 'claude', tokens = 0, voiceFrom = 'chat' } = props
   const ownInput = useRef<HTMLTextAreaElement>(null)
   const input = props.textareaRef ?? ownInput
   const [caret, setCaret] = useState(value.length)
@@ -99,12 +97,12 @@ export function Composer(props: ComposerProps) {
     field.setSelectionRange(field.value.length, field.value.length)
   }, [props.autoFocus, disabled, input])
 
-  const files = useIncomingFiles({ input, attaches: attachmentsEnabled, disabled, first: props.attachments, write })
+  const files = useIncomingFiles({ input, attachments, disabled, write })
   const commands = useCommands({ text: value, root, engine, readOnly }, showNotice)
   const query = mentionQuery(value, caret)
-  const mentions = useMentions(root, query, (path) => {
+  const mentions = useMentions(attachments && root, query, (path) => {
     const at = value.lastIndexOf('@', caret - 1)
-    files.attach([path])
+    attachments?.attach([path])
     write(value.slice(0, at) + value.slice(caret), at)
   })
   const dictation = useDictation({
@@ -120,7 +118,7 @@ export function Composer(props: ComposerProps) {
     },
   })
   const canSend = !disabled && !dictation.active && !dictation.processing && (!busy || props.allowWhileBusy)
-  const ready = canSend && (value.trim() !== '' || files.attached.length > 0)
+  const ready = canSend && (value.trim() !== '' || !!attachments?.paths.length)
 
   function send() {
     if (!ready) return
@@ -130,16 +128,7 @@ export function Composer(props: ComposerProps) {
     dictation.drop()
   }
 
-  function handOver(text: string, take = props.onSend) {
-    const sent = [...files.attached]
-    const answer = take(text, sent)
-    if (!answer) return files.detach(sent)
-    // The owner tells of a failure.
-    answer.then(
-      (taken) => taken && files.detach(sent),
-      () => {},
-    )
-  }
+  const handOver = (text: string, take = props.onSend) => take(text, [...(attachments?.paths ?? [])])
 
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
     if (mentions.takeKey(event) || dictation.takeKey(event)) {
@@ -159,10 +148,10 @@ export function Composer(props: ComposerProps) {
         {dictation.above}
         <CommandList text={value} onText={write} />
         <CommandPanels commands={commands} onText={write} onNotice={showNotice} />
-        {files.attached.length > 0 && (
+        {!!attachments?.paths.length && (
           <div className="chat-files">
-            {files.attached.map((path) => (
-              <FileChip key={path} path={path} image={PICTURE.test(path)} onRemove={() => files.detach([path])} />
+            {attachments.paths.map((path) => (
+              <FileChip key={path} path={path} image={PICTURE.test(path)} onRemove={() => attachments.detach([path])} />
             ))}
           </div>
         )}
@@ -187,7 +176,7 @@ export function Composer(props: ComposerProps) {
           onPaste={files.onPaste}
         />
         <footer>
-          {attachmentsEnabled && <AttachButton disabled={disabled} onPick={files.attach} />}
+          {attachments && <AttachButton disabled={disabled} onPick={attachments.attach} />}
           {onOptions && !compact && (
             <OptionChips
               engine={engine}

@@ -1,31 +1,28 @@
 import { type ClipboardEvent, type DragEvent, type RefObject, useState } from 'react'
+import type { Attachments } from '#pages/model/chats'
 import { type Range, resolveFiles, typePaths } from './paths.ts'
 
 interface FileTarget {
   input: RefObject<HTMLTextAreaElement | null>
-  /** False: the paths of files are typed into the text. */
-  attaches: boolean
+  /** Without them the paths of files are typed into the text. */
+  attachments?: Attachments
   disabled?: boolean
-  first?: readonly string[]
   write(text: string, caret?: number): void
 }
 
 const carriesFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer.types.includes('Files')
 
-/** A composer's attachments, and the ways in which files come to it. */
-export function useIncomingFiles({ input, attaches, disabled, first = [], write }: FileTarget) {
-  const [attached, setAttached] = useState(first)
+/** The ways in which files come to a composer. */
+export function useIncomingFiles({ input, attachments, disabled, write }: FileTarget) {
   const [dragging, setDragging] = useState(false)
 
-  const attach = (paths: readonly string[]) => setAttached((old) => [...new Set([...old, ...paths.filter(Boolean)])])
-  const detach = (paths: readonly string[]) => setAttached((old) => old.filter((path) => !paths.includes(path)))
   /** Read from the input: the user may have typed on while a picture was saved. */
   const textNow = () => input.current?.value ?? ''
 
   async function take(files: FileList, range?: Range) {
     const paths = await resolveFiles([...files])
     const text = textNow()
-    if (attaches) attach(paths)
+    if (attachments) attachments.attach(paths)
     else if (paths.length > 0) write(...typePaths(text, paths, range ?? [text.length, text.length]))
   }
 
@@ -42,7 +39,7 @@ export function useIncomingFiles({ input, attaches, disabled, first = [], write 
     onDrop(event: DragEvent) {
       setDragging(false)
       const { files } = event.dataTransfer
-      if (disabled || (files.length === 0 && !attaches)) return
+      if (disabled || (files.length === 0 && !attachments)) return
       event.preventDefault()
       if (files.length > 0) return void take(files)
       const dropped = event.dataTransfer.getData('text/plain')
@@ -57,5 +54,5 @@ export function useIncomingFiles({ input, attaches, disabled, first = [], write 
     void take(files, [event.currentTarget.selectionStart, event.currentTarget.selectionEnd])
   }
 
-  return { attached, attach, detach, dropZone, onPaste }
+  return { dropZone, onPaste }
 }

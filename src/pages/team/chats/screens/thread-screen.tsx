@@ -1,6 +1,6 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { ErrorBoundary } from '#pages/kit/ui'
-import { takeReturnedFiles, useChatSessions, useChatStatus, useChatView, useThreads } from '#pages/model/chats'
+import { useAttachments, useChatSessions, useChatStatus, useChatView, useThreads } from '#pages/model/chats'
 import { readKept, writeKept } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import { ChangesPanel } from '#pages/project/git'
@@ -76,7 +76,7 @@ function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }
   const draft = useChatSessions(({ drafts }) => drafts[id] ?? '')
   const error = useChatSessions(({ lastError, views }) => lastError[id] ?? (views[id] && untoldError(views[id])))
   const notes = useChatSessions((store) => store.notes[id])
-  const [returnedFiles] = useState(() => takeReturnedFiles(id))
+  const attachments = useAttachments(id)
   const { setDraft, send, stop } = useChatSessions.getState()
   const options = { model, effort, permissionMode }
   return (
@@ -84,9 +84,9 @@ function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }
       {...composer}
       value={draft}
       onChange={(text) => setDraft(id, text)}
-      onSend={(text, attachments) => send(id, text, { attachments, ...options })}
+      onSend={(text, paths) => void send(id, text, { attachments: paths, ...options })}
       onStop={() => void stop(id)}
-      attachments={returnedFiles}
+      attachments={attachments}
       readOnly={readOnly}
       engine={engine}
       options={options}

@@ -1,5 +1,12 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { takeReturnedFiles, useChatSessions, useChatStatus, useChatView, useThreads } from '#pages/model/chats'
+import {
+  useAttachments,
+  useChatSessions,
+  useChatStatus,
+  useChatView,
+  useThreads,
+  withReturned,
+} from '#pages/model/chats'
 import { useAgents } from '#pages/model/teammates'
 import {
   ChatTranscript,
@@ -97,17 +104,18 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
   const [error, setError] = useState<string>()
   const [movingTo, setMovingTo] = useState<ChatEngineId>()
   const starting = useRef(false)
-  const [returnedFiles] = useState(() => takeReturnedFiles(chat?.id ?? ''))
   const id = chat?.id
   const key = draftKey({ agent, chat })
   const draft = useChatSessions(({ drafts }) => drafts[key] ?? '')
+  const attachments = useAttachments(key)
+  const isEmpty = !draft && attachments.paths.length === 0
   const status = useChatStatus(id) ?? chat?.status ?? 'idle'
   const tokens = useChatSessions(({ views }) => totalTokens(id ? views[id]?.usage : undefined))
   const notes = useChatSessions((store) => (id ? store.notes[id] : undefined))
   const chatError = useChatSessions(({ lastError, views }) =>
     id ? (lastError[id] ?? (views[id] && untoldError(views[id]))) : undefined,
   )
-  const { setDraft, send, stop } = useChatSessions.getState()
+  const { setDraft, moveDraft, send, stop } = useChatSessions.getState()
   const engine = chat?.engine ?? agent.engine
   const busy = isBusy(status)
   const { model, effort } = chat ?? { model: agent.model, effort: agent.effort, ...chosen }
@@ -117,8 +125,8 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
   // Not while a first message is written or on its way: a chat that a routine begins meanwhile must not get it.
   useEffect(() => {
     const { activeChat, openChat } = useAgents.getState()
-    if (newest && !activeChat[agent.id] && !draft && !starting.current) openChat(agent.id, newest)
-  }, [newest, draft, agent.id])
+    if (newest && !activeChat[agent.id] && isEmpty && !starting.current) openChat(agent.id, newest)
+  }, [newest, isEmpty, agent.id])
 
   async function start(text: string): Promise<string | undefined> {
     if (starting.current) return undefined
@@ -130,15 +138,17 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
       .catch(() => undefined)
     starting.current = false
     if (made) return made
-    if (!useChatSessions.getState().drafts[key]) setDraft(key, text)
+    setDraft(key, withReturned(text, useChatSessions.getState().drafts[key]))
     setError('Не удалось начать чат. Попробуйте ещё раз.')
     return undefined
   }
 
-  async function onSend(text: string, attachments: string[]): Promise<boolean> {
+  async function onSend(text: string, paths: string[]) {
     setError(undefined)
     const target = id ?? (await start(text))
-    return target !== undefined && send(target, text, { attachments, ...options })
+    if (!target) return
+    void send(target, text, { attachments: paths, ...options })
+    if (!id) moveDraft(key, target)
   }
 
   async function changeEngine(next: ChatEngineId) {
@@ -161,7 +171,7 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
       onChange={(text) => setDraft(key, text)}
       onSend={onSend}
       onStop={() => id && void stop(id)}
-      attachments={returnedFiles}
+      attachments={attachments}
       busy={busy}
       disabled={!!movingTo}
       engine={engine}

@@ -1,4 +1,5 @@
-import { isRecord } from '#shared/base'
+import { isAbsolute } from 'node:path'
+import { isRecord, objectOrEmpty } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import { mcpServersOf } from './shared.ts'
@@ -45,28 +46,56 @@ export function codexPermissions({ permissionMode: mode, cwd, addDirs = [] }: Ch
   }
 }
 
-export const appServerArgs = ({ readOnly, modelCatalogFile }: ChatEngineConfig): string[] => [
+export const appServerArgs = ({ readOnly, trusted, modelCatalogFile }: ChatEngineConfig): string[] => [
+  // The user's own program would start in the project's folder after each turn. Threads have no such setting.
+  ...(readOnly || !trusted ? ['-c', 'notify=[]'] : []),
   ...(readOnly ? CODEX_READ_ONLY_FEATURES.flatMap((name) => ['-c', `features.${name}=false`]) : []),
   ...(modelCatalogFile ? ['-c', `model_catalog_json=${JSON.stringify(modelCatalogFile)}`] : []),
   'app-server',
 ]
 
+function configuredServers(effective: unknown): Fields {
+  if (!isRecord(effective)) throw new Error('Codex не подтвердил свою конфигурацию')
+  const servers = effective.mcp_servers ?? {}
+  if (!isRecord(servers)) throw new Error('Не удалось проверить конфигурацию MCP')
+  return servers
+}
+
+/**
+ * The user's own programs would obey the project in whose folder Codex starts them: `npx` takes a package from its
+ * `node_modules`. So his servers start elsewhere. His hooks, and the servers of plugins, can't.
+ */
+function ownProgramsElsewhere(effective: unknown, cwd: string): { servers: Fields; others: Fields } {
+  const started = Object.entries(configuredServers(effective)).filter(([, server]) => {
+    const { command, cwd: own } = objectOrEmpty(server)
+    return command !== undefined && !(typeof own === 'string' && isAbsolute(own))
+  })
+  return {
+    servers: Object.fromEntries(started.map(([name]) => [name, { cwd }])),
+    others: switchedOff(['hooks', 'plugins']),
+  }
+}
+
 /** The sandbox does not hold for servers of tools, so each that the user has configured is switched off. */
 function codexReadOnlyConfig({ providerConfig = {} }: ChatEngineConfig, effective: unknown): Fields {
   if (!isRecord(effective)) throw new Error('Codex не подтвердил конфигурацию read-only')
-  const servers = effective.mcp_servers ?? {}
-  if (!isRecord(servers)) throw new Error('Не удалось проверить конфигурацию MCP')
+  const servers = configuredServers(effective)
   const { model, model_provider, model_providers, skills } = providerConfig
   const mcp_servers = Object.fromEntries(Object.keys(servers).map((name) => [name, { enabled: false }]))
   return { model, model_provider, model_providers, skills, mcp_servers, ...switchedOff(CODEX_READ_ONLY_FEATURES) }
 }
 
-/** What a thread gets on top of the user's configuration. `effective` is that one, and needed for a read-only chat. */
-export function threadConfig(config: ChatEngineConfig, effective: unknown): Fields | undefined {
-  const { readOnly, toolFree, providerConfig, mcpUrl, mcpServers } = config
-  if (!(readOnly || toolFree || providerConfig || mcpUrl || mcpServers)) return undefined
+/**
+ * What a thread gets on top of the user's configuration. `effective` is that one, and needed for a read-only chat and in a
+ * project that is not trusted; `elsewhere` is a folder outside of it.
+ */
+export function threadConfig(config: ChatEngineConfig, effective: unknown, elsewhere: string): Fields {
+  const { readOnly, trusted, toolFree, providerConfig } = config
+  const own = readOnly || trusted ? { servers: {}, others: {} } : ownProgramsElsewhere(effective, elsewhere)
   return {
-    ...(readOnly ? codexReadOnlyConfig(config, effective) : { ...providerConfig, mcp_servers: mcpServersOf(config) }),
+    ...(readOnly
+      ? codexReadOnlyConfig(config, effective)
+      : { ...providerConfig, mcp_servers: { ...own.servers, ...mcpServersOf(config) }, ...own.others }),
     ...(toolFree && TOOL_FREE),
   }
 }

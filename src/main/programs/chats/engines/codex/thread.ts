@@ -1,10 +1,12 @@
 import { readFile } from 'node:fs/promises'
+import { folderOutsideProjects } from '#main/base/platform'
 import { foldersOfAnswer } from '#main/base/trust'
 import { idOrNothing, messageOf, objectOrEmpty, onlyObjects } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import { codexPermissions, threadConfig } from './access.ts'
 import type { Connection } from './connection.ts'
+import { withoutProjectSkills } from './project-skills.ts'
 
 const HELLO = {
   clientInfo: { name: 'yeltocode', title: 'YeltoCode', version: '0.9.0' },
@@ -35,10 +37,11 @@ async function trustOf({ cwd, trusted, readOnly }: ChatEngineConfig): Promise<Fi
   return { projects: Object.fromEntries((await foldersOfAnswer(cwd)).map((folder) => [folder, answer])) }
 }
 
-async function threadParams({ request }: Connection, config: ChatEngineConfig): Promise<Fields> {
-  const { cwd, model, readOnly, toolFree, taskContext, systemPromptFile } = config
+async function threadParams(server: Connection, config: ChatEngineConfig): Promise<Fields> {
+  const { request } = server
+  const { cwd, trusted, model, readOnly, toolFree, taskContext, systemPromptFile } = config
   const { approvalPolicy, sandbox } = codexPermissions(config)
-  const effective = readOnly ? await request('config/read', { cwd, includeLayers: false }) : undefined
+  const effective = readOnly || !trusted ? await request('config/read', { cwd, includeLayers: false }) : undefined
   return {
     cwd,
     model: model || undefined,
@@ -46,7 +49,11 @@ async function threadParams({ request }: Connection, config: ChatEngineConfig): 
     sandbox,
     developerInstructions: toolFree ? '' : systemPromptFile ? await readFile(systemPromptFile, 'utf8') : undefined,
     ...(taskContext && { baseInstructions: taskContext.baseInstructions, ephemeral: true, environments: [] }),
-    config: { ...threadConfig(config, effective?.config), ...(await trustOf(config)) },
+    config: {
+      ...threadConfig(config, effective?.config, await folderOutsideProjects()),
+      ...(await trustOf(config)),
+      ...(await withoutProjectSkills(server, config)),
+    },
   }
 }
 

@@ -54,6 +54,15 @@ export function managedOpenCodeEnvironment(): Env {
   }
 }
 
+/**
+ * OpenCode takes the skills that other agents have in a project like settings of the user's. Without them it leaves out his
+ * own as well, so it is told where those are.
+ */
+export const WITHOUT_PROJECT_SKILLS = {
+  env: { OPENCODE_DISABLE_EXTERNAL_SKILLS: 'true' },
+  config: { skills: { paths: ['~/.claude/skills', '~/.agents/skills'] } },
+}
+
 /** OpenCode's configuration with the one provider of the stored connection. It names the key's variable, not the key. */
 export function managedProviderConfig(env: Env, readOnly?: boolean) {
   const provider = oneOf(OPENCODE_PROVIDERS, undefined)(env.YELTO_OPENCODE_PROVIDER)

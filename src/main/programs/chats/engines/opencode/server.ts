@@ -8,7 +8,13 @@ import type { ChatEngineConfig } from '../../engine.ts'
 import { exitOf, type Program, startProgram } from '../program.ts'
 import { createClient } from './client.ts'
 import { findOpenCode } from './component.ts'
-import { inheritedEnvironment, managedHome, managedOpenCodeEnvironment, managedProviderConfig } from './environment.ts'
+import {
+  inheritedEnvironment,
+  managedHome,
+  managedOpenCodeEnvironment,
+  managedProviderConfig,
+  WITHOUT_PROJECT_SKILLS,
+} from './environment.ts'
 
 const NOT_TRUSTED =
   'OpenCode не запущен: он выполняет программы из папки проекта, а вы не подтвердили, что доверяете ей. Выберите ' +
@@ -52,14 +58,20 @@ export async function startManagedServer(config: ChatEngineConfig, cancelled: Ab
   const inherited = inheritedEnvironment(given)
   await mkdir(managedHome(), { recursive: true, mode: PRIVATE_FOLDER })
   const { path, version } = await findOpenCode(inherited)
+  const skills = trusted ? undefined : WITHOUT_PROJECT_SKILLS
   const password = randomBytes(32).toString('base64url')
   const env = {
     ...inherited,
     ...managedOpenCodeEnvironment(),
+    ...skills?.env,
     // OpenCode takes its working folder from this variable.
     PWD: cwd,
     OPENCODE_SERVER_PASSWORD: password,
-    OPENCODE_CONFIG_CONTENT: JSON.stringify({ ...managedProviderConfig(given, readOnly), mcp: ownServer(mcpUrl) }),
+    OPENCODE_CONFIG_CONTENT: JSON.stringify({
+      ...managedProviderConfig(given, readOnly),
+      ...skills?.config,
+      mcp: ownServer(mcpUrl),
+    }),
   }
   cancelled.throwIfAborted()
   const program = startProgram(path, ['serve', '--hostname', '127.0.0.1', '--port', '0'], { cwd, env })

@@ -1,0 +1,78 @@
+// Where the application makes no commits and copies by itself, and what it asks the user to trust for them.
+
+import { existsSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join, relative } from 'node:path'
+import { isAboutFiles, leftOutOf, type OwnStep, settingsOf, untrustedIn } from './guard.ts'
+import { mayExist } from './own-settings.ts'
+import { ofAnother, ownerOf } from './ownership.ts'
+import { commonDirOf, topLevelOf } from './repository.ts'
+
+/** Git only reads the first two, and names the files in the others by their content. */
+const HARMLESS_LINKS = new Set(['hooks', 'config', 'lfs', 'objects'])
+
+/**
+ * A link in the place of a file that git writes: each commit adds a line to some, with a name of the repository's choice. Or
+ * a pipe, on which git would wait.
+ */
+async function oddFileIn(gitDir: string): Promise<string | undefined> {
+  const below = ['info', 'logs', 'refs'].map(async (name) => {
+    const folder = join(gitDir, name)
+    if (!(await mayExist(folder))) return []
+    const list = () => readdir(folder, { withFileTypes: true, recursive: true })
+    return list().catch(list) // git may just have removed an empty folder
+  })
+  const all = [await readdir(gitDir, { withFileTypes: true }), ...(await Promise.all(below))].flat()
+  const odd = all.filter((entry) => entry.isSymbolicLink() || entry.isFIFO())
+  const found = odd.find(({ name, parentPath }) => parentPath !== gitDir || !HARMLESS_LINKS.has(name))
+  return found && relative(gitDir, join(found.parentPath, found.name))
+}
+
+/** Why the application makes no commits and copies in a folder. */
+export interface Obstacle {
+  reason: string
+  /** What of the repository the user has to trust for them; nothing where that doesn't help. */
+  toTrust?: string
+}
+
+export async function obstacleTo(folder: string): Promise<Obstacle | undefined> {
+  const top = await topLevelOf(folder)
+  const common = await commonDirOf(top)
+  const owner = await ownerOf(folder, top, common)
+  if (owner === 'another') return { reason: ofAnother(common) }
+
+  const checkouts = await untrustedIn(top)
+  if (!checkouts?.[0]) return undefined
+  const untilTrusted = (why: string, toTrust: string): Obstacle => ({
+    reason: `${why}: сначала подтвердите доверие к папке`,
+    toTrust,
+  })
+  if (owner === 'unknown') return untilTrusted(`репозиторий ${common} не называет эту папку своей`, '.git')
+  const setting = settingsOf(checkouts).find(isAboutFiles)
+  if (setting) return untilTrusted(`в .git проекта есть команда ${setting[0]}`, '.git/config')
+  try {
+    const link = (await oddFileIn(common)) ?? (await oddFileIn(checkouts[0].gitDir))
+    return link ? untilTrusted(`в .git проекта есть ссылка ${link}`, `.git/${link}`) : undefined
+  } catch {
+    return untilTrusted('в .git проекта есть папки, которые не удалось просмотреть', '.git')
+  }
+}
+
+/** Throws where the application makes no commits and copies. */
+export async function requireNoObstacle(folder: string): Promise<void> {
+  const obstacle = await obstacleTo(folder)
+  if (obstacle) throw new Error(`Ничего не записано: ${obstacle.reason}.`)
+}
+
+/** What of a folder's repository waits for the user's trust, for an agent that works there and for these steps. */
+export async function gitToTrust(folder: string, steps: readonly OwnStep[] = []): Promise<string[]> {
+  if (!existsSync(folder)) return []
+  try {
+    const found = await leftOutOf(folder, steps)
+    // Without a repository the step itself tells why.
+    const obstacle = steps.length > 0 ? await obstacleTo(folder).catch(() => undefined) : undefined
+    return [...new Set([...found, ...(obstacle?.toTrust ? [obstacle.toTrust] : [])])]
+  } catch {
+    return ['.git'] // what can't be read may say anything
+  }
+}

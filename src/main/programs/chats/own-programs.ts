@@ -1,0 +1,56 @@
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { parse as parseToml } from 'smol-toml'
+import { agentHomes, CLAUDE_HOOK, claudeHome, codexHome } from '#main/base/platform'
+import { listOrEmpty, objectOrEmpty, onlyObjects, parsedOrNothing, textOrEmpty } from '#shared/base'
+import type { ChatEngineId } from '#shared/programs/chats'
+
+async function fieldsOf(parse: (text: string) => unknown, ...path: string[]) {
+  try {
+    return objectOrEmpty(parse(await readFile(join(...path), 'utf8')))
+  } catch {
+    return {} // most users have none of these files, and a damaged one the agent program reports
+  }
+}
+
+const hasHooks = ({ hooks }: Record<string, unknown>): boolean =>
+  Object.values(objectOrEmpty(hooks))
+    .flatMap((entries) => onlyObjects(entries))
+    .flatMap((entry) => onlyObjects(entry.hooks))
+    .some(({ command }) => !textOrEmpty(command).includes(CLAUDE_HOOK))
+
+async function ofClaude(home: string) {
+  const [settings, { plugins }] = await Promise.all([
+    fieldsOf(parsedOrNothing, home, 'settings.json'),
+    fieldsOf(parsedOrNothing, home, 'plugins/installed_plugins.json'),
+  ])
+  const enabled = Object.entries(objectOrEmpty(settings.enabledPlugins)).filter(([, isOn]) => isOn === true)
+  const folders = enabled.flatMap(([name]) => onlyObjects(objectOrEmpty(plugins)[name]))
+  const startsSome = folders.some(({ installPath }) =>
+    ['hooks', '.mcp.json'].some((name) => existsSync(join(textOrEmpty(installPath), name))),
+  )
+  return { hooks: hasHooks(settings), plugins: startsSome && 'программы ваших плагинов' }
+}
+
+async function ofCodex(home: string) {
+  const [config, hooks] = await Promise.all([
+    fieldsOf(parseToml, home, 'config.toml'),
+    fieldsOf(parsedOrNothing, home, 'hooks.json'),
+  ])
+  const hasPlugins = onlyObjects(Object.values(objectOrEmpty(config.plugins))).some(({ enabled }) => enabled !== false)
+  // Its program for finished turns is the older form of a hook.
+  const hasNotify = listOrEmpty(config.notify).length > 0
+  return { hooks: hasNotify || hasHooks(config) || hasHooks(hooks), plugins: hasPlugins && 'ваши плагины' }
+}
+
+/**
+ * What the user himself has an agent program start in the folder where it works. It would obey a stranger's project there, so
+ * it waits for his trust too.
+ */
+export async function ownPrograms(engine: ChatEngineId): Promise<string[]> {
+  if (engine === 'opencode') return []
+  const { CLAUDE_CONFIG_DIR = claudeHome(), CODEX_HOME = codexHome() } = agentHomes()
+  const { hooks, plugins } = await (engine === 'claude' ? ofClaude(CLAUDE_CONFIG_DIR) : ofCodex(CODEX_HOME))
+  return [hooks && 'ваши хуки', plugins].filter((name) => name !== false)
+}

@@ -1,0 +1,81 @@
+import { chmodSync, existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { parse } from 'smol-toml'
+import { expect, test, vi } from 'vitest'
+import { folderAt, testRepo } from '#main/base/git/testing'
+import { trustFolder } from '#main/base/trust'
+import type { SpawnOptions } from '#main/programs/terminals'
+import { startCopies } from './testing.ts'
+
+/** A repository with a filter of its own and settings for OpenCode. */
+async function startProject(settings = 'opencode.json') {
+  const { home, ...main } = testRepo({ [settings]: '' })
+  main.git('config', 'filter.nbstripout.clean', 'cat')
+  const opencode = (version: string): Partial<SpawnOptions> => {
+    const customCommand = join(home, `opencode-${version}`)
+    writeFileSync(customCommand, `#!/bin/sh\necho ${version}\n`)
+    chmodSync(customCommand, 0o755)
+    return { agent: 'custom', engineId: 'opencode', customCommand }
+  }
+  return { home, main, opencode, app: await startCopies(main.root) }
+}
+
+test.each([
+  { version: '2.2.5', settings: 'opencode.json', note: 'OpenCode работает без настроек проекта', isSwitched: true },
+  { version: '1.19.5', settings: 'opencode.json', refusal: 'OpenCode не запущен: версия 1', isSwitched: true },
+  { version: '1.19.5', settings: 'AGENTS.md', note: 'Git в этом окне не запускает программы', isSwitched: false },
+])('refused, OpenCode $version with $settings is kept from the project, after one question', async (row) => {
+  const { main, opencode, app } = await startProject(row.settings)
+  const launched = await app.launch('pane-a', opencode(row.version)).catch((error: Error) => error.message)
+  expect(app.trusts.mock.calls).toMatchObject([[main.root, 'opencode', { steps: [] }]])
+  if (typeof launched === 'string') expect(launched).toContain(row.refusal)
+  else {
+    expect(launched.extras.env.GIT_CONFIG_PARAMETERS).toContain('filter.nbstripout.clean')
+    expect('OPENCODE_DISABLE_PROJECT_CONFIG' in launched.extras.env).toBe(row.isSwitched)
+    expect(app.notes).toEqual([expect.stringContaining(row.note ?? '')])
+  }
+})
+
+test('nobody is asked about a command of the user’s own', async () => {
+  const { app } = await startProject()
+  await app.launch('pane-a', { agent: 'custom', customCommand: 'npm run dev' })
+  expect(app.trusts).not.toHaveBeenCalled()
+})
+
+test('a pane shows that it waits for the answer, and starts without one when it never comes', async () => {
+  const { opencode, app } = await startProject()
+  app.trusts.mockImplementation((_folder, _program, wait) => {
+    wait?.asked?.('Доверяете папке «app»?')
+    return new Promise<undefined>((resolve) => wait?.signal?.addEventListener('abort', () => resolve(undefined)))
+  })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const started = app.launch('pane-a', opencode('2.2.5'))
+  await vi.waitUntil(() => app.askedBeforeStart.mock.calls.length > 0)
+  expect(app.askedBeforeStart.mock.lastCall).toMatchObject([{ paneId: 'pane-a' }, 'Доверяете папке «app»?'])
+  expect(app.answered).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(120_000)
+  vi.useRealTimers()
+  expect((await started).extras.env).toMatchObject({ OPENCODE_DISABLE_PROJECT_CONFIG: '1' })
+  expect(app.answered).toHaveBeenCalledOnce()
+
+  const removed = app.launch('pane-b', opencode('2.2.5'))
+  await vi.waitUntil(() => app.askedBeforeStart.mock.calls.length > 1)
+  app.remove('pane-b')
+  await removed
+  expect(app.answered).toHaveBeenCalledTimes(2)
+})
+
+test('the answer given to the application speaks for Codex too, and leaves nothing in its file', async () => {
+  const { home, main, app } = await startProject()
+  const launch = async (paneId: string) => {
+    const { root, extras } = await app.launch(paneId, { agent: 'codex' })
+    return { root, told: extras.configOverrides.filter((text) => text.startsWith('projects=')) }
+  }
+  expect((await launch('pane-a')).told).toEqual([])
+  await trustFolder(main.root)
+  const { root, told } = await launch('pane-b')
+  expect(root).not.toBe(main.root)
+  const trusted = { trust_level: 'trusted' }
+  expect(told.map((text) => parse(text))).toMatchObject([{ projects: { [root]: trusted, [main.root]: trusted } }])
+  expect(existsSync(folderAt(home).path('.codex'))).toBe(false)
+})

@@ -1,0 +1,97 @@
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { agentGitEnvironment, gitToTrust, type OwnStep } from '#main/base/git'
+import { untrustedSettings } from '#main/base/trust'
+import { type Harness, opencodeCommandOf } from '#main/programs/harness'
+import { opencodeCliMajor } from '#main/programs/sessions'
+import type { LaunchStage, SpawnOptions, Terminals } from '#main/programs/terminals'
+import type { Shell } from '#main/window/shell'
+import { messageOf, withDeadline } from '#shared/base'
+import { harnessOf } from '#shared/programs/harness'
+import { adoptTrust } from './claude-trust.ts'
+import { originOf } from './pane-copy.ts'
+import type { Registry } from './registry.ts'
+
+/** Time to read the question. A pane that is restored while nobody sits there starts without an answer. */
+const ANSWER_MS = 120_000
+
+const HOW_TO_TRUST = 'Чтобы подтвердить его, перезапустите эту панель и ответьте «Доверяю».'
+const WITHOUT_PROGRAMS = `Git в этом окне не запускает программы, которые называет .git проекта: доверие к папке не подтверждено. ${HOW_TO_TRUST}`
+const WITHOUT_SETTINGS = `OpenCode работает без настроек проекта: доверие к папке не подтверждено. ${HOW_TO_TRUST}`
+const NOT_CLEAR = `Агент не запущен: неясно, какие программы называет .git проекта, а доверие к папке не подтверждено. ${HOW_TO_TRUST}`
+const NOT_FOR_FIRST =
+  'OpenCode не запущен: версия 1 выполняет программы из папки проекта, а доверие к ней не подтверждено. ' +
+  `${HOW_TO_TRUST} Или обновите OpenCode до версии 2.`
+
+export interface LaunchTrustDeps {
+  registry: Registry
+  trusts: Shell['trusts']
+  terminals: Pick<Terminals, 'on' | 'notePane'>
+  askedBeforeStart: Harness['askedBeforeStart']
+  /** What the application will do in the project's repository for the pane's agent. */
+  stepsFor(options: SpawnOptions): readonly OwnStep[]
+}
+
+/**
+ * Asks the user whether he trusts the project, once for all that a launch needs. Agent programs ask git about the project as
+ * soon as they start, before their own question about trust, and git may run what the repository names. OpenCode never asks,
+ * and runs the project's plugins and servers at once. Without his consent git stops where it would need such a program, and
+ * OpenCode starts without the project's settings.
+ */
+export function createLaunchTrust(deps: LaunchTrustDeps): LaunchStage['run'] {
+  const { registry, trusts, terminals, askedBeforeStart, stepsFor } = deps
+  const waiting = new Map<string, AbortController>()
+  terminals.on('removed', (paneId) => waiting.get(paneId)?.abort())
+
+  async function ask(options: SpawnOptions, folder: string, steps: readonly OwnStep[]): Promise<boolean> {
+    const { paneId, byUser } = options
+    const close = new AbortController()
+    // The start before this one was called off.
+    waiting.get(paneId)?.abort()
+    waiting.set(paneId, close)
+    let answered = () => {}
+    const asked = (question: string) => {
+      answered = askedBeforeStart(options, question)
+      return false
+    }
+    const program = opencodeCommandOf(options) ? 'opencode' : undefined
+    try {
+      const answer = trusts(folder, program, { steps, asked, signal: close.signal, again: byUser })
+      return (await withDeadline(answer, ANSWER_MS, () => false)) === true
+    } finally {
+      answered()
+      if (waiting.get(paneId) === close) waiting.delete(paneId)
+    }
+  }
+
+  return async ({ options, extras }) => {
+    const harness = harnessOf(options)
+    // A command that the user has written himself is his own decision.
+    if (!harness || harness === 'generic') return
+    await registry.loaded()
+    await adoptTrust(registry.copies.values())
+    const cwd = options.cwd || homedir()
+    const folder = existsSync(cwd) ? cwd : originOf(cwd)
+    if (!existsSync(folder)) return
+
+    const opencode = opencodeCommandOf(options)
+    // Texts for its model alone are no reason to ask.
+    const bringsPrograms = async () =>
+      opencode !== undefined && (await untrustedSettings(folder, 'opencode'))?.hasPrograms === true
+    const steps = stepsFor(options)
+    const isNeeded = (await gitToTrust(folder, steps)).length > 0 || (await bringsPrograms())
+    if (isNeeded && (await ask(options, folder, steps))) return
+
+    try {
+      Object.assign(extras.env, await agentGitEnvironment(folder))
+    } catch (error) {
+      return { refuse: `${NOT_CLEAR} ${messageOf(error)}` }
+    }
+    if (opencode && (await bringsPrograms())) {
+      extras.env.OPENCODE_DISABLE_PROJECT_CONFIG = '1'
+      // 1.x has a second loader of plugins, which no setting stops.
+      if (((await opencodeCliMajor(opencode)) ?? 1) < 2) return { refuse: NOT_FOR_FIRST }
+      terminals.notePane(options.paneId, WITHOUT_SETTINGS)
+    } else if ((await gitToTrust(folder)).length > 0) terminals.notePane(options.paneId, WITHOUT_PROGRAMS)
+  }
+}
