@@ -22,7 +22,7 @@ async function oddFileIn(gitDir: string): Promise<string | undefined> {
     const list = () => readdir(folder, { withFileTypes: true, recursive: true })
     return list().catch(list) // git may just have removed an empty folder
   })
-  const all = [await readdir(gitDir, { withFileTypes: true }), ...(await Promise.all(below))].flat()
+  const all = (await Promise.all([readdir(gitDir, { withFileTypes: true }), ...below])).flat()
   const odd = all.filter((entry) => entry.isSymbolicLink() || entry.isFIFO())
   const found = odd.find(({ name, parentPath }) => parentPath !== gitDir || !HARMLESS_LINKS.has(name))
   return found && relative(gitDir, join(found.parentPath, found.name))

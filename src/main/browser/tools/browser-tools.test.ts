@@ -72,7 +72,7 @@ function start() {
       ui: () =>
         ({
           desktop: { dialogs: { message: confirm }, windows: { focused: () => main } },
-          windows: { main: () => main },
+          windows: { inUse: () => main },
         }) as never,
       inPage: async () => ({ workspaces: [{ id: 'w1', root: project, panes: [{ id: AGENT, cwd: project }] }] }),
     },
