@@ -62,6 +62,7 @@ test('a first turn, a request, the limit of places, a full journal, and a delete
     ...'--replay-user-messages --permission-prompt-tool stdio --permission-mode default'.split(' '),
     ...['--setting-sources', 'user'], // nobody has been asked whether he trusts an empty project
     ...['--append-system-prompt-file', chatFile(first, 'system-prompt.md')],
+    ...['--settings', chatFile(first, 'settings.json')], // nor may the user's own hooks obey it
     ...['--session-id', expect.stringMatching(/^[\da-f-]{36}$/)],
   ])
   expect(run?.env).toMatchObject({ YELTO_CHAT_ID: first, CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1' })
