@@ -1,11 +1,11 @@
 // Where the application makes no commits and copies by itself, and what it asks the user to trust for them.
 
-import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { isAboutFiles, leftOutOf, type OwnStep, settingsOf, untrustedIn } from './guard.ts'
 import { mayExist } from './own-settings.ts'
 import { ofAnother, ownerOf } from './ownership.ts'
+import { isFolder } from './process.ts'
 import { commonDirOf, topLevelOf } from './repository.ts'
 
 /** Git only reads the first two, and names the files in the others by their content. */
@@ -66,7 +66,7 @@ export async function requireNoObstacle(folder: string): Promise<void> {
 
 /** What of a folder's repository waits for the user's trust, for an agent that works there and for these steps. */
 export async function gitToTrust(folder: string, steps: readonly OwnStep[] = []): Promise<string[]> {
-  if (!existsSync(folder)) return []
+  if (!isFolder(folder)) return []
   try {
     const found = await leftOutOf(folder, steps)
     // Without a repository the step itself tells why.

@@ -102,6 +102,9 @@ function collect(stream: Readable, limit: number, onTooMuch: () => void): () => 
   return () => Buffer.concat(chunks)
 }
 
+/** Not for an empty path: git would work in the application's own folder. */
+export const isFolder = (path: string): boolean => path !== '' && existsSync(`${path}/.`)
+
 /** Rejects unless git ends with 0. */
 export function spawnGit(
   root: string,
@@ -112,9 +115,7 @@ export function spawnGit(
   const { long, noPrompt, input, outputLimit = OUTPUT_LIMIT } = options
   const { timeoutMs = long ? LONG_GIT_TIMEOUT : GIT_TIMEOUT } = options
   return new Promise((resolve, reject) => {
-    const noFolder = () => new Error(`Папка не найдена: ${root.slice(0, SHOWN_ROOT)}`)
-    // Without a folder git would work in the application's own.
-    if (!root || root.includes('\0')) throw noFolder()
+    if (!isFolder(root)) throw new Error(`Папка не найдена: ${root.slice(0, SHOWN_ROOT)}`)
     const child = spawn(gitBin(), [...GIT_SAFE_ARGS, '--literal-pathspecs', ...args], {
       cwd: root,
       env: { ...process.env, ...GIT_ENV, ...(noPrompt && { GCM_INTERACTIVE: 'never' }), ...guard },
@@ -122,7 +123,7 @@ export function spawnGit(
       // When the application is killed, git finishes its step and leaves neither half a checkout nor its locks.
       detached: !platform.isWindows,
     })
-    child.on('error', (error) => reject(existsSync(`${root}/.`) ? error : noFolder()))
+    child.on('error', reject)
     const { pid } = child
     if (pid === undefined) return
 

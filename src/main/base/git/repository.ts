@@ -1,8 +1,7 @@
-import { existsSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { placeAround } from './place.ts'
-import { GitError, isOfAnotherUser } from './process.ts'
+import { GitError, isFolder, isOfAnotherUser } from './process.ts'
 import { gitLine, gitLineOrEmpty } from './runner.ts'
 
 /** Nothing where only git itself can tell what is wrong. */
@@ -21,7 +20,7 @@ const foundNone = ({ stderr }: GitError) => /^fatal: /m.test(stderr) && !isOfAno
 /** Empty outside a working tree. Rejects where there may be one that git doesn't open, as in a folder of another user. */
 export const topLevelOrNone = (root: string): Promise<string> =>
   topLevelOf(root).catch((error: unknown) => {
-    if (error instanceof GitError ? foundNone(error) : !existsSync(root)) return ''
+    if (error instanceof GitError ? foundNone(error) : !isFolder(root)) return ''
     throw error
   })
 

@@ -5,6 +5,7 @@ import { gitAction, stepsOf } from './actions.ts'
 import { listConfigFiles } from './config-files.ts'
 import { gitDiff } from './diff.ts'
 import type { OwnStep } from './guard.ts'
+import { isFolder } from './process.ts'
 import { ReviewService } from './review.ts'
 import { gitLog, gitStatus } from './status.ts'
 import { createWorktrees, getGitInfo, listWorktrees, removeWorktree } from './worktrees.ts'
@@ -16,6 +17,10 @@ export interface GitDeps {
 
 /** What pages may read and change in repositories: changes, comments on them, and worktrees. */
 export function createGit({ trusts }: GitDeps) {
+  const ask = async (root: unknown, steps: readonly OwnStep[]) => {
+    const folder = textOrEmpty(root)
+    if (isFolder(folder)) await trusts(folder, undefined, { steps })
+  }
   const reviews = lazy(() => new ReviewService(yeltoPath('code-reviews')))
   return {
     requests: {
@@ -24,7 +29,7 @@ export function createGit({ trusts }: GitDeps) {
       'git:log': (root, limit) => gitLog(root, limit),
       'git:action': async (request) => {
         const { root, action } = objectOrEmpty(request)
-        await trusts(textOrEmpty(root), undefined, { steps: stepsOf(action) })
+        await ask(root, stepsOf(action))
         return gitAction(request)
       },
 
@@ -36,11 +41,11 @@ export function createGit({ trusts }: GitDeps) {
       'git:info': (root) => getGitInfo(root),
       'git:listWorktrees': (root) => listWorktrees(root),
       'git:createWorktrees': async (root, order) => {
-        await trusts(root, undefined, { steps: ['worktree'] })
+        await ask(root, ['worktree'])
         return createWorktrees(root, order)
       },
       'git:removeWorktree': async (root, removal) => {
-        await trusts(root, undefined, { steps: [] })
+        await ask(root, [])
         return removeWorktree(root, removal)
       },
       'config:list': (root) => listConfigFiles(root),
