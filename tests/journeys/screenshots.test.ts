@@ -158,7 +158,14 @@ test('what is marked over another program reaches the agent, exact to the pixel 
 
 test('a region over two displays of different size becomes one picture', async () => {
   const region = { x: 1250, y: 90, width: 300, height: 200 }
-  const before = await screenPixels(region)
+  // The pane with the last picture may still be opening there.
+  let last = await screenPixels(region)
+  const before = await until('a screen at rest', async () => {
+    const now = await screenPixels(region)
+    const isAtRest = now.equals(last)
+    last = now
+    return isAtRest && now
+  })
   const page = await takeScreenshot()
   const second = await journey.application.pageWith('#shot=1')
   expect(await second.evaluate(() => [screenX, innerWidth, innerHeight])).toEqual([1400, 800, 600])
