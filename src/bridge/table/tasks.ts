@@ -59,9 +59,9 @@ export const tasks = {
   taskStopPreview: request('tasks:stopPreview', list(taskId)).answers<void>(),
   taskArchive: request('tasks:archive', list(taskId)).answers<void>(),
   taskRestore: request('tasks:restore', list(taskId)).answers<void>(),
-  /** The tasks that have changed, in brief. None ever goes away. */
   /** What the user must answer before the task that he has ordered begins; empty when he has. */
   onTaskQuestion: event('tasks:question', { skipsAuxiliary: true }).carries<string>(),
+  /** The tasks that have changed, in brief. None ever goes away. */
   onTasksChanged: event('tasks:changed', { skipsAuxiliary: true }).carries<TaskRecord[]>(),
 
   teamsList: request('teams:list').answers<TeamRecord[]>(),

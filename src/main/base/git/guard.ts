@@ -30,7 +30,6 @@ const PROGRAMS: readonly (readonly [setting: RegExp, standIn: string])[] = [
   [/^core\.(?:sshcommand|askpass|alternaterefscommand)$/, 'false'],
   // An empty one also takes away all others.
   [/^credential\.(?:.*\.)?helper$/s, ''],
-  [/^http\.(?:.*\.)?savecookies$/s, 'false'],
   [/^hook\..*\.command$/s, 'true'],
 ]
 /**

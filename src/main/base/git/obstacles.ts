@@ -2,6 +2,7 @@
 
 import { readdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
+import { isTrusted } from '#main/base/trust'
 import { isAboutFiles, leftOutOf, type OwnStep, settingsOf, untrustedIn } from './guard.ts'
 import { mayExist } from './own-settings.ts'
 import { ofAnother, ownerOf } from './ownership.ts'
@@ -68,6 +69,7 @@ export async function requireNoObstacle(folder: string): Promise<void> {
 export async function gitToTrust(folder: string, steps: readonly OwnStep[] = []): Promise<string[]> {
   if (!isFolder(folder)) return []
   try {
+    if (await isTrusted(folder)) return []
     const found = await leftOutOf(folder, steps)
     // Without a repository the step itself tells why.
     const obstacle = steps.length > 0 ? await obstacleTo(folder).catch(() => undefined) : undefined

@@ -85,7 +85,7 @@ export class Delivery {
 
   /** What is told when something is. Nobody is asked here, because a turn may come at night: who sends one has asked. */
   private async leftOut({ cwd, engine, readOnly }: ChatMeta): Promise<string | undefined> {
-    if (readOnly) return undefined
+    if (readOnly || (await isTrusted(cwd))) return undefined
     const own = await ownPrograms(engine)
     const untrusted = await untrustedSettings(cwd, engine, [...(await gitToTrust(cwd)), ...own])
     return untrusted && withoutTrust(own)

@@ -162,7 +162,7 @@ export function createChatService(deps: ChatServiceDeps) {
     if (agentId) await agents.registry.init()
     // Claude Code takes skills from the places of a teammate too.
     const places = engine === 'claude' ? agents.registry.get(agentId ?? '')?.places : undefined
-    const more = await ownPrograms(engine)
+    const more = () => ownPrograms(engine)
     for (const folder of [cwd, ...(places ?? [])]) {
       if (!folder) continue
       let answered = () => {}

@@ -65,7 +65,7 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
     }
     for (const engine of new Set([...engines].map(chatEngine))) {
       if (!root || !engine) continue
-      const wait = { asked, steps: ['copy', 'commit'], more: await ownPrograms(engine) } as const
+      const wait = { asked, steps: ['copy', 'commit'], more: () => ownPrograms(engine) } as const
       const trusts = await shell.trusts(root, engine, wait).finally(() => tell(''))
       if (trusts === undefined) throw new Error(NO_ANSWER)
     }

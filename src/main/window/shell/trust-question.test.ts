@@ -43,7 +43,7 @@ test('where his own programs would obey an unknown project he is asked although 
   const message = vi.spyOn(desktop.dialogs, 'message').mockResolvedValue(0)
   expect(await shell.trusts(project, 'claude')).toBe(false)
   expect(message).not.toHaveBeenCalled()
-  expect(await shell.trusts(project, 'claude', { more: ['ваши хуки'] })).toBe(true)
+  expect(await shell.trusts(project, 'claude', { more: async () => ['ваши хуки'] })).toBe(true)
   expect(message.mock.lastCall?.[0].detail).toContain('ваши хуки')
 })
 

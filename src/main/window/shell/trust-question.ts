@@ -32,7 +32,7 @@ export interface TrustWait {
   /** What the application is going to do there by itself. */
   steps?: readonly OwnStep[]
   /** What else would run there, in words for the user. */
-  more?: readonly string[]
+  more?(): Promise<readonly string[]>
   /** Called when the user has something to answer. Says whether it also tells one who is in another program. */
   asked?(question: string): boolean
 }
@@ -85,7 +85,9 @@ export function createTrustQuestion(ui: () => Asking | undefined) {
   }
 
   return async (folder: string, program?: TrustingProgram, wait: TrustWait = {}): Promise<boolean | undefined> => {
-    const { signal, again, asked, steps = [], more = [] } = wait
+    if (await isTrusted(folder)) return true
+    const { signal, again, asked, steps = [] } = wait
+    const more = (await wait.more?.()) ?? []
     const found = async (of: readonly OwnStep[]) =>
       untrustedSettings(folder, program, [...(await gitToTrust(folder, of)), ...more])
     // His answer will count for the other agents of the project as well, whoever starts first.
