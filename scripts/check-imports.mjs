@@ -1,10 +1,10 @@
-// Imports run downwards (see floors.mjs), and a subsystem is entered only through its `#…` name.
-// Circles inside a subsystem are found by the linter.
+// Imports run downwards (see floors.mjs), a subsystem is entered only through its `#…` name, and no import leads in a
+// circle. Imports of types count too: files that need each other can't be read or tested alone.
 import { readdirSync, readFileSync } from 'node:fs'
 import { isBuiltin } from 'node:module'
 import { join, posix, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { FLOORS, MAY_USE, NODE_ONLY } from './floors.mjs'
+import { FLOORS, MAY_USE, NODE_ONLY, RECORDS_OF_PARTS } from './floors.mjs'
 
 /** These are one subsystem each; the other folders of src/ hold one folder for each of theirs. */
 const ONE_SUBSYSTEM = ['desktop', 'bridge']
@@ -60,6 +60,30 @@ export function faultsOf(file, source) {
   })
 }
 
+/** `sources`: the text of each file by its path. Between subsystems there is no circle, because they have an order. */
+export function circlesIn(sources) {
+  const circles = []
+  const followed = new Set()
+
+  function targetsOf(file) {
+    const counts = ([statement]) => !(RECORDS_OF_PARTS.includes(file) && /^\s*import type\b/.test(statement))
+    return [...sources.get(file).matchAll(IMPORT)]
+      .filter(counts)
+      .map(([, named, bare, dynamic]) => posix.join(posix.dirname(file), named ?? bare ?? dynamic))
+      .filter((target) => sources.has(target))
+  }
+
+  function follow(file, way) {
+    const start = way.indexOf(file)
+    if (start >= 0) circles.push([...way.slice(start), file].join(' → '))
+    if (followed.has(file)) return
+    followed.add(file)
+    for (const target of targetsOf(file)) follow(target, [...way, file])
+  }
+  for (const file of sources.keys()) follow(file, [])
+  return circles
+}
+
 /**
  * A subsystem of the main process that is made without `add` compiles, but its requests and its start and quit steps
  * would be dropped. `wiring` is the source of `main/app/start/subsystems.ts`.
@@ -71,14 +95,22 @@ export function notAdded(file, source, wiring) {
     .map(([, name]) => `${file}: main/app/start/subsystems.ts has no add(${name}(…))`)
 }
 
+/** The code of a folder beside this one. */
+function read(folder) {
+  const root = fileURLToPath(new URL(`../${folder}`, import.meta.url))
+  const files = readdirSync(root, { recursive: true }).filter((file) => /\.(?:tsx?|mjs)$/.test(file))
+  return new Map(files.map((file) => [file.replaceAll(sep, '/'), readFileSync(join(root, file), 'utf8')]))
+}
+
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  const src = fileURLToPath(new URL('../src', import.meta.url))
-  const read = (file) => readFileSync(join(src, file), 'utf8')
-  const wiring = read('main/app/start/subsystems.ts')
-  const faults = readdirSync(src, { recursive: true })
-    .filter((file) => /\.tsx?$/.test(file))
-    .map((file) => [file.replaceAll(sep, '/'), read(file)])
-    .flatMap(([file, source]) => [...faultsOf(file, source), ...notAdded(file, source, wiring)])
+  const sources = read('src')
+  const wiring = sources.get('main/app/start/subsystems.ts')
+  const faults = [...sources].flatMap(([file, source]) => [
+    ...faultsOf(file, source),
+    ...notAdded(file, source, wiring),
+  ])
+  const circles = [sources, read('tests'), read('scripts')].flatMap(circlesIn)
   for (const fault of faults) console.error(fault)
-  if (faults.length > 0) process.exit(1)
+  for (const circle of circles) console.error(`An import leads in a circle: ${circle}`)
+  if (faults.length + circles.length > 0) process.exit(1)
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { faultsOf, notAdded } from './check-imports.mjs'
+import { circlesIn, faultsOf, notAdded } from './check-imports.mjs'
 
 test.each([
   ['pages/kit/ui/menu.tsx', "import { readFileSync } from 'node:fs'", 'needs Node'],
@@ -42,4 +42,40 @@ test.each([
   ['add(createSleeper())', 1],
 ])('a subsystem that is wired as %j has %i faults', (wiring, count) => {
   expect(notAdded('main/programs/sleep/subsystem.ts', 'export function createSleep() {}', wiring)).toHaveLength(count)
+})
+
+test.each([
+  [
+    'of types',
+    { 'a/one.ts': "import type { Two } from './b/two.ts'", 'a/b/two.ts': "import { type One, one } from '../one.ts'" },
+    ['a/one.ts → a/b/two.ts → a/one.ts'],
+  ],
+  [
+    'over a file that loads its view later',
+    {
+      'list.ts': "const View = lazy(() => import('./view.tsx'))",
+      'view.tsx': "import type { Props } from './list.ts'",
+    },
+    ['list.ts → view.tsx → list.ts'],
+  ],
+  [
+    'that two files reach',
+    {
+      '1.ts': "import './3.ts'",
+      '2.ts': "import './3.ts'",
+      '3.ts': "import './4.ts'",
+      '4.ts': "export * from './3.ts'",
+    },
+    ['3.ts → 4.ts → 3.ts'],
+  ],
+  ['none', { '1.ts': "import './2.ts'\nimport './3.ts'", '2.ts': "import './3.ts'", '3.ts': "import 'node:fs'" }, []],
+])('a circle %s', (_, sources, circles) => {
+  expect(circlesIn(new Map(Object.entries(sources)))).toEqual(circles)
+})
+
+test('a record may name the types of its parts, and import nothing else from them', () => {
+  const record = 'pages/programs/terminal/pane/core.ts'
+  const part = ['pages/programs/terminal/pane/input.ts', "import type { PaneCore } from './core.ts'"]
+  expect(circlesIn(new Map([[record, "import type { Input } from './input.ts'"], part]))).toEqual([])
+  expect(circlesIn(new Map([[record, "import { createInput } from './input.ts'"], part]))).toHaveLength(1)
 })

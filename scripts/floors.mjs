@@ -14,12 +14,22 @@ export const MAY_USE = {
 /** Subsystems of `shared` that need Node, and so never reach a page. */
 export const NODE_ONLY = ['shared/platform', 'shared/programs/canon']
 
+/**
+ * Each names the types of all its parts, and every part gets the whole. No other files may need each other.
+ * - `pane/core.ts`: the parts of one terminal call each other at every key and batch of output.
+ * - `workspaces/state.ts`: a store has one type, and its actions call each other through the store.
+ */
+export const RECORDS_OF_PARTS = ['pages/programs/terminal/pane/core.ts', 'pages/model/workspaces/state.ts']
+
 /** The subsystems of a process, lowest first: each imports only those before it, types included. */
 export const FLOORS = {
   executor: ['operations', 'runtime'],
   main: [
     'base/subsystem',
     'base/platform',
+    'base/http',
+    'base/timing',
+    'base/processes',
     'base/trust',
     'base/path-guards',
     'base/rpc',
@@ -37,6 +47,7 @@ export const FLOORS = {
     'programs/network',
     'programs/limits',
     'programs/harness',
+    'programs/pane-hands',
     'programs/handoffs',
     'programs/limit-fallback',
     'programs/continuation',
@@ -68,7 +79,6 @@ export const FLOORS = {
     'voice',
     'assistant/app-tools',
     'assistant/own-agent',
-    'assistant/brains',
     'assistant/workspace-agents',
     'assistant/global-agent',
     'browser/automation',

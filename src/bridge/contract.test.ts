@@ -2,6 +2,7 @@ import { expect, expectTypeOf, test, vi } from 'vitest'
 import { paneId, textOrEmpty } from '#shared/base'
 import { list, record } from './arguments.ts'
 import { type Member, request } from './members.ts'
+import type { CommandHandlers, InPage } from './page-commands.ts'
 import { skipsAuxiliary, withForms } from './serving.ts'
 import { bridgeTable } from './table/index.ts'
 import type { Broadcast, Handlers, HandlersOf, Yelto } from './types.ts'
@@ -90,4 +91,27 @@ test('a page passes and gets the types of the row', () => {
   expectTypeOf<Members['ptyHas']>().toEqualTypeOf<(paneId: string) => Promise<boolean>>()
   expectTypeOf<Members['onPaneFresh']>().toEqualTypeOf<(callback: (paneId: string) => void) => () => void>()
   expectTypeOf<Members['onSoundsChanged']>().toEqualTypeOf<(callback: () => void) => () => void>()
+})
+
+test('a command that disagrees with what the page takes or answers does not compile', () => {
+  const ask = async (inPage: InPage) => {
+    const { workspaces } = await inPage('list', {})
+    // @ts-expect-error no such field of a pane
+    workspaces[0]?.panes[0]?.name
+    // @ts-expect-error the page reads `title`
+    await inPage('renamePane', { paneId: 't1', name: 'Тесты' })
+    // @ts-expect-error no such command
+    await inPage('renamePain', { paneId: 't1', title: 'Тесты' })
+  }
+  expectTypeOf(ask).returns.resolves.toBeVoid()
+  // @ts-expect-error the main process sends `title`
+  expectTypeOf<CommandHandlers['renamePane']>(({ paneId, name }) => ({
+    ok: true,
+    paneId,
+    title: name,
+    applied: true,
+    locked: false,
+  }))
+  // @ts-expect-error the main process reads `paneId`
+  expectTypeOf<CommandHandlers['createPane']>(() => ({ id: 't1' }))
 })

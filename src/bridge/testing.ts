@@ -1,4 +1,13 @@
+import { type Mock, vi } from 'vitest'
 import type { Member } from './members.ts'
+import type {
+  CommandAnswer,
+  CommandPayload,
+  InPage,
+  ListedPane,
+  ListedWorkspace,
+  PageCommand,
+} from './page-commands.ts'
 import { bridgeTable } from './table/index.ts'
 import type { Yelto } from './types.ts'
 
@@ -43,4 +52,36 @@ export function fakeBridge<Served extends Yelto>(
     },
     listenerCount: (key) => listenersOf(key).length,
   }
+}
+
+type BriefWorkspace = Partial<Omit<ListedWorkspace, 'panes'>> & { panes?: (Partial<ListedPane> & { id: string })[] }
+
+/** What the page answers to "list", of which a test says only what matters to it. */
+export const listed = (workspaces: BriefWorkspace[], activeWorkspaceId?: string): CommandAnswer<'list'> => ({
+  activeWorkspaceId,
+  workspaces: workspaces.map(({ panes = [], ...workspace }) => ({
+    id: 'w1',
+    name: '',
+    root: '/work',
+    archived: false,
+    layoutMode: 'split',
+    ...workspace,
+    panes: panes.map((pane) => ({ title: '', agent: 'shell', ...pane })),
+  })),
+})
+
+type Answers = {
+  [Name in PageCommand]?: (
+    payload: CommandPayload<Name>,
+  ) => Partial<CommandAnswer<Name>> | Promise<Partial<CommandAnswer<Name>>>
+}
+type AnyCommand = (command: PageCommand, payload: object) => Promise<object>
+
+/** Stands in for the main window's page, which answers "ok" to the commands that are not named. */
+export function fakePage(answers: Answers = {}): InPage & Mock<AnyCommand> {
+  const inPage = vi.fn<AnyCommand>(async (command, payload) => {
+    const answer = answers[command] as ((payload: object) => object) | undefined
+    return answer ? answer(payload) : { ok: true }
+  })
+  return inPage as typeof inPage & InPage
 }

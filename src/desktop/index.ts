@@ -1,5 +1,6 @@
 export { takeTestPort } from './browser/driver-port.ts'
 export { hasLeft } from './browser/profile.ts'
+export type { Desktop } from './desktop.ts'
 export { desktopFolder, downloadsFolder, picturesFolder } from './dialogs/folders.ts'
 export { launchDesktop, type OpenDesktop } from './launch.ts'
 export {

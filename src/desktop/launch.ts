@@ -1,5 +1,6 @@
+import type { Desktop } from './desktop.ts'
 import { startDesktop } from './start.ts'
-import type { Desktop, DesktopOptions } from './types.ts'
+import type { DesktopOptions } from './types.ts'
 
 export type OpenDesktop = (options: Pick<DesktopOptions, 'messages'>) => Promise<Desktop>
 

@@ -1,9 +1,9 @@
 import { createEvents, type Events } from '#shared/base'
+import type { Desktop } from './desktop.ts'
 import { createDisplays, type KnownDisplays } from './system/displays.ts'
 import { createKeychain } from './system/keychain.ts'
 import type {
   AppPage,
-  Desktop,
   DesktopWindow,
   Dialogs,
   GlobalKeys,

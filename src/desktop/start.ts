@@ -8,6 +8,7 @@ import { type Helper, openHelper } from './browser/helper.ts'
 import { holdInThread } from './browser/hold-thread.ts'
 import { browserFolder } from './browser/profile.ts'
 import { type HoldWindow, holdWindows } from './browser/x11-hold.ts'
+import type { Desktop } from './desktop.ts'
 import { createDialogs } from './dialogs/dialogs.ts'
 import { connectX } from './protocol/x11.ts'
 import { createClipboard } from './system/clipboard.ts'
@@ -21,7 +22,6 @@ import { createGlobalKeys, NO_GLOBAL_KEYS } from './system/x11-keys.ts'
 import { pointerOf } from './system/x11-pointer.ts'
 import { readScreens } from './system/x11-screens.ts'
 import type {
-  Desktop,
   DesktopOptions,
   DesktopWindow,
   Display,

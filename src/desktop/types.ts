@@ -1,7 +1,6 @@
-// What the application may ask of the desktop it runs on. Nothing here says that a browser is driven.
+// The windows, dialogs and services of the desktop. Nothing here says that a browser is driven.
 import type { Send } from '#bridge'
 import type { Unsubscribe } from '#shared/base'
-import type { WebHost } from './web-types.ts'
 
 export interface Rect {
   x: number
@@ -11,26 +10,6 @@ export interface Rect {
 }
 
 export type { Unsubscribe }
-
-export interface Desktop {
-  /** False when no display was found: windows and pages live unseen. */
-  readonly visible: boolean
-  readonly windows: WindowHost
-  /** Loaded when it is first asked for. */
-  web(): Promise<WebHost>
-  readonly displays: Displays
-  readonly dialogs: Dialogs
-  readonly clipboard: Clipboard
-  readonly notifications: Notifications
-  readonly power: Power
-  /** Undefined where no program may look at the whole screen (Wayland, or no display at all). */
-  readonly screen: ScreenAccess | undefined
-  readonly globalKeys: GlobalKeys
-  /** The name of the WebGL renderer; undefined when pages have no WebGL. */
-  graphicsRenderer(): Promise<string | undefined>
-  /** Ends every window and the program that draws them. */
-  close(): Promise<void>
-}
 
 export interface WindowOptions {
   title: string

@@ -6,7 +6,8 @@ import { createAgentHome } from '../agents/home.ts'
 import { createPlace, type Place, startApplication, until } from '../journeys/support/application.ts'
 import { startDisplay } from '../journeys/support/display.ts'
 import { SETTLED } from '../journeys/support/terminal.ts'
-import { atMost, benchmark, type Figure, percentile } from './support/measure.ts'
+import { atMost, benchmark, percentile } from './support/measure.ts'
+import type { Figure } from './support/table.ts'
 
 const CHATS = 8
 const PIECES_A_SECOND = 200

@@ -8,7 +8,8 @@ import type { Page } from 'playwright-core'
 import { findSecrets, SECRET_PATTERNS } from '#shared/secrets'
 import { createPlace, startApplication } from '../journeys/support/application.ts'
 import { SETTLED, savedState, workspace } from '../journeys/support/terminal.ts'
-import { atMost, atMostTimes, benchmark, type Figure, median, sideBySide } from './support/measure.ts'
+import { atMost, atMostTimes, benchmark, median, sideBySide } from './support/measure.ts'
+import type { Figure } from './support/table.ts'
 
 const ROUNDS = 5
 const MB = 1_000_000

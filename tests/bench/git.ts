@@ -8,7 +8,8 @@ import { gitStatus } from '../../src/main/base/git/status.ts'
 import { createPaneCopy, repoInfo } from '../../src/main/project/copies/creation.ts'
 import { createPlace, startApplication } from '../journeys/support/application.ts'
 import { SETTLED, savedState, workspace } from '../journeys/support/terminal.ts'
-import { atMost, atMostTimes, benchmark, type Figure, median, sideBySide } from './support/measure.ts'
+import { atMost, atMostTimes, benchmark, median, sideBySide } from './support/measure.ts'
+import type { Figure } from './support/table.ts'
 
 const [FOLDERS, FILES_EACH, DIFF_LINES] = [200, 100, 10_000]
 const SCROLL = { ms: 3000, pixelsEach: 60 }

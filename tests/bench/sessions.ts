@@ -7,7 +7,8 @@ import { claudeTranscript, claudeTurn } from '#main/programs/conversations/testi
 import { createPlace, startApplication } from '../journeys/support/application.ts'
 import { startDisplay } from '../journeys/support/display.ts'
 import { SETTLED, savedState, shellPane, workspace } from '../journeys/support/terminal.ts'
-import { type Aim, atMost, benchmark, median } from './support/measure.ts'
+import { atMost, benchmark, median } from './support/measure.ts'
+import type { Aim } from './support/table.ts'
 
 const SESSIONS = 3000
 const ROUNDS = 3

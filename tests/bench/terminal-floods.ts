@@ -3,9 +3,10 @@ import { createPlace, startApplication } from '../journeys/support/application.t
 import { startDisplay } from '../journeys/support/display.ts'
 import { SETTLED, screenShows, typeLine } from '../journeys/support/terminal.ts'
 import { watchEchoes } from './support/echoes.ts'
-import { atMostMore, benchmark, type Figure, median, percentile } from './support/measure.ts'
+import { atMostMore, benchmark, median, percentile } from './support/measure.ts'
 import { writeSample } from './support/sample-text.ts'
 import { stateOfShells } from './support/saved-state.ts'
+import type { Figure } from './support/table.ts'
 
 // How long the echo of a key takes while other panes of the same page print without end.
 

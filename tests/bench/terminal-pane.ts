@@ -8,9 +8,10 @@ import { createPlace, startApplication, until } from '../journeys/support/applic
 import { startDisplay } from '../journeys/support/display.ts'
 import { SETTLED } from '../journeys/support/terminal.ts'
 import { startBareBrowser } from './support/bare-browser.ts'
-import { atLeastTimes, atMostMore, benchmark, type Figure, median, percentile } from './support/measure.ts'
+import { atLeastTimes, atMostMore, benchmark, median, percentile } from './support/measure.ts'
 import { sampleBlock } from './support/sample-text.ts'
 import { stateOfShells } from './support/saved-state.ts'
+import type { Figure } from './support/table.ts'
 
 const MEGABYTES = 50
 const ROUNDS = 3

@@ -60,10 +60,14 @@ test('a first turn, a request, the limit of places, a full journal, and a delete
   expect(run?.args).toEqual([
     ...'-p --output-format stream-json --input-format stream-json --verbose --include-partial-messages'.split(' '),
     ...'--replay-user-messages --permission-prompt-tool stdio --permission-mode default'.split(' '),
-    ...['--setting-sources', 'user'], // nobody has been asked whether he trusts an empty project
-    ...['--append-system-prompt-file', chatFile(first, 'system-prompt.md')],
-    ...['--settings', chatFile(first, 'settings.json')], // nor may the user's own hooks obey it
-    ...['--session-id', expect.stringMatching(/^[\da-f-]{36}$/)],
+    '--setting-sources',
+    'user', // nobody has been asked whether he trusts an empty project
+    '--append-system-prompt-file',
+    chatFile(first, 'system-prompt.md'),
+    '--settings',
+    chatFile(first, 'settings.json'), // nor may the user's own hooks obey it
+    '--session-id',
+    expect.stringMatching(/^[\da-f-]{36}$/),
   ])
   expect(run?.env).toMatchObject({ YELTO_CHAT_ID: first, CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1' })
   expect(run?.env).not.toHaveProperty('CLAUDECODE')

@@ -131,9 +131,12 @@ test('short output of one stream overtakes the flood of another, and nothing els
   await soon(async () => expect(await page.evaluate('heard.length')).toBe(25))
   expect(await page.evaluate(`heard.map(([, , args]) => args.at(-1).split(':')[0])`)).toEqual([
     ...flood.slice(0, 3),
-    ...['b0', 'b1'],
+    'b0',
+    'b1',
     ...flood.slice(3),
-    ...['a20', 'answer', 'b2'],
+    'a20',
+    'answer',
+    'b2',
   ])
 })
 

@@ -146,8 +146,17 @@ test('every game is played to its end, by mouse or by keyboard alone, and two ag
   await button(page, 'Скопировано').waitFor()
   const pgn = (await page.evaluate(() => yelto.clipboardRead?.())) ?? ''
   expect(pgn.split('\n').map((line) => line.replace(/ ".*/, ''))).toEqual([
-    ...['[Event', '[Site', '[Date', '[Round', '[White', '[Black', '[Result', '[Termination'],
-    ...['', '1. f3 e5 2. g4 Qh4# 0-1', ''],
+    '[Event',
+    '[Site',
+    '[Date',
+    '[Round',
+    '[White',
+    '[Black',
+    '[Result',
+    '[Termination',
+    '',
+    '1. f3 e5 2. g4 Qh4# 0-1',
+    '',
   ])
 
   await page.getByRole('radio', { name: 'История' }).click()

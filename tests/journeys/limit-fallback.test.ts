@@ -15,7 +15,9 @@ const clock = (at: number, format: Intl.DateTimeFormatOptions, language = 'ru') 
   new Date(at).toLocaleTimeString(language, { hour: 'numeric', minute: '2-digit', ...format })
 
 const codexWindow = (usedPercent: number, windowDurationMins: number) => ({
-  ...{ usedPercent, windowDurationMins, resetsAt: Math.floor(Date.now() / 1000) + 5400 },
+  usedPercent,
+  windowDurationMins,
+  resetsAt: Math.floor(Date.now() / 1000) + 5400,
 })
 const FREE_CODEX = {
   AGENT_CODEX_ANSWERS: JSON.stringify({

@@ -1,14 +1,16 @@
 import { createServer } from 'node:http'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { closeServer, listenOn } from '#main/programs/network/testing'
+import { closeServer, listenOn } from '../../src/main/base/http/testing.ts'
 import { createAgentUser } from './support/agents.ts'
 import { until } from './support/application.ts'
 
 const user = createAgentUser()
 
 const codexWindow = (usedPercent: number, windowDurationMins: number) => ({
-  ...{ usedPercent, windowDurationMins, resetsAt: Math.floor(Date.now() / 1000) + 5400 },
+  usedPercent,
+  windowDurationMins,
+  resetsAt: Math.floor(Date.now() / 1000) + 5400,
 })
 const CODEX_ANSWERS = JSON.stringify({
   'account/rateLimits/read': { rateLimits: { primary: codexWindow(42, 300), secondary: codexWindow(91, 10_080) } },

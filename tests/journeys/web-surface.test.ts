@@ -15,7 +15,7 @@ import {
   type WebHit,
   type WebView,
 } from '#desktop'
-import { closeServer, listenOn } from '#main/programs/network/testing'
+import { closeServer, listenOn } from '../../src/main/base/http/testing.ts'
 import { freePort } from '../free-port.ts'
 import { removeFolder } from '../remove-folder.ts'
 import { attachTo } from './support/application.ts'

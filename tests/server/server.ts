@@ -83,8 +83,24 @@ export async function startMachine({ programs = '', real = false } = {}) {
 
   /** Leads a command onto the server, as root; never onto this machine, should the namespaces be the wrong ones. */
   const enter = (command: string[]) => [
-    ...['nsenter', '-t', `${pid}`, '-m', '-n', '-p', '-u', '-i', ...(real ? ['-C'] : [])],
-    ...['env', '-i', 'HOME=/root', PATH, 'sh', '-c', 'test -e /run/test-server && exec "$@"', 'sh', ...command],
+    'nsenter',
+    '-t',
+    `${pid}`,
+    '-m',
+    '-n',
+    '-p',
+    '-u',
+    '-i',
+    ...(real ? ['-C'] : []),
+    'env',
+    '-i',
+    'HOME=/root',
+    PATH,
+    'sh',
+    '-c',
+    'test -e /run/test-server && exec "$@"',
+    'sh',
+    ...command,
   ]
   const run = (command: string[], input: string | Buffer = '') =>
     new Promise<Outcome>((resolve) => {

@@ -11,8 +11,14 @@ interface Machine {
 export const SSHD = '/usr/sbin/sshd'
 const KEYS = '/root/.ssh/authorized_keys'
 const OPTIONS = [
-  ...['-f', '/dev/null', '-h', '/etc/ssh/host'],
-  ...['-o', 'PasswordAuthentication=no', '-o', 'SetEnv=PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin'],
+  '-f',
+  '/dev/null',
+  '-h',
+  '/etc/ssh/host',
+  '-o',
+  'PasswordAuthentication=no',
+  '-o',
+  'SetEnv=PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin',
 ]
 
 /** Starts the SSH service of a test server, and answers how to log in. */

@@ -1,5 +1,6 @@
 import { fields, flag, numberOr, onlyTexts, path, text, textOnly, textOrEmpty } from '#shared/base'
 import type { PromptChange, SavedPrompt } from '#shared/library/items'
+import type { Delivered } from '#shared/programs/terminals'
 import {
   type FsChange,
   type FsEntry,
@@ -49,7 +50,7 @@ export const files = {
   shotCrop: request('shot:crop', list({ req: shotRegion })).answers<ShotCrop | null>(),
   shotTargets: request('shot:targets').answers<ShotTargets>(),
   shotOcr: request('shot:ocr', list({ req: shotRegion })).answers<ShotText | null>(),
-  shotSubmitToPane: request('shot:submitToPane', list({ req: shotPrompt })).answers<boolean>(),
+  shotSubmitToPane: request('shot:submitToPane', list({ req: shotPrompt })).answers<Delivered>(),
   /** Without accelerators it registers the saved ones. */
   shotHotkeys: request('shot:hotkeys', recordIfGiven({ accels: optional(onlyTexts) })).answers<ShotHotkey[]>(),
   shotVerifyHotkey: request(

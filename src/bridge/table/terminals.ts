@@ -3,6 +3,7 @@ import {
   fields,
   flag,
   objectOnly,
+  oneOf,
   paneId,
   text,
   textOnly,
@@ -10,7 +11,9 @@ import {
   texts,
   wholeNumber,
 } from '#shared/base'
+import { START_STAGES, type StartStage } from '#shared/programs/harness'
 import type {
+  Delivered,
   PtyActivityEvent,
   PtyDataEvent,
   PtyExitEvent,
@@ -73,10 +76,22 @@ export const terminals = {
   onPaneSleep: event('pane:sleep').carries<string>(),
   /** The pane has other options now; whoever shows it starts its program anew. */
   onPaneRestart: event('pane:restart').carries<string>(),
-  paneSubmit: request('pane:submit', list({ paneId }, { text: textOrEmpty })).answers<boolean>(),
+  /**
+   * Gives the pane's program a prompt. `waitMs`: how long the user may take to answer a question of the program, or to send
+   * what he has begun to type; without it the answer says at once that this stands in the way.
+   */
+  paneSubmit: request(
+    'pane:submit',
+    list({ paneId }, { text: textOrEmpty }, { waitMs: optional(wholeNumber) }),
+  ).answers<Delivered>(),
   /** Runs a command of the agent program in a pane at rest; false when the pane was busy or held a draft. */
   paneCommand: request('pane:command', list({ paneId }, { text })).answers<boolean>(),
   paneAwaitReady: request('pane:awaitReady', list({ paneId })).answers<boolean>(),
+  /** Who gets what the user types into a pane whose program starts. Answers once the stage is another than the known one. */
+  paneStartStage: request(
+    'pane:startStage',
+    list({ paneId }, { known: optional(oneOf(START_STAGES, undefined)) }),
+  ).answers<StartStage>(),
   paneIsAsleep: request('pane:isAsleep', list({ paneId })).answers<boolean>(),
   lastResponse: request('pane:lastResponse', list({ paneId })).answers<string>(),
 

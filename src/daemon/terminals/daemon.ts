@@ -152,6 +152,7 @@ export class TerminalDaemon {
     try {
       session = new DaemonSession(spec, {
         send: (data) => this.broadcast(profile, { ev: 'data', paneId, data }),
+        launched: () => this.broadcast(profile, { ev: 'launched', paneId }),
         exit: (end) => {
           this.sessions.delete(key)
           this.active()

@@ -1,8 +1,8 @@
 /** How often a new shell is asked whether it has printed its prompt. */
 const LAUNCH_POLL_MS = 100
 
-/** From the first output to the command: the shell is still setting up its line editor. */
-const LAUNCH_SETTLE_MS = 150
+/** From the first output to the command, and from there to what was typed meanwhile: the shell sets up its line editor. */
+export const LAUNCH_SETTLE_MS = 150
 
 /** A shell that prints nothing gets its command all the same. */
 const LAUNCH_DEADLINE_MS = 3000

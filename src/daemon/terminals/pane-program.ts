@@ -1,7 +1,7 @@
-import type { ProgramEnd } from '#shared/programs/terminals'
+import { isTypedByHuman, type ProgramEnd } from '#shared/programs/terminals'
 import { conptyHandshake } from './conpty-handshake.ts'
 import { killPtyTree } from './kill.ts'
-import { scheduleLaunch } from './launch.ts'
+import { LAUNCH_SETTLE_MS, scheduleLaunch } from './launch.ts'
 import { TextTyper } from './paste.ts'
 import { spawnPtyProcess, usesConptyDll } from './process.ts'
 import { MAX_BUFFER, ReplayBuffer } from './replay-buffer.ts'
@@ -9,6 +9,8 @@ import type { PtyProcess, PtySpawnSpec } from './spec.ts'
 
 export interface ProgramEvents {
   output(data: string): void
+  /** The launch command was typed, or there is none: what the terminal shows from now on is the pane's program. */
+  launched?(): void
   /** Told once, after the last output and after a kill is complete. */
   exit(end: ProgramEnd): void
   /** A piece arrived, before anything is taken out of it. */
@@ -25,6 +27,8 @@ export class PaneProgram {
   stopping: Promise<void> | undefined
   private readonly typer = new TextTyper((data) => this.write(data))
   private cancelLaunch: (() => void) | undefined
+  /** Typed before the launch command: a shell would take both for one line. */
+  private ahead: string[] | undefined
 
   /** Throws when the program cannot be started. */
   constructor(
@@ -51,15 +55,20 @@ export class PaneProgram {
   begin({ missingDirNote, launchCmd }: PtySpawnSpec): void {
     if (missingDirNote) this.print(missingDirNote)
     else if (launchCmd) {
+      this.ahead = []
       this.cancelLaunch = scheduleLaunch(launchCmd, {
         hasOutput: () => this.buffer.length > 0,
-        write: (data) => this.write(data),
+        write: (data) => this.launch(data),
       })
+      return
     }
+    this.events.launched?.()
   }
 
+  /** Keys wait for the launch command; what the terminal answers to its shell does not. */
   write(data: string | Buffer): void {
-    this.process.write(data)
+    if (this.ahead && typeof data === 'string' && isTypedByHuman(data)) this.ahead.push(data)
+    else this.process.write(data)
   }
 
   /** Types a text as a paste where it needs one. */
@@ -87,6 +96,17 @@ export class PaneProgram {
     this.cancelTyping()
     this.stopping = kill
     return kill
+  }
+
+  private launch(command: string): void {
+    this.process.write(command)
+    const timer = setTimeout(() => {
+      const typed = this.ahead?.join('')
+      this.ahead = undefined
+      if (typed) this.process.write(typed)
+    }, LAUNCH_SETTLE_MS)
+    this.cancelLaunch = () => clearTimeout(timer)
+    this.events.launched?.()
   }
 
   private print(data: string): void {

@@ -68,5 +68,6 @@ export interface DaemonReply {
 
 export type DaemonEvent =
   | { ev: 'data'; paneId: string; data: string }
+  | { ev: 'launched'; paneId: string }
   | ({ ev: 'exit'; paneId: string } & ProgramEnd)
   | { ev: 'spawnError'; paneId: string; message: string }

@@ -13,6 +13,7 @@ const BATCH_MS = 2
 export interface SessionEvents {
   /** A batch of output; false when some client did not take it at once. */
   send(data: string): boolean
+  launched(): void
   exit(end: ProgramEnd): void
 }
 
@@ -46,6 +47,7 @@ export class DaemonSession {
         this.sizes.advance(data.length)
         this.batch.push(data)
       },
+      launched: events.launched,
       exit: (end) => {
         this.batch.flush()
         clearTimeout(this.socketHold)

@@ -6,10 +6,10 @@ import { PRIVATE_FOLDER } from '#shared/platform'
 import { freeDataFolder } from '../browser/profile.ts'
 import type { Clipboard } from '../types.ts'
 import type { Partition, PartitionRules, ViewHandlers, WebView } from '../web-types.ts'
-import { startWebProcess, type WebProcess } from './process.ts'
+import { type AttachedPage, startWebProcess, type WebProcess } from './process.ts'
 import { guardRequests } from './requests.ts'
 import { createSurface } from './surface/surface.ts'
-import { type AttachedPage, createView, type EngineView, type PageRules, type ViewDeps } from './view.ts'
+import { createView, type EngineView, type PageRules, type ViewDeps } from './view.ts'
 
 /** Each process costs 60 MB and more; a user who closes one tab to open the next should not wait for a new one. */
 const IDLE_MS = 15_000

@@ -4,6 +4,7 @@ import { spawn } from 'node:child_process'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import type { Protocol } from 'devtools-protocol'
 import { withDeadline } from '#shared/base'
 import { socketTmpdir } from '#shared/platform'
 import { findBrowser } from '../browser/browser-program.ts'
@@ -26,7 +27,6 @@ import type { SiteSettings } from './site-settings.in-page.ts'
 import { applySiteSettings, storedSettings } from './site-settings.ts'
 import type { NetworkSettings, TabCommand, TabFacts } from './tab-extension.in-page.ts'
 import { connectTabExtension, WORKER_FILE, writeTabExtension } from './tab-extension.ts'
-import type { AttachedPage } from './view.ts'
 import { createWorkers } from './workers.ts'
 
 const START_MS = 60_000
@@ -92,6 +92,8 @@ const PREFERENCES = {
   // Else a page that asks for the screen would wait for ever for a choice that nobody can make.
   hardware: { screen_capture_enabled: false },
 }
+
+export type AttachedPage = Protocol.Target.AttachedToTargetEvent
 
 export interface WebProcess {
   readonly devtools: DevTools

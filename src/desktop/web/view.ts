@@ -5,7 +5,7 @@ import type { ViewHandlers, WebScript, WebView, WebViewEvents, WindowOpenRequest
 import { whenAttached } from './attached.ts'
 import { createFrames, type Frames } from './frames.ts'
 import { followNavigation, WEB_ADDRESS } from './navigation.ts'
-import type { WebProcess } from './process.ts'
+import type { AttachedPage, WebProcess } from './process.ts'
 import { watchRefusals } from './refusals.ts'
 import type { RequestDeps } from './requests.ts'
 import { PERMISSIONS } from './site-settings.ts'
@@ -23,8 +23,6 @@ const LENT = `${JSON.stringify(PERMISSIONS)}.some((name) => document.featurePoli
 const RULES_FRESH_MS = 1000
 /** A page that does not answer for so long while the user wants to leave it is in an endless loop. */
 const STUCK_MS = 1500
-
-export type AttachedPage = Protocol.Target.AttachedToTargetEvent
 
 /** A view's page in its process. */
 export interface LivePage {

@@ -1,7 +1,8 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { fakePage, listed } from '#bridge/testing'
 import { createAgentPane } from './agent-pane.ts'
 
-const WORKSPACES = [
+const LISTED = listed([
   { id: 'w1', panes: [{ id: 'a', agent: 'claude' }] },
   {
     id: 'w2',
@@ -10,7 +11,7 @@ const WORKSPACES = [
       { id: 'p', agent: 'phone' },
     ],
   },
-]
+])
 
 test.each([
   ['beside the agent', 'a', 'w2', ['w1']],
@@ -18,10 +19,10 @@ test.each([
   ['not where there is one', 'b', 'w2', []],
   ['nowhere without a workspace', 'x', '', []],
 ])('a phone pane comes once, %s', async (_name, agent, workspace, added) => {
-  const inPage = vi.fn(async (_command: string, _payload: { workspaceId?: string }) => ({ workspaces: WORKSPACES }))
+  const inPage = fakePage({ list: () => LISTED })
   const ensurePane = createAgentPane(inPage)
   await ensurePane(agent, workspace)
   await ensurePane(agent, workspace)
   const created = inPage.mock.calls.filter(([command]) => command === 'createPane')
-  expect(created.map(([, { workspaceId }]) => workspaceId)).toEqual(added)
+  expect(created.map(([, payload]) => payload)).toMatchObject(added.map((workspaceId) => ({ workspaceId })))
 })

@@ -1,7 +1,7 @@
 import { mkdir, readFile, rm, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { downloadChecked } from '#main/base/http'
 import { configuration } from '#main/base/platform'
-import { downloadChecked } from '#main/programs/network'
 import { messageOf, type Result, sharedRun } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import type { OldVoiceModel } from '#shared/voice'

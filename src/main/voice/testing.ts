@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { WebSocketServer } from 'ws'
-import { closeServer, listenOn } from '#main/programs/network/testing'
+import { closeServer, listenOn } from '#main/base/http/testing'
 import { BYTES_PER_SECOND } from './recogniser.ts'
 
 /** Speech as a test sees it: each byte is one letter, so that what a recogniser heard can be read. */

@@ -65,8 +65,8 @@ export function Banners({ state, flash, flashNote }: BannersProps) {
   const { paneId, tabs, humanRequest, savePrompt, authPrompt, localPrompt, notice } = state
   return (
     <>
-      <PicksStrip {...{ state, flashNote }} />
-      {humanRequest && <HelpBanner {...{ paneId, tabs }} request={humanRequest} />}
+      <PicksStrip state={state} flashNote={flashNote} />
+      {humanRequest && <HelpBanner paneId={paneId} tabs={tabs} request={humanRequest} />}
       {savePrompt && <SavePrompt paneId={paneId} prompt={savePrompt} />}
       {authPrompt && <AuthStrip key={authPrompt.id} paneId={paneId} prompt={authPrompt} />}
       {localPrompt && <LocalPrompt key={localPrompt} paneId={paneId} site={localPrompt} />}

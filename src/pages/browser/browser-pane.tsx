@@ -65,12 +65,20 @@ export function BrowserPane(host: PaneBodyProps) {
       onMouseDown={onFocus}
       onKeyDown={(event) => chromeKey(event, paneId, actions)}
     >
-      <Toolbar {...{ host, state, address, actions, flashNote }} tools={tools.items} fullscreen={fullscreen.on} />
+      <Toolbar
+        host={host}
+        state={state}
+        address={address}
+        actions={actions}
+        flashNote={flashNote}
+        tools={tools.items}
+        fullscreen={fullscreen.on}
+      />
       {find.asked > 0 && <FindBar find={find} result={state.find} />}
       {tools.open.map(({ key, View, onClose }) => (
-        <View key={key} {...{ state, onClose }} root={host.root} />
+        <View key={key} state={state} onClose={onClose} root={host.root} />
       ))}
-      <Banners {...{ state, flash, flashNote }} />
+      <Banners state={state} flash={flash} flashNote={flashNote} />
       {state.tabs.length > 1 && (
         <BrowserTabStrip
           tabs={state.tabs}

@@ -1,14 +1,7 @@
 import { type ComponentType, useState } from 'react'
 import type { IconName } from '#pages/kit/icons'
 import { lazyView, type MenuItem } from '#pages/kit/ui'
-import type { BrowserPaneState } from '#shared/browser'
-
-export interface PaneToolProps {
-  state: BrowserPaneState
-  /** The project's folder; empty for a workspace without one. */
-  root: string
-  onClose(): void
-}
+import type { PaneToolProps } from './tool-props.ts'
 
 /** An entry of the "⋯" menu that opens a view over the pane or, in the flow of its bars, above the web page. */
 interface PaneTool {

@@ -12,7 +12,13 @@ import { pickDevice } from './phones.ts'
 vi.mock('./picture/phone-screen.tsx', () => ({ PhoneScreen: () => null }))
 
 const device = (id: string, state: PhoneDevice['state'], more: Partial<PhoneDevice> = {}): PhoneDevice => ({
-  ...{ id, state, os: 'android', name: `Телефон ${id}`, links: ['usb'], via: null, wireless: false },
+  id,
+  state,
+  os: 'android',
+  name: `Телефон ${id}`,
+  links: ['usb'],
+  via: null,
+  wireless: false,
   ...more,
 })
 

@@ -54,7 +54,7 @@ function PhoneName({ phone, phones, onChoose }: Pick<ToolbarProps, 'phone' | 'ph
 export function Toolbar({ phone, phones, onChoose, onKey, onScreenshot, menu }: ToolbarProps) {
   return (
     <header className="phone-bar">
-      <PhoneName {...{ phone, phones, onChoose }} />
+      <PhoneName phone={phone} phones={phones} onChoose={onChoose} />
       {phone && <Badge tone={TONE[phone.state]}>{stateLabel(phone)}</Badge>}
       {phone?.state === 'ready' && (
         <div className="phone-keys">

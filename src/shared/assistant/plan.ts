@@ -1,9 +1,10 @@
+import type { ProgramWith } from '#shared/programs/harness'
 // A plan of the application's own agent, and the events that tell how it goes on.
 
 export type PlanEffort = 'low' | 'medium' | 'high' | 'xhigh' | 'max'
 
 /** "custom" only comes out of the user's own words for programs; no checked plan holds it. */
-export type PlanAgent = 'claude' | 'codex' | 'shell' | 'files' | 'custom'
+export type PlanAgent = ProgramWith<'ownKind'> | 'shell' | 'files' | 'custom'
 
 export interface PaneSpec {
   agent: PlanAgent
@@ -86,7 +87,7 @@ export interface AgentOutcome {
 }
 
 export interface OwnAgentStatus {
-  engine: 'claude' | 'codex'
+  engine: ProgramWith<'oneShot'>
   mode: 'auto' | 'plan' | 'agent'
   agentRunning: boolean
   pending: { planId: string; summary: string; actions: number }[]

@@ -1,5 +1,6 @@
 // The agent that each workspace has: it hands tasks to the workspace's panes and gathers their answers.
 
+import type { ProgramWith } from '#shared/programs/harness'
 import type { AgentErrorCode, PlanEffort } from './plan.ts'
 
 /**
@@ -33,7 +34,7 @@ export interface WorkspaceAgentStatus {
   busy: boolean
   /** How many turns wait. */
   queued: number
-  engine: 'claude' | 'codex'
+  engine: ProgramWith<'oneShot'>
   model: string
   effort: PlanEffort | ''
   /** The brain has a session that it goes on with. */

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withDeadline } from './deadline.ts'
-import { serialQueue, serialQueues } from './serial-queue.ts'
+import { serialQueue, serialQueues, stoppableQueues } from './serial-queue.ts'
+import { sharedRuns } from './shared-run.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -34,6 +35,31 @@ test('a job waits only for those of its own key, also when the first of them has
   expect(order).toEqual(['b', 'slow a', 'a'])
 })
 
+test('a stop reaches the job that runs and what it has left behind, spares later jobs, and drops those that wait', async () => {
+  const queues = stoppableQueues()
+  const order: string[] = []
+  const note = (name: string) => async (signal: AbortSignal) => {
+    signal.addEventListener('abort', () => order.push(`${name} stopped`))
+    await after(10)
+    order.push(name)
+  }
+  const jobs = [queues.run('a', note('first')), queues.run('a', note('second')), queues.run('a', note('third'))]
+  void queues.run('b', note('other'))
+  await vi.advanceTimersByTimeAsync(15)
+  expect(queues.stateOf('a')).toEqual({ running: true, waiting: 1 })
+  queues.stop('a')
+  jobs.push(queues.run('a', note('next')))
+  await vi.runAllTimersAsync()
+  await Promise.all(jobs)
+  expect(order).toEqual(['first', 'other', 'first stopped', 'second stopped', 'second', 'next'])
+  expect(queues.stateOf('a')).toEqual({ running: false, waiting: 0 })
+
+  queues.close()
+  await queues.run('a', note('late'))
+  await queues.run('new', note('late'))
+  expect(order.slice(6)).toEqual(['next stopped', 'other stopped'])
+})
+
 test.each([
   ['work in time', () => after(99), 100, 'done'],
   ['late work', () => after(101), 100, 'late'],
@@ -48,4 +74,12 @@ test.each([
 test('work that ends in time leaves no timer', async () => {
   await expect(withDeadline(fail(), 100, () => 'late')).rejects.toThrow('failed')
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test('shares a run while it is under way', async () => {
+  const share = sharedRuns<number>()
+  let runs = 0
+  const run = async () => ++runs
+  expect(await Promise.all([share('a', run), share('a', run), share('b', run)])).toEqual([1, 1, 2])
+  expect(await share('a', run)).toBe(3)
 })

@@ -1,4 +1,5 @@
 import { trimmed } from './forms.ts'
+import { words } from './texts.ts'
 
 /** Host names that always mean this machine: a typed one gets plain http. */
 export const LOOPBACK = ['localhost', '127.0.0.1', '0.0.0.0'] as const
@@ -11,10 +12,7 @@ export const LOCAL_FILE_MOST_BYTES = 64 * 1024 * 1024
 /** The queue of what agents want of the user is kept by a program of its own. Pages reach it below this path. */
 export const QUEUE_SERVICE = { path: '/.queue', address: '127.0.0.1:8792' } as const
 
-const DOC_EXT = [
-  ...['md', 'markdown', 'txt', 'rtf', 'pdf', 'doc', 'docx', 'odt', 'xls', 'xlsx', 'ods', 'csv'],
-  ...['ppt', 'pptx', 'odp', 'epub', 'htm', 'html'],
-] as const
+const DOC_EXT = words('md markdown txt rtf pdf doc docx odt xls xlsx ods csv ppt pptx odp epub htm html')
 
 const NETWORK_START = /^(?:[\\/]{2}|file:[\\/]{2}[^\\/])/i
 const DOC_END = new RegExp(`\\.(?:${DOC_EXT.join('|')})$`, 'i')

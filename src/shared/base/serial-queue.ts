@@ -39,3 +39,60 @@ export function serialQueues() {
     },
   }
 }
+
+interface StoppableQueue {
+  queue: SerialQueue
+  stop: AbortController
+  running: boolean
+  waiting: number
+}
+
+/**
+ * Serial queues whose jobs can be stopped. A stop aborts the signal of the job that runs, and jobs that still wait never
+ * begin. What a job leaves under way when it ends can keep its signal: the next stop of the queue aborts that too.
+ */
+export function stoppableQueues() {
+  const queues = new Map<string, StoppableQueue>()
+  let isClosed = false
+
+  function of(key: string): StoppableQueue {
+    const known = queues.get(key) ?? { queue: serialQueue(), stop: new AbortController(), running: false, waiting: 0 }
+    queues.set(key, known)
+    if (isClosed) known.stop.abort()
+    return known
+  }
+
+  return {
+    /** Nothing comes of a job that was stopped before it began. */
+    run<T>(key: string, job: (signal: AbortSignal) => T | Promise<T>): Promise<T | undefined> {
+      const entry = of(key)
+      const { signal } = entry.stop
+      entry.waiting++
+      return entry.queue.run(async () => {
+        entry.waiting--
+        if (signal.aborted) return undefined
+        entry.running = true
+        try {
+          return await job(signal)
+        } finally {
+          entry.running = false
+        }
+      })
+    },
+    stateOf(key: string): { running: boolean; waiting: number } {
+      const { running = false, waiting = 0 } = queues.get(key) ?? {}
+      return { running, waiting }
+    },
+    stop(key: string): void {
+      const entry = of(key)
+      const { stop } = entry
+      entry.stop = new AbortController()
+      stop.abort()
+    },
+    /** Stops all jobs, and lets none begin any more. */
+    close(): void {
+      isClosed = true
+      for (const { stop } of queues.values()) stop.abort()
+    },
+  }
+}

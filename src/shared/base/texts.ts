@@ -7,3 +7,6 @@ export const cut = (text: string, most: number): string =>
 
 /** As texts are searched: nobody types "ё" where "е" will do. */
 export const searchable = (text: string): string => text.toLowerCase().replaceAll('ё', 'е')
+
+/** The words of a text, for long lists that are easier to read as one. */
+export const words = (text: string): string[] => text.trim().split(/\s+/)

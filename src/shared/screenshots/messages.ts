@@ -123,6 +123,8 @@ export interface ShotTarget {
   workspaceId: string
   workspaceName: string
   root: string
+  /** Its agent waits for the user's answer, and takes nothing else before. */
+  waits: boolean
 }
 
 export interface ShotTargets {

@@ -7,13 +7,13 @@ type Deps = Parameters<typeof createAppTools>[0]
 const unused = () => expect.fail('This test has no use for it')
 
 /** The application's tools over the panes of a test, which has no windows. */
-export const createRealTools = ({ settings, terminals, harness }: RealPanes, more: Partial<Deps>) =>
+export const createRealTools = ({ settings, terminals, harness, paneHands }: RealPanes, more: Partial<Deps>) =>
   createAppTools({
     settings: { current: () => settings, on: () => () => {} },
     shell: { broadcast() {}, ui: unused, inPage: unused },
     terminals,
     harness,
-    limitFallback: { changePane: unused },
+    paneHands,
     conversations: { lists: { listAllSessions: unused } },
     sessions: { adapterFor: unused, contextFor: unused },
     agents: {} as Deps['agents'],

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakePage, listed } from '#bridge/testing'
 import { createGlobalAgent } from '#main/assistant/global-agent'
 import { createWorkspaceAgents } from '#main/assistant/workspace-agents'
 import { testSettings } from '#main/programs/terminals/testing'
@@ -23,8 +24,8 @@ afterEach(() => place.close())
 /** What the program sent to its model last. */
 const lastBody = () => place.model.bodies.at(-1) ?? ''
 const windows = () => {
-  const workspaces = [{ id: 'w1', name: 'shop', root: place.project, archived: false, panes: [] }]
-  return { broadcast() {}, inPage: async () => ({ workspaces }) }
+  const list = () => listed([{ name: 'shop', root: place.project }])
+  return { broadcast() {}, inPage: fakePage({ list }) }
 }
 
 // Codex hands its model the user's own AGENTS.md in any case.

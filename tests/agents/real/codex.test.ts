@@ -4,8 +4,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { codexScreenStatus, limitNoticeOf } from '#main/programs/harness'
 import { findCodexRollout } from '#main/programs/sessions'
 import { TITLE } from './model-service.ts'
-import { PANE, type RealPanes, startPanes } from './panes.ts'
+import { type RealPanes, startPanes } from './panes.ts'
 
+const refused = (reason: string) => ({ ok: false, reason: expect.stringContaining(reason) })
 const FIVE_LINES = 'раз\nдва\nтри\nчетыре\nдумай 2; ответь 42'
 
 let panes: RealPanes
@@ -102,8 +103,7 @@ test('takes a prompt during a turn, stops at Esc, and leaves a shell that gets n
 
   panes.press('\x03')
   await panes.until(() => panes.rows().some((row) => row.startsWith('$')))
-  expect(await panes.submit('touch run-by-the-shell')).toBe(false)
-  expect(panes.prompts.takeSubmitRefusal(PANE)).toContain('не печатаю')
+  expect(await panes.submit('touch run-by-the-shell')).toEqual(refused('не печатаю'))
 })
 
 test('calls the human to its trust question, which no prompt answers', async () => {
@@ -112,7 +112,7 @@ test('calls the human to its trust question, which no prompt answers', async () 
   panes.spawn({ agent: 'codex', cwd: join(panes.home, 'other') })
   const submitted = panes.submit('1') // before the question, the program shows an input line
   await panes.until(() => panes.status() === 'waiting')
-  expect(await submitted).toBe(false)
+  expect(await submitted).toEqual(refused('ответить может только он сам'))
   expect(await panes.preview()).toMatch(/^Trust this folder\?/)
 })
 
@@ -122,15 +122,14 @@ test('gets no prompt into a recalled draft', async () => {
   await panes.until(() => panes.completions().length === 1)
   panes.press('\x1b[A')
   await panes.until(() => panes.rows().filter((row) => row.startsWith('› привет')).length === 2)
-  expect(await panes.submit('задача')).toBe(false)
-  expect(panes.prompts.takeSubmitRefusal(PANE)).toContain('текст человека')
+  expect(await panes.submit('задача')).toEqual(refused('текст человека'))
 })
 
 test('gets prompts while a shell that it opened for itself waits for input', async () => {
   await start({ permissionMode: 'bypassPermissions' })
   await panes.submit('открой bash -i')
   await panes.until(() => panes.completions().length === 1)
-  expect(await panes.submit('привет')).toBe(true)
+  expect(await panes.submit('привет')).toEqual({ ok: true })
   await panes.until(() => panes.completions().length === 2)
 })
 

@@ -39,12 +39,23 @@ function writeModels(baseUrl: string) {
   const id = 'example.models'
   const grants = ['credentials', 'http', 'aiProviders']
   user.write('models/yelto-plugin.json', {
-    ...{ manifestVersion: 1, id, name: 'Модели', version: '1.0.0', publisher: 'Пример', description: '' },
-    ...{ engines: { yelto: '^2.0.0' }, main: 'main.js', pages: [], permissions: grants },
+    manifestVersion: 1,
+    id,
+    name: 'Модели',
+    version: '1.0.0',
+    publisher: 'Пример',
+    description: '',
+    engines: { yelto: '^2.0.0' },
+    main: 'main.js',
+    pages: [],
+    permissions: grants,
     network: [{ origin: new URL(baseUrl).origin, methods: ['POST'], local: true }],
   })
   const provider = {
-    ...{ id: 'ai', title: 'Модели', credentialId: 'key', baseUrl },
+    id: 'ai',
+    title: 'Модели',
+    credentialId: 'key',
+    baseUrl,
     protocols: ['anthropic-messages', 'openai-responses'],
     models: [{ id: 'example-1', title: 'Первая' }],
   }

@@ -79,7 +79,7 @@ test.each([
     await panes.until(() => panes.rows().some((row) => /(?<!ответь )answer-1/.test(row)))
     expect(await panes.ready()).toBe(true)
     const before = panes.model.bodies.length
-    expect(await panes.submit('дальше')).toBe(true)
+    expect(await panes.submit('дальше')).toEqual({ ok: true })
     const body = await panes.until(() => panes.model.bodies[before])
     expect(stepsIn(body)).toEqual(['prompt-1', 'call-1', 'result-1', 'answer-1'])
     if (to === 'opencode') expect(panes.model.requests.at(-1)?.model).toBe('second')

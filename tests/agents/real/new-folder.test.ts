@@ -1,6 +1,7 @@
 // The own agent's commands in a folder that the real programs have never seen.
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakePage, listed } from '#bridge/testing'
 import { createOwnAgent } from '#main/assistant/own-agent'
 import { testSettings } from '#main/programs/terminals/testing'
 import { silentSpeaker } from '#main/voice/testing'
@@ -16,17 +17,19 @@ beforeEach(async () => {
 afterEach(() => place.close())
 
 function startOwnAgent(folder: string, events: AgentRunEvent[]) {
-  const workspaces = [{ id: 'w1', name: 'shop', root: folder, panes: [] }]
   return createOwnAgent({
     userData: place.home,
     settings: testSettings({}),
     shell: {
       broadcast: (_channel, event) => void events.push(event as AgentRunEvent),
       ui: () => expect.fail('There are no windows here'),
-      async inPage(command, { agent }: { agent?: 'claude' | 'codex' }) {
-        if (command === 'createPaneBackground') place.spawn({ agent, cwd: folder })
-        return { activeWorkspaceId: 'w1', workspaces, paneId: PANE }
-      },
+      inPage: fakePage({
+        list: () => listed([{ name: 'shop', root: folder }], 'w1'),
+        createPaneBackground({ agent }) {
+          place.spawn({ agent, cwd: folder })
+          return { paneId: PANE }
+        },
+      }),
     },
     terminals: place.terminals,
     network: place.network,

@@ -51,7 +51,7 @@ test('no prompt joins a recalled draft, runs as a command or picks from a list',
   ] as const) {
     panes.press(key)
     await panes.until(() => shown.test(panes.rows().join('\n')))
-    expect(await panes.submit('INTRUDER')).toBe(false)
+    expect(await panes.submit('INTRUDER')).toMatchObject({ ok: false })
     panes.press(undo)
     await panes.until(() => !shown.test(panes.rows().join('\n')))
   }

@@ -1,5 +1,6 @@
 // The real programs drive the application through its tools.
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakePage, listed } from '#bridge/testing'
 import { type AgentRunStep, createAgentRuns } from '#main/assistant/own-agent'
 import { createRealTools } from './app-tools.ts'
 import { PANE, type RealPanes, startPanes } from './panes.ts'
@@ -18,12 +19,14 @@ beforeEach(async () => {
 afterEach(() => place.close())
 
 function startTools(said: string[]) {
-  const pane = { id: PANE, title: 'Сборка', agent: 'shell' }
-  const workspaces = [{ id: 'w1', name: 'shop', root: place.project, archived: false, panes: [pane] }]
-  async function inPage(command: string) {
-    if (command === 'ensurePane') place.spawn({})
-    return { activeWorkspaceId: 'w1', workspaces }
-  }
+  const panes = [{ id: PANE, title: 'Сборка' }]
+  const inPage = fakePage({
+    list: () => listed([{ name: 'shop', root: place.project, panes }], 'w1'),
+    ensurePane() {
+      place.spawn({})
+      return { spawned: true }
+    },
+  })
   const shell = { broadcast() {}, ui: () => expect.fail('There are no windows here'), inPage }
   return createRealTools(place, { shell, say: (line) => said.push(line) })
 }

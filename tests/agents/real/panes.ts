@@ -5,6 +5,7 @@ import { expect, vi } from 'vitest'
 import { createControl } from '#main/app/control'
 import { createContinuation } from '#main/programs/continuation'
 import { createTestHarness } from '#main/programs/harness/testing'
+import { createPaneHands } from '#main/programs/pane-hands'
 import type { SpawnOptions } from '#main/programs/terminals'
 import { testSettings } from '#main/programs/terminals/testing'
 import type { AgentStatusEvent } from '#shared/programs/harness'
@@ -15,8 +16,16 @@ import { PROGRAMS } from './programs.ts'
 const NO_NETWORK = 'http://127.0.0.1:9'
 /** Variables of the machine that would lead the programs elsewhere. */
 const LEFT_OUT = [
-  ...['CODEX_HOME', 'CLAUDE_CONFIG_DIR', 'XDG_DATA_HOME', 'XDG_CONFIG_HOME', 'YELTO_DATA_DIR'],
-  ...['http_proxy', 'https_proxy', 'no_proxy', 'ALL_PROXY', 'all_proxy'],
+  'CODEX_HOME',
+  'CLAUDE_CONFIG_DIR',
+  'XDG_DATA_HOME',
+  'XDG_CONFIG_HOME',
+  'YELTO_DATA_DIR',
+  'http_proxy',
+  'https_proxy',
+  'no_proxy',
+  'ALL_PROXY',
+  'all_proxy',
 ]
 
 const noWindows = () => expect.fail('There are no windows here')
@@ -68,7 +77,8 @@ export async function startPanes() {
     commands.push({ cmd, payload: { ...payload } })
     return { ok: true }
   })
-  const continuation = createContinuation({ shell: { ...shell, on: () => () => {} }, terminals, harness })
+  const paneHands = createPaneHands({ shell, terminals, harness })
+  const continuation = createContinuation({ shell: { ...shell, on: () => () => {} }, terminals, harness, paneHands })
   const { opencodeVersion, attach } = harness.stages
   terminals.stages.push(network.stages.plan, continuation.stages.locate, opencodeVersion, attach)
   harness.on('status', (record) => statuses.push(record))
@@ -88,10 +98,9 @@ export async function startPanes() {
       hooks: { claude: noted(hooks.claude), codex: noted(hooks.codex), opencode: noted(hooks.opencode) },
     },
     continuation,
-    limitFallback: { changePane: async () => false },
+    paneHands,
     conversations: { flushLinks: async () => {} },
     threads: { freeze: () => 0 },
-    sleep: { wakeAndWait: async () => false },
     ownAgent: { submit: () => expect.fail('There is no agent of our own here') },
     copies: { parallelHandle: () => expect.fail('There are no copies here') },
     browser: { agents: noBrowser, ensureBrowserPane: noBrowser },
@@ -99,7 +108,7 @@ export async function startPanes() {
   for (const { run } of control.start) await run()
 
   const { mirror } = terminals
-  const requests = { ...terminals.requests, ...harness.requests, ...control.requests }
+  const requests = { ...terminals.requests, ...harness.requests }
   const end = async () => {
     requests['pty:kill']({ paneId: PANE })
     await vi.waitUntil(() => !requests['pty:has'](PANE), { timeout: 15_000 })
@@ -116,6 +125,7 @@ export async function startPanes() {
     network,
     harness,
     terminals,
+    paneHands,
     /** what the main window was asked to do by this command */
     asked: (name: string) => commands.filter(({ cmd }) => cmd === name).map(({ payload }) => payload),
     /** the pane's status from its start on, each change once */
@@ -134,7 +144,7 @@ export async function startPanes() {
         ...options,
       }),
     ready: () => requests['pane:awaitReady'](PANE),
-    submit: (text: string) => requests['pane:submit'](PANE, text),
+    submit: (text: string) => paneHands.submit(PANE, text),
     press: (keys: string) => requests['pty:input']({ paneId: PANE, data: keys, binary: false }),
     rows: () => mirror.screen(PANE).split('\n'),
     preview: () => requests['pane:lastResponse'](PANE),

@@ -89,7 +89,7 @@ test.each(['claude', 'codex', 'shell'])('in a pane of %s only the human answers 
   }
   await shows(/Trust this folder/)
   expect(await panes.prompts.keysRefusal(PANE)).toContain('ответить может только он сам')
-  expect(await panes.submit('1')).toBe(false)
+  expect(await panes.submit('1')).toMatchObject({ ok: false })
   expect(await isTrusted(cwd)).toBe(false)
   if (agent !== 'shell') return
   panes.press('\x1b')

@@ -32,9 +32,15 @@ export function configure({ model, write, project }: RealPanes) {
   write('.claude.json', JSON.stringify(claude))
   const codex = [
     'check_for_update_on_startup = false',
-    ...['model = "gpt-6-sol"', 'model_provider = "local"', 'sandbox_mode = "danger-full-access"'],
-    ...['[model_providers.local]', 'name = "Local"', `base_url = "${model.url}"`, 'wire_api = "responses"'],
-    ...[`[projects."${project}"]`, 'trust_level = "trusted"'],
+    'model = "gpt-6-sol"',
+    'model_provider = "local"',
+    'sandbox_mode = "danger-full-access"',
+    '[model_providers.local]',
+    'name = "Local"',
+    `base_url = "${model.url}"`,
+    'wire_api = "responses"',
+    `[projects."${project}"]`,
+    'trust_level = "trusted"',
   ]
   write('.codex/config.toml', codex.join('\n'))
   const options = { baseURL: model.url, apiKey: 'none' }

@@ -1,10 +1,4 @@
-import { printTable } from './table.ts'
-
-/** What a figure has to reach, in terms of its peer's. */
-export interface Aim {
-  text: string
-  reached(ours: number, peer: number): boolean
-}
+import { type Aim, type Figure, printTable } from './table.ts'
 
 export const atMostTimes = (factor: number): Aim => ({
   text: `≤ ${factor} ×`,
@@ -26,17 +20,6 @@ export const atMostMore = (more: number, unit: string): Aim => ({
   text: `≤ +${more} ${unit}`,
   reached: (ours, peer) => ours <= peer + more,
 })
-
-/** One line of the table. */
-export interface Figure {
-  what: string
-  unit: string
-  ours: number
-  /** Whose figure `theirs` is. */
-  peer?: string
-  theirs?: number
-  aim?: Aim
-}
 
 /**
  * The whole of a benchmark program. What it starts it hands to `atEnd` to be ended, also after a failure; the last

@@ -1,4 +1,19 @@
-import type { Figure } from './measure.ts'
+/** What a figure has to reach, in terms of its peer's. */
+export interface Aim {
+  text: string
+  reached(ours: number, peer: number): boolean
+}
+
+/** One line of the table. */
+export interface Figure {
+  what: string
+  unit: string
+  ours: number
+  /** Whose figure `theirs` is. */
+  peer?: string
+  theirs?: number
+  aim?: Aim
+}
 
 /** Wide enough for all figures, so that the tables of all programs stand one under the other as one. */
 const COLUMNS = { what: 52, ours: 16, peer: 38, ratio: 6, aim: 10, '': 7 }

@@ -13,8 +13,11 @@ export interface TestKeyring {
 
 /** Asking for the service itself would make the bus start another one, which is locked. */
 const ASK_OWNER = [
-  ...['--print-reply', '--dest=org.freedesktop.DBus', '/org/freedesktop/DBus'],
-  ...['org.freedesktop.DBus.NameHasOwner', 'string:org.freedesktop.secrets'],
+  '--print-reply',
+  '--dest=org.freedesktop.DBus',
+  '/org/freedesktop/DBus',
+  'org.freedesktop.DBus.NameHasOwner',
+  'string:org.freedesktop.secrets',
 ]
 
 /** A desktop session of its own with an unlocked key ring. */

@@ -14,8 +14,13 @@ export function tone(seconds: number): Buffer {
   const samples = Uint8Array.from({ length: 8000 * seconds }, (_, at) => 128 + 20 * Math.sin(at / 3))
   const numbers = (...values: number[]) => Buffer.from(Uint32Array.from(values).buffer)
   return Buffer.concat([
-    ...[Buffer.from('RIFF'), numbers(36 + samples.length), Buffer.from('WAVEfmt ')],
-    ...[numbers(16, 0x1_0001, 8000, 8000, 0x8_0001), Buffer.from('data'), numbers(samples.length), samples],
+    Buffer.from('RIFF'),
+    numbers(36 + samples.length),
+    Buffer.from('WAVEfmt '),
+    numbers(16, 0x1_0001, 8000, 8000, 0x8_0001),
+    Buffer.from('data'),
+    numbers(samples.length),
+    samples,
   ])
 }
 

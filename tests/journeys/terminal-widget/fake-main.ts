@@ -62,7 +62,7 @@ const bridge: Yelto = {
   paneAwaitReady: async () => true,
   async paneSubmit(_paneId, text) {
     main.submitted.push(text)
-    return true
+    return { ok: true }
   },
   clipboardRead: async () => main.clipboard,
   clipboardReadImage: async () => null,

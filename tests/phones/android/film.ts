@@ -44,7 +44,9 @@ export function makeFilm({ w, h, colour, seconds = 1 }: FilmOptions): Film {
     else if (!SETTINGS.includes(typeOf(unit))) frames.at(-1)!.push(unit)
   }
   const film = {
-    ...{ w, h, config },
+    w,
+    h,
+    config,
     frames: frames.map((parts) => ({ key: parts.some((unit) => typeOf(unit) === KEY_SLICE), data: joined(parts) })),
   }
   films.set(input, film)

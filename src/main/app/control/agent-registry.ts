@@ -1,4 +1,4 @@
-import type { Clock } from '#main/programs/harness'
+import type { Clock } from '#main/base/timing'
 
 const MAX_RECORDS = 200
 

@@ -1,5 +1,6 @@
-import { AGENT_ENDED, pause } from '#main/programs/harness'
+import type { SubmitOptions } from '#main/programs/pane-hands'
 import { foldSpaces, textOrEmpty } from '#shared/base'
+import type { AgentKind } from '#shared/window/state'
 import { type AgentRecord, agentView } from './agent-registry.ts'
 import { aTerminalKind, aText, checked, orEmpty } from './checked-body.ts'
 import { createPane, wantBackground } from './pane-routes.ts'
@@ -8,26 +9,35 @@ import { type Call, fault, ok, type Route } from './types.ts'
 
 const UNDELIVERED = '[control] промпт не доехал до панели:'
 /** An orchestrating agent waits for the outcome; the human's draft or an open question only delays it. */
-const OUTCOME_RETRY_MS = 5000
-const OUTCOME_TRIES = 120
+const OUTCOME_WAIT_MS = 600_000
+/** The user may take his time over the question whether he trusts the folder of a new agent. */
+const TASK_WAIT_MS = 1_800_000
 
-async function spawn(call: Call) {
-  const { body, agents, deps, callerPane } = call
+/** Nobody waits for the answer, so the pane itself tells why it got nothing. */
+async function give({ deps }: Call, paneId: string, text: string, options: SubmitOptions) {
+  const given = await deps.paneHands.submit(paneId, text, { ...options, behindDraft: true })
+  if (given.ok) return
+  console.error(UNDELIVERED, paneId, given.reason)
+  if (deps.terminals.has(paneId)) deps.terminals.notePane(paneId, `Не отправлено агенту: ${given.reason}`)
+}
+
+async function spawn(call: Call, given: { agent?: AgentKind | ''; title?: string }) {
+  const { body, agents, callerPane } = call
   const workspaceId = textOrEmpty(body.workspaceId) || call.callerWorkspace
   if (!workspaceId) return fault(400, 'нет workspaceId (и нет YELTO_WORKSPACE_ID)')
   const prompt = textOrEmpty(body.prompt)
   if (!prompt) return fault(400, 'нужен prompt')
 
   const background = await wantBackground(call, workspaceId)
-  const title = textOrEmpty(body.title) || undefined
+  const title = given.title || undefined
   const { paneId } = await createPane(call, background, {
     workspaceId,
-    agent: textOrEmpty(body.agent) || 'claude',
+    agent: given.agent || 'claude',
     title,
     mode: 'grid',
     activate: !background,
   })
-  if (typeof paneId !== 'string' || !paneId) throw new Error('панель не создана')
+  if (!paneId) throw new Error('панель не создана')
   const { agentId } = agents.register({
     paneId,
     workspaceId,
@@ -39,9 +49,7 @@ async function spawn(call: Call) {
     background,
   })
   const submitted = body.submit === true
-  if (submitted) {
-    deps.prompts.submitPrompt(paneId, prompt, deps.sendText).catch((error) => console.error(UNDELIVERED, error))
-  }
+  if (submitted) void give(call, paneId, prompt, { wait: TASK_WAIT_MS })
   return ok({ agentId, paneId, workspaceId, background, submitted })
 }
 
@@ -57,16 +65,6 @@ function outcomeLine({ title, agentId, status, result, error }: AgentRecord, pee
   )
 }
 
-/** An Enter into an open question would answer it, and a shell would run the words of another program. */
-async function tellOrchestrator({ deps: { prompts, sendText }, clock }: Call, paneId: string, line: string) {
-  for (let tries = 0; tries < OUTCOME_TRIES; tries++) {
-    if (await prompts.submitPrompt(paneId, line, sendText, { skipWait: true })) return
-    const refusal = prompts.takeSubmitRefusal(paneId)
-    if (!refusal || refusal === AGENT_ENDED) return
-    await pause(clock, OUTCOME_RETRY_MS)
-  }
-}
-
 function report(call: Call) {
   const { body, agents, callerPane } = call
   if (!callerPane) return fault(400, 'нет x-yelto-pane (запусти из панели агента)')
@@ -76,7 +74,7 @@ function report(call: Call) {
   agents.report(record, { status, result: body.result, error: body.error })
   if (record.orchestratorPaneId && (status === 'done' || status === 'error')) {
     const line = outcomeLine(record, agents.list(record.workspaceId))
-    tellOrchestrator(call, record.orchestratorPaneId, line).catch((error) => console.error(UNDELIVERED, error))
+    void give(call, record.orchestratorPaneId, line, { wait: OUTCOME_WAIT_MS, skipWait: true, forAgent: true })
   }
   return ok({ ok: true, agentId: record.agentId, status })
 }
@@ -90,7 +88,7 @@ export const agentRoutes: Readonly<Record<string, Route>> = {
   async 'POST /agents/wait-ready'({ deps, body, callerPane }) {
     const paneId = textOrEmpty(body.paneId) || callerPane
     if (!paneId) return fault(400, 'нужен paneId')
-    return ok({ ok: true, paneId, viaHook: await deps.prompts.waitForReady(paneId) })
+    return ok({ ok: true, paneId, viaHook: await deps.harness.prompts.waitForReady(paneId) })
   },
 
   'POST /agents/report': report,

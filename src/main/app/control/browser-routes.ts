@@ -1,12 +1,14 @@
+import type { BrowserCommands, BrowserErrorCode } from '#main/browser/automation'
 import { messageOf, textOrEmpty } from '#shared/base'
-import { type Answer, type BrowserDriver, type Call, fault, ok } from './types.ts'
+import { type Answer, type Call, fault, ok } from './types.ts'
 
 type Body = Call['body']
-type Command = (driver: BrowserDriver, body: Body) => Promise<unknown>
+type Command = (driver: BrowserCommands, body: Body) => Promise<unknown>
 
 const NO_PANE = 'no_tab'
 
-const STATUS_OF_CODE: Readonly<Record<string, number>> = {
+/** Scripts know these numbers. What came later than they is told by its code alone. */
+const STATUS_OF_CODE: Readonly<Record<BrowserErrorCode, number>> = {
   bad_ref: 400,
   stale_ref: 400,
   bad_key: 400,
@@ -22,7 +24,15 @@ const STATUS_OF_CODE: Readonly<Record<string, number>> = {
   navigate_failed: 502,
   timeout: 504,
   wait_timeout: 504,
+  bad_request: 500,
+  human_pending: 500,
+  dialog_open: 500,
+  pick_gone: 500,
+  denied: 500,
+  disabled: 500,
 }
+
+const hasStatus = (code: string): code is BrowserErrorCode => Object.hasOwn(STATUS_OF_CODE, code)
 
 /** Those of the named fields that the body gives in the right kind. */
 const given = (body: Body, kinds: Readonly<Record<string, 'string' | 'number'>>) =>
@@ -56,11 +66,7 @@ async function answered(run: () => Promise<unknown>): Promise<Answer> {
     return ok(await run())
   } catch (error) {
     const code = textOrEmpty((error as { code?: unknown } | null)?.code)
-    return fault(
-      Object.hasOwn(STATUS_OF_CODE, code) ? STATUS_OF_CODE[code]! : 500,
-      messageOf(error),
-      code || 'internal',
-    )
+    return fault(hasStatus(code) ? STATUS_OF_CODE[code] : 500, messageOf(error), code || 'internal')
   }
 }
 
@@ -69,13 +75,13 @@ export async function browserRoute({ deps: { browser }, path, body, callerWorksp
   const paneId = textOrEmpty(body.paneId).trim()
   if (path === '/browser/ensure') {
     const workspaceId = textOrEmpty(body.workspaceId) || callerWorkspace
-    return answered(() => browser.ensure({ workspaceId, ...(paneId && { paneId }) }))
+    return answered(() => browser.ensureBrowserPane({ workspaceId, ...(paneId && { paneId }) }))
   }
   if (path === '/browser/takeover') {
-    return (await browser.takeOver(paneId)) ? ok({ ok: true }) : fault(404, 'панель не найдена', NO_PANE)
+    return (await browser.agents()).takeOver(paneId) ? ok({ ok: true }) : fault(404, 'панель не найдена', NO_PANE)
   }
   if (!paneId) return fault(400, 'нужен paneId (см. POST /browser/ensure)', 'bad_request')
-  const driver = await browser.driver(paneId)
+  const driver = (await browser.agents()).driverFor(paneId)
   if (!driver) return fault(404, `браузер-панель не найдена: ${paneId}`, NO_PANE)
   const command = Object.hasOwn(COMMANDS, path) ? COMMANDS[path] : undefined
   return command ? answered(() => command(driver, body)) : fault(404, `не найдено: POST ${path}`, 'no_route')

@@ -1,16 +1,23 @@
 import { isRecord } from '#shared/base'
 import { AGENT_TITLES, type AgentKind, isTerminalKind } from '#shared/window/state'
-import { fault, type Route } from './types.ts'
+import { type Answer, type Call, fault, type Route } from './types.ts'
 
 // Bodies that go on to the page are checked first. A value of the wrong kind is refused, not replaced by a default:
 // the calling program must learn what to mend.
 
-/** What is wrong with the field `name`, in words for the caller; nothing when it fits. */
-type Check = (value: unknown, name: string) => string | undefined
-type Shape = Readonly<Record<string, Check>>
+interface Check<Value> {
+  /** What is wrong with the field `name`, in words for the caller; nothing when it fits. */
+  (value: unknown, name: string): string | undefined
+  /** only for the compiler: the type of a value that fits */
+  type?: [Value]
+}
+type Shape = Readonly<Record<string, Check<unknown>>>
+type Fitting<Fields extends Shape> = {
+  [Name in keyof Fields]?: Fields[Name] extends { type?: [infer Value] } ? Value : never
+}
 
 const need =
-  (what: string, fits: (value: unknown) => boolean): Check =>
+  <Value>(what: string, fits: (value: unknown) => value is Value): Check<Value> =>
   (value, name) =>
     fits(value) ? undefined : `поле ${name}: ожидается ${what}`
 
@@ -18,12 +25,12 @@ export const aText = need('текст', (value) => typeof value === 'string')
 export const aFlag = need('true или false', (value) => typeof value === 'boolean')
 export const aNumber = need('число', (value) => typeof value === 'number')
 
-export const oneOf = (...choices: string[]): Check =>
-  need(`одно из: ${choices.join(', ')}`, (value) => choices.some((choice) => choice === value))
+export const oneOf = <Choice extends string>(...choices: Choice[]): Check<Choice> =>
+  need(`одно из: ${choices.join(', ')}`, (value): value is Choice => choices.some((choice) => choice === value))
 
 /** For a field whose empty text stands for the default. */
 export const orEmpty =
-  (check: Check): Check =>
+  <Value>(check: Check<Value>): Check<Value | ''> =>
   (value, name) =>
     value === '' ? undefined : check(value, name)
 
@@ -31,29 +38,48 @@ const KINDS = Object.keys(AGENT_TITLES) as AgentKind[]
 export const aPaneKind = oneOf(...KINDS)
 export const aTerminalKind = oneOf(...KINDS.filter(isTerminalKind))
 
-/** Every field may be missing; those that the shape does not name are not looked at. */
-const problemIn = (object: Record<string, unknown>, shape: Shape, prefix = ''): string | undefined =>
+/** Fields that the shape does not name are not looked at. */
+const problemIn = (
+  object: Record<string, unknown>,
+  shape: Shape,
+  needed: readonly PropertyKey[] = [],
+  prefix = '',
+): string | undefined =>
   Object.entries(shape)
-    .map(([name, check]) => (object[name] === undefined ? undefined : check(object[name], prefix + name)))
+    .map(([name, check]) =>
+      object[name] === undefined && !needed.includes(name) ? undefined : check(object[name], prefix + name),
+    )
     .find(Boolean)
 
+/** Only the `needed` fields may not be missing. */
 export const anObject =
-  (shape: Shape): Check =>
+  <Fields extends Shape, Needed extends keyof Fields = never>(
+    shape: Fields,
+    ...needed: Needed[]
+  ): Check<Fitting<Fields> & Required<Pick<Fitting<Fields>, Needed>>> =>
   (value, name) =>
-    isRecord(value) ? problemIn(value, shape, `${name}.`) : `поле ${name}: ожидается объект`
+    isRecord(value) ? problemIn(value, shape, needed, `${name}.`) : `поле ${name}: ожидается объект`
 
 export const aListOf =
-  (check: Check): Check =>
+  <Value>(check: Check<Value>): Check<Value[]> =>
   (value, name) =>
     Array.isArray(value)
       ? value.map((item, index) => check(item, `${name}[${index}]`)).find(Boolean)
       : `поле ${name}: ожидается список`
 
-/** Answers 400 for a body that does not fit the shape. A field that is null counts as missing, for the route too. */
+/**
+ * Answers 400 for a body that does not fit the shape; the route gets the fields that the shape names. One that is null
+ * counts as missing.
+ */
 export const checked =
-  (shape: Shape, route: Route): Route =>
+  <Fields extends Shape>(
+    shape: Fields,
+    route: (call: Call, given: Fitting<Fields>) => Answer | Promise<Answer>,
+  ): Route =>
   (call) => {
     const body: Record<string, unknown> = JSON.parse(JSON.stringify(call.body, (_name, value) => value ?? undefined))
     const problem = problemIn(body, shape)
-    return problem ? fault(400, problem) : route({ ...call, body })
+    if (problem) return fault(400, problem)
+    const named = Object.entries(body).filter(([name]) => Object.hasOwn(shape, name))
+    return route({ ...call, body }, Object.fromEntries(named) as Fitting<Fields>)
   }

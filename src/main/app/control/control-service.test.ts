@@ -2,28 +2,39 @@ import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { PromptDelivery, systemClock } from '#main/programs/harness'
+import { afterEach, beforeEach, expect, type Mock, test, vi } from 'vitest'
+import { fakePage } from '#bridge/testing'
+import { configuration } from '#main/base/platform'
+import { testSettings } from '#main/programs/terminals/testing'
+import type { AgentPlan } from '#shared/assistant'
 import { freePort } from '../../../../tests/free-port.ts'
 import { ControlService } from './control-service.ts'
-import type { BrowserDriver, ControlDeps } from './types.ts'
+import type { ControlDeps } from './types.ts'
+
+type Ui = ReturnType<ControlDeps['shell']['ui']>
+type Tabs = Awaited<ReturnType<ControlDeps['browser']['agents']>>
 
 type Command = { cmd: string; payload: Record<string, unknown> }
 
 let folder: string
 let service: ControlService
-let typed: [paneId: string, text: string, enter: boolean][]
+let given: [paneId: string, ...unknown[]][]
+let refusal: { ok: false; reason: string; asksForTrust?: true } | undefined
+let notes: string[]
 let commands: Command[]
-let answers: Record<string, (payload: Record<string, unknown>) => unknown>
+let answers: Record<string, (payload: Record<string, unknown>) => object>
 let deps: ControlDeps
-let asksForTrust: boolean
+let change: Mock<() => Promise<boolean>>
+
+const unused = () => expect.fail('This test has no use for it')
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'control-'))
   vi.stubEnv('YELTO_DATA_DIR', folder)
   service = new ControlService()
-  typed = []
-  asksForTrust = false
+  given = []
+  refusal = undefined
+  notes = []
   commands = []
   let panes = 0
   answers = {
@@ -35,38 +46,27 @@ beforeEach(async () => {
       throw new Error('панель не найдена: x')
     },
   }
-  const probe = {
-    promptReady: () => null,
-    inputState: () => null,
-    readBuffer: () => '',
-    showsTyped: () => false,
-    asksHuman: () => false,
-    asksForTrust: async () => asksForTrust,
-    restsWith: () => false,
-    offScreen: () => false,
-    agentEnded: async () => false,
+  const give = async (paneId: string, ...what: unknown[]) => {
+    given.push([paneId, ...what])
+    return refusal ?? { ok: true as const }
   }
+  change = vi.fn(async () => true)
   deps = {
-    async inPage(cmd, payload) {
-      commands.push({ cmd, payload: { ...payload } })
-      return answers[cmd]?.({ ...payload })
+    settings: testSettings({ controlPort: await freePort() }),
+    shell: {
+      inPage: fakePage().mockImplementation(async (cmd, payload) => {
+        commands.push({ cmd, payload: { ...payload } })
+        return answers[cmd]?.({ ...payload }) ?? {}
+      }),
+      ui: () => ({ pages: { reloadAll: () => 2 }, hotfix: { folder: () => undefined } }) as unknown as Ui,
     },
-    wakePane: async () => false,
-    restartPane: vi.fn(async () => true),
-    onAgentHook() {},
-    onCodexComplete() {},
-    onOpencodeHook() {},
-    yelt: { submit: async () => ({}) },
-    browser: { ensure: async () => ({}), driver: async () => undefined, takeOver: async () => false },
-    parallel: async () => ({ text: '', code: 0 }),
+    terminals: { has: () => true, getBuffer: () => 'output', notePane: (_paneId, text) => void notes.push(text) },
+    harness: { hooks: { claude() {}, codex() {}, opencode() {} }, prompts: { waitForReady: async () => true } },
+    paneHands: { submit: give, press: give, change },
+    browser: { agents: unused, ensureBrowserPane: unused },
+    copies: { parallelHandle: unused },
+    ownAgent: { submit: unused },
     prepareUpdate: async () => ({ panes: 0, chats: 0 }),
-    prompts: new PromptDelivery(probe, systemClock),
-    sendText: (...text) => typed.push(text) > 0,
-    getBuffer: () => 'output',
-    reloadRenderers: () => 2,
-    hotfixActive: () => false,
-    version: '1.2.3',
-    controlPort: await freePort(),
   }
   await service.startControlServer(deps)
 })
@@ -92,21 +92,21 @@ function call(method: string, path: string, body?: unknown, headers: Record<stri
 
 test('the control file leads to the service, and only its owner may read it', async () => {
   expect(controlFile()).toMatchObject({
-    port: deps.controlPort,
+    port: deps.settings.current().controlPort,
     token: expect.stringMatching(/^[0-9a-f]{48}$/),
     profile: 'default',
-    version: '1.2.3',
+    version: configuration.version,
     pid: process.pid,
   })
   expect(statSync(join(folder, 'control.json')).mode & 0o777).toBe(0o600)
-  const pong = { ok: true, app: 'yeltocode', pid: process.pid, version: '1.2.3' }
+  const pong = { ok: true, app: 'yeltocode', pid: process.pid, version: configuration.version }
   expect(await call('GET', '/ping')).toEqual({ status: 200, value: pong })
 })
 
 test('a second service finds its port taken and listens on another', async () => {
   const other = new ControlService()
   await other.startControlServer(deps)
-  expect(other.controlBoundPort()).not.toBe(deps.controlPort)
+  expect(other.controlBoundPort()).not.toBe(deps.settings.current().controlPort)
   expect(controlFile().port).toBe(other.controlBoundPort())
   expect((await call('GET', '/ping')).status).toBe(200)
   other.stop()
@@ -178,16 +178,15 @@ test('a pane that no window shows gets its new program too', async () => {
   }
   expect(await switched(true)).toEqual({ ok: true, respawned: true })
   expect(await switched(false, { bindOnly: true })).toEqual({ ok: true, respawned: false })
-  expect(deps.restartPane).not.toHaveBeenCalled()
+  expect(change).not.toHaveBeenCalled()
   expect(await switched(false)).toEqual({ ok: true, respawned: true })
-  expect(deps.restartPane).toHaveBeenCalledWith('x')
+  expect(change).toHaveBeenCalledWith('respawnPane', { paneId: 'x' })
 })
 
 test('an empty result does not hide the error from the orchestrator', async () => {
   await call('POST', '/agents/spawn', { prompt: 'x', workspaceId: 'w1' }, { 'x-yelto-pane': 'boss' })
   await call('POST', '/agents/done', { status: 'error', result: '', error: 'нет сети' }, { 'x-yelto-pane': 'p1' })
-  await vi.waitFor(() => expect(typed).toHaveLength(2), { timeout: 10_000 })
-  expect(typed[0]?.[1]).toContain('ОШИБКА: нет сети.')
+  expect(given[0]?.[1]).toContain('ОШИБКА: нет сети.')
 })
 
 test('a body of more than a million bytes is refused', async () => {
@@ -212,12 +211,9 @@ test('an agent starts another in the background and is told its outcome', async 
   expect((await call('POST', '/agents/done', { result: 'всё\n зелёное' }, worker)).value).toMatchObject({
     status: 'done',
   })
-  await vi.waitFor(() => expect(typed).toHaveLength(2), { timeout: 10_000 })
   const line = '[YeltoCode] Сабагент Тесты#a1 — готово: всё зелёное. Статусы: Тесты#a1:done, a2#a2:loop.'
-  expect(typed).toEqual([
-    ['boss', line, false],
-    ['boss', '', true],
-  ])
+  // The agent's own questions and the user's draft only delay it, and a shell must not run it.
+  expect(given).toEqual([['boss', line, expect.objectContaining({ behindDraft: true, forAgent: true })]])
   expect(await call('POST', '/agents/done', {}, { 'x-yelto-pane': 'stranger' })).toMatchObject({ status: 404 })
 
   service.unregisterPane('p1')
@@ -249,17 +245,23 @@ test('text goes raw, a prompt with its Enter apart', async () => {
   expect((await call('POST', '/panes/send', { paneId: 'p', text: '\x1b' })).value).toEqual({ ok: true, alive: true })
   const submit = { paneId: 'p', text: 'раз\nдва', waitReady: false }
   expect((await call('POST', '/panes/submit', submit)).value).toEqual({ ok: true, paneId: 'p' })
-  expect(typed).toEqual([
-    ['p', '\x1b', true],
-    ['p', 'раз\nдва', false],
-    ['p', '', true],
+  expect(given).toEqual([
+    ['p', { text: '\x1b', enter: true }],
+    ['p', 'раз\nдва', { skipWait: true, wait: 20_000 }],
   ])
-  asksForTrust = true
-  const reason = { error: expect.stringContaining('ответить может только он сам') }
-  expect(await call('POST', '/panes/send', { paneId: 'p', text: '1' })).toMatchObject({ status: 409, value: reason })
-  const { error: said } = reason
-  expect((await call('POST', '/panes/submit', submit)).value).toEqual({ ok: false, paneId: 'p', reason: said })
-  expect(typed).toHaveLength(3)
+  refusal = { ok: false, reason: 'терминал уже закрыт' }
+  expect((await call('POST', '/panes/submit', submit)).value).toEqual({ ...refusal, paneId: 'p' })
+  const raw = () => call('POST', '/panes/send', { paneId: 'p', text: '1' })
+  expect(await raw()).toEqual({ status: 200, value: { ok: true, alive: false, reason: refusal.reason } })
+  refusal = { ok: false, reason: 'ответить может только он сам', asksForTrust: true }
+  expect(await raw()).toEqual({ status: 409, value: { error: refusal.reason } })
+})
+
+test('a task that a new agent does not get is told in its pane', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  refusal = { ok: false, reason: 'программа в терминале не запустилась' }
+  await call('POST', '/agents/spawn', { prompt: 'проверь', workspaceId: 'w1', submit: true })
+  await vi.waitFor(() => expect(notes).toEqual(['Не отправлено агенту: программа в терминале не запустилась']))
 })
 
 test.each([
@@ -274,17 +276,17 @@ test.each([
   const driver = {
     waitFor: async () => Promise.reject(Object.assign(new Error('не дождались'), { code: 'wait_timeout' })),
     snapshot: async () => Promise.reject(new Error('сломано')),
-  } as unknown as BrowserDriver
-  deps.browser = {
-    ensure: async () => ({}),
-    driver: async (paneId) => (paneId === 'b' ? driver : undefined),
-    takeOver: async (paneId) => paneId === 'b',
   }
+  const tabs = {
+    driverFor: (paneId: string) => (paneId === 'b' ? driver : undefined),
+    takeOver: (paneId: string) => paneId === 'b',
+  }
+  deps.browser.agents = async () => tabs as unknown as Tabs
   expect(await call('POST', path, body)).toMatchObject({ status, value: { code } })
 })
 
 test('the release queue and the own agent answer in their own ways', async () => {
-  deps.parallel = async (command, _body, paneId) => {
+  deps.copies.parallelHandle = async (command, _body, paneId) => {
     if (command === 'status') throw new Error('нет')
     return { text: `${command} ${paneId}`, code: 0 }
   }
@@ -293,7 +295,8 @@ test('the release queue and the own agent answer in their own ways', async () =>
   const failed = { text: 'Ошибка очереди выпуска: нет', code: 1 }
   expect(await call('POST', '/parallel/status')).toEqual({ status: 200, value: failed })
 
-  deps.yelt = { submit: async ({ text }) => (text === 'план' ? { steps: [] } : { error: 'часто', code: 'rate-limit' }) }
-  expect(await call('POST', '/commander', { text: ' план ' })).toEqual({ status: 200, value: { steps: [] } })
+  const plan = {} as AgentPlan
+  deps.ownAgent.submit = async ({ text }) => (text === 'план' ? { plan } : { error: 'часто', code: 'rate-limit' })
+  expect(await call('POST', '/commander', { text: ' план ' })).toEqual({ status: 200, value: { plan } })
   expect((await call('POST', '/yelt', { text: 'ещё' })).status).toBe(429)
 })

@@ -1,12 +1,13 @@
 import {
   activeProfileId,
   cleanupInstanceJson,
+  configuration,
   type LoopbackCall,
   type LoopbackService,
   startLoopbackService,
   writeInstanceJson,
 } from '#main/base/platform'
-import { type Clock, systemClock } from '#main/programs/harness'
+import { type Clock, systemClock } from '#main/base/timing'
 import { type AgentPane, AgentRegistry } from './agent-registry.ts'
 import { agentRoutes } from './agent-routes.ts'
 import { browserRoute } from './browser-routes.ts'
@@ -40,7 +41,7 @@ export class ControlService {
   /** Resolves once programs can find the service. */
   async startControlServer(deps: ControlDeps): Promise<void> {
     this.service = await startLoopbackService({
-      port: deps.controlPort || DEFAULT_PORT,
+      port: deps.settings.current().controlPort || DEFAULT_PORT,
       maxBodyBytes: MAX_BODY_BYTES,
       answer: (request) => this.route(deps, request),
     })
@@ -48,7 +49,7 @@ export class ControlService {
       port: this.service.port,
       token: this.service.token,
       profile: activeProfileId(),
-      version: deps.version,
+      version: configuration.version,
       startedAt: this.clock.now(),
     })
   }
@@ -87,7 +88,6 @@ export class ControlService {
       deps,
       agents: this.agents,
       clock: this.clock,
-      page: (cmd, payload) => deps.inPage(cmd, payload) as Promise<Record<string, unknown>>,
       path,
       query,
       body,

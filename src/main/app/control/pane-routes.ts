@@ -1,9 +1,12 @@
-import { textOrEmpty } from '#shared/base'
+import type { CommandPayload } from '#bridge'
+import { oneOf as formOneOf, textOrEmpty } from '#shared/base'
 import { aFlag, aListOf, aNumber, anObject, aPaneKind, aTerminalKind, aText, checked, oneOf } from './checked-body.ts'
 import { sanitize } from './text.ts'
 import { type Call, fault, ok, type Route } from './types.ts'
 
 const TITLE_LENGTH = 80
+/** The program that calls waits for the user's answer to a question only as long as for a program that starts. */
+const ANSWER_MS = 20_000
 
 const PANE = { agent: aPaneKind, model: aText, effort: aText, title: aText }
 const NEW_WORKSPACE = { name: aText, root: aText, panes: aListOf(anObject(PANE)) }
@@ -17,7 +20,7 @@ const NEW_PANE = {
     scope: oneOf('workspace', 'pane'),
     boundPaneId: aText,
     profileId: aText,
-    tabs: aListOf(anObject({ url: aText, title: aText })),
+    tabs: aListOf(anObject({ url: aText, title: aText }, 'url')),
     activeIndex: aNumber,
   }),
 }
@@ -33,45 +36,52 @@ const AGENT_SWITCH = {
   }),
 }
 
+/** Any other word means the same as these two: beside the active pane. */
+const asMode = formOneOf(['grid', 'column'], 'row')
+
 /** The page's own commands take an unknown id without a word, which a caller from outside would take for success. */
-async function listWorkspaces({ page }: Call) {
-  const { workspaces } = await page('list', {})
-  return workspaces as { id: string; panes: { id: string }[] }[]
-}
+const listWorkspaces = async ({ deps }: Call) => (await deps.shell.inPage('list', {})).workspaces
 
 /** Whether a new pane must leave the user where he is. */
-export async function wantBackground({ body, page }: Call, workspaceId: string): Promise<boolean> {
+export async function wantBackground({ body, deps }: Call, workspaceId: string): Promise<boolean> {
   if (typeof body.background === 'boolean') return body.background
   if (body.activate === true || !workspaceId) return false
   try {
-    const { activeWorkspaceId } = await page('list', {})
+    const { activeWorkspaceId } = await deps.shell.inPage('list', {})
     return Boolean(activeWorkspaceId) && activeWorkspaceId !== workspaceId
   } catch {
     return false // creating the pane will tell what is wrong
   }
 }
 
-export const createPane = (call: Call, background: boolean, payload: object) =>
-  call.page(background ? 'createPaneBackground' : 'createPane', payload)
+export const createPane = ({ deps }: Call, background: boolean, pane: CommandPayload<'createPane'>) =>
+  deps.shell.inPage(background ? 'createPaneBackground' : 'createPane', pane)
 
 /** What a program outside the windows can do with workspaces and panes. */
 export const paneRoutes: Readonly<Record<string, Route>> = {
-  'GET /workspaces': async ({ page }) => ok(await page('list', {})),
+  'GET /workspaces': async ({ deps }) => ok(await deps.shell.inPage('list', {})),
 
-  'POST /workspaces': checked(NEW_WORKSPACE, async ({ page, body }) => ok(await page('createWorkspace', body))),
+  'POST /workspaces': checked(NEW_WORKSPACE, async ({ deps }, wanted) =>
+    ok(await deps.shell.inPage('createWorkspace', wanted)),
+  ),
 
   async 'POST /workspaces/active'(call) {
     const workspaceId = textOrEmpty(call.body.workspaceId)
     const known = (await listWorkspaces(call)).some(({ id }) => id === workspaceId)
     if (!known) return fault(404, `воркспейс не найден: ${workspaceId}`)
-    await call.page('setActiveWorkspace', { workspaceId })
+    await call.deps.shell.inPage('setActiveWorkspace', { workspaceId })
     return ok({ ok: true })
   },
 
-  'POST /panes': checked(NEW_PANE, async (call) => {
-    const workspaceId = textOrEmpty(call.body.workspaceId) || call.callerWorkspace
+  'POST /panes': checked(NEW_PANE, async (call, { mode, ...pane }) => {
+    const workspaceId = pane.workspaceId || call.callerWorkspace
     const background = await wantBackground(call, workspaceId)
-    const { paneId } = await createPane(call, background, { ...call.body, workspaceId })
+    const { paneId } = await createPane(call, background, {
+      ...pane,
+      workspaceId,
+      ...(mode && { mode: asMode(mode) }),
+      ...(call.body.activate === false && { activate: false }),
+    })
     return ok(background ? { paneId, background } : { paneId })
   }),
 
@@ -79,27 +89,29 @@ export const paneRoutes: Readonly<Record<string, Route>> = {
     const paneId = textOrEmpty(call.body.paneId)
     const known = (await listWorkspaces(call)).some(({ panes }) => panes.some(({ id }) => id === paneId))
     if (!known) return fault(404, `панель не найдена: ${paneId}`)
-    await call.page('closePane', { paneId })
+    await call.deps.shell.inPage('closePane', { paneId })
     return ok({ ok: true })
   },
 
-  'POST /panes/agent': checked(AGENT_SWITCH, async ({ deps, page, body }) => {
+  'POST /panes/agent': checked(AGENT_SWITCH, async ({ deps, body }, change) => {
     const paneId = textOrEmpty(body.paneId)
     if (!paneId) return fault(400, 'нужен paneId')
-    const answer = await page('switchPaneAgent', body)
-    if (body.bindOnly === true || answer.respawned === true) return ok(answer)
+    const answer = await deps.shell.inPage('switchPaneAgent', { ...change, paneId })
+    if (change.bindOnly || answer.respawned) return ok(answer)
     // No window shows the pane, and its old program would go on under the new one's name.
-    return ok({ ...answer, respawned: await deps.restartPane(paneId) })
+    return ok({
+      ...answer,
+      respawned: deps.terminals.has(paneId) && (await deps.paneHands.change('respawnPane', { paneId })),
+    })
   }),
 
   async 'POST /panes/send'(call) {
     const { deps, body } = call
     const paneId = textOrEmpty(body.paneId)
     if (!paneId || typeof body.text !== 'string') return fault(400, 'нужны paneId и text')
-    if (await deps.wakePane(paneId)) await deps.prompts.waitForReady(paneId)
-    const refusal = await deps.prompts.keysRefusal(paneId)
-    if (refusal) return fault(409, refusal)
-    return ok({ ok: true, alive: deps.sendText(paneId, body.text, body.enter !== false) })
+    const pressed = await deps.paneHands.press(paneId, { text: body.text, enter: body.enter !== false })
+    if (pressed.ok) return ok({ ok: true, alive: true })
+    return pressed.asksForTrust ? fault(409, pressed.reason) : ok({ ok: true, alive: false, reason: pressed.reason })
   },
 
   async 'POST /panes/submit'(call) {
@@ -107,21 +119,19 @@ export const paneRoutes: Readonly<Record<string, Route>> = {
     const paneId = textOrEmpty(body.paneId) || callerPane
     const prompt = textOrEmpty(body.text)
     if (!paneId || !prompt) return fault(400, 'нужны paneId (или вызов из панели) и text')
-    const woken = await deps.wakePane(paneId)
-    const skipWait = body.waitReady === false && !woken
-    const isSent = await deps.prompts.submitPrompt(paneId, prompt, deps.sendText, { skipWait })
-    return ok({ ok: isSent, paneId, reason: isSent ? undefined : deps.prompts.takeSubmitRefusal(paneId) })
+    const options = { skipWait: body.waitReady === false, wait: ANSWER_MS }
+    return ok({ ...(await deps.paneHands.submit(paneId, prompt, options)), paneId })
   },
 
   'POST /panes/buffer'({ deps, body }) {
     const paneId = textOrEmpty(body.paneId)
-    return paneId ? ok({ paneId, buffer: deps.getBuffer(paneId) }) : fault(400, 'нужен paneId')
+    return paneId ? ok({ paneId, buffer: deps.terminals.getBuffer(paneId) }) : fault(400, 'нужен paneId')
   },
 
-  async 'POST /panes/title'({ page, body, callerPane }) {
+  async 'POST /panes/title'({ deps, body, callerPane }) {
     const paneId = textOrEmpty(body.paneId) || callerPane
     if (!paneId) return fault(400, 'нужен paneId (или вызов из панели агента)')
     const title = sanitize(textOrEmpty(body.title)).slice(0, TITLE_LENGTH)
-    return title ? ok(await page('renamePane', { paneId, title })) : fault(400, 'нужен title')
+    return title ? ok(await deps.shell.inPage('renamePane', { paneId, title })) : fault(400, 'нужен title')
   },
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createPrepareUpdate } from './prepare-update.ts'
+import { prepareUpdate } from './prepare-update.ts'
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 1000 })
@@ -9,17 +9,17 @@ afterEach(() => {
 })
 
 test.each([
-  { name: 'quick or failing work', work: () => Promise.reject(new Error('сломано')), takes: 0 },
-  { name: 'work without an end', work: () => new Promise(() => {}), takes: 6000 },
+  { name: 'quick or failing work', work: () => Promise.reject<void>(new Error('сломано')), takes: 0 },
+  { name: 'work without an end', work: () => new Promise<void>(() => {}), takes: 6000 },
 ])('an update waits $takes ms for $name', async ({ work, takes }) => {
-  const prepare = createPrepareUpdate({
-    turns: { freeze: () => 2 },
-    chats: { freeze: () => 1 },
-    saveMirrors: work,
-    flushState: work,
-  })
   const run = async () => {
-    const answer = prepare().then((counts) => ({ ...counts, at: Date.now() }))
+    const answer = prepareUpdate({
+      continuation: { freeze: () => 2 },
+      threads: { freeze: () => 1 },
+      terminals: { files: { savePanes: work }, mirror: { all: () => [] } },
+      stored: { state: { flush: work } },
+      conversations: { flushLinks: work },
+    }).then((counts) => ({ ...counts, at: Date.now() }))
     await vi.advanceTimersByTimeAsync(10_000)
     return answer
   }

@@ -1,24 +1,27 @@
-import type { TurnResume } from '#main/programs/harness'
+import type { Continuation } from '#main/programs/continuation'
+import type { Conversations } from '#main/programs/conversations'
+import type { Terminals } from '#main/programs/terminals'
+import type { ChatService } from '#main/team/chat-service'
+import type { ProfileData } from '#main/window/profile-data'
 import { settledWithin } from '#shared/base'
 
 const MIRRORS_MS = 4000
 const STATE_MS = 2000
 
 export interface PrepareUpdateDeps {
-  turns: Pick<TurnResume, 'freeze'>
-  chats: { freeze(): number }
-  saveMirrors(): Promise<unknown>
-  flushState(): Promise<unknown>
+  continuation: Pick<Continuation, 'freeze'>
+  threads: Pick<ChatService, 'freeze'>
+  terminals: { files: Pick<Terminals['files'], 'savePanes'>; mirror: Pick<Terminals['mirror'], 'all'> }
+  stored: { state: Pick<ProfileData['state'], 'flush'> }
+  conversations: Pick<Conversations, 'flushLinks'>
 }
 
 /** Saves what an update script would lose when it ends the application's processes without a normal quit. */
-export function createPrepareUpdate(deps: PrepareUpdateDeps) {
-  return async (): Promise<{ panes: number; chats: number }> => {
-    const panes = deps.turns.freeze()
-    const chats = deps.chats.freeze()
-    // What takes longer goes on behind the answer; what fails was worth a try.
-    await settledWithin(deps.saveMirrors(), MIRRORS_MS)
-    await settledWithin(deps.flushState(), STATE_MS)
-    return { panes, chats }
-  }
+export async function prepareUpdate({ continuation, threads, terminals, stored, conversations }: PrepareUpdateDeps) {
+  const panes = continuation.freeze()
+  const chats = threads.freeze()
+  // What takes longer goes on behind the answer; what fails was worth a try.
+  await settledWithin(terminals.files.savePanes(terminals.mirror.all()), MIRRORS_MS)
+  await settledWithin(Promise.allSettled([stored.state.flush(), conversations.flushLinks()]), STATE_MS)
+  return { panes, chats }
 }

@@ -1,4 +1,5 @@
-import { activeProfileId } from '#main/base/platform'
+import { activeProfileId, configuration } from '#main/base/platform'
+import type { Harness } from '#main/programs/harness'
 import { messageOf, textOrEmpty } from '#shared/base'
 import { type Answer, type Call, fault, ok, type Route } from './types.ts'
 
@@ -7,43 +8,46 @@ const ERROR_LENGTH = 500
 /** The caller is a script, which prints the answer's text and exits with its code. */
 export async function parallelRoute({ deps, path, body, callerPane, callerWaits }: Call): Promise<Answer> {
   try {
-    return ok(await deps.parallel(path.slice('/parallel/'.length), body, callerPane, callerWaits))
+    return ok(await deps.copies.parallelHandle(path.slice('/parallel/'.length), body, callerPane, callerWaits))
   } catch (error) {
     return ok({ text: `Ошибка очереди выпуска: ${messageOf(error).slice(0, ERROR_LENGTH)}`, code: 1 })
   }
 }
 
-async function askOwnAgent({ deps: { yelt }, body, callerWorkspace }: Call): Promise<Answer> {
+async function askOwnAgent({ deps: { ownAgent }, body, callerWorkspace }: Call): Promise<Answer> {
   const command = textOrEmpty(body.text).trim()
   if (!command) return fault(400, 'нужен text')
   const workspaceId = textOrEmpty(body.workspaceId) || callerWorkspace || undefined
-  const result = await yelt.submit({ text: command, source: 'control', contextWorkspaceId: workspaceId })
-  const refused = typeof result === 'object' && result !== null && 'error' in result
-  if (!refused) return ok(result)
-  return { status: (result as { code?: unknown }).code === 'rate-limit' ? 429 : 400, value: result }
+  const result = await ownAgent.submit({ text: command, source: 'control', contextWorkspaceId: workspaceId })
+  if (!('error' in result)) return ok(result)
+  return { status: result.code === 'rate-limit' ? 429 : 400, value: result }
 }
 
 /** Hook scripts wait for the answer, and their agents for them. */
 const hook =
-  (receiver: 'onAgentHook' | 'onCodexComplete' | 'onOpencodeHook'): Route =>
+  (program: keyof Harness['hooks']): Route =>
   ({ deps, body }) => {
-    deps[receiver](body)
+    deps.harness.hooks[program](body)
     return ok({ ok: true })
   }
 
+/** The pages have been replaced by newer ones. */
+const hotfixActive = ({ deps }: Call) => deps.shell.ui().hotfix.folder() !== undefined
+
 /** What scripts and the application's other services ask for. */
 export const serviceRoutes: Readonly<Record<string, Route>> = {
-  'GET /ping': ({ deps: { version } }) => ok({ ok: true, app: 'yeltocode', pid: process.pid, version }),
-  'GET /hotfix': ({ deps: { version, hotfixActive } }) => ok({ version, active: hotfixActive() }),
+  'GET /ping': () => ok({ ok: true, app: 'yeltocode', pid: process.pid, version: configuration.version }),
+  'GET /hotfix': (call) => ok({ version: configuration.version, active: hotfixActive(call) }),
 
-  'POST /hook/claude': hook('onAgentHook'),
-  'POST /hook/codex': hook('onCodexComplete'),
-  'POST /hook/opencode': hook('onOpencodeHook'),
+  'POST /hook/claude': hook('claude'),
+  'POST /hook/codex': hook('codex'),
+  'POST /hook/opencode': hook('opencode'),
 
   'POST /yelt': askOwnAgent,
   'POST /commander': askOwnAgent,
 
-  'POST /renderer/reload': ({ deps }) => ok({ ok: true, windows: deps.reloadRenderers(), hotfix: deps.hotfixActive() }),
+  'POST /renderer/reload': (call) =>
+    ok({ ok: true, windows: call.deps.shell.ui().pages.reloadAll(), hotfix: hotfixActive(call) }),
 
   async 'POST /app/prepare-update'({ deps }) {
     return ok({ ok: true, profile: activeProfileId(), ...(await deps.prepareUpdate()) })

@@ -1,27 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { replyToAgent } from './notice-reply.ts'
 
-test('a reply wakes its agent, and waits until it can read', async () => {
-  const submitPrompt = vi.fn(async () => true)
-  const prompts = { submitPrompt, takeSubmitRefusal: () => undefined }
-  const sendText = () => true
-  const notices = { showFinishNotice: vi.fn() }
-  for (const slept of [true, false]) {
-    await replyToAgent({ prompts, wakeAndWait: async () => slept, sendText, notices }, 'p', 'да')
-    expect(submitPrompt).toHaveBeenLastCalledWith('p', 'да', sendText, { skipWait: !slept })
-  }
-})
-
-test('a reply that no agent takes comes back as a card with its text', async () => {
-  const submitPrompt = vi.fn(async () => true)
-  const prompts = { submitPrompt, takeSubmitRefusal: () => 'программа агента завершилась' }
+test('a reply that the agent does not take comes back as a card with the reason', async () => {
   const showFinishNotice = vi.fn()
-  const wakeAndWait = async () => false
-  const deps = { prompts, wakeAndWait, sendText: () => true, notices: { showFinishNotice } }
-  await replyToAgent(deps, 'p', 'rm -r build')
-  expect(showFinishNotice).not.toHaveBeenCalled()
-  submitPrompt.mockResolvedValue(false)
-  await replyToAgent(deps, 'p', 'rm -r build')
-  const text = 'программа агента завершилась\n\nrm -r build'
-  expect(showFinishNotice).toHaveBeenCalledWith(expect.objectContaining({ paneId: 'p', text, force: true }))
+  const submit = vi.fn(async () => ({ ok: false as const, reason: 'программа агента завершилась' }))
+  await replyToAgent({ paneHands: { submit }, notices: { showFinishNotice } }, 'p', 'да\nи тесты')
+  // A shell would run the reply as a command.
+  expect(submit).toHaveBeenCalledWith('p', 'да\nи тесты', { skipWait: true, forAgent: true })
+  const text = 'программа агента завершилась\n\nда\nи тесты'
+  expect(showFinishNotice).toHaveBeenCalledWith(expect.objectContaining({ paneId: 'p', text, sticky: true }))
 })

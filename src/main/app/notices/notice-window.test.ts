@@ -9,7 +9,7 @@ let desktop: MemoryDesktop
 let main: MemoryWindow
 let handlers: ReturnType<typeof createNotices>['requests']
 const settings = createSettingsInForce()
-const submitPrompt = vi.fn(async (_paneId: string, _text: string) => true)
+const submit = vi.fn(async (_paneId: string, _text: string) => ({ ok: true as const }))
 
 const open = (title: string) =>
   desktop.windows.create({ title, width: 1000, height: 700, backgroundColor: '#000000' }) as MemoryWindow
@@ -36,9 +36,7 @@ beforeEach(async () => {
   const started = await createTestShell(settings)
   ;({ desktop, main } = started)
   main.hide()
-  const harness = { prompts: { submitPrompt, takeSubmitRefusal: () => undefined } }
-  const sleep = { wakeAndWait: async () => false }
-  const others = { terminals: { sendText: () => true }, harness, sleep, threads: { on: () => () => {} } }
+  const others = { paneHands: { submit }, threads: { on: () => () => {} } }
   handlers = createNotices({ settings, shell: started.shell, ...others }).requests
 })
 
@@ -131,7 +129,7 @@ test('replies reach the pane, links and jumps reach the pages', async () => {
   await handlers['notify:reply']({ paneId: 'p1', text: 'да\nи тесты' })
   await handlers['notify:reply']({ paneId: 'p1', text: ' \n' })
   await handlers['notify:reply']({ paneId: '', text: 'да' })
-  expect(submitPrompt.mock.calls.map((call) => call.slice(0, 2))).toEqual([['p1', 'да\nи тесты']])
+  expect(submit.mock.calls.map((call) => call.slice(0, 2))).toEqual([['p1', 'да\nи тесты']])
 
   handlers['notify:link']({ paneId: 'p1', url: `https://a.example/${'x'.repeat(2030)}` })
   handlers['notify:link']({ paneId: 'p1', url: `https://a.example/${'x'.repeat(2031)}` })

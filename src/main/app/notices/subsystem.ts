@@ -1,12 +1,11 @@
 import type { Settings } from '#main/base/platform'
 import { lazy, type Subsystem } from '#main/base/subsystem'
-import type { Sleep } from '#main/programs/sleep'
-import type { Terminals } from '#main/programs/terminals'
+import type { PaneHands } from '#main/programs/pane-hands'
 import type { ChatService } from '#main/team/chat-service'
 import type { Shell } from '#main/window/shell'
 import type { FinishNotice, NoticeTarget } from '#shared/programs/notices'
 import { notifyChat } from './chat-notice.ts'
-import { type ReplyDeps, replyToAgent } from './notice-reply.ts'
+import { replyToAgent } from './notice-reply.ts'
 import { createNoticeWindow } from './notice-window.ts'
 
 const MAX_ADDRESS = 2048
@@ -14,14 +13,12 @@ const MAX_ADDRESS = 2048
 export interface NoticesDeps {
   settings: Settings
   shell: Pick<Shell, 'ui' | 'isOpen' | 'broadcast'>
-  terminals: Pick<Terminals, 'sendText'>
-  harness: Pick<ReplyDeps, 'prompts'>
-  sleep: Pick<Sleep, 'wakeAndWait'>
+  paneHands: Pick<PaneHands, 'submit'>
   threads: Pick<ChatService, 'on'>
 }
 
 /** The cards in the corner of the screen, and what can be done in them. */
-export function createNotices({ settings, shell, terminals, harness, sleep, threads }: NoticesDeps) {
+export function createNotices({ settings, shell, paneHands, threads }: NoticesDeps) {
   const notices = lazy(() => {
     const { desktop, pages, windows } = shell.ui()
     const doNotDisturb = () => settings.current().notifyDnd
@@ -62,9 +59,7 @@ export function createNotices({ settings, shell, terminals, harness, sleep, thre
       'notify:interactive': (on) => notices().setNotifyInteractive(on),
       async 'notify:reply'({ paneId, text }) {
         if (!paneId || !text.trim()) return
-        const { prompts } = harness
-        const { wakeAndWait } = sleep
-        await replyToAgent({ prompts, wakeAndWait, sendText: terminals.sendText, notices: notices() }, paneId, text)
+        await replyToAgent({ paneHands, notices: notices() }, paneId, text)
       },
       'notify:activate'(paneId, target?) {
         if (target) return openChat(target)

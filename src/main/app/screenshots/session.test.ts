@@ -1,7 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { fakePage, listed } from '#bridge/testing'
 import type { MemoryDesktop, MemoryPage, MemoryWindow } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
+import type { Harness } from '#main/programs/harness'
 import { createTestShell } from '#main/window/shell/testing'
+import type { Delivered } from '#shared/programs/terminals'
 import { createScreenshots } from './subsystem.ts'
 
 const DISPLAYS = [0, 1].map((id) => {
@@ -9,9 +12,9 @@ const DISPLAYS = [0, 1].map((id) => {
   return { id, bounds, workArea: bounds, scaleFactor: 1, primary: id === 0 }
 })
 const PANES = [
-  { id: 'a1', title: '', agent: 'claude' },
-  { id: 's1', title: 'Оболочка', agent: 'shell' },
-  { id: 'b1', title: 'Браузер', agent: 'browser' },
+  { id: 'a1', title: '', agent: 'claude' as const },
+  { id: 's1', title: 'Оболочка' },
+  { id: 'b1', title: 'Браузер', agent: 'browser' as const },
 ]
 
 /** The first picture of a busy machine takes seconds. */
@@ -20,8 +23,8 @@ const BUSY = { timeout: 30_000 }
 let desktop: MemoryDesktop
 let shots: ReturnType<typeof createScreenshots>
 const showNotice = vi.fn()
-const submitPrompt = vi.fn(async () => true)
-const wakeAndWait = vi.fn(async () => false)
+const submit = vi.fn(async (): Promise<Delivered> => ({ ok: true }))
+const statusOf = vi.fn<Harness['statusOf']>()
 
 beforeEach(async () => {
   vi.clearAllMocks()
@@ -34,14 +37,9 @@ beforeEach(async () => {
   desktop.screen.at = { x: 50, y: 5 }
   const shell = {
     ui: started.shell.ui,
-    inPage: async () => ({
-      activeWorkspaceId: 'w1',
-      workspaces: [{ id: 'w1', name: 'api', root: '/a', panes: PANES }],
-    }),
+    inPage: fakePage({ list: () => listed([{ name: 'api', root: '/a', panes: PANES }], 'w1') }),
   }
-  const harness = { prompts: { submitPrompt } } as unknown as Parameters<typeof createScreenshots>[0]['harness']
-  const others = { terminals: { sendText: () => true }, harness, sleep: { wakeAndWait }, notices: { showNotice } }
-  shots = createScreenshots({ settings, shell, ...others })
+  shots = createScreenshots({ settings, shell, harness: { statusOf }, paneHands: { submit }, notices: { showNotice } })
 })
 
 const overlays = () => (desktop.windows.list() as MemoryWindow[]).filter(({ options }) => options.floating)
@@ -110,16 +108,16 @@ test('a screen that cannot be captured is told, and nothing covers it', async ()
   expect(showNotice).toHaveBeenLastCalledWith(expect.objectContaining({ text: 'экран не отдал картинку' }))
 })
 
-test('a screenshot goes to agents only, wakes one that sleeps, and the answer says whether it arrived', async () => {
+test('a screenshot is offered to agents only, with those that wait for an answer, and tells why one did not take it', async () => {
+  statusOf.mockReturnValueOnce('waiting')
   const { panes } = await shots.requests['shot:targets']()
   expect(panes).toEqual([
-    { id: 'a1', title: 'claude', agent: 'claude', workspaceId: 'w1', workspaceName: 'api', root: '/a' },
+    { id: 'a1', title: 'claude', agent: 'claude', workspaceId: 'w1', workspaceName: 'api', root: '/a', waits: true },
   ])
-  submitPrompt.mockResolvedValueOnce(false)
-  expect(await shots.requests['shot:submitToPane']({ paneId: 'a1', text: 'т' })).toBe(false)
+  const refusal = { ok: false, reason: 'открыт список' } as const
+  submit.mockResolvedValueOnce(refusal)
+  expect(await shots.requests['shot:submitToPane']({ paneId: 'a1', text: 'т' })).toEqual(refusal)
   expect((await shots.requests['shot:targets']()).activePaneId).toBe('a1')
-
-  wakeAndWait.mockResolvedValueOnce(true)
-  expect(await shots.requests['shot:submitToPane']({ paneId: 'a1', text: 'т', waitReady: false })).toBe(true)
-  expect(submitPrompt).toHaveBeenLastCalledWith('a1', 'т', expect.any(Function), { skipWait: false })
+  // A shell would run what a screenshot says.
+  expect(submit).toHaveBeenCalledWith('a1', 'т', { skipWait: false, forAgent: true })
 })

@@ -3,8 +3,7 @@ import type { Notices } from '#main/app/notices'
 import type { Settings } from '#main/base/platform'
 import { lazy, type Subsystem } from '#main/base/subsystem'
 import type { Harness } from '#main/programs/harness'
-import type { Sleep } from '#main/programs/sleep'
-import type { Terminals } from '#main/programs/terminals'
+import type { PaneHands } from '#main/programs/pane-hands'
 import type { Shell } from '#main/window/shell'
 import { messageOf } from '#shared/base'
 import type { ShotMode } from '#shared/screenshots'
@@ -23,14 +22,13 @@ const COLD_START_SHOT_DELAY_MS = 4500
 export interface ScreenshotsDeps {
   settings: Settings
   shell: Pick<Shell, 'ui' | 'inPage'>
-  terminals: Pick<Terminals, 'sendText'>
-  harness: Pick<Harness, 'prompts'>
-  sleep: Pick<Sleep, 'wakeAndWait'>
+  harness: Pick<Harness, 'statusOf'>
+  paneHands: Pick<PaneHands, 'submit'>
   notices: Pick<Notices, 'showNotice'>
 }
 
 /** The global screenshot key, the frozen screen that it opens, and the way of a marked region to an agent. */
-export function createScreenshots({ settings, shell, terminals, harness, sleep, notices }: ScreenshotsDeps) {
+export function createScreenshots({ settings, shell, harness, paneHands, notices }: ScreenshotsDeps) {
   /** The pane that a screenshot went to last. */
   let lastPane: string | null = null
   const { readText, deleteCrops } = createTextReader()
@@ -132,20 +130,13 @@ export function createScreenshots({ settings, shell, terminals, harness, sleep, 
       'shot:targets': async () =>
         targetsIn(
           // The main window is not ready, or has gone.
-          await shell.inPage('list', {}).catch(() => undefined),
+          await shell.inPage('list', {}).catch(() => ({ workspaces: [] })),
           lastPane,
+          (paneId) => harness.statusOf(paneId) === 'waiting',
         ),
       async 'shot:submitToPane'({ paneId, text, waitReady }) {
-        if (!paneId) return false
-        lastPane = paneId
-        try {
-          const woken = await sleep.wakeAndWait(paneId)
-          const skipWait = waitReady === false && !woken
-          return await harness.prompts.submitPrompt(paneId, text, terminals.sendText, { skipWait })
-        } catch (error) {
-          console.error('[shot] отправка в панель не удалась:', error)
-          return false
-        }
+        lastPane = paneId || null
+        return paneHands.submit(paneId, text, { skipWait: waitReady === false, forAgent: true })
       },
       'shot:hotkeys': ({ accels }) => hotkeys().applyHotkeys(accels ?? savedHotkeys()),
       'shot:verifyHotkey': async ({ accel, timeoutMs }) => accel !== '' && hotkeys().verifyHotkey(accel, timeoutMs),

@@ -159,7 +159,7 @@ test('typed text reaches the terminals, and a message that fails leaves the next
 })
 
 test.each([' ', 'x'.repeat(100_001)])('the prompt %# is refused', async (text) => {
-  const submitPrompt = vi.spyOn(PromptDelivery.prototype, 'submitPrompt')
-  expect(await remote.paneSubmit('t1', text)).toBe(false)
-  expect(submitPrompt).not.toHaveBeenCalled()
+  const submit = vi.spyOn(PromptDelivery.prototype, 'submit')
+  expect(await remote.paneSubmit('t1', text)).toEqual({ ok: false, reason: expect.stringMatching(/^текст/) })
+  expect(submit).not.toHaveBeenCalled()
 })

@@ -35,6 +35,7 @@ import { createBuildSpawnSpec, createHarness, launchServices, limitLine } from '
 import { createLimitFallback } from '#main/programs/limit-fallback'
 import { createLimits } from '#main/programs/limits'
 import { createNetwork, redactLoginTokens } from '#main/programs/network'
+import { createPaneHands } from '#main/programs/pane-hands'
 import { createSessions, sessionRegistry } from '#main/programs/sessions'
 import { createSkills } from '#main/programs/skills'
 import { createSleep } from '#main/programs/sleep'
@@ -113,12 +114,13 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     }),
   )
   const harness = add(createHarness({ settings, shell, stored, terminals, network, links: conversations.panes }))
-  const handoffs = add(createHandoffs({ conversations, shell, stored, terminals, harness, network }))
+  const paneHands = add(createPaneHands({ shell, terminals, harness }))
+  const handoffs = add(createHandoffs({ conversations, shell, stored, terminals, paneHands, network }))
   const limitFallback = add(
-    createLimitFallback({ settings, shell, terminals, limits, conversations, harness, handoffs }),
+    createLimitFallback({ settings, shell, terminals, limits, conversations, harness, paneHands, handoffs }),
   )
-  const continuation = add(createContinuation({ shell, terminals, harness }))
-  const sleep = add(createSleep({ settings, shell, terminals, harness, limitFallback, continuation }))
+  const continuation = add(createContinuation({ shell, terminals, harness, paneHands }))
+  add(createSleep({ settings, shell, terminals, harness, paneHands, limitFallback, continuation }))
   const copies = add(createCopies({ shell, stored, terminals, harness }))
   const extensions = add(
     createExtensions({
@@ -209,7 +211,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       shell,
       terminals,
       harness,
-      limitFallback,
+      paneHands,
       conversations,
       sessions: sessionRegistry,
       agents,
@@ -299,14 +301,13 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       stored,
       terminals,
       harness,
-      limitFallback,
+      paneHands,
       continuation,
-      sleep,
       browser,
     }),
   )
-  const notices = add(createNotices({ settings, shell, terminals, harness, sleep, threads }))
-  const { handleShotArgv } = add(createScreenshots({ settings, shell, terminals, harness, sleep, notices }))
+  const notices = add(createNotices({ settings, shell, paneHands, threads }))
+  const { handleShotArgv } = add(createScreenshots({ settings, shell, harness, paneHands, notices }))
   add(createUpdates({ userData, shell }))
   add(createTelemetry({ userData, settings, terminals }))
   add(createProjectNotes())

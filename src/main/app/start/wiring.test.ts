@@ -34,7 +34,7 @@ async function start() {
   await conversations?.flushLinks()
   app = createSubsystems({ dist: folder, userData: folder }, { quitting: () => false, quit() {}, leave() {} })
   harness = app.all.find((subsystem): subsystem is Harness => 'hooks' in subsystem)!
-  sleep = app.all.find((subsystem): subsystem is Sleep => 'wakeAndWait' in subsystem)!
+  sleep = app.all.find((subsystem): subsystem is Sleep => 'tick' in subsystem)!
   conversations = app.all.find((subsystem): subsystem is Conversations => 'flushLinks' in subsystem)
   await app.shell.openDesktop(async ({ messages }) => {
     table = messages

@@ -3,6 +3,6 @@ export interface Caller {
   agentId?: string
   /** Apart for each session. */
   scope: string
-  /** Its access has ended: the user has stopped it, say. */
-  isOver(): boolean
+  /** Aborted when its access ends: the user has stopped it, say. */
+  signal: AbortSignal
 }

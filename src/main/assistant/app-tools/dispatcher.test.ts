@@ -21,18 +21,19 @@ async function startDispatcher() {
 }
 
 test('a task reaches its pane once, however often it is sent', async () => {
-  const { assign, typed, statuses, submitPrompt } = await startDispatcher()
-  submitPrompt.mockResolvedValueOnce(false)
-  expect(await assign({})).toBe('Задача не доставлена')
+  const { assign, typed, statuses, submit } = await startDispatcher()
+  submit.mockResolvedValueOnce({ ok: false, reason: 'там черновик' })
+  expect(await assign({})).toBe('Задача не доставлена: там черновик')
   let typedAll = () => {}
-  submitPrompt.mockImplementationOnce(async (paneId, text, send) => {
+  const give = submit.getMockImplementation()!
+  submit.mockImplementationOnce(async (...task) => {
     await new Promise<void>((resolve) => {
       typedAll = resolve
     })
-    return send(paneId, text)
+    return give(...task)
   })
   const both = Promise.all([assign({}), assign({})])
-  await vi.waitFor(() => expect(submitPrompt).toHaveBeenCalledTimes(2))
+  await vi.waitFor(() => expect(submit).toHaveBeenCalledTimes(2))
   const other = await assign({ taskId: 't2' })
   typedAll()
   const [first, second] = await both
@@ -49,12 +50,13 @@ test('a task reaches its pane once, however often it is sent', async () => {
 })
 
 test('a task that waits for its pane is not typed after the agent was stopped', async () => {
-  const { assign, release, typed, submitPrompt } = await startDispatcher()
-  submitPrompt.mockImplementationOnce(async (paneId, text, send) => {
+  const { assign, release, typed, submit } = await startDispatcher()
+  const give = submit.getMockImplementation()!
+  submit.mockImplementationOnce(async (...task) => {
     release()
-    return send(paneId, text)
+    return give(...task)
   })
-  expect(await assign({})).toBe('Задача не доставлена')
+  expect(await assign({})).toBe('Задача не доставлена: остановлено')
   expect(typed).toEqual([])
 })
 

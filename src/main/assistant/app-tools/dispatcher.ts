@@ -1,8 +1,8 @@
+import type { InPage, ListedPane } from '#bridge'
 import type { Conversations } from '#main/programs/conversations'
 import type { Harness } from '#main/programs/harness'
 import { CODEX_FALLBACK_NOTICE } from '#main/programs/one-shot'
-import { idOrNothing, onlyObjects, textOrEmpty } from '#shared/base'
-import { type HarnessId, type HarnessSubject, harnessOf, type ModelCatalog } from '#shared/programs/harness'
+import { type HarnessId, harnessOf, type ModelCatalog } from '#shared/programs/harness'
 import type { Caller } from './caller.ts'
 import type { Panes } from './panes.ts'
 import type { SessionText } from './session-text.ts'
@@ -23,33 +23,12 @@ const ASSIGNABLE: readonly (HarnessId | undefined)[] = ['claude', 'codex', 'open
 const EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max', 'ultra']
 
 export interface DispatcherDeps {
-  page(command: string, payload?: object): Promise<Record<string, unknown>>
+  inPage: InPage
   panes: Panes
   sessions: Pick<Conversations['lists'], 'listAllSessions'>
   sessionText: SessionText
   models: Harness['requests']['models:list']
   say(text: string): void
-}
-
-interface AgentPane extends HarnessSubject {
-  id: string
-  model?: string
-  effort?: string
-  agentSessionId?: string
-}
-
-function asAgentPane(given: Record<string, unknown>): AgentPane {
-  const optional = (name: string) => idOrNothing(given[name])
-  return {
-    ...given,
-    id: textOrEmpty(given.id),
-    agent: textOrEmpty(given.agent),
-    model: optional('model'),
-    effort: optional('effort'),
-    agentSessionId: optional('agentSessionId'),
-    customCommand: optional('customCommand'),
-    engineId: optional('engineId'),
-  }
 }
 
 export interface Task {
@@ -73,8 +52,8 @@ interface Delivery {
 }
 
 /** A task may have waited for long, and the user may have stopped its agent by then. */
-function refuseAfterEnd({ isOver }: Caller): void {
-  if (isOver()) throw new Error('остановлено')
+function refuseAfterEnd({ signal }: Caller): void {
+  if (signal.aborted) throw new Error('остановлено')
 }
 
 const wordsOf = (query: string) => [...new Set(query.toLowerCase().match(/[\p{L}\p{N}_-]{3,}/gu) ?? [])]
@@ -129,7 +108,7 @@ export class TaskDispatcher {
     if (session.provider !== 'claude' && session.provider !== 'codex') {
       throw new Error('Для распределения поддерживаются Claude и Codex')
     }
-    const { paneId } = await this.deps.page('resumeTaskSession', { workspaceId, session })
+    const { paneId } = await this.deps.inPage('resumeTaskSession', { workspaceId, session })
     return { paneId }
   }
 
@@ -184,10 +163,9 @@ export class TaskDispatcher {
 
     refuseAfterEnd(caller)
     await this.setOptions(pane, { model, effort })
-    await panes.ensure(paneId)
     const sent = await panes.submit(paneId, text, caller)
     if (isRefused()) return this.giveToCodex(task)
-    if (!sent.ok) throw new Error(sent.reason ? `Задача не доставлена: ${sent.reason}` : 'Задача не доставлена')
+    if (!sent.ok) throw new Error(`Задача не доставлена: ${sent.reason}`)
     this.deliveredAt.set(paneId, Date.now())
     return {
       delivered: true,
@@ -198,7 +176,7 @@ export class TaskDispatcher {
     }
   }
 
-  private async setOptions(pane: AgentPane, { model, effort }: Pick<Task, 'model' | 'effort'>) {
+  private async setOptions(pane: ListedPane, { model, effort }: Pick<Task, 'model' | 'effort'>) {
     const { panes } = this.deps
     const isNew = (wanted: string | undefined, present = '') => wanted !== undefined && wanted !== present
     if (!isNew(model, pane.model) && !isNew(effort, pane.effort)) return
@@ -219,17 +197,14 @@ export class TaskDispatcher {
   }
 
   private async giveToCodex({ workspaceId, paneId: fallbackFrom, text, caller }: Task): Promise<object> {
-    const { panes, page, say } = this.deps
+    const { panes, inPage, say } = this.deps
     if (!text.trim()) throw new Error('Пустая задача')
     refuseAfterEnd(caller)
     say(CODEX_FALLBACK_NOTICE)
-    const created = await page('createPaneBackground', { workspaceId, agent: 'codex', title: 'Codex' })
-    const paneId = textOrEmpty(created.paneId)
+    const { paneId } = await inPage('createPaneBackground', { workspaceId, agent: 'codex', title: 'Codex' })
     if (!paneId) throw new Error('Claude недоступен. Не удалось создать панель Codex')
-    await panes.ensure(paneId)
-    if (!(await panes.submit(paneId, text, caller)).ok) {
-      throw new Error('Claude недоступен. Codex не принял задачу — проверьте его подключение')
-    }
+    const sent = await panes.submit(paneId, text, caller)
+    if (!sent.ok) throw new Error(`Claude недоступен. Codex не принял задачу: ${sent.reason}`)
     this.deliveredAt.set(paneId, Date.now())
     const options = { engine: 'codex', model: 'default', effort: 'default' }
     return { delivered: true, paneId, workspaceId, fallbackFrom, ...options }
@@ -237,11 +212,10 @@ export class TaskDispatcher {
 
   /** With those of its panes in which an agent program works. */
   private async workspace(id: string) {
-    const found = onlyObjects((await this.deps.page('list')).workspaces).find((workspace) => workspace.id === id)
-    const root = textOrEmpty(found?.root)
-    if (!found || found.archived === true || !root) throw new Error('Выберите существующий неархивный воркспейс')
-    const panes = onlyObjects(found.panes).map(asAgentPane)
-    return { root, panes: panes.filter((pane) => ASSIGNABLE.includes(harnessOf(pane))) }
+    const { workspaces } = await this.deps.inPage('list', {})
+    const found = workspaces.find((workspace) => workspace.id === id)
+    if (!found || found.archived || !found.root) throw new Error('Выберите существующий неархивный воркспейс')
+    return { root: found.root, panes: found.panes.filter((pane) => ASSIGNABLE.includes(harnessOf(pane))) }
   }
 
   private async sessionsIn(root: string) {

@@ -1,85 +1,57 @@
-import { setTimeout as pause } from 'node:timers/promises'
+import type { InPage } from '#bridge'
 import type { Harness } from '#main/programs/harness'
-import type { LimitFallback } from '#main/programs/limit-fallback'
 import { claudeAccessDisabled } from '#main/programs/one-shot'
+import type { PaneHands } from '#main/programs/pane-hands'
 import type { Terminals } from '#main/programs/terminals'
 import { withDeadline } from '#shared/base'
 import type { AgentStatusEvent } from '#shared/programs/harness'
+import type { AgentOpts } from '#shared/window/state'
 import type { Caller } from './caller.ts'
 
 /** A launch may have to wait for the network guard and for the program's version. */
 const START_MS = 15_000
-const START_POLL_MS = 100
+/** How long a program that was only just started may wait for the user's answer, about the trust in its folder say. */
+const ANSWER_MS = 120_000
 const NOTICE_TAIL = 4000
 
-type Submitted = { ok: true } | { ok: false; reason: string }
-
 export interface PanesDeps {
-  terminals: Pick<Terminals, 'has' | 'getBuffer' | 'mirror' | 'sendText' | 'write' | 'on'>
+  terminals: Pick<Terminals, 'has' | 'getBuffer' | 'mirror' | 'on'>
   harness: Pick<Harness, 'prompts' | 'requests'>
-  changePane: LimitFallback['changePane']
-  page(command: string, payload?: object): Promise<Record<string, unknown>>
+  paneHands: Pick<PaneHands, 'submit' | 'press' | 'change'>
+  inPage: InPage
 }
 
 /** What tools do with the programs in panes, whether a window shows them or not. */
-export function createPanes({ terminals, harness, changePane, page }: PanesDeps) {
+export function createPanes({ terminals, harness, paneHands, inPage }: PanesDeps) {
   const { prompts } = harness
   const isAlive = terminals.has
   const statusOf = (paneId: string): AgentStatusEvent | undefined =>
     harness.requests['agent:statuses']().find((status) => status.paneId === paneId)
 
-  /** Starts the pane's program when it has none, or wakes it. */
-  async function ensure(paneId: string): Promise<void> {
-    if (isAlive(paneId)) return
-    // Panes without a terminal have nothing to start.
-    const { spawned } = await page('ensurePane', { paneId })
-    for (let waited = 0; spawned && !isAlive(paneId) && waited < START_MS; waited += START_POLL_MS) {
-      await pause(START_POLL_MS)
-    }
-  }
-
-  async function checkKeys(paneId: string): Promise<void> {
-    const refusal = await prompts.keysRefusal(paneId)
-    if (refusal) throw new Error(`${refusal}. Ничего не нажимал`)
-  }
-
   return {
     isAlive,
     statusOf,
-    ensure,
     buffer: terminals.getBuffer,
     /** The last lines that the pane shows, once it has drawn all that its program has printed. */
     async lastLines(paneId: string, count: number): Promise<string[]> {
       await new Promise<void>((resolve) => terminals.mirror.afterParsed(paneId, resolve))
       return terminals.mirror.lastLines(paneId, count)
     },
-    /** Raw bytes, as the keyboard sends them. */
-    async write(paneId: string, keys: string): Promise<void> {
-      await checkKeys(paneId)
-      terminals.write(paneId, keys)
+    /** Raw bytes, as the keyboard sends them, or a text that is typed without Enter. */
+    async press(paneId: string, keys: string | { text: string }): Promise<void> {
+      const pressed = await paneHands.press(paneId, typeof keys === 'string' ? keys : { ...keys, enter: false })
+      if (!pressed.ok) throw new Error(`${pressed.reason}. Ничего не нажимал`)
     },
-    /** Without Enter; false when the pane has no process. */
-    async type(paneId: string, text: string): Promise<boolean> {
-      await checkKeys(paneId)
-      return terminals.sendText(paneId, text, false)
-    },
-
-    /**
-     * Gives the pane's program a task, unless the caller's access ends before it is typed. Answers why that failed, the
-     * empty text for an unknown reason.
-     */
-    async submit(paneId: string, text: string, { isOver }: Caller): Promise<Submitted> {
-      const sendText: Terminals['sendText'] = (...typed) => !isOver() && terminals.sendText(...typed)
-      if (await prompts.submitPrompt(paneId, text, sendText)) return { ok: true }
-      return { ok: false, reason: prompts.takeSubmitRefusal(paneId) ?? '' }
-    },
+    /** Gives the pane's program a task, unless the caller's access ends before it is typed. */
+    submit: (paneId: string, text: string, { signal }: Caller) =>
+      paneHands.submit(paneId, text, { signal, wait: ANSWER_MS }),
 
     /** Changes the pane in the main window and starts its program anew; answers whether it did. */
-    change: changePane,
+    change: paneHands.change,
     /** Changes the pane's options. A running program starts anew with them, and is up again when this returns. */
-    async setOptions(paneId: string, options: object): Promise<void> {
+    async setOptions(paneId: string, options: AgentOpts): Promise<void> {
       if (!isAlive(paneId)) {
-        await page('setPaneOpts', { ...options, paneId, restart: false })
+        await inPage('setPaneOpts', { ...options, paneId, restart: false })
         return
       }
       let forget = () => {}
@@ -87,11 +59,9 @@ export function createPanes({ terminals, harness, changePane, page }: PanesDeps)
         forget = terminals.on('spawned', (launch) => launch.options.paneId === paneId && resolve(true))
       })
       try {
-        const restarted = await changePane('setPaneOpts', { ...options, paneId, restart: true })
+        const restarted = await paneHands.change('setPaneOpts', { ...options, paneId, restart: true })
         const isUp = restarted && (await withDeadline(started, START_MS, () => false))
         if (!isUp) throw new Error('Панель не перезапустилась с новыми настройками')
-        // What was known of the old program's readiness does not hold for the new one.
-        prompts.forgetPane(paneId)
       } finally {
         forget()
       }

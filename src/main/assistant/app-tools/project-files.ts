@@ -1,9 +1,9 @@
+import type { InPage } from '#bridge'
 import { gitStatus } from '#main/base/git'
 import { assertPlainPath, resolveInsideAny } from '#main/base/path-guards'
 import type { Settings } from '#main/base/platform'
 import { fsRead, fsSearch } from '#main/project/files'
 import type { Teammates } from '#main/team/teammates'
-import { onlyObjects, textOrEmpty } from '#shared/base'
 import { isInside } from '#shared/platform'
 
 const TEXT_LENGTH = 65_536
@@ -11,15 +11,15 @@ const TEXT_LENGTH = 65_536
 export interface ProjectFilesDeps {
   settings: Settings
   agents: Pick<Teammates, 'registry'>
-  page(command: string): Promise<Record<string, unknown>>
+  inPage: InPage
 }
 
 const spellingKey = (folder: string) => folder.replace(/[\\/]+$/, '').toLowerCase()
 
 /** The files of projects and teammates, for reading only. */
-export function createProjectFiles({ settings, agents: { registry }, page }: ProjectFilesDeps) {
+export function createProjectFiles({ settings, agents: { registry }, inPage }: ProjectFilesDeps) {
   async function workspaceFolders(): Promise<string[]> {
-    return onlyObjects((await page('list')).workspaces).map(({ root }) => textOrEmpty(root))
+    return (await inPage('list', {})).workspaces.map(({ root }) => root)
   }
   async function teammateFolders(): Promise<string[]> {
     await registry.init()

@@ -5,14 +5,13 @@ import type { Subsystem } from '#main/base/subsystem'
 import type { AgentSession } from '#main/programs/chats'
 import type { Conversations } from '#main/programs/conversations'
 import type { Harness } from '#main/programs/harness'
-import type { LimitFallback } from '#main/programs/limit-fallback'
+import type { PaneHands } from '#main/programs/pane-hands'
 import type { SessionRegistry } from '#main/programs/sessions'
 import type { Terminals } from '#main/programs/terminals'
 import type { ChatService } from '#main/team/chat-service'
 import type { Routines } from '#main/team/routines'
 import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
-import { objectOrEmpty } from '#shared/base'
 import type { ChatMeta } from '#shared/programs/chats'
 import { createAgentMessages } from './agent-messages.ts'
 import type { Caller } from './caller.ts'
@@ -34,7 +33,7 @@ export interface AppToolsDeps extends Pick<ToolDeps, 'say' | 'createFolder'> {
   shell: Pick<Shell, 'broadcast' | 'ui' | 'inPage'>
   terminals: Terminals
   harness: Pick<Harness, 'prompts' | 'requests'>
-  limitFallback: Pick<LimitFallback, 'changePane'>
+  paneHands: Pick<PaneHands, 'submit' | 'press' | 'change'>
   conversations: { lists: Pick<Conversations['lists'], 'listAllSessions'> }
   sessions: Pick<SessionRegistry, 'adapterFor' | 'contextFor'>
   agents: Pick<Teammates, 'registry'>
@@ -46,11 +45,11 @@ export interface AppToolsDeps extends Pick<ToolDeps, 'say' | 'createFolder'> {
 export function createAppTools(given: AppToolsDeps) {
   const { settings, shell, terminals, harness, agents, threads, routines, say, createFolder } = given
   const callers = new Map<string, Caller>()
-  const page: ToolDeps['page'] = async (command, payload = {}) => objectOrEmpty(await shell.inPage(command, payload))
-  const panes = createPanes({ terminals, harness, changePane: given.limitFallback.changePane, page })
-  const files = createProjectFiles({ settings, agents, page })
+  const { inPage } = shell
+  const panes = createPanes({ terminals, harness, paneHands: given.paneHands, inPage })
+  const files = createProjectFiles({ settings, agents, inPage })
   const dispatcher = new TaskDispatcher({
-    page,
+    inPage,
     panes,
     sessions: given.conversations.lists,
     sessionText: createSessionText(given.sessions),
@@ -91,7 +90,7 @@ export function createAppTools(given: AppToolsDeps) {
       routines,
       sendAgentMessage,
       showChat,
-      page,
+      inPage,
       panes,
       dispatcher,
       files,
@@ -124,9 +123,11 @@ export function createAppTools(given: AppToolsDeps) {
       server ??= start()
       const { urlFor, cancelCalls } = await server
       const token = randomBytes(32).toString('hex')
-      callers.set(token, { agentId, scope: token, isOver: () => !callers.has(token) })
+      const access = new AbortController()
+      callers.set(token, { agentId, scope: token, signal: access.signal })
       const release = () => {
         callers.delete(token)
+        access.abort()
         cancelCalls(token)
       }
       return { url: urlFor(token), release }

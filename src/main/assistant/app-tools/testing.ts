@@ -3,6 +3,7 @@ import { createMemoryDesktop } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
 import type { AgentContext } from '#main/programs/chats'
 import { createDataFolder, createTestManager } from '#main/programs/chats/testing'
+import type { PaneHands } from '#main/programs/pane-hands'
 import type { AgentStatusEvent } from '#shared/programs/harness'
 import { type AppToolsDeps, createAppTools } from './subsystem.ts'
 
@@ -60,23 +61,22 @@ export function startTools(workspaces: TestWorkspace[] = []) {
     if (command === 'list') return { activeWorkspaceId: workspaces[0]?.id, workspaces }
     const given = payload as Record<string, unknown>
     commands.push({ command, payload: given })
-    if (command === 'ensurePane') alive.add(String(given.paneId))
     return command === 'createWorkspace'
       ? { workspaceId: 'new', paneIds: ['p8', 'p9'] }
       : { ok: true, spawned: true, paneId: 'p9' }
   })
-  type SendText = (paneId: string, text: string) => boolean
-  const sendText: SendText = (paneId, text) => typed.push(`${paneId}: ${text}`) > 0
-  const submitPrompt = vi.fn(async (paneId: string, text: string, send: SendText) => send(paneId, text))
+  const submit = vi.fn<PaneHands['submit']>(async (paneId, text, { signal } = {}) => {
+    if (signal?.aborted) return { ok: false, reason: 'остановлено' }
+    typed.push(`${paneId}: ${text}`)
+    return { ok: true }
+  })
   const say = vi.fn()
   const tools = createAppTools({
     settings,
     shell: { broadcast, inPage, ui: () => ({ desktop: createMemoryDesktop(), windows: { main: () => undefined } }) },
     terminals: {
       has: (paneId: string) => alive.has(paneId),
-      sendText,
       getBuffer: (paneId: string) => buffers.get(paneId) ?? '',
-      write: (paneId: string, data: string) => void typed.push(`${paneId}: ${data}`),
       mirror: {
         afterParsed: (_paneId: string, action: () => void) => action(),
         lastLines: (paneId: string, count: number) => (buffers.get(paneId) ?? '').split('\n').slice(-count),
@@ -84,10 +84,7 @@ export function startTools(workspaces: TestWorkspace[] = []) {
     },
     harness: {
       prompts: {
-        submitPrompt,
-        takeSubmitRefusal: () => undefined,
         agentEnded: async () => false,
-        keysRefusal: async (paneId: string) => (buffers.get(paneId) === 'trust?' ? 'спрашивает о доверии' : undefined),
         waitForReady: async () => true,
         promptReady: (paneId: string) => buffers.get(paneId) === '>',
       },
@@ -96,8 +93,15 @@ export function startTools(workspaces: TestWorkspace[] = []) {
         'models:list': async () => ({ models: [], source: 'fallback' }),
       },
     },
-    limitFallback: {
-      changePane: async (command: string, payload: Record<string, unknown>) => {
+    paneHands: {
+      submit,
+      async press(paneId: string, keys: string | { text: string }) {
+        if (buffers.get(paneId) === 'trust?') return { ok: false, reason: 'спрашивает о доверии' }
+        alive.add(paneId)
+        typed.push(`${paneId}: ${typeof keys === 'string' ? keys : keys.text}`)
+        return { ok: true }
+      },
+      async change(command: string, payload: Record<string, unknown>) {
         commands.push({ command, payload })
         return true
       },
@@ -125,6 +129,6 @@ export function startTools(workspaces: TestWorkspace[] = []) {
     }
     return { call, url, release }
   }
-  const panes = { alive, statuses, buffers, typed, commands, submitPrompt }
+  const panes = { alive, statuses, buffers, typed, commands, submit }
   return { ...tools, ...panes, settings, manager, engines, broadcast, say, startRun }
 }

@@ -1,3 +1,4 @@
+import type { InPage } from '#bridge'
 import type { McpTool } from '#main/base/rpc'
 import type { ChatManager } from '#main/programs/chats'
 import type { Routines } from '#main/team/routines'
@@ -16,8 +17,7 @@ export interface ToolDeps {
   routines: Pick<Routines, 'list' | 'runNow'>
   sendAgentMessage: SendAgentMessage
   showChat(chat: ChatMeta): void
-  /** Runs a command in the main window's page; rejects with the page's own words. */
-  page(command: string, payload?: object): Promise<Record<string, unknown>>
+  inPage: InPage
   panes: Panes
   dispatcher: TaskDispatcher
   files: ProjectFiles

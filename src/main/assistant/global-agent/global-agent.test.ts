@@ -38,7 +38,6 @@ const start = () =>
       prompts.push(prompt)
       return JSON.stringify((await answers.shift()) ?? { reply: '', send: [] })
     },
-    cancel: () => {},
     publish: (state) => published(state),
     pathKey: (path) => path,
   })
@@ -110,6 +109,20 @@ test('a task that is stopped on its way to the workspace does not seem to run', 
     if (chats[0]?.tasks[0]?.state !== 'running') return
     published = () => {}
     void agent.stop(id)
+  }
+  await agent.submit(id, 'раз')
+  await eventually(async () => expect((await chat()).tasks).toMatchObject([{ state: 'cancelled' }]))
+  expect(delegated).toEqual([])
+})
+
+test('a task that is saved only after the stop goes nowhere', async () => {
+  const { id } = await agent.create()
+  answers = [{ reply: 'Передаю', send: [{ workspaceId: 'w', text: 'раз' }] }]
+  published = ({ chats }) => {
+    if (chats[0]?.messages.at(-1)?.text !== 'Передаю') return
+    published = () => {}
+    // By then the task is on its way to the file.
+    setImmediate(() => void agent.stop(id))
   }
   await agent.submit(id, 'раз')
   await eventually(async () => expect((await chat()).tasks).toMatchObject([{ state: 'cancelled' }]))

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import { dirname, isAbsolute, resolve } from 'node:path'
 import type { GlobalAgentState, GlobalChat, GlobalTask, WorkspaceReport } from '#shared/assistant'
-import { messageOf, serialQueue, serialQueues, withDeadline } from '#shared/base'
+import { messageOf, serialQueue, serialQueues, stoppableQueues, withDeadline } from '#shared/base'
 import { COMPACT_BRIEFING, GLOBAL_BRIEFING } from './briefing.ts'
 import { GlobalChats, withMessage } from './chats.ts'
 import { type CatalogWorkspace, globalContext, parseRoutes, parseSummary, type Route, turnPrompt } from './route.ts'
@@ -14,7 +14,6 @@ const CONTEXT_MAX = 90_000
 const DISPATCH_WAIT_MS = 30 * 60_000
 const REPORT_MAX = 6000
 const NEW_CHAT = 'Новый чат'
-const STOPPED = 'Остановлено'
 
 export interface GlobalAgentDeps {
   path: string
@@ -26,23 +25,16 @@ export interface GlobalAgentDeps {
   /** Behind the present ones; answers its id. */
   createWorkspace(name: string, root: string): Promise<string>
   delegate(task: { requestId: string; workspaceId: string; text: string }): Promise<{ error?: string }>
-  ask(chatId: string, system: string, prompt: string): Promise<string>
-  cancel(chatId: string): void
+  ask(chatId: string, system: string, prompt: string, signal: AbortSignal): Promise<string>
   publish(state: GlobalAgentState): void
   /** By it two paths are told to be the same folder. */
   pathKey(path: string): string
 }
 
-interface ChatWork {
-  /** Jobs that run or wait. */
-  jobs: number
-  /** Raised by a stop: what was begun before ends without a word. */
-  generation: number
-}
-
 /** A task on its way, until its workspace may take the next one. */
 interface Dispatched {
-  generation: number
+  /** Of the turn that gave it. */
+  signal: AbortSignal
   release(): void
   /** Its report could not be saved yet. */
   held?: WorkspaceReport
@@ -53,8 +45,7 @@ interface Dispatched {
 /** One conversation over all workspaces. It picks the workspace for each task and tells what came of it. */
 export class GlobalAgent {
   private readonly chats: GlobalChats
-  private readonly work = new Map<string, ChatWork>()
-  private readonly turns = serialQueues()
+  private readonly turns = stoppableQueues()
   private readonly dispatches = serialQueues()
   /** Two chats that want the same new project make it once. */
   private readonly selection = serialQueue()
@@ -105,22 +96,16 @@ export class GlobalAgent {
       const title = chat.messages.length > 0 ? chat.title : text.replace(/\s+/g, ' ').slice(0, FIRST_TITLE)
       return { ...withMessage(chat, { kind: 'user', text }, messageId), title }
     })
-    void this.enqueue(id, () => this.turn(id, messageId))
+    void this.enqueue(id, (signal) => this.turn(id, messageId, signal))
   }
 
   compact(id: string): Promise<void> {
-    return this.enqueue(id, () => this.compactNow(id))
+    return this.enqueue(id, (signal) => this.compactNow(id, signal))
   }
 
   /** Tasks that a workspace has already got go on there. */
   async stop(id: string): Promise<void> {
-    const work = this.workOf(id)
-    work.generation++
-    this.deps.cancel(id)
-    for (const task of this.chats.find(id)?.tasks ?? []) {
-      this.dispatched.get(task.id)?.retry?.()
-      this.dispatched.get(task.id)?.release()
-    }
+    this.turns.stop(id)
     const isQueued = ({ state }: GlobalTask) => state === 'queued'
     if (!this.chats.find(id)?.tasks.some(isQueued)) return
     await this.chats
@@ -155,24 +140,24 @@ export class GlobalAgent {
     }
     this.dispatched.delete(requestId)
     dispatch?.release()
-    if (dispatch?.generation === this.workOf(chat.id).generation)
-      void this.enqueue(chat.id, () => this.turn(chat.id, messageId))
+    if (dispatch && !dispatch.signal.aborted)
+      void this.enqueue(chat.id, (signal) => this.turn(chat.id, messageId, signal))
   }
 
   dispose(): void {
     this.isDisposed = true
-    for (const id of this.work.keys()) this.deps.cancel(id)
-    for (const { release, retry } of this.dispatched.values()) {
-      retry?.()
-      release()
-    }
+    this.turns.close()
   }
 
   private state(): GlobalAgentState {
     const chats = this.chats.list()
+    const isBusy = ({ id }: GlobalChat) => {
+      const { running, waiting } = this.turns.stateOf(id)
+      return running || waiting > 0
+    }
     return {
       chats: [...chats],
-      busy: chats.filter(({ id }) => this.workOf(id).jobs > 0).map(({ id }) => id),
+      busy: chats.filter(isBusy).map(({ id }) => id),
       contextChars: Object.fromEntries(chats.map((chat) => [chat.id, globalContext(chat).length])),
       ...(this.chats.saveError && { saveError: this.chats.saveError }),
     }
@@ -194,55 +179,43 @@ export class GlobalAgent {
     }
   }
 
-  private workOf(id: string): ChatWork {
-    const known = this.work.get(id) ?? { jobs: 0, generation: 0 }
-    this.work.set(id, known)
-    return known
-  }
-
   /** The jobs of a chat run one after another. A failure becomes a message of the chat. */
-  private async enqueue(id: string, job: () => Promise<void>): Promise<void> {
-    const work = this.workOf(id)
-    const { generation } = work
-    const isCurrent = () => !this.isDisposed && work.generation === generation && this.chats.find(id) !== undefined
-    work.jobs++
-    this.publish()
-    await this.turns.run(id, async () => {
-      if (!isCurrent()) return
-      await job().catch(async (error) => {
-        if (!isCurrent()) return
+  private async enqueue(id: string, job: (signal: AbortSignal) => Promise<void>): Promise<void> {
+    const ended = this.turns.run(id, async (signal) => {
+      if (!this.chats.find(id)) return
+      await job(signal).catch(async (error) => {
+        if (signal.aborted || !this.chats.find(id)) return
         const text = messageOf(error)
         await this.chats
           .change(id, (chat) => withMessage(chat, { kind: 'error', text }))
           .catch((failure) => console.error('[YeltoAgent/global] не удалось сохранить ошибку', failure))
       })
     })
-    work.jobs--
+    this.publish()
+    await ended
     this.publish()
   }
 
-  private async turn(id: string, messageId: string): Promise<void> {
-    const work = this.workOf(id)
-    const { generation } = work
-    const stopped = () => this.isDisposed || work.generation !== generation
+  private async turn(id: string, messageId: string, signal: AbortSignal): Promise<void> {
     const workspaces = (await this.deps.catalog()).filter(({ archived, root }) => !archived && root)
     const chat = () => this.chats.find(id)!
     if (globalContext(chat()).length > CONTEXT_MAX)
       await this.compactNow(
         id,
+        signal,
         chat().messages.findIndex((message) => message.id === messageId),
       )
-    if (stopped()) return
+    if (signal.aborted) return
 
     const input = { projectsRoot: await this.deps.projectsRoot(), workspaces, currentMessageId: messageId }
-    const answer = await this.deps.ask(id, GLOBAL_BRIEFING, turnPrompt(input, globalContext(chat())))
-    if (stopped()) return
+    const answer = await this.deps.ask(id, GLOBAL_BRIEFING, turnPrompt(input, globalContext(chat())), signal)
+    if (signal.aborted) return
     const { reply, routes } = parseRoutes(answer, workspaces)
     if (reply) await this.chats.change(id, (now) => withMessage(now, { kind: 'assistant', text: reply }))
     for (const route of routes) {
-      if (stopped()) return
-      const workspace = await this.selection.run(() => this.select(route, stopped))
-      if (stopped()) return
+      if (signal.aborted) return
+      const workspace = await this.selection.run(() => this.select(route, signal))
+      if (signal.aborted) return
       const task: GlobalTask = {
         id: randomUUID(),
         workspaceId: workspace.id,
@@ -251,12 +224,12 @@ export class GlobalAgent {
         state: 'queued',
       }
       await this.chats.change(id, (now) => ({ ...now, tasks: [...now.tasks, task] }))
-      void this.dispatch(id, task)
+      void this.dispatch(id, task, signal)
     }
   }
 
-  private async select(route: Route, stopped: () => boolean): Promise<Pick<CatalogWorkspace, 'id' | 'name'>> {
-    if (stopped()) throw new Error(STOPPED)
+  private async select(route: Route, signal: AbortSignal): Promise<Pick<CatalogWorkspace, 'id' | 'name'>> {
+    signal.throwIfAborted()
     const { catalog, projectsRoot, createFolder, createWorkspace, pathKey } = this.deps
     const workspaces = (await catalog()).filter(({ archived }) => !archived)
     if ('workspaceId' in route) {
@@ -279,36 +252,48 @@ export class GlobalAgent {
   }
 
   /** A workspace takes the agent's tasks one after another, from whatever chat they come. */
-  private dispatch(chatId: string, { id, workspaceId, text }: GlobalTask): Promise<void> {
-    const { generation } = this.workOf(chatId)
-    const stopped = () => this.isDisposed || this.workOf(chatId).generation !== generation
-    return this.dispatches.run(workspaceId, async () => {
+  private dispatch(chatId: string, task: GlobalTask, signal: AbortSignal): Promise<void> {
+    return this.dispatches.run(task.workspaceId, async () => {
       let release = () => {}
       const reported = new Promise<void>((done) => {
         release = done
       })
-      const dispatch: Dispatched = { generation, release }
-      this.dispatched.set(id, dispatch)
-      while (!stopped() && !(await this.mark(chatId, id, 'running'))) {
-        await new Promise<void>((retry) => {
-          dispatch.retry = retry
-        })
-        dispatch.retry = undefined
+      const dispatch: Dispatched = { signal, release }
+      this.dispatched.set(task.id, dispatch)
+      const stop = () => {
+        dispatch.retry?.()
+        release()
       }
-      if (stopped()) {
-        this.dispatched.delete(id)
-        // Stopped while it was being marked, it would stay so for ever.
-        const task = this.chats.find(chatId)?.tasks.find((other) => other.id === id)
-        if (!this.isDisposed && task?.state === 'running') await this.mark(chatId, id, 'cancelled')
-      } else {
-        const { error } = await this.deps
-          .delegate({ requestId: id, workspaceId, text })
-          .catch((failure) => ({ error: messageOf(failure) }))
-        const refused = { requestId: id, workspaceId, text: error ?? '', error }
-        if (error) await this.onReport(refused).catch((failure) => console.error('[YeltoAgent/global]', failure))
-        await withDeadline(reported, DISPATCH_WAIT_MS, () => {})
-      }
+      signal.addEventListener('abort', stop)
+      const isHandedOver = await this.handOver(chatId, task, dispatch)
+      if (isHandedOver) await withDeadline(reported, DISPATCH_WAIT_MS, () => {})
+      signal.removeEventListener('abort', stop)
     })
+  }
+
+  private async handOver(chatId: string, { id, workspaceId, text }: GlobalTask, dispatch: Dispatched) {
+    const { signal } = dispatch
+    while (!signal.aborted && !(await this.mark(chatId, id, 'running'))) {
+      if (signal.aborted) break
+      await new Promise<void>((retry) => {
+        dispatch.retry = retry
+      })
+      dispatch.retry = undefined
+    }
+    if (signal.aborted) {
+      this.dispatched.delete(id)
+      // Stopped while it was being saved, it would seem to be on its way for ever.
+      const task = this.chats.find(chatId)?.tasks.find((other) => other.id === id)
+      const isOnItsWay = task?.state === 'running' || task?.state === 'queued'
+      if (!this.isDisposed && isOnItsWay) await this.mark(chatId, id, 'cancelled')
+      return false
+    }
+    const { error } = await this.deps
+      .delegate({ requestId: id, workspaceId, text })
+      .catch((failure) => ({ error: messageOf(failure) }))
+    const refused = { requestId: id, workspaceId, text: error ?? '', error }
+    if (error) await this.onReport(refused).catch((failure) => console.error('[YeltoAgent/global]', failure))
+    return true
   }
 
   /** False when that could not be saved. */
@@ -324,15 +309,13 @@ export class GlobalAgent {
       )
   }
 
-  private async compactNow(id: string, wanted?: number): Promise<void> {
-    const work = this.workOf(id)
-    const { generation } = work
+  private async compactNow(id: string, signal: AbortSignal, wanted?: number): Promise<void> {
     const chat = this.chats.find(id)!
     const end = wanted ?? chat.messages.length
     const context = end > chat.compactedThrough ? globalContext(chat, end) : ''
     if (!context) return
-    const answer = await this.deps.ask(id, COMPACT_BRIEFING, context)
-    if (work.generation !== generation || this.isDisposed) return
+    const answer = await this.deps.ask(id, COMPACT_BRIEFING, context, signal)
+    if (signal.aborted) return
     const summary = parseSummary(answer)
     const note = { kind: 'note', text: 'Контекст сжат. История сообщений сохранена.' } as const
     await this.chats.change(id, (now) => withMessage({ ...now, summary, compactedThrough: end }, note))

@@ -1,4 +1,5 @@
 import { isAbsolute } from 'node:path'
+import type { ListedWorkspace } from '#bridge'
 import { extractJson } from '#main/assistant/workspace-agents'
 import type { GlobalChat } from '#shared/assistant'
 import { objectOrEmpty, textOrEmpty, trimmed } from '#shared/base'
@@ -8,12 +9,7 @@ const TASK_MAX = 20_000
 const NAME_MAX = 100
 const SUMMARY_MAX = 12_000
 
-export interface CatalogWorkspace {
-  id: string
-  name: string
-  root: string
-  archived: boolean
-}
+export type CatalogWorkspace = Pick<ListedWorkspace, 'id' | 'name' | 'root' | 'archived'>
 
 /** Where a task goes: an existing workspace, or a new one with that name and folder. */
 export type Route = { text: string } & ({ workspaceId: string } | { name: string; root: string })

@@ -3,12 +3,10 @@ import { createProjectFolder, resolveBrain } from '#main/assistant/own-agent'
 import type { WorkspaceAgentsService } from '#main/assistant/workspace-agents'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
-import { findProgram, ownEnvironment } from '#main/programs/chats'
 import type { Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import type { Shell } from '#main/window/shell'
 import type { WorkspaceReport } from '#shared/assistant'
-import { idOrNothing, objectOrEmpty, onlyObjects, text } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import { GlobalBrain } from './brain.ts'
 import { GlobalAgent } from './global-agent.ts'
@@ -24,16 +22,6 @@ export interface GlobalAgentSubsystemDeps {
 export function createGlobalAgent({ settings, shell, network, harness, workspaceAgents }: GlobalAgentSubsystemDeps) {
   let agent: GlobalAgent | undefined
 
-  async function catalog() {
-    const { workspaces } = objectOrEmpty(await shell.inPage('list', {}))
-    return onlyObjects(workspaces).map(({ id, name, root, archived }) => ({
-      id: text(id),
-      name: text(name),
-      root: text(root),
-      archived: archived === true,
-    }))
-  }
-
   /** Made when a page first asks. */
   function global(): GlobalAgent {
     if (agent) return agent
@@ -41,27 +29,22 @@ export function createGlobalAgent({ settings, shell, network, harness, workspace
     const brain = new GlobalBrain({
       folder: yeltoPath('global-agent', 'brain'),
       settings: () => resolveBrain(settings.current()),
-      networkEnv: async (engine) => (await network.envForProvider(engine)) ?? undefined,
-      baseEnv: ownEnvironment,
-      locate: (name) => findProgram(name, { env: ownEnvironment() }),
+      envForProvider: network.envForProvider,
       discoverModels: () => harness.requests['models:list']('codex', true),
     })
     agent = new GlobalAgent({
       path: yeltoPath('global-agent', 'chats.json'),
       enabled: () => settings.current().yeltEnabled,
-      catalog,
+      catalog: async () => (await shell.inPage('list', {})).workspaces,
       projectsRoot,
       createFolder: async (name) => createProjectFolder(name, await projectsRoot()),
       async createWorkspace(name, root) {
-        const id = idOrNothing(
-          objectOrEmpty(await shell.inPage('createWorkspaceBackground', { name, root })).workspaceId,
-        )
-        if (!id) throw new Error('Не удалось создать воркспейс')
-        return id
+        const { workspaceId } = await shell.inPage('createWorkspaceBackground', { name, root })
+        if (!workspaceId) throw new Error('Не удалось создать воркспейс')
+        return workspaceId
       },
       delegate: workspaceAgents.delegate,
       ask: (...question) => brain.ask(...question),
-      cancel: (chatId) => brain.cancel(chatId),
       publish: (state) => shell.broadcast('yelt:global', state),
       pathKey,
     })

@@ -1,7 +1,8 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { startProgram } from '#main/programs/chats'
+import { startProgram } from '#main/base/processes'
+import { findEngine } from '#main/programs/one-shot'
 import { isRecord, objectOrEmpty, withDeadline } from '#shared/base'
 
 const BUILT_IN_MS = 20_000
@@ -38,7 +39,8 @@ async function cachedModels(env: Record<string, string>): Promise<unknown[] | un
 }
 
 /** Whoever signs in with a key, or has a provider of his own, is never sent a list: Codex then uses its built-in one. */
-async function builtInModels(bin: string | null | undefined, cwd: string, env: Record<string, string>) {
+async function builtInModels(cwd: string, env: Record<string, string>) {
+  const bin = await findEngine('codex')
   if (!bin) return
   let models: unknown
   const program = startProgram(bin, ['debug', 'models'], { cwd, env })
@@ -50,20 +52,16 @@ async function builtInModels(bin: string | null | undefined, cwd: string, env: R
   return models
 }
 
-interface CodexAccess {
-  env: Record<string, string>
-  locate(name: string): Promise<string | null | undefined>
-  /** Makes Codex write its list. */
-  discoverModels(): Promise<unknown>
-}
-
-/** Answers the catalog's path. */
-export async function prepareToolFreeCatalog(folder: string, codex: CodexAccess): Promise<string> {
-  const { env, locate, discoverModels } = codex
+/** Answers the catalog's path. `discoverModels` makes Codex write its list. */
+export async function prepareToolFreeCatalog(
+  folder: string,
+  env: Record<string, string>,
+  discoverModels: () => Promise<unknown>,
+): Promise<string> {
   let models: unknown = await cachedModels(env)
   if (!models) {
     await discoverModels()
-    models = (await cachedModels(env)) ?? (await builtInModels(await locate('codex'), folder, env))
+    models = (await cachedModels(env)) ?? (await builtInModels(folder, env))
   }
   if (!models) throw new Error('Откройте Codex один раз, чтобы загрузить каталог моделей')
   const path = join(folder, 'models-no-tools.json')

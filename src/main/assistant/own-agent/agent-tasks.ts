@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import type { Clock } from '#main/base/timing'
 import type { AgentSession } from '#main/programs/chats'
-import type { Clock } from '#main/programs/harness'
-import { CODEX_FALLBACK_NOTICE, claudeAccessDisabled } from '#main/programs/one-shot'
+import { askOrCodex, CODEX_FALLBACK_NOTICE } from '#main/programs/one-shot'
 import type { AgentOutcome, AgentPlan, AgentRunEvent } from '#shared/assistant'
 import { cut, messageOf } from '#shared/base'
 import type { AgentRunRequest, AgentRunResult, AgentRuns } from './agent-run.ts'
@@ -111,26 +111,28 @@ export class AgentTasks {
     }
   }
 
-  /** An organisation may have closed Claude Code to its people: the task then goes to Codex. */
-  private async runWithFallback(
+  private runWithFallback(
     { phrase, context, brain, env, session }: AgentTask,
     onEvent: AgentRunRequest['onEvent'],
     isWanted: () => boolean,
   ): Promise<AgentRunResult> {
     const { runs, envFor, cwd, maxTurns } = this.deps
-    const task = context + phrase
-    const request = { ...brain, env, task, cwd, mcpUrl: session.url, maxTurns: maxTurns(), onEvent }
-    const first = await runs.run(request)
-    const isClosed = brain.engine === 'claude' && claudeAccessDisabled(first.error || first.summary)
-    if (!isClosed || first.toolCalls > 0 || !isWanted()) return first
-
-    onEvent({ kind: 'text', text: CODEX_FALLBACK_NOTICE })
-    const codexEnv = await envFor('codex')
-    if (!isWanted()) return first
-    if (!codexEnv) return { ...first, ok: false, error: CODEX_BLOCKED }
-    const second = await runs.run({ ...request, engine: 'codex', model: '', env: codexEnv })
-    if (second.ok) return second
-    const reason = second.error || 'нет ответа'
-    return { ...second, error: `Claude недоступен. Не удалось продолжить через Codex: ${reason}` }
+    const request = { task: context + phrase, cwd, mcpUrl: session.url, maxTurns: maxTurns(), onEvent }
+    return askOrCodex<BrainSettings, AgentRunResult>(
+      brain,
+      async (chosen, refused) => {
+        if (!refused) return runs.run({ ...request, ...chosen, env })
+        onEvent({ kind: 'text', text: CODEX_FALLBACK_NOTICE })
+        const codexEnv = await envFor(chosen.engine)
+        if (!isWanted()) return refused
+        if (!codexEnv) return { ...refused, ok: false, error: CODEX_BLOCKED }
+        const result = await runs.run({ ...request, ...chosen, env: codexEnv })
+        if (result.ok) return result
+        const reason = result.error || 'нет ответа'
+        return { ...result, error: `Claude недоступен. Не удалось продолжить через Codex: ${reason}` }
+      },
+      // What has begun to work is not begun again.
+      ({ toolCalls, error, summary }) => (toolCalls === 0 && isWanted() ? error || summary : ''),
+    )
   }
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { systemClock } from '#main/programs/harness'
+import { fakePage, listed } from '#bridge/testing'
+import { systemClock } from '#main/base/timing'
 import type { EngineOutcome } from '#main/programs/one-shot'
 import type { AgentRunEvent } from '#shared/assistant'
 import { defaults } from '#shared/programs/settings'
@@ -10,8 +11,8 @@ import { OwnAgent, type OwnAgentDeps } from './own-agent.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-const panes = ['a', 'b', 'c'].map((id) => ({ id, title: id, agent: 'claude' }))
-const list = () => ({ activeWorkspaceId: 'w', workspaces: [{ id: 'w', name: 'shop', root: '/p', panes }] })
+const panes = ['a', 'b', 'c'].map((id) => ({ id, title: id, agent: 'claude' as const }))
+const list = () => listed([{ id: 'w', name: 'shop', root: '/p', panes }], 'w')
 const NOT_FOUND = { error: 'план не найден или устарел', code: 'invalid' }
 const STOPPED = { error: 'остановлено', code: 'internal' }
 const CLOSED = 'Your organization has disabled Claude subscription access for Claude Code'
@@ -20,10 +21,14 @@ type Fakes = Partial<Omit<OwnAgentDeps, 'settings'>> & { settings?: object }
 
 function start({ settings, ...fakes }: Fakes = {}) {
   const events: AgentRunEvent[] = []
-  const inPage = vi.fn<OwnAgentDeps['inPage']>(async (command, { panes: wanted = [] }: { panes?: unknown[] }) => {
-    if (command === 'list') return list()
-    if (command === 'createWorkspace') return { workspaceId: 'new', paneIds: wanted.map((_, i) => `new-${i + 1}`) }
-    return { paneId: 'fresh' }
+  const inPage = fakePage({
+    list,
+    createWorkspace: ({ panes: wanted = [] }) => ({
+      workspaceId: 'new',
+      paneIds: wanted.map((_, i) => `new-${i + 1}`),
+    }),
+    createPane: () => ({ paneId: 'fresh' }),
+    createPaneBackground: () => ({ paneId: 'fresh' }),
   })
   const submitPrompt = vi.fn<OwnAgentDeps['submitPrompt']>(async () => true)
   const abort = vi.fn()
@@ -305,7 +310,7 @@ test('a planner that is closed to the organisation gives way to Codex', async ()
   expect(await agent.submit(say('сравни'))).toHaveProperty('plan')
   expect(runEngine.mock.calls.map(([{ engine, model, env }]) => [engine, model, env])).toEqual([
     ['claude', 'claude-sonnet-5-5', { ROUTE: 'claude' }],
-    ['codex', undefined, { ROUTE: 'codex' }],
+    ['codex', '', { ROUTE: 'codex' }],
   ])
 })
 

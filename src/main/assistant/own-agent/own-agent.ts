@@ -1,5 +1,5 @@
 import type { AgentSession } from '#main/programs/chats'
-import { claudeAccessDisabled, type EngineOutcome, type EngineQuestion } from '#main/programs/one-shot'
+import { askOrCodex, type EngineOutcome, type EngineQuestion } from '#main/programs/one-shot'
 import type {
   AgentAnswer,
   AgentCommand,
@@ -9,9 +9,10 @@ import type {
   OwnAgentStatus,
 } from '#shared/assistant'
 import { messageOf } from '#shared/base'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
 import { AgentTasks, type AgentTasksDeps, CODEX_BLOCKED } from './agent-tasks.ts'
-import { resolveBrain } from './brain.ts'
+import { type BrainSettings, resolveBrain } from './brain.ts'
 import type { Grammar } from './commands/grammar.ts'
 import { routeCommand } from './commands/route.ts'
 import { askBrain } from './planner/ask.ts'
@@ -19,7 +20,7 @@ import { validatePlan } from './plans/check.ts'
 import { foldersOf, withFolderNamed } from './plans/folders.ts'
 import { type PlanRunnerDeps, runPlan } from './plans/run.ts'
 import { workspacesRoot } from './project-folder.ts'
-import { asSnapshot, type Snapshot } from './snapshot.ts'
+import type { Snapshot } from './snapshot.ts'
 
 const RATE_LIMIT = 6
 const RATE_WINDOW_MS = 60_000
@@ -28,8 +29,6 @@ const KEPT_OUTCOMES = 20
 const SHOWN_OUTCOMES = 10
 /** A plan of which the grammar is less sure is left to a model. */
 const SURE = 0.6
-
-const LABELS = { claude: 'Claude Code', codex: 'Codex' } as const
 
 export interface OwnAgentDeps extends PlanRunnerDeps, Omit<AgentTasksDeps, 'maxTurns' | 'ended'> {
   settings(): AppSettings
@@ -184,7 +183,7 @@ export class OwnAgent {
     for (const [id, { expiresAt }] of this.pending) if (expiresAt <= now) this.pending.delete(id)
   }
 
-  private snapshot = async (): Promise<Snapshot> => asSnapshot(await this.deps.inPage('list', {}))
+  private snapshot = (): Promise<Snapshot> => this.deps.inPage('list', {})
 
   private async check(plan: AgentPlan, snapshot: Snapshot): Promise<AgentPlan> {
     const existing = new Set<string>()
@@ -215,9 +214,9 @@ export class OwnAgent {
     const brain = resolveBrain(settings())
     const env =
       (await envFor(brain.engine)) ??
-      refuse(`${LABELS[brain.engine]} не запустить: защита требует прокси, а туннель не поднят`, 'unparsed')
+      refuse(`${HARNESS_CAPS[brain.engine].label} не запустить: защита требует прокси, а туннель не поднят`, 'unparsed')
     command.goOn()
-    if (yeltMode === 'plan') return this.askPlanner(command, { ...brain, env })
+    if (yeltMode === 'plan') return this.askPlanner(command, brain, env)
 
     const session = (await openSession()) ?? refuse('не удалось поднять мост приложения для агента', 'internal')
     command.goOn(session.release)
@@ -226,7 +225,8 @@ export class OwnAgent {
 
   private async askPlanner(
     { phrase, snapshot, goOn }: Command,
-    asked: Pick<EngineQuestion, 'engine' | 'model' | 'effort' | 'env'>,
+    brain: BrainSettings,
+    env: EngineQuestion['env'],
   ): Promise<AgentPlan> {
     const { settings, envFor, cwd, runEngine } = this.deps
     const { yeltAllowScreen: allowScreen, yeltMaxPanes: maxPanes, yeltWorkspacesRoot } = settings()
@@ -238,12 +238,16 @@ export class OwnAgent {
       maxPanes,
       workspacesRoot: workspacesRoot(yeltWorkspacesRoot),
     }
-    let answer = await askBrain({ ...question, ...asked }, runEngine)
-    if (asked.engine === 'claude' && 'error' in answer && claudeAccessDisabled(answer.error)) {
-      const env = (await envFor('codex')) ?? refuse(CODEX_BLOCKED, 'unparsed')
-      goOn()
-      answer = await askBrain({ ...question, engine: 'codex', env }, runEngine)
-    }
+    const answer = await askOrCodex<BrainSettings, Awaited<ReturnType<typeof askBrain>>>(
+      brain,
+      async (chosen, refused) => {
+        if (!refused) return askBrain({ ...question, ...chosen, env }, runEngine)
+        const codexEnv = (await envFor(chosen.engine)) ?? refuse(CODEX_BLOCKED, 'unparsed')
+        goOn()
+        return askBrain({ ...question, ...chosen, env: codexEnv }, runEngine)
+      },
+      (given) => ('error' in given ? given.error : ''),
+    )
     return 'plan' in answer ? answer.plan : refuse(answer.error, answer.code)
   }
 }

@@ -1,16 +1,18 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { BrainSettings } from '#main/assistant/own-agent'
+import type { Clock } from '#main/base/timing'
+import type { Network } from '#main/programs/network'
 import {
   type BrainAnswer,
   type BrainSpec,
   ClaudeBrain,
-  type CodexTurn,
+  claudeAccessDisabled,
   codexTurn,
+  type findEngine,
+  STOPPED,
   specKey,
-} from '#main/assistant/brains'
-import type { BrainSettings } from '#main/assistant/own-agent'
-import type { Clock } from '#main/programs/harness'
-import { claudeAccessDisabled } from '#main/programs/one-shot'
+} from '#main/programs/one-shot'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import { BRIEFING, codexPrompt } from './briefing.ts'
 import type { AgentRecords } from './records.ts'
@@ -19,28 +21,22 @@ const AGENT_IDLE_MS = 15 * 60_000
 const WARM_IDLE_MS = 10 * 60_000
 const ASKED = 1500
 const ANSWERED = 600
-const STOPPED: BrainAnswer = { ok: false, error: 'остановлено', stopped: true }
 const NO_ROUTE = 'не запустить: защита требует прокси, а туннель не поднят'
 
 type Brain = Pick<ClaudeBrain, 'key' | 'alive' | 'busy' | 'start' | 'ask' | 'close' | 'kill'>
 
-export interface BrainsDeps {
+export interface BrainsDeps extends Pick<Network, 'envForProvider'> {
   dir: string
   records: AgentRecords
   clock: Clock
   settings(): BrainSettings & { enabled: boolean }
-  /** Nothing when the network guard lets the program reach nobody. */
-  networkEnv(engine: 'claude' | 'codex'): Promise<Record<string, string> | undefined>
-  baseEnv(): Record<string, string>
-  locate(name: string): Promise<string | null | undefined>
+  findEngine: typeof findEngine
   makeBrain?(spec: BrainSpec): Brain
-  codexTurn?(turn: CodexTurn): Promise<BrainAnswer>
 }
 
 interface Running {
   brain?: Brain
   idle?: { cancel(): void }
-  killTurn?: () => void
 }
 
 /** The agent programs with which workspaces think. */
@@ -50,13 +46,12 @@ export class WorkspaceBrains {
 
   constructor(private readonly deps: BrainsDeps) {}
 
-  /** `isCurrent`: the turn was not stopped meanwhile. */
-  async ask(workspaceId: string, message: string, stateless: boolean, isCurrent: () => boolean): Promise<BrainAnswer> {
+  async ask(workspaceId: string, message: string, stateless: boolean, signal: AbortSignal): Promise<BrainAnswer> {
     const { engine } = this.deps.settings()
     const answer =
       engine === 'codex'
-        ? await this.askCodex(workspaceId, message, stateless, isCurrent)
-        : await this.askClaude(workspaceId, message, stateless, isCurrent)
+        ? await this.askCodex(workspaceId, message, stateless, signal)
+        : await this.askClaude(workspaceId, message, stateless, signal)
     const said = answer.ok ? answer.text : answer.error
     return claudeAccessDisabled(said)
       ? { ok: false, error: 'Claude недоступен для этого аккаунта — выбери движок Codex в настройках YeltoAgent.' }
@@ -74,21 +69,12 @@ export class WorkspaceBrains {
     this.rest(workspaceId, stateless ? WARM_IDLE_MS : AGENT_IDLE_MS)
   }
 
-  /** Ends the running turn at once. */
-  stop(workspaceId: string): void {
-    const place = this.of(workspaceId)
-    place.killTurn?.()
-    place.brain?.kill()
-    place.brain = undefined
-  }
-
   /** Lets the program write its session first. */
   close(workspaceId: string): void {
     const place = this.of(workspaceId)
     place.idle?.cancel()
     if (place.brain?.busy) place.brain.kill()
     else place.brain?.close()
-    place.killTurn?.()
     place.brain = undefined
   }
 
@@ -117,16 +103,17 @@ export class WorkspaceBrains {
 
   /** Or why Claude Code cannot start. */
   private async spec(workspaceId: string, stateless: boolean, legacy = false): Promise<BrainSpec | string> {
-    const { dir, settings, locate, networkEnv, baseEnv, records } = this.deps
+    const { dir, settings, findEngine, envForProvider, records } = this.deps
     const { model, effort } = settings()
-    const bin = await locate('claude')
+    const bin = await findEngine('claude')
     if (!bin) return 'Claude Code не найден — установи его или выбери Codex в настройках YeltoAgent'
-    const network = await networkEnv('claude')
+    const network = await envForProvider('claude')
     if (!network) return `Claude Code ${NO_ROUTE}`
     const briefingPath = await this.writeBriefing()
     const { sessionId, sessionStarted } = records.of(workspaceId)
     const session = stateless ? undefined : { id: sessionId, resume: sessionStarted }
-    return { bin, cwd: dir, model, effort, briefingPath, session, env: { ...baseEnv(), ...network }, legacy }
+    const env = { CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1', ...network }
+    return { bin, cwd: dir, model, effort, briefingPath, session, env, legacy }
   }
 
   private brainFor(workspaceId: string, spec: BrainSpec): Brain {
@@ -140,35 +127,35 @@ export class WorkspaceBrains {
   private rest(workspaceId: string, ms: number) {
     const place = this.of(workspaceId)
     place.idle?.cancel()
-    place.idle = this.deps.clock.after(ms, () => place.brain?.busy || place.killTurn || this.close(workspaceId))
+    place.idle = this.deps.clock.after(ms, () => place.brain?.busy || this.close(workspaceId))
   }
 
-  private async askClaude(workspaceId: string, message: string, stateless: boolean, isCurrent: () => boolean) {
+  private async askClaude(workspaceId: string, message: string, stateless: boolean, signal: AbortSignal) {
     const { records } = this.deps
     const askNew = async (before: BrainAnswer | undefined, legacy?: boolean): Promise<BrainAnswer> => {
       const spec = await this.spec(workspaceId, stateless, legacy)
-      if (!isCurrent()) return STOPPED
+      if (signal.aborted) return STOPPED
       if (typeof spec === 'string') return before ?? { ok: false, error: spec }
-      if (before) this.stop(workspaceId)
-      return this.brainFor(workspaceId, spec).ask(message)
+      if (before) this.of(workspaceId).brain?.kill()
+      return this.brainFor(workspaceId, spec).ask(message, signal)
     }
 
     let answer = await askNew(undefined)
-    if (!answer.ok && answer.sessionMissing && !stateless && isCurrent()) {
+    if (!answer.ok && answer.sessionMissing && !stateless && !signal.aborted) {
       records.change(workspaceId, { sessionId: crypto.randomUUID(), sessionStarted: false })
       answer = await askNew(answer)
     }
-    if (!answer.ok && answer.sessionInUse && !stateless && isCurrent()) {
+    if (!answer.ok && answer.sessionInUse && !stateless && !signal.aborted) {
       records.change(workspaceId, { sessionStarted: true })
       answer = await askNew(answer)
     }
-    if (!answer.ok && answer.rejectedFlag && isCurrent()) {
+    if (!answer.ok && answer.rejectedFlag && !signal.aborted) {
       console.warn('[YeltoAgent/ws] CLI не понял флаги — повтор без --tools/--effort')
       answer = await askNew(answer, true)
     }
     if (stateless) {
       this.close(workspaceId)
-      if (isCurrent()) void this.warm(workspaceId, isCurrent)
+      if (!signal.aborted) void this.warm(workspaceId, () => !signal.aborted)
     } else {
       if (answer.ok && !records.of(workspaceId).sessionStarted) records.change(workspaceId, { sessionStarted: true })
       this.rest(workspaceId, AGENT_IDLE_MS)
@@ -180,29 +167,24 @@ export class WorkspaceBrains {
     workspaceId: string,
     message: string,
     stateless: boolean,
-    isCurrent: () => boolean,
+    signal: AbortSignal,
   ): Promise<BrainAnswer> {
-    const { dir, settings, locate, networkEnv, baseEnv, records } = this.deps
+    const { dir, settings, findEngine, envForProvider, records } = this.deps
     const { model, effort } = settings()
-    const bin = await locate('codex')
+    const bin = await findEngine('codex')
     if (!bin) return { ok: false, error: 'Codex не найден — выбери другой движок YeltoAgent в настройках' }
-    const network = await networkEnv('codex')
+    const network = await envForProvider('codex')
     if (!network) return { ok: false, error: `Codex ${NO_ROUTE}` }
     await this.writeBriefing()
-    if (!isCurrent()) return STOPPED
-    const place = this.of(workspaceId)
-    const answer = await (this.deps.codexTurn ?? codexTurn)({
+    const answer = await codexTurn({
       bin,
       cwd: dir,
       model,
       effort,
-      env: { ...baseEnv(), ...network },
+      env: network,
       prompt: codexPrompt(stateless ? [] : records.of(workspaceId).codexHistory, message),
-      onChild: (kill) => {
-        place.killTurn = kill
-      },
+      signal,
     })
-    place.killTurn = undefined
     if (answer.ok && !stateless)
       records.remember(workspaceId, message.slice(0, ASKED), `ТЫ ОТВЕТИЛ: ${answer.text.slice(0, ANSWERED)}`)
     return answer

@@ -1,6 +1,6 @@
 // Brings tasks into panes, one at a time, and ties each answer to the task that it answers.
 
-import { type Clock, pause } from '#main/programs/harness'
+import { type Clock, pause } from '#main/base/timing'
 import { messageOf, serialQueues } from '#shared/base'
 import type { AgentStatus } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
@@ -37,8 +37,8 @@ export interface DeliveriesDeps {
   ensurePane(paneId: string): Promise<unknown>
   statusOf(paneId: string): AgentStatus | undefined
   promptReady(paneId: string): boolean | null
-  /** `stopped`: nothing is typed any more. */
-  submitPrompt(paneId: string, text: string, stopped: () => boolean): Promise<boolean>
+  /** After a stop nothing is typed any more. */
+  submitPrompt(paneId: string, text: string, signal: AbortSignal): Promise<boolean>
   takeRefusal(paneId: string): string | undefined
   /** A pane has answered; the task is none that only the user waits for. */
   answered(paneId: string, task: PendingPaneTask, answer: string): void
@@ -60,7 +60,7 @@ export class PaneDeliveries {
     workspaceId: string,
     target: DeliveryTarget,
     text: string,
-    stopped: () => boolean,
+    signal: AbortSignal,
     requestId?: string,
   ): Promise<void> {
     const { log, jobs } = this.deps
@@ -83,7 +83,7 @@ export class PaneDeliveries {
         at: this.deps.clock.now(),
         ...(requestId && { requestId }),
       }
-      const error = await this.type(target, task, text, generation, stopped).catch(messageOf)
+      const error = await this.type(target, task, text, generation, signal).catch(messageOf)
       log.put(workspaceId, { ...route, ...(error ? { state: 'failed', error } : { state: 'delivered' }) })
       if (error !== undefined) {
         this.drop(paneId, task)
@@ -188,27 +188,27 @@ export class PaneDeliveries {
     task: PendingPaneTask,
     text: string,
     generation: number,
-    stopped: () => boolean,
+    signal: AbortSignal,
   ): Promise<string | undefined> {
     const { ensurePane, records, clock, submitPrompt, takeRefusal } = this.deps
     await ensurePane(paneId)
-    const refused = await this.waitFree(paneId, generation, stopped)
+    const refused = await this.waitFree(paneId, generation, signal)
     if (refused) return refused
     if (agent !== 'shell') {
       task.sentAt = clock.now()
       records.pending.set(paneId, [...(records.pending.get(paneId) ?? []), task])
     }
-    if (await submitPrompt(paneId, text, stopped)) return undefined
-    if (stopped()) return 'остановлено'
+    if (await submitPrompt(paneId, text, signal)) return undefined
+    if (signal.aborted) return 'остановлено'
     return takeRefusal(paneId) ?? 'терминал не принял текст'
   }
 
-  private async waitFree(paneId: string, generation: number, stopped: () => boolean): Promise<string | undefined> {
+  private async waitFree(paneId: string, generation: number, signal: AbortSignal): Promise<string | undefined> {
     const { clock, disposed, statusOf, promptReady } = this.deps
     const since = clock.now()
     for (let sightings = 0; ; await pause(clock, BUSY_POLL_MS)) {
       if (this.generation(paneId) !== generation || disposed()) return 'терминал закрыт до отправки'
-      if (stopped()) return 'остановлено'
+      if (signal.aborted) return 'остановлено'
       const status = statusOf(paneId)
       if (status !== 'working' && status !== 'waiting') return undefined
       sightings = status === 'working' && promptReady(paneId) ? sightings + 1 : 0

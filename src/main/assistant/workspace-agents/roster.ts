@@ -1,12 +1,8 @@
-import { type AgentStatus, type HarnessSubject, harnessLabel, harnessOf } from '#shared/programs/harness'
+import type { ListedPane } from '#bridge'
+import { type AgentStatus, harnessLabel, harnessOf } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
 
-export interface RosterPane extends HarnessSubject {
-  id: string
-  title: string
-  model?: string
-  effort?: string
-}
+export type RosterPane = Pick<ListedPane, 'id' | 'title' | 'agent' | 'model' | 'effort' | 'customCommand' | 'engineId'>
 
 /** What a pane was last asked, and what it said. */
 export interface Essence {

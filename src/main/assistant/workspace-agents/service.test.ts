@@ -2,13 +2,14 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { BrainAnswer } from '#main/assistant/brains'
-import { systemClock } from '#main/programs/harness'
+import { systemClock } from '#main/base/timing'
+import { type BrainAnswer, STOPPED } from '#main/programs/one-shot'
 import type { WorkspaceAgentEvent, WorkspaceReport } from '#shared/assistant'
 import type { AgentStatus } from '#shared/programs/harness'
+import type { AgentKind } from '#shared/window/state'
 import { WorkspaceAgents } from './service.ts'
 
-const pane = (id: string, agent = 'claude') => ({ id, title: `Пан ${id}`, agent })
+const pane = (id: string, agent: AgentKind = 'claude') => ({ id, title: `Пан ${id}`, agent })
 
 let dir: string
 let service: WorkspaceAgents
@@ -19,7 +20,6 @@ const heard: string[] = []
 const typed: string[] = []
 const spoken: string[] = []
 const reports: WorkspaceReport[] = []
-const kill = vi.fn()
 /** What looking a workspace up waits for, time by time. */
 let lookUps: (Promise<void> | undefined)[]
 
@@ -28,9 +28,8 @@ const start = () =>
     dir,
     clock: systemClock,
     settings: () => ({ enabled: true, engine: 'claude', model: 'm', effort: 'medium' }),
-    networkEnv: async () => ({}),
-    baseEnv: () => ({}),
-    locate: async (name) => `/bin/${name}`,
+    envForProvider: async () => ({}),
+    findEngine: async (name) => `/bin/${name}`,
     async workspace(id) {
       await lookUps.shift()
       return id === 'w' ? { id, name: 'shop', panes: [pane('a'), pane('q', 'shell')] } : undefined
@@ -55,14 +54,14 @@ const start = () =>
       alive: true,
       busy: false,
       start: () => true,
-      async ask(message) {
+      async ask(message, signal) {
         heard.push(message)
         const next = answers.shift()
-        if (!next) return new Promise<BrainAnswer>(() => {})
+        if (!next) return new Promise((resolve) => signal.addEventListener('abort', () => resolve(STOPPED)))
         return 'ok' in next ? (next as BrainAnswer) : { ok: true, text: JSON.stringify(next) }
       },
       close() {},
-      kill,
+      kill() {},
     }),
   })
 
@@ -171,7 +170,7 @@ test('a closed pane, a stop and a brain that fails end the tasks that wait for t
     ['b', 'Агент воркспейса не ответил'],
     ['c', 'Агент воркспейса остановлен'],
   ])
-  expect(kill).toHaveBeenCalled()
+  await until(() => expect(service.status('w').busy).toBe(false))
   expect(service.view('w').log.at(-1)).toMatchObject({ kind: 'note', text: 'остановлено' })
 })
 

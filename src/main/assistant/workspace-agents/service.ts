@@ -1,4 +1,5 @@
-import type { BrainAnswer } from '#main/assistant/brains'
+import type { ListedWorkspace } from '#bridge'
+import type { BrainAnswer } from '#main/programs/one-shot'
 import type {
   WorkspaceAgentAnswer,
   WorkspaceAgentEvent,
@@ -8,7 +9,8 @@ import type {
   WorkspaceAgentView,
   WorkspaceReport,
 } from '#shared/assistant'
-import { messageOf, serialQueues } from '#shared/base'
+import { messageOf, stoppableQueues } from '#shared/base'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import { type BrainsDeps, WorkspaceBrains } from './brains.ts'
 import { oneLine, type PaneAnswer, requestTurn, resultTurn } from './briefing.ts'
 import { type DecisionAction, keepFiles, parseDecision } from './decision.ts'
@@ -18,11 +20,7 @@ import { WorkspaceLog } from './log.ts'
 import { AgentRecords, type PendingPaneTask } from './records.ts'
 import { type RosterDeps, type RosterPane, rosterOf, routablePanes } from './roster.ts'
 
-export interface RosterWorkspace {
-  id: string
-  name: string
-  panes: RosterPane[]
-}
+export type RosterWorkspace = Pick<ListedWorkspace, 'id' | 'name'> & { panes: RosterPane[] }
 
 export interface WorkspaceAgentsDeps
   extends Omit<BrainsDeps, 'records'>,
@@ -38,13 +36,6 @@ export interface WorkspaceAgentsDeps
   report(report: WorkspaceReport): void
 }
 
-interface Turns {
-  busy: boolean
-  queued: number
-  /** Raised by a stop: what was begun before ends without a word. */
-  generation: number
-}
-
 /** What a turn is about. */
 interface Turn {
   workspaceId: string
@@ -53,11 +44,9 @@ interface Turn {
   requestId?: string
   /** The human said it, and hears the reply. */
   spoken?: boolean
-  /** Since it was queued. */
-  stopped(): boolean
+  signal: AbortSignal
 }
 
-const LABELS = { claude: 'Claude', codex: 'Codex', opencode: 'OpenCode' }
 const GONE = 'Воркспейс больше недоступен'
 
 /**
@@ -70,8 +59,8 @@ export class WorkspaceAgents {
   private readonly jobs: DelegatedJobs
   private readonly brains: WorkspaceBrains
   readonly deliveries: PaneDeliveries
-  private readonly queues = serialQueues()
-  private readonly turns = new Map<string, Turns>()
+  /** A workspace thinks about one thing at a time, and never holds up another one. */
+  private readonly turns = stoppableQueues()
   private isDisposed = false
 
   constructor(private readonly deps: WorkspaceAgentsDeps) {
@@ -91,9 +80,9 @@ export class WorkspaceAgents {
 
   status(workspaceId: string): WorkspaceAgentStatus {
     const { mode, sessionStarted } = this.records.of(workspaceId)
-    const { busy, queued } = this.turnsOf(workspaceId)
+    const { running, waiting: queued } = this.turns.stateOf(workspaceId)
     const { engine, model, effort } = this.deps.settings()
-    return { mode, busy: busy || queued > 0, queued, engine, model, effort, hasSession: sessionStarted }
+    return { mode, busy: running || queued > 0, queued, engine, model, effort, hasSession: sessionStarted }
   }
 
   view(workspaceId: string): WorkspaceAgentView {
@@ -110,9 +99,7 @@ export class WorkspaceAgents {
       return { error: messageOf(error), code: 'internal' }
     }
     this.log.add(workspaceId, { kind: 'user', text: request, source })
-    this.enqueue(workspaceId, (stopped) =>
-      this.runRequest({ workspaceId, request, spoken: source === 'voice', stopped }),
-    )
+    this.enqueue(workspaceId, (signal) => this.runRequest({ workspaceId, request, spoken: source === 'voice', signal }))
     return { ok: true }
   }
 
@@ -125,9 +112,9 @@ export class WorkspaceAgents {
     if (this.jobs.has(requestId)) return {}
     this.jobs.begin(requestId, workspaceId)
     this.log.add(workspaceId, { kind: 'user', text, source: 'text' })
-    this.enqueue(workspaceId, async (stopped) => {
+    this.enqueue(workspaceId, async (signal) => {
       try {
-        await this.runRequest({ workspaceId, request: text, requestId, stopped })
+        await this.runRequest({ workspaceId, request: text, requestId, signal })
         this.jobs.finish(requestId)
       } catch (error) {
         this.jobs.finish(requestId, { error: messageOf(error) })
@@ -139,7 +126,7 @@ export class WorkspaceAgents {
   setMode(workspaceId: string, mode: WorkspaceAgentMode): WorkspaceAgentStatus {
     if (mode !== this.records.of(workspaceId).mode) {
       this.records.change(workspaceId, { mode })
-      if (!this.turnsOf(workspaceId).busy) this.brains.close(workspaceId)
+      if (!this.turns.stateOf(workspaceId).running) this.brains.close(workspaceId)
       const text =
         mode === 'agent'
           ? 'Режим «через агента»: своя сессия — твои запросы и ответы терминалов'
@@ -151,12 +138,10 @@ export class WorkspaceAgents {
 
   /** Tasks that panes have already got stay with them. */
   cancel(workspaceId: string, { quiet = false } = {}): void {
-    const turns = this.turnsOf(workspaceId)
-    const { busy, queued } = turns
-    turns.generation++
+    const { running, waiting } = this.turns.stateOf(workspaceId)
+    this.turns.stop(workspaceId)
     this.jobs.finishAll(workspaceId, 'Агент воркспейса остановлен')
-    if (busy) this.brains.stop(workspaceId)
-    if ((busy || queued > 0) && !quiet) this.log.add(workspaceId, { kind: 'note', text: 'остановлено' })
+    if ((running || waiting > 0) && !quiet) this.log.add(workspaceId, { kind: 'note', text: 'остановлено' })
     this.tellStatus(workspaceId)
   }
 
@@ -172,21 +157,14 @@ export class WorkspaceAgents {
   }
 
   warm(workspaceId: string): void {
-    const turns = this.turnsOf(workspaceId)
-    void this.brains.warm(workspaceId, () => !turns.busy && !this.isDisposed)
+    void this.brains.warm(workspaceId, () => !this.turns.stateOf(workspaceId).running && !this.isDisposed)
   }
 
   async dispose(): Promise<void> {
     this.isDisposed = true
-    for (const turns of this.turns.values()) turns.generation++
+    this.turns.close()
     this.brains.closeAll()
     await this.records.flush()
-  }
-
-  private turnsOf(workspaceId: string): Turns {
-    const known = this.turns.get(workspaceId) ?? { busy: false, queued: 0, generation: 0 }
-    this.turns.set(workspaceId, known)
-    return known
   }
 
   private tellStatus(workspaceId: string): WorkspaceAgentStatus {
@@ -195,31 +173,21 @@ export class WorkspaceAgents {
     return status
   }
 
-  /** A workspace thinks about one thing at a time, and never holds up another one. */
-  private enqueue(workspaceId: string, job: (stopped: () => boolean) => Promise<void>) {
-    const turns = this.turnsOf(workspaceId)
-    const { generation } = turns
-    const stopped = () => turns.generation !== generation || this.isDisposed
-    turns.queued++
-    this.tellStatus(workspaceId)
-    void this.queues.run(workspaceId, async () => {
-      turns.queued--
-      if (!stopped()) {
-        turns.busy = true
-        this.tellStatus(workspaceId)
-        await job(stopped).catch((error) => {
-          if (!stopped()) this.log.add(workspaceId, { kind: 'error', text: messageOf(error) })
-        })
-        turns.busy = false
-      }
+  private enqueue(workspaceId: string, job: (signal: AbortSignal) => Promise<void>) {
+    const ended = this.turns.run(workspaceId, async (signal) => {
       this.tellStatus(workspaceId)
+      await job(signal).catch((error) => {
+        if (!signal.aborted) this.log.add(workspaceId, { kind: 'error', text: messageOf(error) })
+      })
     })
+    this.tellStatus(workspaceId)
+    void ended.then(() => this.tellStatus(workspaceId))
   }
 
   /** Nothing when the turn failed; the log says why, unless it was stopped. */
-  private async ask({ workspaceId, stopped }: Turn, message: string, stateless: boolean): Promise<string | undefined> {
-    const answer: BrainAnswer = await this.brains.ask(workspaceId, message, stateless, () => !stopped())
-    if (stopped()) return undefined
+  private async ask({ workspaceId, signal }: Turn, message: string, stateless: boolean): Promise<string | undefined> {
+    const answer: BrainAnswer = await this.brains.ask(workspaceId, message, stateless, signal)
+    if (signal.aborted) return undefined
     if (answer.ok) return answer.text
     this.log.add(
       workspaceId,
@@ -249,8 +217,8 @@ export class WorkspaceAgents {
   }
 
   private takeAnswer(paneId: string, { workspaceId, requestId, task, title }: PendingPaneTask, answer: string) {
-    this.enqueue(workspaceId, async (stopped) => {
-      const turn = { workspaceId, request: '', requestId, stopped }
+    this.enqueue(workspaceId, async (signal) => {
+      const turn = { workspaceId, request: '', requestId, signal }
       const ran = this.runResult(turn, { paneId, title, task, answer })
       if (!requestId) return ran
       await ran.then(
@@ -264,9 +232,9 @@ export class WorkspaceAgents {
     return rosterOf(workspace.panes, withEssence, this.deps, (paneId) => this.deliveries.lastTask(paneId))
   }
 
-  private async apply({ workspaceId, request, requestId, spoken, stopped }: Turn, answer: string): Promise<void> {
+  private async apply({ workspaceId, request, requestId, spoken, signal }: Turn, answer: string): Promise<void> {
     const workspace = await this.deps.workspace(workspaceId)
-    if (!workspace || stopped()) return
+    if (!workspace || signal.aborted) return
     const decision = parseDecision(answer, new Set(routablePanes(workspace.panes).map(({ id }) => id)))
     if (!decision) {
       console.warn('[YeltoAgent/ws] ответ не JSON:', answer.slice(0, 300))
@@ -285,14 +253,14 @@ export class WorkspaceAgents {
     for (const reason of dropped) this.log.add(workspaceId, { kind: 'note', text: `не отправил: ${reason}` })
 
     for (const action of keepFiles(actions, request)) {
-      if (stopped()) return
+      if (signal.aborted) return
       const target = await this.target(workspace, action)
       if (!target) {
         this.jobs.note(requestId, { error: 'Не удалось передать задачу терминалу' })
         continue
       }
       this.jobs.grow(requestId)
-      void this.deliveries.deliver(workspaceId, target, action.text, stopped, requestId)
+      void this.deliveries.deliver(workspaceId, target, action.text, signal, requestId)
     }
   }
 
@@ -316,7 +284,7 @@ export class WorkspaceAgents {
   }
 
   private async newPane(workspaceId: string, action: DecisionAction & { kind: 'new' }) {
-    const { agent, title = LABELS[agent] } = action
+    const { agent, title = HARNESS_CAPS[agent].short } = action
     let reason = ''
     try {
       const paneId = await this.deps.createPane(workspaceId, action)

@@ -1,17 +1,17 @@
+import type { ListedWorkspace } from '#bridge'
 import { resolveBrain } from '#main/assistant/own-agent'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
-import { findProgram, ownEnvironment } from '#main/programs/chats'
-import { type Harness, systemClock } from '#main/programs/harness'
+import { systemClock } from '#main/base/timing'
+import type { Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
+import { findEngine } from '#main/programs/one-shot'
 import type { Terminals } from '#main/programs/terminals'
 import type { Voice } from '#main/voice'
 import type { Shell } from '#main/window/shell'
 import type { WorkspaceReport } from '#shared/assistant'
-import { idOrNothing, objectOrEmpty, onlyObjects, text, textOrEmpty } from '#shared/base'
 import { AgentRecords } from './records.ts'
-import type { RosterPane } from './roster.ts'
-import { type RosterWorkspace, WorkspaceAgents, type WorkspaceAgentsDeps } from './service.ts'
+import { WorkspaceAgents, type WorkspaceAgentsDeps } from './service.ts'
 
 export interface WorkspaceAgentsSubsystemDeps {
   settings: Settings
@@ -24,33 +24,22 @@ export interface WorkspaceAgentsSubsystemDeps {
   report(report: WorkspaceReport): Promise<void>
 }
 
-const asPane = ({ id, title, ...pane }: Record<string, unknown>): RosterPane => ({
-  id: text(id),
-  title: text(title),
-  agent: textOrEmpty(pane.agent),
-  model: idOrNothing(pane.model),
-  effort: idOrNothing(pane.effort),
-  customCommand: idOrNothing(pane.customCommand),
-  engineId: idOrNothing(pane.engineId),
-})
-
 export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
   const { settings, shell, terminals, network, harness, speaker } = deps
   const { prompts } = harness
   const dir = yeltoPath('yelt-agent')
   let service: WorkspaceAgents | undefined
 
-  async function workspace(wanted: string): Promise<RosterWorkspace | undefined> {
-    const { workspaces } = objectOrEmpty(await shell.inPage('list', {}))
-    const found = onlyObjects(workspaces).find(({ id, archived }) => id === wanted && archived !== true)
-    return found && { id: wanted, name: text(found.name), panes: onlyObjects(found.panes).map(asPane) }
+  async function workspace(wanted: string): Promise<ListedWorkspace | undefined> {
+    const { workspaces } = await shell.inPage('list', {})
+    return workspaces.find(({ id, archived }) => id === wanted && !archived)
   }
 
   const createPane: WorkspaceAgentsDeps['createPane'] = async (workspaceId, { agent, title, model, effort }) => {
     const command = settings.current().opencodeCmd || 'opencode'
-    const program = agent === 'opencode' ? { agent: 'custom', engineId: agent, command } : { agent }
-    const made = await shell.inPage('createPaneBackground', { workspaceId, ...program, title, model, effort })
-    return idOrNothing(objectOrEmpty(made).paneId)
+    const program = agent === 'opencode' ? { agent: 'custom' as const, engineId: agent, command } : { agent }
+    const { paneId } = await shell.inPage('createPaneBackground', { workspaceId, ...program, title, model, effort })
+    return paneId || undefined
   }
 
   /** Made at its first use, or at the start when panes still owe answers. */
@@ -59,9 +48,8 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       dir,
       clock: systemClock,
       settings: () => ({ ...resolveBrain(settings.current()), enabled: settings.current().yeltEnabled }),
-      networkEnv: async (engine) => (await network.envForProvider(engine)) ?? undefined,
-      baseEnv: () => ({ ...ownEnvironment(), CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1' }),
-      locate: (name) => findProgram(name, { env: ownEnvironment() }),
+      envForProvider: network.envForProvider,
+      findEngine,
       workspace,
       createPane,
       ensurePane: (paneId) => shell.inPage('ensurePane', { paneId }),
@@ -72,8 +60,8 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
         return { task: ask, answer }
       },
       promptReady: (paneId) => prompts.promptReady(paneId),
-      submitPrompt: (paneId, prompt, stopped) =>
-        prompts.submitPrompt(paneId, prompt, (...typed) => !stopped() && terminals.sendText(...typed)),
+      submitPrompt: (paneId, prompt, signal) =>
+        prompts.submitPrompt(paneId, prompt, (...typed) => !signal.aborted && terminals.sendText(...typed)),
       takeRefusal: (paneId) => prompts.takeSubmitRefusal(paneId),
       emit: (event) => shell.broadcast('yelt:ws', event),
       speak: (reply) => settings.current().yeltVoiceReply && speaker.say(reply, 'high'),

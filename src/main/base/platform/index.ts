@@ -24,7 +24,7 @@ export { stripNestedSessionMarkers } from './nested-session.ts'
 export { folderOutsideProjects, pathOutsideProjects } from './outside-projects.ts'
 export { paneFile } from './pane-file.ts'
 export { PICTURE_BYTES, picturesIn } from './pictures.ts'
-export { checkedAddress, fetchPinned, requestPinned } from './pinned-request.ts'
+
 export { activeProfileEntry, readRegistry } from './profile-registry.ts'
 export * from './profile-requests.ts'
 export { checkDeps, extractVersion, locate, outputOf, programVersion } from './program-check.ts'

@@ -86,7 +86,11 @@ describe('settings file', () => {
       two.saveSettings({ hotkeys: { x: 'Ctrl+K' } }),
     ])
     expect(stored()).toMatchObject({
-      ...{ future: { a: 1 }, fontSize: 15, themeId: 'x', soundId: 'gong', hotkeys: { x: 'Ctrl+K' } },
+      future: { a: 1 },
+      fontSize: 15,
+      themeId: 'x',
+      soundId: 'gong',
+      hotkeys: { x: 'Ctrl+K' },
       sessionBridge: { autoSync: true, maxCarryMessages: 50, keepRaw: true },
     })
     expect(Object.keys(stored())[0]).toBe('future')

@@ -156,7 +156,12 @@ test('only where it is allowed, a program gives its access back and a page witho
   const given: string[] = []
   const running = vi.fn<(call: ToolCall<string>) => Promise<string>>((call) => TOOLS.wait!(call) as Promise<string>)
   const strict = await startMcpServer<string>({
-    ...{ name: 'strict', version: '1', port: 0, instructions: () => '', tools: () => [], call: running },
+    name: 'strict',
+    version: '1',
+    port: 0,
+    instructions: () => '',
+    tools: () => [],
+    call: running,
     callerOf: (token) => (given.includes(token) ? undefined : token),
     giveBack: (token) => given.push(token),
     refusesNullOrigin: true,

@@ -19,7 +19,9 @@ export function createHand(protocol: PageProtocol, signal: AbortSignal) {
     count = 0,
   ) =>
     protocol.send('Input.dispatchMouseEvent', {
-      ...{ type, ...at, clickCount: count },
+      type,
+      ...at,
+      clickCount: count,
       ...(button && { button, buttons: type === 'mouseReleased' ? 0 : BUTTONS[button] }),
     })
   const move = (at: Spot) => {

@@ -89,7 +89,10 @@ export class BrowserChecksService {
     checkValues(scenario, input)
 
     const run: BrowserCheckRun = {
-      ...{ id, scenarioId, title: scenario.title, digest },
+      id,
+      scenarioId,
+      title: scenario.title,
+      digest,
       startedAt: Date.now(),
       state: 'running',
       events: [],

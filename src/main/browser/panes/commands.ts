@@ -2,12 +2,13 @@
 
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { DesktopWindow } from '#desktop'
+import type { DesktopWindow, SystemOpener, WebHost } from '#desktop'
 import { ownTempFolder } from '#main/base/platform'
 import { isWebUrl, resolveNavigation, typedSearchFallback, type ZoomAction } from '#shared/browser'
-import type { BrowserTabManager } from './manager.ts'
-import { windowHandlers } from './popups.ts'
-import { activeTab, type BrowserPaneRecord, type BrowserTabRecord } from './records.ts'
+import { type WindowHandlersDeps, windowHandlers } from './popups.ts'
+import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, type TabPlace } from './records.ts'
+import type { Reports } from './reports.ts'
+import type { Views } from './views.ts'
 
 const ZOOM_STEPS = [25, 33, 50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200, 250, 300, 400, 500]
 const DEV_TOOLS = { title: 'Инструменты разработчика', width: 1000, height: 700 }
@@ -18,13 +19,19 @@ export function nextZoom(current: number, action: ZoomAction): number {
   return ZOOM_STEPS.findLast((step) => step < current - 0.5) ?? 25
 }
 
-export function createCommands(manager: BrowserTabManager) {
-  const { deps, reports, views } = manager
+export interface CommandsDeps extends WindowHandlersDeps {
+  reports: Pick<Reports, 'broadcast'>
+  views: Pick<Views, 'on' | 'ensureView' | 'mountActive'>
+  web: Pick<WebHost, 'openWindow'>
+  system: Pick<SystemOpener, 'openAddress' | 'openPath'>
+  searchTemplate(): string
+}
 
+export function createCommands({ reports, views, web, system, searchTemplate, dialogs, onDownload }: CommandsDeps) {
   /** A tab without a page gets one, which loads the tab's address. */
   function wake(pane: BrowserPaneRecord) {
     views.ensureView({ pane, tab: activeTab(pane) })
-    manager.mountActive(pane)
+    views.mountActive(pane)
     reports.broadcast(pane)
   }
 
@@ -36,19 +43,23 @@ export function createCommands(manager: BrowserTabManager) {
     }
   }
 
-  async function openDevTools(tab: BrowserTabRecord) {
+  async function openDevTools({ pane, tab }: TabPlace) {
     let window: DesktopWindow | undefined
     const tools = await tab.view
-      ?.openDevTools(windowHandlers(manager, () => window))
+      ?.openDevTools(windowHandlers({ dialogs, onDownload }, () => window))
       .catch((error) => console.error('[browser] devtools:', error))
     const forget = () => {
       tab.devTools = undefined
     }
     if (!tools) return void forget()
     tools.on('closed', forget)
-    const over = [...manager.panes.values()].find(({ tabs }) => tabs.includes(tab))?.owner
-    window = deps.web.openWindow(tools, { ...DEV_TOOLS, over })
+    window = web.openWindow(tools, { ...DEV_TOOLS, over: pane.owner })
     return tools
+  }
+
+  function zoom(pane: BrowserPaneRecord, action: ZoomAction) {
+    const { view } = activeTab(pane)
+    view?.setZoom(nextZoom(Math.round(view.zoom() * 100), action) / 100)
   }
 
   async function print({ view }: BrowserTabRecord) {
@@ -57,14 +68,16 @@ export function createCommands(manager: BrowserTabManager) {
     // The viewer may read it at any time, so it is left to the temp cleaner.
     const path = join(await ownTempFolder('yelto-print'), `Страница-${Date.now()}.pdf`)
     await writeFile(path, pdf)
-    await deps.system.openPath(path)
+    await system.openPath(path)
   }
+
+  views.on('created', ({ pane }, { surface }) => surface.on('zoomRequest', (direction) => zoom(pane, direction)))
 
   return {
     stopFind,
 
     navigate(pane: BrowserPaneRecord, input: string) {
-      const url = resolveNavigation(input, deps.searchTemplate())
+      const url = resolveNavigation(input, searchTemplate())
       if (!url) return
       const tab = activeTab(pane)
       // The address of another application leaves the page where it is.
@@ -82,10 +95,7 @@ export function createCommands(manager: BrowserTabManager) {
       wake(pane)
     },
 
-    zoom(pane: BrowserPaneRecord, action: ZoomAction): void {
-      const { view } = activeTab(pane)
-      view?.setZoom(nextZoom(Math.round(view.zoom() * 100), action) / 100)
-    },
+    zoom,
 
     find(pane: BrowserPaneRecord, text: string, { forward, findNext }: { forward: boolean; findNext: boolean }) {
       const tab = activeTab(pane)
@@ -96,13 +106,15 @@ export function createCommands(manager: BrowserTabManager) {
       reports.broadcast(pane)
     },
 
-    toggleDevTools(tab: BrowserTabRecord): void {
+    toggleDevTools(pane: BrowserPaneRecord): void {
+      const tab = activeTab(pane)
       if (tab.devTools) void tab.devTools.then((tools) => tools?.close())
-      else tab.devTools = openDevTools(tab)
+      else tab.devTools = openDevTools({ pane, tab })
     },
 
-    inspect(tab: BrowserTabRecord): void {
-      tab.devTools ??= openDevTools(tab)
+    inspect(place: TabPlace): void {
+      const { tab } = place
+      tab.devTools ??= openDevTools(place)
       void tab.devTools.then((tools) => tools && tab.view?.surface.inspect(tools))
     },
 
@@ -120,7 +132,9 @@ export function createCommands(manager: BrowserTabManager) {
     print: (tab: BrowserTabRecord): void => void print(tab).catch((error) => console.error('[browser] печать:', error)),
 
     openExternal(url: string): void {
-      if (isWebUrl(url)) deps.system.openAddress(url)
+      if (isWebUrl(url)) system.openAddress(url)
     },
   }
 }
+
+export type Commands = ReturnType<typeof createCommands>

@@ -1,11 +1,15 @@
-import type { WebHit, WebView } from '#desktop'
+import type { Clipboard, WebHit, WebView } from '#desktop'
 import { foldSpaces } from '#shared/base'
-import { isWebUrl } from '#shared/browser'
+import { isWebUrl, searchUrl } from '#shared/browser'
+import type { Picks } from './agents/picks.ts'
+import type { Commands } from './commands.ts'
+import type { TabPlace } from './records.ts'
+import type { Tabs } from './tabs.ts'
 
 const QUOTE_LENGTH = 32
 
 /** What the items do beyond the view itself. */
-export interface MenuActions {
+interface MenuActions {
   /** Shows the element at a point of the view to the agent. */
   point(at: { x: number; y: number }): void
   openTab(url: string, activate: boolean): void
@@ -73,9 +77,36 @@ function contextMenuItems(hit: WebHit, view: WebView, actions: MenuActions): (Me
   return groups.flatMap((group) => (group ? ['separator' as const, ...group] : [])).slice(1)
 }
 
-export async function showContextMenu(hit: WebHit, view: WebView, actions: MenuActions): Promise<void> {
+async function showContextMenu(hit: WebHit, view: WebView, actions: MenuActions): Promise<void> {
   const items = contextMenuItems(hit, view, actions)
   const shown = items.map((item) => (item === 'separator' ? item : { label: item.label, enabled: item.enabled }))
   const chosen = items[(await view.surface.showMenu(shown, hit)) ?? -1]
   if (typeof chosen === 'object') chosen.run()
+}
+
+export interface ContextMenuDeps {
+  tabs: Pick<Tabs, 'openTab'>
+  commands: Pick<Commands, 'openExternal' | 'inspect'>
+  picks: Pick<Picks, 'pickAtPoint'>
+  clipboard: Pick<Clipboard, 'writeText'>
+  searchTemplate(): string
+}
+
+export function createContextMenu({ tabs, commands, picks, clipboard, searchTemplate }: ContextMenuDeps) {
+  return function wireContextMenu(place: TabPlace, view: WebView): void {
+    const { pane } = place
+    const actions: MenuActions = {
+      point: ({ x, y }) => picks.pickAtPoint(pane, x / view.zoom(), y / view.zoom()),
+      openTab: (url, activate) => tabs.openTab(pane, url, { activate }),
+      search: (text) => tabs.openTab(pane, searchUrl(text, searchTemplate())),
+      copy: (text) => clipboard.writeText(text).catch((error) => console.error('[browser] не скопировано:', error)),
+      openExternal: commands.openExternal,
+      inspect: () => commands.inspect(place),
+    }
+    view.surface.on('contextMenu', (hit) =>
+      showContextMenu(hit, view, actions).catch((error) =>
+        console.error('[browser] контекстное меню не показалось:', error),
+      ),
+    )
+  }
 }

@@ -100,3 +100,5 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
     return path
   }
 }
+
+export type OnDownload = ReturnType<typeof createDownloads>

@@ -1,6 +1,6 @@
+import type { Dialogs, SystemOpener } from '#desktop'
 import { noteForAgent } from './agents/notes.ts'
-import type { BrowserTabManager } from './manager.ts'
-import { humanFacing, type TabPlace } from './records.ts'
+import { type BrowserPaneRecord, humanFacing, type TabPlace } from './records.ts'
 
 const EXTERNAL_PROMPT_GAP_MS = 5000
 const LINK_LENGTH = 200
@@ -21,15 +21,21 @@ export const externalAppFor = (url: string): string | undefined => EXTERNAL_APPS
 
 export const hostOf = (url: string): string => (URL.canParse(url) ? new URL(url).host : '')
 
+export interface ExternalDeps {
+  dialogs: Dialogs
+  system: Pick<SystemOpener, 'openAddress'>
+  showNotice(pane: BrowserPaneRecord, text: string): void
+}
+
 /** A page never opens another application itself: we do it for the page, after the human has agreed. */
-export function createExternalRequests({ deps, reports }: BrowserTabManager, place: TabPlace) {
+export function createExternalRequests({ dialogs, system, showNotice }: ExternalDeps, place: TabPlace) {
   const { pane, tab } = place
   let quietUntil = 0
 
   return async function onExternalRequest(url: string): Promise<void> {
     const name = externalAppFor(url)
     const { owner } = pane
-    const tell = (text: string) => reports.showNotice(pane, `Сайт хотел открыть ${text}`)
+    const tell = (text: string) => showNotice(pane, `Сайт хотел открыть ${text}`)
     const label = name ?? `${urlScheme(url).slice(0, 40) || 'неизвестная'}:-ссылка`
     if (!name || !humanFacing(place)) {
       const blocked = `(${label}) — заблокировано`
@@ -44,7 +50,7 @@ export function createExternalRequests({ deps, reports }: BrowserTabManager, pla
       if (!owner?.isFocused()) return tell(`${name} — откройте ссылку кликом ещё раз.`)
       const detail = `${`Сайт ${hostOf(tab.url)}`.trim()} хочет открыть ссылку ${url.slice(0, LINK_LENGTH)}`
       const box = { title: 'YeltoCode', message: `Открыть ${name}?`, detail, buttons: ['Открыть', 'Отмена'] }
-      if ((await deps.dialogs.message({ type: 'question', ...box }, owner)) === 0) deps.system.openAddress(url)
+      if ((await dialogs.message({ type: 'question', ...box }, owner)) === 0) system.openAddress(url)
     } catch (error) {
       console.error('[browser] внешнее приложение не открылось:', error)
     } finally {

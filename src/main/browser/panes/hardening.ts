@@ -1,8 +1,8 @@
 // Pages meet an ordinary Chrome, and reach neither our own services nor the files around a local page.
 
 import type { Identity, PartitionRules, WebScript } from '#desktop'
+import { systemWayOut } from '#main/base/http'
 import { SERVICE_PORTS } from '#main/base/platform'
-import { systemWayOut } from '#main/programs/network'
 import { chromeEnv } from './chrome-env.in-page.ts'
 
 const FILE_PAGE_ASSETS = ['stylesheet', 'script', 'image', 'font', 'media']

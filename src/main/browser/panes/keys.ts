@@ -2,9 +2,12 @@
 
 import type { DesktopWindow, KeyPress, WebView } from '#desktop'
 import { forwardsToApp } from '#shared/window/keys'
-import type { BrowserTabManager } from './manager.ts'
-import { activeTab, type BrowserPaneRecord, type TabPlace } from './records.ts'
+import type { Picks } from './agents/picks.ts'
+import type { Commands } from './commands.ts'
+import { focusPage } from './placing.ts'
+import type { BrowserPaneRecord, TabPlace } from './records.ts'
 import { comboFromInput, isAltGrPrint, releasesHotkey, type Shortcut, shortcutFor } from './shortcuts.ts'
+import type { Tabs } from './tabs.ts'
 
 /** After a blur, the window needs a moment to know whether it still has the focus. */
 const BLUR_MS = 50
@@ -15,8 +18,14 @@ export interface AppHotkeys {
   ptt: string
 }
 
-export function createKeys(manager: BrowserTabManager, hotkeysOf: (window: DesktopWindow) => AppHotkeys | undefined) {
-  const { tabs, commands } = manager
+export interface KeysDeps {
+  tabs: Pick<Tabs, 'openTab' | 'closeTab' | 'activateTab' | 'cycleTab'>
+  commands: Pick<Commands, 'reload' | 'zoom' | 'toggleDevTools' | 'print'>
+  picks: Pick<Picks, 'startPick' | 'cancelPick'>
+  hotkeysOf(window: DesktopWindow): AppHotkeys | undefined
+}
+
+export function createKeys({ tabs, commands, picks, hotkeysOf }: KeysDeps) {
   let held: { pane: BrowserPaneRecord; combo: string } | undefined
 
   function release() {
@@ -32,7 +41,7 @@ export function createKeys(manager: BrowserTabManager, hotkeysOf: (window: Deskt
   /** The keyboard goes on to the tab that is shown afterwards. */
   const switching = (act: (place: TabPlace) => void) => (place: TabPlace) => {
     act(place)
-    manager.focusPage(place.pane)
+    focusPage(place.pane)
   }
 
   const ACTIONS: Record<Exclude<Shortcut, 'stop'>, (place: TabPlace) => void> = {
@@ -51,14 +60,14 @@ export function createKeys(manager: BrowserTabManager, hotkeysOf: (window: Deskt
     'zoom-in': ({ pane }) => commands.zoom(pane, 'in'),
     'zoom-out': ({ pane }) => commands.zoom(pane, 'out'),
     'zoom-reset': ({ pane }) => commands.zoom(pane, 'reset'),
-    devtools: ({ pane }) => commands.toggleDevTools(activeTab(pane)),
+    devtools: ({ pane }) => commands.toggleDevTools(pane),
     print: ({ tab }) => commands.print(tab),
     pick: ({ pane }) => togglePick(pane),
   }
 
   function togglePick(pane: BrowserPaneRecord) {
-    if (pane.picking) manager.agents.picks.cancelPick(pane)
-    else void manager.agents.picks.startPick(pane)
+    if (pane.picking) picks.cancelPick(pane)
+    else void picks.startPick(pane)
   }
 
   function takeHotkey(pane: BrowserPaneRecord, key: KeyPress): boolean {
@@ -85,7 +94,7 @@ export function createKeys(manager: BrowserTabManager, hotkeysOf: (window: Deskt
     if (takeHotkey(pane, key)) return true
     const shortcut = shortcutFor(key)
     if (shortcut === 'stop' && pane.picking) {
-      manager.agents.picks.cancelPick(pane)
+      picks.cancelPick(pane)
       return true
     }
     if (shortcut === 'stop' && tab.loading) tab.view?.stop()

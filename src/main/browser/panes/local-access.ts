@@ -3,18 +3,27 @@
 
 import { noteForAgent } from './agents/notes.ts'
 import { hostOf } from './external.ts'
-import type { BrowserTabManager } from './manager.ts'
-import { activeTab, type BrowserPaneRecord, type TabPlace } from './records.ts'
+import type { Profiles } from './profiles.ts'
+import { activeTab, type BrowserPaneRecord, type Panes, type TabPlace } from './records.ts'
+import type { Reports } from './reports.ts'
+import type { SessionFor } from './sessions.ts'
+import type { Views } from './views.ts'
 
 export type LocalAnswer = 'allow' | 'never' | 'later'
 
-export function createLocalAccess(manager: BrowserTabManager) {
-  const { deps, events, reports } = manager
+export interface LocalAccessDeps {
+  panes: Panes
+  reports: Pick<Reports, 'broadcast'>
+  views: Pick<Views, 'on'>
+  profiles: Pick<Profiles, 'localSites' | 'setLocalSite'>
+  sessionFor: SessionFor
+}
 
+export function createLocalAccess({ panes, reports, views, profiles, sessionFor }: LocalAccessDeps) {
   function onRefused({ pane, tab }: TabPlace, origin: string) {
     if (tab.localWish?.origin === origin) return
     // An agent's own storage is in no list of the settings, where an answer could be taken back.
-    const sites = tab.profileId ? [] : deps.profiles.localSites(pane.profileId)
+    const sites = tab.profileId ? [] : profiles.localSites(pane.profileId)
     const decided = sites.find((site) => site.origin === origin)
     // It has not passed that on to a frame of another site.
     if (decided?.allowed) return
@@ -26,7 +35,7 @@ export function createLocalAccess(manager: BrowserTabManager) {
     reports.broadcast(pane)
   }
 
-  events.on('view', (place, view) => {
+  views.on('created', (place, view) => {
     view.on('localRefused', (origin) => onRefused(place, origin))
     view.on('navigationStart', (url) => {
       const { localWish } = place.tab
@@ -36,9 +45,9 @@ export function createLocalAccess(manager: BrowserTabManager) {
 
   /** Holds for the page's next request, in all panes. */
   async function decide(profileId: string, origin: string, allowed?: boolean) {
-    const saved = await deps.profiles.setLocalSite(profileId, origin, allowed)
-    await manager.sessionFor(profileId).applyRules()
-    for (const pane of manager.panes.values()) {
+    const saved = await profiles.setLocalSite(profileId, origin, allowed)
+    await sessionFor(profileId).applyRules()
+    for (const pane of panes.values()) {
       if (pane.profileId !== profileId) continue
       for (const tab of pane.tabs) if (tab.localWish?.origin === origin) tab.localWish = undefined
       reports.broadcast(pane)

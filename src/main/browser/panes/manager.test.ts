@@ -54,15 +54,6 @@ test('a restored pane loads one page; the last window that attaches it shows tha
   expect(lastView().state).toMatchObject({ windowId: 0, closed: false })
 })
 
-test('the tabs of a page whose title never rests are saved all the same', () => {
-  const { pane, sent } = browser.show('p', ...sites(1))
-  for (let change = 0; change < 20; change++) {
-    browser.manager.reports.schedulePersist(pane)
-    vi.advanceTimersByTime(500)
-  }
-  expect(sent('browser:persist')).toHaveLength(1)
-})
-
 test('a title that counts the seconds is not saved with each of them', () => {
   const { sent } = browser.show('p', ...sites(1))
   lastView().emit('loadStop')
@@ -81,7 +72,7 @@ test('an address whose page never finishes loading is saved, at the end at once'
   expect(sent('browser:persist')).toMatchObject([{ tabs: [{ url: sites(1)[0] }] }])
 
   browser.manager.commands.navigate(pane, 'https://next.example/')
-  browser.manager.reports.persistNow()
+  browser.manager.persistNow()
   vi.runOnlyPendingTimers()
   expect(sent('browser:persist').slice(1)).toMatchObject([{ tabs: [{ url: 'https://next.example/' }] }])
 })
@@ -106,19 +97,6 @@ test('closing goes to the neighbour, the last tab gives way to the home page, an
   const other = browser.show('q').pane
   for (const url of sites(13)) tabs.openTab(other, url)
   expect([liveUrls().length, other.tabs.length, pane.tabs[0]?.view]).toEqual([28, 14, undefined])
-})
-
-test('a notice that comes again stays its full time', () => {
-  const { pane } = browser.show('p', ...sites(2))
-  const { reports, tabs } = browser.manager
-  for (const closed of ['', pane.tabs[1]!.id]) {
-    tabs.closeTab(pane, closed)
-    reports.showNotice(pane, 'нельзя')
-    vi.advanceTimersByTime(3000)
-  }
-  expect(pane.notice).toBe('нельзя')
-  vi.advanceTimersByTime(3000)
-  expect(pane.notice).toBeUndefined()
 })
 
 test('an idle tab loses its page, but not one that is seen or heard', () => {
@@ -304,11 +282,11 @@ test('a page’s dialog waits until its tab is seen, and a thousand of them can 
 test('a deleted profile is erased, and its panes go on in the default one', async () => {
   const { manager } = browser
   const { pane } = browser.show('p', 'https://a.example/')
-  const { id = '' } = (await manager.deps.profiles.createProfile('  Моя   работа ')).profiles[1] ?? {}
-  manager.setPaneProfile(pane, id)
+  const { id = '' } = (await manager.profiles.createProfile('  Моя   работа ')).profiles[1] ?? {}
+  manager.tabs.setPaneProfile(pane, id)
   expect((await loadProfiles(join(folder, 'browser-profiles.json'))).list().profiles[1]?.name).toBe('Моя работа')
-  await manager.deleteProfile(id)
-  expect((await manager.deleteProfile('main')).profiles).toHaveLength(1)
+  await manager.upkeep.deleteProfile(id)
+  expect((await manager.upkeep.deleteProfile('main')).profiles).toHaveLength(1)
   expect([browser.views.map(({ partition }) => partition), browser.erased]).toEqual([
     ['agent-main', `agent-${id}`, 'agent-main'],
     [`agent-${id}`],

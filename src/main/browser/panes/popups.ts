@@ -1,13 +1,17 @@
 // What a page may open: tabs of its pane and a few real windows, and only in answer to the human.
 
-import type { DesktopWindow, ViewHandlers, WebView, WindowOpenRequest } from '#desktop'
+import type { DesktopWindow, Dialogs, ViewHandlers, WebHost, WebView, WindowOpenRequest } from '#desktop'
 import type { CdpDriver } from '#main/browser/automation'
 import { isWebUrl } from '#shared/browser'
+import type { Drivers } from './agents/drivers.ts'
+import type { SignInWindows } from './agents/sign-in-windows.ts'
 import { isAuthPopupUrl } from './auth-pages.ts'
+import type { OnDownload } from './downloads.ts'
 import { externalAppFor } from './external.ts'
-import type { BrowserTabManager } from './manager.ts'
+import { focusPage } from './placing.ts'
 import { createPageDialogs } from './questions.ts'
 import { humanFacing, type TabPlace } from './records.ts'
+import type { Tabs } from './tabs.ts'
 
 const POPUP_GESTURE_MS = 5000
 const RATE = { most: 6, withinMs: 10_000 }
@@ -21,9 +25,14 @@ function windowOpenKind({ url, disposition }: WindowOpenRequest): 'window' | 'ta
   return disposition === 'new-window' ? 'window' : 'tab'
 }
 
+export interface WindowHandlersDeps {
+  dialogs: Dialogs
+  onDownload: OnDownload
+}
+
 /** For a view in a window of its own: it opens nothing, and asks in that window. */
 export function windowHandlers(
-  { deps, onDownload }: BrowserTabManager,
+  deps: WindowHandlersDeps,
   window: () => DesktopWindow | undefined,
   /** For a window that an agent works in: it need not wait for a human. */
   driver: () => CdpDriver | undefined = () => undefined,
@@ -31,7 +40,7 @@ export function windowHandlers(
   const dialogs = createPageDialogs(deps.dialogs)
   return {
     windowOpen() {},
-    download: (download) => onDownload(download, window(), { notify() {}, note() {} }),
+    download: (download) => deps.onDownload(download, window(), { notify() {}, note() {} }),
     login: async () => undefined,
     async dialog(question, signal) {
       const own = window()
@@ -42,23 +51,30 @@ export function windowHandlers(
   }
 }
 
+export interface WindowRuleDeps extends WindowHandlersDeps {
+  web: Pick<WebHost, 'openWindow'>
+  tabs: Pick<Tabs, 'openTab'>
+  signInWindows: Pick<SignInWindows, 'adopt'>
+  drivers: Pick<Drivers, 'driverOfWindow'>
+}
+
 /** The rule for one view of a tab. */
-export function createWindowRule(manager: BrowserTabManager, place: TabPlace, onExternal: (url: string) => void) {
+export function createWindowRule(deps: WindowRuleDeps, place: TabPlace, onExternal: (url: string) => void) {
+  const { web, tabs, signInWindows, drivers } = deps
   const { pane, tab } = place
   let gestureAt = Number.NEGATIVE_INFINITY
   let openStamps: number[] = []
 
   function openPopup({ accept, url, size = POPUP_SIZE }: WindowOpenRequest, opener: WebView) {
-    const { signInWindows, drivers } = manager.agents
     const popup = accept(
       windowHandlers(
-        manager,
+        deps,
         () => window,
         () => adopted && drivers.driverOfWindow(pane, adopted),
       ),
     )
     const [width, height] = [Math.min(size.width, LARGEST.width), Math.min(size.height, LARGEST.height)]
-    const window: DesktopWindow = manager.deps.web.openWindow(popup, {
+    const window: DesktopWindow = web.openWindow(popup, {
       title: tab.title,
       width,
       height,
@@ -91,9 +107,9 @@ export function createWindowRule(manager: BrowserTabManager, place: TabPlace, on
         return tab.popups < MAX_POPUPS && openPopup(request, tab.view)
       const owner = tab.agent && { paneId: tab.agent.paneId, isolated: tab.profileId !== undefined }
       const activate = !owner && request.disposition !== 'background-tab'
-      const opened = manager.tabs.openTab(pane, request.url, { activate, makeView: request.accept, owner })
+      const opened = tabs.openTab(pane, request.url, { activate, makeView: request.accept, owner })
       tab.spawned = opened ?? tab.spawned
-      if (opened && activate) manager.focusPage(pane)
+      if (opened && activate) focusPage(pane)
     },
   }
 }

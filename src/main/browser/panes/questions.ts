@@ -4,8 +4,7 @@ import type { DesktopWindow, Dialogs, ViewHandlers, WebQuestion } from '#desktop
 import { isWebUrl } from '#shared/browser'
 import { noteForAgent } from './agents/notes.ts'
 import { hostOf } from './external.ts'
-import type { BrowserTabManager } from './manager.ts'
-import { humanFacing, isSeen, type TabPlace } from './records.ts'
+import { type BrowserPaneRecord, humanFacing, isSeen, type TabPlace } from './records.ts'
 
 const REALM_LENGTH = 200
 const MESSAGE_LENGTH = 2000
@@ -87,10 +86,16 @@ export async function askInTab(
   return owner ? dialogs.ask(question, owner, signal) : { accept: false }
 }
 
+export interface LoginQuestionDeps {
+  broadcast(pane: BrowserPaneRecord): void
+  /** The name of a saved login that suits the question. */
+  savedUser(place: TabPlace, origin: string): string | undefined
+}
+
 let loginsAsked = 0
 
 export const askForLogin =
-  ({ reports, events }: BrowserTabManager, place: TabPlace): ViewHandlers['login'] =>
+  ({ broadcast, savedUser }: LoginQuestionDeps, place: TabPlace): ViewHandlers['login'] =>
   ({ url, host, realm, isProxy }, signal) =>
     new Promise((resolve) => {
       const { pane, tab } = place
@@ -100,21 +105,22 @@ export const askForLogin =
         return resolve(undefined)
       }
       tab.auth?.answer()
+      const origin = !isProxy && isWebUrl(url) ? new URL(url).origin : ''
       const auth: typeof tab.auth = {
         id: ++loginsAsked,
         host,
         realm: realm.slice(0, REALM_LENGTH),
         proxy: isProxy,
-        origin: !isProxy && isWebUrl(url) ? new URL(url).origin : '',
+        origin,
+        savedUser: savedUser(place, origin),
         answer(login) {
           resolve(login)
           if (tab.auth !== auth) return
           tab.auth = undefined
-          reports.broadcast(pane)
+          broadcast(pane)
         },
       }
       tab.auth = auth
       signal.addEventListener('abort', () => auth.answer())
-      events.emit('auth', place)
-      reports.broadcast(pane)
+      broadcast(pane)
     })

@@ -117,6 +117,9 @@ export interface TabPlace {
   tab: BrowserTabRecord
 }
 
+/** All panes that live, by their id. */
+export type Panes = ReadonlyMap<string, BrowserPaneRecord>
+
 const RUN = Math.floor(performance.timeOrigin).toString(36).slice(-4)
 let lastTab = 0
 
@@ -136,6 +139,24 @@ export const makeTab = (url: string, title = ''): BrowserTabRecord => ({
   driving: false,
   agentNotes: [],
   log: new PageLog(),
+})
+
+/** It still needs its tabs. */
+export const makePane = (paneId: string, profileId: string, hasSavedTabs: boolean): BrowserPaneRecord => ({
+  paneId,
+  profileId,
+  tabs: [],
+  activeTabId: '',
+  subscribers: new Set(),
+  visible: true,
+  closed: [],
+  hasSavedTabs,
+  agentBusy: false,
+  agentBlockedUntil: 0,
+  picking: false,
+  pickAttempt: 0,
+  lastPick: 0,
+  picks: [],
 })
 
 export const activeTab = ({ tabs, activeTabId }: BrowserPaneRecord): BrowserTabRecord =>

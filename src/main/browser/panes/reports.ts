@@ -3,7 +3,7 @@
 import type { BrowserPaneState, BrowserTabView } from '#shared/browser'
 import { pickView } from './agents/pick-record.ts'
 import { hostOf } from './external.ts'
-import { activeTab, type BrowserPaneRecord, type BrowserTabRecord } from './records.ts'
+import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, type Panes } from './records.ts'
 
 const STATE_THROTTLE_MS = 100
 const PERSIST_DEBOUNCE_MS = 800
@@ -57,7 +57,7 @@ function stateOf(pane: BrowserPaneRecord): Omit<BrowserPaneState, 'owned'> {
 const isKept = ({ url, profileId, agent, seenByHuman }: BrowserTabRecord) =>
   url.length <= MAX_KEPT_ADDRESS && !profileId && (!agent || seenByHuman)
 
-export function createReports(panes: ReadonlyMap<string, BrowserPaneRecord>) {
+export function createReports(panes: Panes) {
   const isLive = (pane: BrowserPaneRecord) => panes.get(pane.paneId) === pane
   const statePlanned = new WeakSet<BrowserPaneRecord>()
   const persists = new Map<BrowserPaneRecord, { timer: NodeJS.Timeout; dueAt: number }>()
@@ -127,3 +127,5 @@ export function createReports(panes: ReadonlyMap<string, BrowserPaneRecord>) {
     },
   }
 }
+
+export type Reports = ReturnType<typeof createReports>

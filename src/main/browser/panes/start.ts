@@ -7,7 +7,7 @@ import { DEFAULT_HOMEPAGE } from '#shared/browser'
 import { harden } from './hardening.ts'
 import { autofillScript } from './logins/autofill.ts'
 import { loadCredentials } from './logins/credentials.ts'
-import { BrowserTabManager, type ManagerDeps } from './manager.ts'
+import { type BrowserTabManager, createTabManager, type ManagerDeps } from './manager.ts'
 import { loadProfiles } from './profiles.ts'
 
 export interface StartDeps extends Pick<ManagerDeps, 'hotkeysOf' | 'callHuman' | 'announcePick'> {
@@ -33,7 +33,7 @@ export async function startBrowser({
   onLoopbackPort(() =>
     web.applyRules().catch((error) => console.error('[browser] правила страниц не обновлены:', error.message)),
   )
-  return new BrowserTabManager({
+  return createTabManager({
     web,
     profiles,
     credentials,
@@ -52,5 +52,3 @@ export async function startBrowser({
     agentPaneAlive: (paneId) => existsSync(paneFile(globalPath('mcp'), paneId, '.json') ?? ''),
   })
 }
-
-export * from './upkeep.ts'

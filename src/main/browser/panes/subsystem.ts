@@ -14,6 +14,7 @@ import type { AgentTabs } from './agents/types.ts'
 import type { AppHotkeys } from './keys.ts'
 import { loginRequests } from './logins/requests.ts'
 import type { BrowserTabManager } from './manager.ts'
+import { focusPage } from './placing.ts'
 import { activeTab, type BrowserPaneRecord } from './records.ts'
 import { toolbarActionOf } from './toolbar-keys.ts'
 
@@ -73,7 +74,7 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
   /** Nothing happens for a pane that is not there. */
   const inPane = <Answer>(paneId: string, act: (manager: BrowserTabManager, pane: BrowserPaneRecord) => Answer) =>
     started?.then((tabs) => {
-      const pane = tabs.panes.get(paneId)
+      const pane = tabs.paneOf(paneId)
       return pane && act(tabs, pane)
     })
   const tell = (paneId: string, act: PaneAction<[]>) =>
@@ -82,7 +83,7 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
   const tellAndFocus = (paneId: string, sender: AppPage, act: PaneAction<[]>) =>
     tell(paneId, (tabs, pane) => {
       act(tabs, pane)
-      tabs.focusPage(pane, sender.window)
+      focusPage(pane, sender.window)
     })
 
   function followToolbar(paneId: string, page: AppPage) {
@@ -90,7 +91,7 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
       const action = paneId ? toolbarActionOf(key) : undefined
       if (!action || key.repeat) return action !== undefined
       if (action === 'fullscreen') page.send('browser:fullscreenToggle', { paneId })
-      else if (action === 'devtools') tell(paneId, ({ commands }, pane) => commands.toggleDevTools(activeTab(pane)))
+      else if (action === 'devtools') tell(paneId, ({ commands }, pane) => commands.toggleDevTools(pane))
       else tell(paneId, ({ commands }, pane) => commands.reload(pane, action === 'reload-hard'))
       return true
     })
@@ -98,12 +99,9 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
 
   async function tidyStorages() {
     if (!existsSync(yeltoPath('browser-profiles.json'))) return
-    const [{ keptAgentPanes, sweepOrphanIsoPartitions, trimIdlePartitionCaches }, tabs] = await Promise.all([
-      import('./start.ts'),
-      manager(),
-    ])
-    if (stateAtStart) await sweepOrphanIsoPartitions(tabs, keptAgentPanes(stateAtStart))
-    await trimIdlePartitionCaches(tabs)
+    const { upkeep } = await manager()
+    if (stateAtStart) await upkeep.sweepOrphanIsoPartitions(stateAtStart)
+    await upkeep.trimIdlePartitionCaches()
   }
 
   stored.on('workspacesLoaded', (state) => {
@@ -115,7 +113,7 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
     if (started)
       setTimeout(async () => {
         const tabs = await started
-        if (tabs && !quitting()) await (await import('./start.ts')).purgeIsoPartition(tabs, paneId)
+        if (tabs && !quitting()) await tabs.upkeep.purgeIsoPartition(paneId)
       }, PURGE_AFTER_MS).unref()
   })
 
@@ -153,8 +151,7 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
       'browser:find': ({ paneId, text, ...how }) =>
         tell(paneId, ({ commands }, pane) => commands.find(pane, text, how)),
       'browser:stopFind': ({ paneId, keep }) => tell(paneId, ({ commands }, pane) => commands.stopFind(pane, keep)),
-      'browser:openDevTools': (paneId) =>
-        tell(paneId, ({ commands }, pane) => commands.toggleDevTools(activeTab(pane))),
+      'browser:openDevTools': (paneId) => tell(paneId, ({ commands }, pane) => commands.toggleDevTools(pane)),
       'browser:openExternal': (paneId) =>
         tell(paneId, ({ commands }, pane) => commands.openExternal(activeTab(pane).url)),
 
@@ -190,14 +187,14 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
         hotkeys.set(window, { combos: new Set(sound), ptt: ptt.length <= COMBO_LENGTH ? ptt : '' })
       },
 
-      'browser:profilesList': async () => (await manager()).deps.profiles.list(),
-      'browser:profilesCreate': async (name) => (await manager()).deps.profiles.createProfile(name),
-      'browser:profilesRename': async (id, name) => (await manager()).deps.profiles.renameProfile(id, name),
-      'browser:profilesSetDefault': async (id) => (await manager()).deps.profiles.setDefaultProfile(id),
-      'browser:profilesDelete': async (id) => (await manager()).deleteProfile(id),
-      'browser:clearCaches': async (id) => (await manager()).clearProfileCaches(id),
+      'browser:profilesList': async () => (await manager()).profiles.list(),
+      'browser:profilesCreate': async (name) => (await manager()).profiles.createProfile(name),
+      'browser:profilesRename': async (id, name) => (await manager()).profiles.renameProfile(id, name),
+      'browser:profilesSetDefault': async (id) => (await manager()).profiles.setDefaultProfile(id),
+      'browser:profilesDelete': async (id) => (await manager()).upkeep.deleteProfile(id),
+      'browser:clearCaches': async (id) => (await manager()).upkeep.clearProfileCaches(id),
       async 'browser:setPaneProfile'(paneId, profileId) {
-        await inPane(paneId, (tabs, pane) => tabs.setPaneProfile(pane, profileId))
+        await inPane(paneId, ({ tabs }, pane) => tabs.setPaneProfile(pane, profileId))
         return true
       },
     },
@@ -211,7 +208,7 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
       },
     ],
     quit: {
-      first: [{ name: 'browser-tabs', run: () => running?.reports.persistNow() }],
+      first: [{ name: 'browser-tabs', run: () => running?.persistNow() }],
       saves: [{ name: 'browser', run: () => started?.then((tabs) => tabs.dispose()) }],
     },
   } satisfies Subsystem
@@ -241,8 +238,8 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
     },
     /** A PNG; rejects unless the tab shows this address. */
     async screenshotOf(paneId: string, tabId: string, url: string) {
-      const { commands, panes } = await manager()
-      return commands.screenshot(panes.get(paneId), tabId, url)
+      const { commands, paneOf } = await manager()
+      return commands.screenshot(paneOf(paneId), tabId, url)
     },
   }
 }

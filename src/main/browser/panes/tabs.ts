@@ -1,11 +1,13 @@
+import { createEvents } from '#shared/base'
 import { resolveNavigation } from '#shared/browser'
 import type { BrowserTab } from '#shared/window/state'
-import { markOwner, restoreOwner } from './agents/owners.ts'
+import { markOwner, restoreOwner } from './agents/ownership.ts'
 import type { AgentOwner } from './agents/types.ts'
-import type { BrowserTabManager } from './manager.ts'
-import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, makeTab } from './records.ts'
+import type { Profiles } from './profiles.ts'
+import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, makeTab, type Panes } from './records.ts'
+import type { Reports } from './reports.ts'
 import { oldestTab, placesOf } from './suspension.ts'
-import type { MakeView } from './views.ts'
+import type { MakeView, Views } from './views.ts'
 
 const MAX_TABS_PER_PANE = 16
 /** Of tabs with a live page, in the whole application. */
@@ -14,16 +16,32 @@ const MAX_CLOSED_TABS = 10
 
 const isPage = ({ url }: BrowserTab) => url.trim() !== ''
 
-/** The tab strip of a pane. */
-export function createTabs(manager: BrowserTabManager) {
-  const { deps, reports, views, panes } = manager
+interface TabEvents {
+  /** Another tab is the active one, or the pane has another profile. */
+  activated: [pane: BrowserPaneRecord]
+}
 
-  const resolved = (typed: string) => resolveNavigation(typed, deps.searchTemplate())
-  const tabFor = (url = '', title = '') => makeTab(resolved(url) || resolved(deps.homepage()) || 'about:blank', title)
+export interface TabsDeps {
+  panes: Panes
+  reports: Pick<Reports, 'broadcast' | 'schedulePersist' | 'showNotice'>
+  views: Pick<Views, 'on' | 'ensureView' | 'destroyTab' | 'mountActive' | 'suspendTab'>
+  profiles: Pick<Profiles, 'resolveProfile'>
+  searchTemplate(): string
+  homepage(): string
+  /** The agent pane still exists, though its program may sleep. */
+  agentPaneAlive(agentPaneId: string): boolean
+}
+
+/** The tab strips of the panes. */
+export function createTabs({ panes, reports, views, profiles, searchTemplate, homepage, agentPaneAlive }: TabsDeps) {
+  const events = createEvents<TabEvents>('browser')
+
+  const resolved = (typed: string) => resolveNavigation(typed, searchTemplate())
+  const tabFor = (url = '', title = '') => makeTab(resolved(url) || resolved(homepage()) || 'about:blank', title)
 
   function restored(saved: BrowserTab, placed: readonly BrowserTabRecord[]) {
     const tab = tabFor(saved.url, saved.title)
-    restoreOwner(tab, saved, placed, deps.agentPaneAlive)
+    restoreOwner(tab, saved, placed, agentPaneAlive)
     return tab
   }
 
@@ -33,7 +51,6 @@ export function createTabs(manager: BrowserTabManager) {
   }
 
   function setActive(pane: BrowserPaneRecord, tab: BrowserTabRecord) {
-    manager.agents.picks.cancelPick(pane)
     const left = pane.tabs.find(({ id }) => id === pane.activeTabId)
     if (left) left.lastActiveAt = Date.now()
     if (left?.htmlFullscreen) {
@@ -43,8 +60,8 @@ export function createTabs(manager: BrowserTabManager) {
     Object.assign(pane, { activeTabId: tab.id, notice: undefined })
     tab.lastActiveAt = Date.now()
     tab.seenByHuman ||= pane.owner !== undefined
-    manager.mountActive(pane)
-    manager.events.emit('activated', { pane, tab })
+    views.mountActive(pane)
+    events.emit('activated', pane)
     changed(pane)
   }
 
@@ -55,7 +72,7 @@ export function createTabs(manager: BrowserTabManager) {
     if (placesOf(panes.values()).filter(({ tab }) => tab.view).length < MAX_TABS_TOTAL) return undefined
     const oldest = oldestTab(panes.values())
     if (!oldest) return `Достигнут предел в ${MAX_TABS_TOTAL} живых вкладок на приложение.`
-    manager.suspendTab(oldest)
+    views.suspendTab(oldest)
   }
 
   function activateTab(pane: BrowserPaneRecord, tabId: string | undefined) {
@@ -63,22 +80,40 @@ export function createTabs(manager: BrowserTabManager) {
     if (tab && tab.id !== pane.activeTabId) setActive(pane, tab)
   }
 
-  return {
-    activateTab,
+  /** Without pages: only a tab that is shown gets one. */
+  function restoreTabs(pane: BrowserPaneRecord, saved: readonly BrowserTab[], activeIndex: number) {
+    const entries = saved.filter(isPage).slice(0, MAX_TABS_PER_PANE)
+    pane.tabs = []
+    for (const entry of entries) pane.tabs.push(restored(entry, pane.tabs))
+    if (entries.length === 0) pane.tabs.push(tabFor())
+    pane.activeTabId = pane.tabs[Math.min(activeIndex, pane.tabs.length - 1)]!.id
+  }
 
-    /** Without pages: only a tab that is shown gets one. */
-    restoreTabs(pane: BrowserPaneRecord, saved: readonly BrowserTab[], activeIndex: number): void {
-      const entries = saved.filter(isPage).slice(0, MAX_TABS_PER_PANE)
-      pane.tabs = []
-      for (const entry of entries) pane.tabs.push(restored(entry, pane.tabs))
-      if (entries.length === 0) pane.tabs.push(tabFor())
-      pane.activeTabId = pane.tabs[Math.min(activeIndex, pane.tabs.length - 1)]!.id
-    },
+  function closeTab(pane: BrowserPaneRecord, tabId: string) {
+    const place = pane.tabs.findIndex(({ id }) => id === tabId)
+    const [tab] = place < 0 ? [] : pane.tabs.splice(place, 1)
+    if (!tab) return
+    if (pane.tabs.length === 0) pane.tabs.push(tabFor())
+    pane.notice = undefined
+    if (!tab.agent) pane.closed.push({ url: tab.url, title: tab.title })
+    pane.closed.splice(0, pane.closed.length - MAX_CLOSED_TABS)
+    views.destroyTab({ pane, tab })
+    if (tab.id === pane.activeTabId) setActive(pane, pane.tabs[Math.min(place, pane.tabs.length - 1)]!)
+    else changed(pane)
+  }
+
+  views.on('closedItself', ({ pane, tab }) => closeTab(pane, tab.id))
+
+  return {
+    on: events.on,
+    activateTab,
+    restoreTabs,
+    closeTab,
 
     /** For a pane that an agent raised before any window had shown it. Nothing is shown yet. */
     mergeSavedTabs(pane: BrowserPaneRecord, saved: readonly BrowserTab[], activeIndex: number): void {
       const former = activeTab(pane)
-      const isBlank = ({ agent, url }: BrowserTabRecord) => !agent && url === resolved(deps.homepage())
+      const isBlank = ({ agent, url }: BrowserTabRecord) => !agent && url === resolved(homepage())
       for (const tab of pane.tabs.filter(isBlank)) views.destroyTab({ pane, tab })
       const kept = pane.tabs.filter((tab) => !isBlank(tab))
       const added: BrowserTabRecord[] = []
@@ -115,22 +150,23 @@ export function createTabs(manager: BrowserTabManager) {
       return tab.id
     },
 
-    closeTab(pane: BrowserPaneRecord, tabId: string): void {
-      manager.agents.signInWindows.find(pane, tabId)?.view.close()
-      const place = pane.tabs.findIndex(({ id }) => id === tabId)
-      const [tab] = place < 0 ? [] : pane.tabs.splice(place, 1)
-      if (!tab) return
-      if (pane.tabs.length === 0) pane.tabs.push(tabFor())
-      pane.notice = undefined
-      if (!tab.agent) pane.closed.push({ url: tab.url, title: tab.title })
-      pane.closed.splice(0, pane.closed.length - MAX_CLOSED_TABS)
-      views.destroyTab({ pane, tab })
-      if (tab.id === pane.activeTabId) setActive(pane, pane.tabs[Math.min(place, pane.tabs.length - 1)]!)
-      else changed(pane)
-    },
-
     cycleTab(pane: BrowserPaneRecord, step: 1 | -1): void {
       activateTab(pane, pane.tabs.at((pane.tabs.indexOf(activeTab(pane)) + step) % pane.tabs.length)?.id)
     },
+
+    /** The same addresses are loaded anew, with the other profile's cookies. */
+    setPaneProfile(pane: BrowserPaneRecord, wanted: string): void {
+      const profileId = profiles.resolveProfile(wanted)
+      if (profileId === pane.profileId) return
+      for (const tab of pane.tabs) views.destroyTab({ pane, tab })
+      pane.profileId = profileId
+      const addresses = pane.tabs.map(({ url, title }) => ({ url, title }))
+      restoreTabs(pane, addresses, pane.tabs.indexOf(activeTab(pane)))
+      views.mountActive(pane)
+      events.emit('activated', pane)
+      changed(pane)
+    },
   }
 }
+
+export type Tabs = ReturnType<typeof createTabs>

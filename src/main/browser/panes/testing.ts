@@ -13,7 +13,7 @@ import {
 import { createEvents } from '#shared/base'
 import { harden } from './hardening.ts'
 import { loadCredentials } from './logins/credentials.ts'
-import { BrowserTabManager, type ManagerDeps } from './manager.ts'
+import { createTabManager, type ManagerDeps } from './manager.ts'
 import { loadProfiles } from './profiles.ts'
 
 /** A view without a page: the test raises its events. */
@@ -101,7 +101,7 @@ export async function createTestBrowser(folder: string, deps?: Partial<ManagerDe
     close: async () => {},
   }
   const system = { openAddress: vi.fn(), openPath: vi.fn() }
-  const manager = new BrowserTabManager({
+  const manager = createTabManager({
     web,
     system,
     rules: harden(() => [], []),
@@ -130,7 +130,7 @@ export async function createTestBrowser(folder: string, deps?: Partial<ManagerDe
     const send = vi.spyOn(window.page, 'send')
     manager.attach(window.page, paneId, { tabs: urls.map((url) => ({ url })), activeIndex: 0 })
     const sent = (channel: string) => send.mock.calls.filter(([name]) => name === channel).map(([, payload]) => payload)
-    return { window, sent, pane: manager.panes.get(paneId)! }
+    return { window, sent, pane: manager.paneOf(paneId)! }
   }
 
   return { desktop, web, manager, views, erased, system, makeView, show }

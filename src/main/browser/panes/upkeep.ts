@@ -1,8 +1,15 @@
 // What browser storages leave on the disk goes when nobody needs it any more.
 
+import type { WebHost } from '#desktop'
+import type { BrowserProfiles } from '#shared/browser'
 import type { LoadedState } from '#shared/window/state'
-import { isoProfileId } from './agents/owners.ts'
-import { type BrowserTabManager, partitionFor } from './manager.ts'
+import type { Owners } from './agents/owners.ts'
+import { isoProfileId } from './agents/ownership.ts'
+import type { Credentials } from './logins/credentials.ts'
+import type { Profiles } from './profiles.ts'
+import type { Panes } from './records.ts'
+import { partitionFor, type SessionFor } from './sessions.ts'
+import type { Tabs } from './tabs.ts'
 
 const HOUR = 60 * 60 * 1000
 const IDLE_CACHE_MS = 7 * 24 * HOUR
@@ -10,54 +17,92 @@ const ORPHAN_MS = 24 * HOUR
 const ISOLATED = partitionFor('iso-')
 const profileIn = (partition: string) => partition.slice(partitionFor('').length)
 
-/** The caches of profiles that nobody has used for a week only take up room. */
-export async function trimIdlePartitionCaches(manager: BrowserTabManager): Promise<void> {
-  for (const { name, usedAt } of await manager.deps.web.stored()) {
-    const idle = name.startsWith(partitionFor('')) && Date.now() - usedAt >= IDLE_CACHE_MS
-    if (idle)
-      await manager
-        .sessionFor(profileIn(name))
-        .clearCaches()
-        .catch(() => {}) // tried again at the next start
-  }
-}
-
-async function erase(manager: BrowserTabManager, partition: string) {
-  const profileId = profileIn(partition)
-  await manager.sessionFor(profileId).erase({ keepFolder: false })
-  await manager.logins.credentials.forgetProfileCredentials(profileId)
-}
-
-/** The agent pane has been removed, and with it the accounts that only its isolated tabs were signed in to. */
-export async function purgeIsoPartition(manager: BrowserTabManager, agentPaneId: string): Promise<void> {
-  const partition = partitionFor(isoProfileId(agentPaneId))
-  const isStored = (await manager.deps.web.stored()).some(({ name }) => name === partition)
-  if (!isStored || !manager.agents.owners.isoPartitionFree(agentPaneId)) return
-  await erase(manager, partition).catch((error) =>
-    console.error('[browser] не удалось стереть данные изолированной партиции:', error),
-  )
+export interface UpkeepDeps {
+  panes: Panes
+  tabs: Pick<Tabs, 'setPaneProfile'>
+  web: Pick<WebHost, 'stored'>
+  sessionFor: SessionFor
+  profiles: Pick<Profiles, 'list' | 'mayDelete' | 'forget'>
+  credentials: Pick<Credentials, 'forgetProfileCredentials'>
+  owners: Pick<Owners, 'isoPartitionFree'>
 }
 
 /** The agent panes that may still want their isolated storage. */
-export const keptAgentPanes = ({ workspaces }: LoadedState): string[] =>
+const keptAgentPanes = ({ workspaces }: LoadedState) =>
   workspaces
     .flatMap(({ panes }) => panes)
     .flatMap(({ id, browser }) => [id, ...(browser?.tabs ?? []).flatMap(({ agent }) => agent?.paneId ?? [])])
 
-/** A pane may have been removed while its storage was in use, or right before the application ended. */
-export async function sweepOrphanIsoPartitions(
-  manager: BrowserTabManager,
-  agentPaneIds: readonly string[],
-): Promise<void> {
-  const kept = new Set(agentPaneIds.map((id) => partitionFor(isoProfileId(id)).toLowerCase()))
-  let erased = 0
-  for (const { name, usedAt } of await manager.deps.web.stored()) {
-    const isOrphan = name.startsWith(ISOLATED) && !kept.has(name.toLowerCase()) && Date.now() - usedAt >= ORPHAN_MS
-    if (!isOrphan) continue
-    await erase(manager, name).then(
-      () => erased++,
-      (error) => console.error('[browser] не удалось убрать партицию', name, error),
-    )
+export function createUpkeep({ panes, tabs, web, sessionFor, profiles, credentials, owners }: UpkeepDeps) {
+  async function erase(partition: string) {
+    const profileId = profileIn(partition)
+    await sessionFor(profileId).erase({ keepFolder: false })
+    await credentials.forgetProfileCredentials(profileId)
   }
-  if (erased > 0) console.log('[browser] убрано изолированных партиций сирот:', erased)
+
+  return {
+    /** Its panes go on in the default profile: else their next page would fill the emptied storage again. */
+    async deleteProfile(profileId: string): Promise<BrowserProfiles> {
+      if (!profiles.mayDelete(profileId)) return profiles.list()
+      const saved = profiles.forget(profileId)
+      for (const pane of panes.values()) tabs.setPaneProfile(pane, pane.profileId)
+      void credentials.forgetProfileCredentials(profileId)
+      await sessionFor(profileId)
+        .erase({ keepFolder: true })
+        .catch((error) => console.error('[browser] не удалось стереть данные партиции:', error))
+      return saved
+    },
+
+    /** Of one profile or of all; answers of how many. */
+    async clearProfileCaches(profileId?: string): Promise<number> {
+      const chosen = profiles.list().profiles.filter(({ id }) => !profileId || id === profileId)
+      const clear = ({ id }: (typeof chosen)[number]) =>
+        sessionFor(id)
+          .clearCaches()
+          .then(
+            () => true,
+            (error) => console.error('[browser] не удалось очистить кэш профиля', id, error),
+          )
+      return (await Promise.all(chosen.map(clear))).filter(Boolean).length
+    },
+
+    /** The caches of profiles that nobody has used for a week only take up room. */
+    async trimIdlePartitionCaches(): Promise<void> {
+      for (const { name, usedAt } of await web.stored()) {
+        const idle = name.startsWith(partitionFor('')) && Date.now() - usedAt >= IDLE_CACHE_MS
+        if (idle)
+          await sessionFor(profileIn(name))
+            .clearCaches()
+            .catch(() => {}) // tried again at the next start
+      }
+    },
+
+    /** The agent pane has been removed, and with it the accounts that only its isolated tabs were signed in to. */
+    async purgeIsoPartition(agentPaneId: string): Promise<void> {
+      const partition = partitionFor(isoProfileId(agentPaneId))
+      const isStored = (await web.stored()).some(({ name }) => name === partition)
+      if (!isStored || !owners.isoPartitionFree(agentPaneId)) return
+      await erase(partition).catch((error) =>
+        console.error('[browser] не удалось стереть данные изолированной партиции:', error),
+      )
+    },
+
+    /**
+     * An agent pane may have been removed while its storage was in use, or right before the application ended.
+     * `atStart`: the workspaces as this run has found them.
+     */
+    async sweepOrphanIsoPartitions(atStart: LoadedState): Promise<void> {
+      const kept = new Set(keptAgentPanes(atStart).map((id) => partitionFor(isoProfileId(id)).toLowerCase()))
+      let erased = 0
+      for (const { name, usedAt } of await web.stored()) {
+        const isOrphan = name.startsWith(ISOLATED) && !kept.has(name.toLowerCase()) && Date.now() - usedAt >= ORPHAN_MS
+        if (!isOrphan) continue
+        await erase(name).then(
+          () => erased++,
+          (error) => console.error('[browser] не удалось убрать партицию', name, error),
+        )
+      }
+      if (erased > 0) console.log('[browser] убрано изолированных партиций сирот:', erased)
+    },
+  }
 }

@@ -1,15 +1,13 @@
 // The live page of a tab: made on demand, and wired so that its events keep the tab's record true.
 
 import type { ViewHandlers, WebView } from '#desktop'
+import { createEvents } from '#shared/base'
 import { searchUrl } from '#shared/browser'
-import { noteForAgent } from './agents/notes.ts'
-import { type MenuActions, showContextMenu } from './context-menu.ts'
-import { createExternalRequests } from './external.ts'
 import { createFavicons } from './favicons.ts'
-import type { BrowserTabManager } from './manager.ts'
-import { createWindowRule } from './popups.ts'
-import { askForLogin, askInTab, createPageDialogs } from './questions.ts'
-import { activeTab, agentActive, humanFacing, profileOf, type TabPlace } from './records.ts'
+import { attachViewToWindow, detachViewFromWindow } from './placing.ts'
+import { activeTab, agentActive, type BrowserPaneRecord, humanFacing, profileOf, type TabPlace } from './records.ts'
+import type { Reports } from './reports.ts'
+import type { SessionFor } from './sessions.ts'
 
 const TITLE_LENGTH = 200
 /** Of one address. A title that goes on changing is a clock, and each save writes all workspaces to the disk. */
@@ -22,8 +20,28 @@ const REVIVALS = { most: 3, withinMs: 60_000 }
 
 export type MakeView = (handlers: ViewHandlers) => WebView
 
-export function createViews(manager: BrowserTabManager) {
-  const { deps, reports } = manager
+/** What one page asks for is answered above the views; the answers may depend on what happens in the page. */
+export interface PageAnswers {
+  handlers: ViewHandlers
+  follow(view: WebView): void
+}
+
+interface ViewEvents {
+  /** A tab has got a page, which has loaded nothing yet. */
+  created: [place: TabPlace, view: WebView]
+  /** The page has closed itself, and its tab is to go with it. */
+  closedItself: [place: TabPlace]
+}
+
+export interface ViewsDeps {
+  reports: Pick<Reports, 'broadcast' | 'schedulePersist'>
+  sessionFor: SessionFor
+  answersFor(place: TabPlace): PageAnswers
+  searchTemplate(): string
+}
+
+export function createViews({ reports, sessionFor, answersFor, searchTemplate }: ViewsDeps) {
+  const events = createEvents<ViewEvents>('browser')
   const resolveFavicon = createFavicons()
 
   function followPage(place: TabPlace, view: WebView) {
@@ -67,7 +85,7 @@ export function createViews(manager: BrowserTabManager) {
       const { typed } = tab
       const isWord = typed && error.code === NAME_NOT_RESOLVED && error.url.includes(hostForm(typed))
       if (!isWord) return change({ typed: undefined, loading: false, error })
-      change({ typed: undefined, url: searchUrl(typed, deps.searchTemplate()) })
+      change({ typed: undefined, url: searchUrl(typed, searchTemplate()) })
       view.load(tab.url)
     })
     view.on('crashed', () => change({ loading: false, error: { ...CRASHED, url: tab.url } }))
@@ -84,75 +102,45 @@ export function createViews(manager: BrowserTabManager) {
     view.surface.on('found', (find) => tab.find && change({ find }))
   }
 
-  function followHuman({ pane, tab }: TabPlace, view: WebView) {
-    const { tabs, commands } = manager
-    const actions: MenuActions = {
-      point: ({ x, y }) => manager.agents.picks.pickAtPoint(pane, x / view.zoom(), y / view.zoom()),
-      openTab: (url, activate) => tabs.openTab(pane, url, { activate }),
-      search: (text) => tabs.openTab(pane, searchUrl(text, deps.searchTemplate())),
-      copy: (text) =>
-        deps.clipboard.writeText(text).catch((error) => console.error('[browser] не скопировано:', error)),
-      openExternal: commands.openExternal,
-      inspect: () => commands.inspect(tab),
-    }
-    view.surface.on('zoomRequest', (direction) => commands.zoom(pane, direction))
-    view.surface.on('contextMenu', (hit) =>
-      showContextMenu(hit, view, actions).catch((error) =>
-        console.error('[browser] контекстное меню не показалось:', error),
-      ),
-    )
-  }
-
   function revive(place: TabPlace) {
     const { pane, tab } = place
     const now = Date.now()
     destroyTab(place)
     tab.lostAt = [...tab.lostAt.filter((at) => now - at < REVIVALS.withinMs), now]
     if (tab.lostAt.length > REVIVALS.most) tab.error = { ...CRASHED, url: tab.url }
-    else if (tab === activeTab(pane)) manager.mountActive(pane)
+    else if (tab === activeTab(pane)) mountActive(pane)
     reports.broadcast(pane)
   }
 
   /** `makeView`: for a page that another one has opened, and that loads by itself. */
   function ensureView(place: TabPlace, makeView?: MakeView): WebView {
-    const { pane, tab } = place
+    const { tab } = place
     if (tab.view) return tab.view
-    const onExternal = createExternalRequests(manager, place)
-    const windows = createWindowRule(manager, place, onExternal)
-    const dialogs = createPageDialogs(deps.dialogs)
-    const view = (makeView ?? manager.sessionFor(profileOf(place)).createView)({
-      windowOpen: windows.windowOpen,
-      download: (download) =>
-        manager.onDownload(download, humanFacing(place) ? pane.owner : undefined, {
-          notify: (text) => reports.showNotice(pane, text),
-          note: (text) => noteForAgent(tab, text),
-        }),
-      login: askForLogin(manager, place),
-      dialog: async (question, signal) =>
-        manager.agents.answerDialog(place, question, signal) ?? askInTab(place, dialogs, question, signal),
-    })
+    const { handlers, follow } = answersFor(place)
+    const view = (makeView ?? sessionFor(profileOf(place)).createView)(handlers)
     Object.assign(tab, { view, loading: true, error: undefined })
 
     followPage(place, view)
-    followHuman(place, view)
-    view.surface.on('gesture', windows.noteGesture)
-    view.on('external', onExternal)
-    view.on('navigated', ({ sameDocument }) => sameDocument || dialogs.reset())
+    follow(view)
     view.on('closed', (by) => {
       if (tab.view !== view) return
-      if (by === 'page') manager.tabs.closeTab(pane, tab.id)
+      if (by === 'page') events.emit('closedItself', place)
       else if (by === 'lost') revive(place)
       else destroyTab(place)
     })
-    manager.events.emit('view', place, view)
+    events.emit('created', place, view)
     if (!makeView) view.load(tab.url)
     return view
+  }
+
+  function mountActive(pane: BrowserPaneRecord) {
+    if (pane.owner) attachViewToWindow(pane, ensureView({ pane, tab: activeTab(pane) }), pane.owner)
   }
 
   /** The record stays, with its address and title. */
   function destroyTab({ pane, tab }: TabPlace) {
     const { view } = tab
-    if (view && view === pane.attached) manager.detachViewFromWindow(pane)
+    if (view && view === pane.attached) detachViewFromWindow(pane)
     if (tab.htmlFullscreen) pane.owner?.page.send('browser:fullscreenToggle', { paneId: pane.paneId, on: false })
     tab.auth?.answer()
     tab.driver?.dispose()
@@ -172,8 +160,20 @@ export function createViews(manager: BrowserTabManager) {
     view?.close()
   }
 
-  return { ensureView, destroyTab }
+  return {
+    on: events.on,
+    ensureView,
+    destroyTab,
+    mountActive,
+
+    suspendTab(place: TabPlace): void {
+      destroyTab(place)
+      reports.broadcast(place.pane)
+    },
+  }
 }
+
+export type Views = ReturnType<typeof createViews>
 
 /** As the engine writes it in an address: in lower case, a Russian word in its encoded form. */
 const hostForm = (word: string): string => (URL.canParse(`https://${word}`) ? new URL(`https://${word}`).host : word)

@@ -19,7 +19,12 @@ beforeEach(() => {
 afterAll(() => rmSync(root, { recursive: true }))
 
 const CONFIG: BrowserRunConfig = {
-  ...{ provider: 'openrouter', model: 'm', localUrl: '', minConfidence: 0.5, planner: 'codex', hasKey: true },
+  provider: 'openrouter',
+  model: 'm',
+  localUrl: '',
+  minConfidence: 0.5,
+  planner: 'codex',
+  hasKey: true,
 }
 
 /** A page whose button leads to the result, and a model that answers one decision after the other. */

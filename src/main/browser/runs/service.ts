@@ -128,7 +128,10 @@ export async function createRunService(deps: RunServiceDeps) {
         goal: request.goal,
         state: 'running',
         startedAt: Date.now(),
-        ...{ steps: 0, modelCalls: 0, inputTokens: 0, outputTokens: 0 },
+        steps: 0,
+        modelCalls: 0,
+        inputTokens: 0,
+        outputTokens: 0,
         events: [],
         message: 'Подготовка локальной модели…',
       }

@@ -22,7 +22,12 @@ const KEY_VARIABLES: Partial<Record<RunProvider, string>> = {
 }
 
 const DEFAULTS: Stored = {
-  ...{ provider: 'local', model: 'multilingual', localUrl: '', minConfidence: 0.55, planner: 'codex', sealedKeys: {} },
+  provider: 'local',
+  model: 'multilingual',
+  localUrl: '',
+  minConfidence: 0.55,
+  planner: 'codex',
+  sealedKeys: {},
 }
 
 function refuse(reason: string): never {

@@ -15,6 +15,7 @@ import { dirname, join } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakePage, listed } from '#bridge/testing'
 import { BrowserCommandError, PageLog } from '#main/browser/automation'
 import type { AgentTabs } from '#main/browser/panes'
 import type { Launch } from '#main/programs/terminals'
@@ -74,7 +75,7 @@ function start() {
           desktop: { dialogs: { message: confirm }, windows: { focused: () => main } },
           windows: { inUse: () => main },
         }) as never,
-      inPage: async () => ({ workspaces: [{ id: 'w1', root: project, panes: [{ id: AGENT, cwd: project }] }] }),
+      inPage: fakePage({ list: () => listed([{ root: project, panes: [{ id: AGENT, cwd: project }] }]) }),
     },
     links: { paneSession: () => undefined },
     browser: {

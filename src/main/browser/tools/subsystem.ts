@@ -33,10 +33,10 @@ export function createBrowserTools({ settings, shell, terminals, links, browser,
   let server: BrowserMcpServer | undefined
 
   async function uploadRoots(paneId: string, workspaceId: string): Promise<string[]> {
-    const { cwd: listed = '', root = '' } = await listedPane(shell.inPage, paneId, workspaceId)
-    const cwd = links.paneSession(paneId)?.cwd || listed
+    const { workspace, pane } = await listedPane(shell.inPage, paneId, workspaceId)
+    const cwd = links.paneSession(paneId)?.cwd || (pane?.cwd ?? '')
     const pasted = await ownTempFolder('yeltocode-paste').catch(() => '')
-    return [cwd, root, await downloadsFolder(), pasted]
+    return [cwd, workspace?.root ?? '', await downloadsFolder(), pasted]
   }
 
   function confirmUpload(files: string[], signal: AbortSignal): Promise<boolean> {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { type ParsedProxy, parseProxyText } from '#main/base/http'
 import { extensionOf } from '#main/library/extensions'
-import { anyLocalPort, type Network, type ParsedProxy, parseProxyText } from '#main/programs/network'
+import { anyLocalPort, type Network } from '#main/programs/network'
 
 interface KnownTunnel {
   provider: string

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import type { Readable } from 'node:stream'
 import { pathOutsideProjects, profileEnv } from '#main/base/platform'
-import { endWithApplication } from '#main/programs/chats'
+import { endWithApplication } from '#main/base/processes'
 import { platform } from '#shared/platform'
 
 const EXEC_TIMEOUT_MS = 120_000

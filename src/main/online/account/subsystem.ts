@@ -1,7 +1,7 @@
 import type { Keychain } from '#desktop'
+import { systemWayOut } from '#main/base/http'
 import { configuration, globalPath, loopbackPorts } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
-import { systemWayOut } from '#main/programs/network'
 import type { Shell } from '#main/window/shell'
 import { createOnlineAccount } from './account.ts'
 import { deviceId } from './device-id.ts'

@@ -1,5 +1,5 @@
 import { createServer } from 'node:http'
-import { closeServer, listenOn } from '#main/programs/network/testing'
+import { closeServer, listenOn } from '#main/base/http/testing'
 
 type Answer = object | string
 

@@ -1,4 +1,4 @@
-import { fetchBySystemProxy } from '#main/programs/network'
+import { fetchBySystemProxy } from '#main/base/http'
 import { messageOf, objectOrEmpty } from '#shared/base'
 
 const ANSWER_MS = 12_000

@@ -1,4 +1,4 @@
-import { fetchBySystemProxy } from '#main/programs/network'
+import { fetchBySystemProxy } from '#main/base/http'
 import { bytesUpTo } from '#shared/platform'
 import type { RtClient } from './client.ts'
 

@@ -1,6 +1,6 @@
 import type { Socket } from 'node:net'
 import WebSocket from 'ws'
-import { connectToService, networkReason } from '#main/programs/network'
+import { connectToService, networkReason } from '#main/base/http'
 import { objectOnly, parsedOrNothing } from '#shared/base'
 
 /** So long the service may take to answer. */

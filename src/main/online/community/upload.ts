@@ -1,4 +1,4 @@
-import { fetchBySystemProxy, networkReason } from '#main/programs/network'
+import { fetchBySystemProxy, networkReason } from '#main/base/http'
 import { objectOrEmpty, parsedOrNothing, text, textOnly } from '#shared/base'
 import type { CommunityAttachment } from '#shared/online/community'
 import { bytesUpTo } from '#shared/platform'

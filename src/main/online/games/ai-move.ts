@@ -52,7 +52,13 @@ export async function gameAiMove(request: unknown, deps: AiMoveDeps): Promise<Ai
   const reminder = '\n\nПрошлый ответ не был допустимым ходом. Выбери строго из списка.'
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     const outcome = await deps.runEngine({
-      ...{ engine, system, env, model: textOrEmpty(model), cwd: deps.cwd, slot: deps.slot, timeoutMs: TIMEOUT_MS },
+      engine,
+      system,
+      env,
+      model: textOrEmpty(model),
+      cwd: deps.cwd,
+      slot: deps.slot,
+      timeoutMs: TIMEOUT_MS,
       user: attempt === 1 ? user : user + reminder,
       // It needs no tools, and the user's MCP servers would be started for every move.
       unarmed: true,

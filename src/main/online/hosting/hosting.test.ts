@@ -22,7 +22,7 @@ import { collectProject } from './project/collect.ts'
 import { parseDotenv } from './project/dotenv.ts'
 import { parseIgnore, skipReason } from './project/ignore.ts'
 import { hostingRequests } from './requests.ts'
-import { HostingService } from './service.ts'
+import { createHostingService, type HostingService } from './service.ts'
 import { armoured, publicFromPrivate, readOrMakeKey } from './ssh/key.ts'
 import { parseHostReply } from './ssh/reply.ts'
 
@@ -124,7 +124,7 @@ test('a rented server that has become ready is ready, also when the cloud does n
   const services = [{ id: '1', hostname: 'vps', ipv4: '10.0.0.1', status: 'active' }]
   const cloud = vi.fn().mockResolvedValueOnce({ services }).mockRejectedValue(new Error('нет связи'))
   const states: string[] = []
-  const service: HostingService = new HostingService({
+  const service: HostingService = createHostingService({
     folder: join(folder, 'ready'),
     cloud,
     paymentHosts: [],
@@ -136,7 +136,8 @@ test('a rented server that has become ready is ready, also when the cloud does n
     openProject: () => Promise.reject(new Error('not here')),
     emit({ state }) {
       states.push(state)
-      void service.loadOverview(true)
+      // Has the cloud asked again.
+      service.server('cloud:unknown').catch(() => {})
     },
     openUrl() {},
   })
@@ -191,8 +192,12 @@ test('variables as a server can take them', () => {
     'C=3',
   ].join('\n')
   expect(Object.fromEntries(parseDotenv(text, skipped))).toEqual({
-    ...{ A: '1', JSON: '{"a":1}', B: 'x # y', C: '3' },
-    ...{ COLOUR: '#fff', EMPTY: '' },
+    A: '1',
+    JSON: '{"a":1}',
+    B: 'x # y',
+    C: '3',
+    COLOUR: '#fff',
+    EMPTY: '',
   })
   expect(skipped).toEqual(['KEY', 'OPEN', 'LONG', 'WIDE'])
 })

@@ -96,3 +96,5 @@ export function createJobs(emit: (progress: HostingProgress) => void) {
     },
   }
 }
+
+export type Jobs = ReturnType<typeof createJobs>

@@ -10,6 +10,8 @@ const SCRIPT = 'python3 /usr/local/lib/yelto-host/yelto-host.py'
 const VERSION_COMMAND = 'cat /usr/local/lib/yelto-host/VERSION 2>/dev/null || echo 0'
 const INSTALL_MS = 600_000
 const CHECK_MS = 30_000
+/** Operations on one app wait for each other on the server, up to two minutes: added to the time that each may take. */
+export const APP_LOCK_MS = 150_000
 
 /** Many rented servers don't know their own name, of which sudo complains before it does its work. */
 const SUDO_REFUSES = /sudo:(?! unable to resolve host)/

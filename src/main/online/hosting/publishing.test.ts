@@ -9,7 +9,7 @@ import { startServer, whyNoServer } from '../../../../tests/server/server.ts'
 import { CloudError } from './errors.ts'
 import { packProject } from './project/archive.ts'
 import { collectProject } from './project/collect.ts'
-import { HostingService } from './service.ts'
+import { createHostingService, type HostingService } from './service.ts'
 
 const reason = whyNoServer()
 if (reason) console.warn(`Публикация на сервер не проверена: ${reason}`)
@@ -46,7 +46,7 @@ function project(name: string, files: Record<string, string>) {
 beforeAll(async () => {
   if (reason) return
   server = await startServer()
-  service = new HostingService({
+  service = createHostingService({
     folder: join(folder, '100%s', 'hosting'),
     cloud: () => Promise.reject(new CloudError('SIGNED_OUT', 'Войдите')),
     paymentHosts: [],

@@ -29,14 +29,14 @@ export function createHosting({ dist, settings, shell, links, keychain, account,
   let loading: ReturnType<typeof load> | undefined
 
   async function load() {
-    const [{ createCloud }, { HostingService }, { createProjectReader }] = await Promise.all([
+    const [{ createCloud }, { createHostingService }, { createProjectReader }] = await Promise.all([
       import('./cloud/client.ts'),
       import('./service.ts'),
       import('./project/thread.ts'),
     ])
     const { address, token: fixedToken, tokenPrefix: prefix, paymentHosts, passes } = cloudNames
     const cloud = createCloud({ address, fixedToken, prefix, passes, folder, keychain, account })
-    const service = new HostingService({
+    const service = createHostingService({
       ...hosting,
       folder,
       paymentHosts,
@@ -68,8 +68,8 @@ export function createHosting({ dist, settings, shell, links, keychain, account,
       enabled: () => settings.current().hostingMcp,
       service: hostingService,
       async pane({ paneId, workspaceId }) {
-        const listed = await listedPane(shell.inPage, paneId, workspaceId)
-        return { ...listed, cwd: links.paneSession(paneId)?.cwd || listed.cwd }
+        const { workspace, pane } = await listedPane(shell.inPage, paneId, workspaceId)
+        return { title: pane?.title, cwd: links.paneSession(paneId)?.cwd || pane?.cwd || workspace?.root }
       },
       confirm: (request, signal) => askConsent(shell.ui(), request, signal),
       routerKey,

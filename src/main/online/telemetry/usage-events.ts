@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { fetchBySystemProxy } from '#main/programs/network'
+import { fetchBySystemProxy } from '#main/base/http'
 import { isRecord, serialQueue } from '#shared/base'
 
 const NET_TIMEOUT_MS = 8000

@@ -1,6 +1,6 @@
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { downloadChecked, fetchBySystemProxy } from '#main/programs/network'
+import { downloadChecked, fetchBySystemProxy } from '#main/base/http'
 import { messageOf, textOnly } from '#shared/base'
 import type { DownloadProgress } from '#shared/window/shell'
 

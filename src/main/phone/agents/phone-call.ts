@@ -1,4 +1,4 @@
-import { pause, systemClock } from '#main/programs/harness'
+import { pause, systemClock } from '#main/base/timing'
 import type { PhoneAgentTouch, PhonePoint, PhoneState } from '#shared/phone'
 import type { PhoneDriver, PhoneNode, PhoneScreen } from '../driver.ts'
 import { type ReadOptions, type Recognise, read } from '../screen/read.ts'

@@ -1,6 +1,6 @@
 import { request as httpRequest, type IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
-import { createPacer, parseJson } from '#main/programs/sessions'
+import { createPacer, parseJson } from '#main/base/timing'
 import { isRecord, messageOf, sharedRun, textOrEmpty } from '#shared/base'
 import type { PhonePoint } from '#shared/phone'
 import { bytesUpTo } from '#shared/platform'

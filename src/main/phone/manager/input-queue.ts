@@ -3,7 +3,7 @@ import { mergeInput } from './merge-input.ts'
 
 /** More taps than this nobody remembers having made. */
 const MOST_WAITING = 24
-/** By then the user has seen that nothing moved, and has scrolled again. */
+/** A scroll that waits longer is dropped: the user has seen that nothing moved, and has scrolled again. */
 const SCROLL_LASTS_MS = 3000
 
 interface InputQueueDeps {

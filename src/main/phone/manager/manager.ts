@@ -19,12 +19,13 @@ import {
   PhoneError,
   PhoneStepError,
 } from '../driver.ts'
+import { PhoneConnection, type Wishes } from './connection.ts'
 import { createHumanRequests } from './human-requests.ts'
 import { createInputQueue } from './input-queue.ts'
 import { createLiveScreen } from './live-screen.ts'
 import { type Pairing, pairAndroid } from './pairing.ts'
 import { performInput } from './perform-input.ts'
-import { describePhone, isBusy, OFFLINE, type PhoneEntry } from './phone-entry.ts'
+import { describePhone, type PhoneEntry } from './phone-entry.ts'
 import type { PhonePrefs } from './prefs.ts'
 import { type Adb, createAndroidScan } from './scan-android.ts'
 import { createIphoneScan, type Usbmux } from './scan-iphones.ts'
@@ -32,9 +33,6 @@ import { createIphoneScan, type Usbmux } from './scan-iphones.ts'
 /** Changes of one moment reach the pages together. */
 const STATE_EVENT_MS = 60
 const SCAN_EVERY_MS = 3000
-/** A connection that broke is tried so many times, after pauses that double; then it waits for the user. */
-const MOST_FAILURES = 5
-const FIRST_PAUSE_MS = 2000
 const NAME_LENGTH = 40
 
 const SETTLE_MS = 2500
@@ -64,13 +62,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
   const events = createEvents<PhoneEvents>('phone')
   /** In the order in which they were first seen. */
   const phones = new Map<string, PhoneEntry>()
-  /**
-   * The names of phones that somebody connected and nobody disconnected: when they come back, they are connected again.
-   * Empty until the first connection.
-   */
-  const wanted = new Map<string, string>()
-  /** The user has let go of them, and when he did it last: nothing connects them again but a request. */
-  const released = new Map<string, symbol>()
+  const wishes: Wishes = new Map()
   const humans = createHumanRequests((request) => events.emit('human', request))
   let notes: string[] = []
   let download: PhoneState['download'] = null
@@ -81,7 +73,9 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
   const list = (): PhoneState => ({
     devices: [...phones.values()].map((phone) => describePhone(phone, prefs.nameOf(phone.id))),
     notes,
-    lost: [...wanted].flatMap(([id, name]) => (name && !phones.has(id) ? [name] : [])),
+    lost: [...wishes].flatMap(([id, wish]) =>
+      wish.kind === 'connected' && wish.missedAs && !phones.has(id) ? [wish.missedAs] : [],
+    ),
     download,
   })
 
@@ -99,32 +93,32 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
         prefs.set(os, id, record)
         changed()
       },
-      stage(text: string) {
-        entry.stage = text
-        changed()
-      },
-      lost(reason: string) {
-        // Its own connection says what went wrong, and the next scan makes a new one.
-        if (entry.connecting) return
-        Object.assign(entry, { state: 'error', error: reason })
-        changed()
-      },
+      stage: (text: string) => connection.noteStage(text),
+      lost: (reason: string) => connection.noteLoss(reason),
     }
     const driver = os === 'android' ? createAndroid(id, deps) : createIphone(id, deps)
+    const live = createLiveScreen(driver, () => void connection.rest(watched()))
+    const connection = new PhoneConnection({
+      id,
+      driver,
+      live,
+      prefs,
+      wishes,
+      changed,
+      async onConnected() {
+        entry.app = await driver.currentApp().catch(() => entry.app)
+      },
+    })
     const entry: PhoneEntry = {
       id,
       driver,
-      live: createLiveScreen(driver, () => void letGo(entry)),
+      connection,
+      live,
       input: createInputQueue({
         usable: () => phones.get(id) === entry && driver.ready(),
         perform: (event) => perform(entry, event),
         onPending: (pending) => events.emit('busy', { deviceId: id, pending }),
       }),
-      state: 'off',
-      links: [],
-      switching: 0,
-      failures: 0,
-      retryAt: 0,
     }
     return entry
   }
@@ -144,112 +138,16 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
   }
 
   /** Never rejects: the pages show what went wrong. */
-  async function perform(entry: PhoneEntry, event: PhoneInputEvent) {
-    try {
-      await performInput(entry.driver, event)
-      if (!entry.error) return
-      entry.error = undefined
-    } catch (error) {
-      entry.error = messageOf(error)
-    }
-    changed()
-  }
-
-  /** An Android phone's screen stays awake as long as it is connected. Whoever comes back gets it connected anew. */
-  async function letGo(entry: PhoneEntry) {
-    if (entry.driver.os !== 'android' || !entry.driver.ready() || isBusy(entry)) return
-    // Whoever looks at phones now looks at another one: the next scan must not connect this one again.
-    if (watched()) wanted.delete(entry.id)
-    // Nobody misses it, should its cable be pulled from now on.
-    else wanted.set(entry.id, '')
-    await entry.driver.disconnect().catch((error) => console.error('[phone] отключение:', error))
-    entry.state = 'off'
-    changed()
-  }
-
-  function showConnecting(entry: PhoneEntry) {
-    Object.assign(entry, { state: 'connecting', error: undefined, step: undefined })
-    changed()
-  }
-
-  function showReady(entry: PhoneEntry) {
-    Object.assign(entry, { state: 'ready', error: undefined, step: undefined })
-    changed()
-  }
-
-  function showFailure(entry: PhoneEntry, error: unknown) {
-    if (error instanceof PhoneStepError) Object.assign(entry, { state: 'human', step: error.step })
-    else Object.assign(entry, { state: 'error', error: messageOf(error) })
-  }
-
-  async function makeConnection(entry: PhoneEntry, prefer?: PhoneLink) {
-    const { id, driver, live } = entry
-    wanted.set(id, wanted.get(id) ?? '')
-    showConnecting(entry)
-    try {
-      await driver.connect(prefer ?? (entry.links.includes('usb') ? 'usb' : 'wifi'))
-      if (released.has(id)) {
-        // The user has changed his mind meanwhile.
-        await driver.disconnect()
-        entry.state = 'off'
-        return
-      }
-      wanted.set(id, prefs.nameOf(id) ?? driver.info().name)
-      Object.assign(entry, { state: 'ready', failures: 0 })
-      entry.app = await driver.currentApp().catch(() => entry.app)
-      live.restart()
-    } catch (error) {
-      entry.retryAt = Date.now() + FIRST_PAUSE_MS * 2 ** entry.failures++
-      if (released.has(id)) entry.state = 'off'
-      // Else the switch to wireless use has taken over.
-      else if (entry.switching === 0) showFailure(entry, error)
-      throw error
-    } finally {
-      entry.stage = undefined
-      entry.connecting = undefined
-      changed()
-    }
-  }
-
-  async function connectEntry(entry: PhoneEntry, prefer?: PhoneLink): Promise<void> {
-    // Whatever is shown of it meanwhile, its connection holds.
-    if (!entry.connecting && entry.driver.ready() && !prefer) return showReady(entry)
-    entry.connecting ??= makeConnection(entry, prefer)
-    return entry.connecting
-  }
-
-  async function connect(id: string, prefer?: PhoneLink): Promise<void> {
-    const entry = existing(id)
-    entry.failures = 0
-    // A connection that the user has cancelled takes a moment to end, and only fails whoever joins it.
-    const before = released.get(id)
-    if (before) await entry.connecting?.catch(() => {})
-    const now = released.get(id)
-    // He has cancelled this one too.
-    if (now && now !== before) throw new PhoneError('cancelled', 'подключение отменено')
-    released.delete(id)
-    return connectEntry(entry, prefer)
-  }
+  const perform = ({ driver, connection }: PhoneEntry, event: PhoneInputEvent): Promise<void> =>
+    performInput(driver, event).then(
+      () => connection.noteInput(),
+      (error) => connection.noteInput(messageOf(error)),
+    )
 
   async function disconnect(id: string): Promise<void> {
     const entry = phones.get(id)
-    wanted.delete(id)
-    if (!entry) return
-    released.set(id, Symbol())
-    entry.live.stop()
-    const { driver } = entry
-    if (driver.os === 'ios' && driver.ready() && driver.wirelessInfo().ready) {
-      // Nobody on its network is asked for a password, and only a cable can start it again anyway.
-      prefs.set('ios', id, { ...prefs.of('ios', id), wireless: false })
-    }
-    await driver.disconnect()
-    entry.state = 'off'
-    changed()
-  }
-
-  /** What comes of it stands in the phone's state. */
-  const connectUnasked = (entry: PhoneEntry, prefer?: PhoneLink) => {
-    if (!released.has(entry.id)) connectEntry(entry, prefer).catch(() => {})
+    if (entry) await entry.connection.disconnect()
+    else if (wishes.get(id)?.kind === 'connected') wishes.delete(id)
   }
 
   const watched = () => watchers > 0
@@ -270,34 +168,23 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     known: (udid) => phones.get(udid),
     remove: ({ id }) => phones.delete(id),
     remembered: () => prefs.all('ios'),
-    connect: connectUnasked,
   })
 
   async function dropUnseen(seen: ReadonlySet<PhoneEntry>) {
     for (const entry of [...phones.values()]) {
-      if (seen.has(entry) || isBusy(entry)) continue
-      const { id, driver, live } = entry
-      // It is reached by its address, of which the system knows nothing.
+      const { id, driver, connection, live } = entry
+      if (seen.has(entry) || connection.isBusy) continue
+      // An iPhone on Wi-Fi is reached by its address, of which the system knows nothing.
       if (driver.os === 'ios' && driver.ready()) {
-        entry.links = ['wifi']
+        connection.links = ['wifi']
         continue
       }
       live.stop()
       phones.delete(id)
       // On a phone without a cable this would end what only a cable can start again.
       if (driver.os === 'ios' && driver.wirelessInfo().ready) continue
-      // It is gone already.
+      // The phone is gone already.
       await driver.disconnect().catch(() => {})
-    }
-  }
-
-  /** A cable that was pulled for a moment, or a phone that restarted, must not cost the user a click. */
-  function reconnect(seen: ReadonlySet<PhoneEntry>) {
-    for (const entry of seen) {
-      const { id, driver, state, error, failures, retryAt } = entry
-      if (!wanted.has(id) || isBusy(entry) || driver.ready()) continue
-      if (state === 'human' || error === OFFLINE) continue
-      if (failures < MOST_FAILURES && Date.now() >= retryAt) connectUnasked(entry)
     }
   }
 
@@ -306,7 +193,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     const androids = await scanAndroid(() => phones.size > 0)
     const seen = new Set([...iphones.seen, ...androids.seen])
     await dropUnseen(seen)
-    if (watched()) reconnect(seen)
+    if (watched()) for (const { connection } of seen) connection.reconnect()
     notes = [...iphones.notes, ...androids.notes]
     changed()
   })
@@ -325,8 +212,8 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
       if (found) return found
       throw new PhoneError('no_device', `нет телефона «${id}» (phone_status покажет подключённые)`)
     }
-    const asksForPermission = ({ state, step }: PhoneEntry) => state === 'human' && step?.startsWith('Разрешите')
-    const first = all.find(({ driver }) => driver.ready()) ?? all.find((phone) => !asksForPermission(phone)) ?? all[0]
+    const first =
+      all.find(({ driver }) => driver.ready()) ?? all.find(({ connection }) => !connection.awaitsPermission) ?? all[0]
     if (first) return first
     throw new PhoneError(
       'no_device',
@@ -339,7 +226,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     if (phones.size === 0) await scan()
     const phone = pick(id)
     try {
-      if (!phone.driver.ready()) await connect(phone.id)
+      if (!phone.driver.ready()) await phone.connection.connect()
     } catch (error) {
       if (error instanceof PhoneStepError) throw new PhoneError('human_step', `нужен человек: ${error.step}`)
       throw error
@@ -352,7 +239,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     list,
     scan,
     ensureReady,
-    connect,
+    connect: async (id: string, prefer?: PhoneLink): Promise<void> => existing(id).connection.connect(prefer),
     disconnect,
     pick: (id?: string): string => pick(id).id,
     driver: (id: string): PhoneDriver => existing(id).driver,
@@ -372,36 +259,9 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     },
 
     async enableWireless(id: string): Promise<string> {
-      const entry = existing(id)
-      const { driver } = entry
-      const isIphone = driver.os === 'ios'
-      // An iPhone is set up anew for it, which takes a minute; some can't be reached before.
-      if (isIphone) showConnecting(entry)
-      else await ensureReady(id)
-      entry.switching++
-      released.delete(id)
-      let message: string
-      try {
-        message = await driver.enableWireless()
-      } catch (error) {
-        if (released.has(id)) entry.state = 'off'
-        // It may have refused before anything was changed.
-        else if (isIphone && driver.ready()) showReady(entry)
-        else if (isIphone) showFailure(entry, error)
-        throw error
-      } finally {
-        entry.switching--
-        changed()
-      }
-      if (released.has(id)) {
-        await disconnect(id)
-        return message
-      }
-      const link = driver.link()
-      if (!link || entry.state !== 'ready') await connect(id, link ?? undefined).catch(() => {})
-      // Somebody may have found it ready and asked for its picture in the middle of the switch.
-      else entry.live.restart()
-      return message
+      const { driver, connection } = existing(id)
+      if (driver.os === 'android') await ensureReady(id)
+      return connection.switchToWireless()
     },
 
     rename(id: string, name: string) {
@@ -422,7 +282,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     input(id: string, event: PhoneInputEvent) {
       const entry = phones.get(id)
       if (!entry?.driver.ready()) return
-      // These take no time there, and a finger that waits in a queue draws no line.
+      // Touches take no time on Android, and a finger that waits in a queue draws no line.
       if (entry.driver.os === 'android' && (event.t === 'touch' || event.t === 'scroll')) void perform(entry, event)
       else entry.input(event)
     },

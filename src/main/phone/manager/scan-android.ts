@@ -3,7 +3,7 @@ import type { PhoneState } from '#shared/phone'
 import { ADB_PORT, BLUETOOTH_ADDRESS } from '../android/addresses.ts'
 import type { AndroidPrefs } from '../driver.ts'
 import { type AdbPhone, type AdbRow, phonesIn } from './adb-phones.ts'
-import { ALLOW_DEBUGGING_STEP, awaitsPermission, isBusy, linksOf, OFFLINE, type PhoneEntry } from './phone-entry.ts'
+import { linksOf, type PhoneEntry } from './phone-entry.ts'
 
 const LIST_MS = 10_000
 const SERIAL_MS = 8000
@@ -21,7 +21,7 @@ export interface Finished {
 }
 
 export interface Adb {
-  /** Its path where it is installed; downloads nothing. */
+  /** The path of adb where it is installed; downloads nothing. */
   find(): Promise<string | null>
   ensure(onPercent?: (percent: number) => void): Promise<string>
   /** Never rejects. */
@@ -40,15 +40,6 @@ export interface AndroidScanDeps {
 }
 
 export const saysConnected = ({ stdout }: Finished): boolean => /connected to/i.test(stdout)
-
-function applyAdbState(entry: PhoneEntry, state: string): void {
-  if (isBusy(entry)) return
-  if (state === 'unauthorized') Object.assign(entry, { state: 'human', step: ALLOW_DEBUGGING_STEP, error: undefined })
-  else if (state === 'offline') Object.assign(entry, { state: 'error', error: OFFLINE })
-  else if (awaitsPermission(entry) || entry.error === OFFLINE) {
-    Object.assign(entry, { state: 'off', step: undefined, error: undefined })
-  }
-}
 
 const wirelessTargets = ({ ip, port = ADB_PORT }: AndroidPrefs): string[] =>
   [...new Set([...(ip ? [ip] : []), BLUETOOTH_ADDRESS])].map((address) => `${address}:${port}`)
@@ -121,9 +112,10 @@ export function createAndroidScan({ adb, watched, entry, remembered, onDownload 
       for (const { id, state, model, serials } of phones) {
         const phone = entry(id)
         if (phone.driver.os === 'android') phone.driver.serials = serials
-        phone.links = linksOf(...(serials.usb ? ['usb' as const] : []), ...(serials.tcp ? ['wifi' as const] : []))
+        const links = linksOf(...(serials.usb ? ['usb' as const] : []), ...(serials.tcp ? ['wifi' as const] : []))
+        phone.connection.links = links
         phone.seenAs = model?.replaceAll('_', ' ')
-        applyAdbState(phone, state)
+        phone.connection.noteAdbState(state)
         seen.push(phone)
       }
       lastSeen = seen
@@ -131,7 +123,7 @@ export function createAndroidScan({ adb, watched, entry, remembered, onDownload 
       if (watched() && !reconnecting) void reconnectWireless(path, phones)
       return { seen, notes: phones.length === 0 && watched() && !knowsPhones() ? [HOW_TO_BEGIN] : [] }
     } catch (error) {
-      // That says nothing of phones whose own connection holds.
+      // An adb that fails says nothing of phones whose own connection holds.
       return { seen: lastSeen.filter(({ driver }) => driver.ready()), notes: [`Android: ${messageOf(error)}`] }
     }
   }

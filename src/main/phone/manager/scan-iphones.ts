@@ -1,7 +1,7 @@
 import { messageOf } from '#shared/base'
 import type { PhoneLink } from '#shared/phone'
 import type { IosDriver, IosPrefs } from '../driver.ts'
-import { isBusy, linksOf, type PhoneEntry } from './phone-entry.ts'
+import { linksOf, type PhoneEntry } from './phone-entry.ts'
 
 const PROBE_MS = 2000
 const WIRELESS_PROBE_MS = 1500
@@ -25,14 +25,12 @@ export interface IphoneScanDeps {
   known(udid: string): PhoneEntry | undefined
   remove(entry: PhoneEntry): void
   remembered(): [udid: string, prefs: IosPrefs][]
-  /** In the background. */
-  connect(entry: PhoneEntry, link?: PhoneLink): void
 }
 
 const answers = ({ driver }: PhoneEntry, ms: number): Promise<boolean> => (driver as IosDriver).wdaAlive(ms)
 
 /** Looks for iPhones: answers the entries that it saw, and what the user should know. */
-export function createIphoneScan({ usbmux, watched, entry, known, remove, remembered, connect }: IphoneScanDeps) {
+export function createIphoneScan({ usbmux, watched, entry, known, remove, remembered }: IphoneScanDeps) {
   let triedWirelessAt = 0
 
   async function serviceRuns(): Promise<boolean> {
@@ -45,15 +43,17 @@ export function createIphoneScan({ usbmux, watched, entry, known, remove, rememb
 
   /** A phone whose helper still runs, from an earlier run of the application, needs nothing of the user. */
   async function resume(phone: PhoneEntry) {
-    if (!isBusy(phone) && (await answers(phone, PROBE_MS)) && phone.state === 'off') connect(phone)
+    const { connection } = phone
+    if (connection.isBusy || !(await answers(phone, PROBE_MS))) return
+    if (connection.state === 'off') connection.connectUnasked()
   }
 
   async function listed(): Promise<PhoneEntry[]> {
     const ways = await usbmux.devices()
     return [...new Set(ways.map(({ udid }) => udid))].map((udid) => {
       const phone = entry(udid)
-      phone.links = linksOf(...ways.filter((way) => way.udid === udid).map(({ link }) => link))
-      if (phone.state === 'off') void resume(phone).catch(() => {})
+      phone.connection.links = linksOf(...ways.filter((way) => way.udid === udid).map(({ link }) => link))
+      if (phone.connection.state === 'off') void resume(phone).catch(() => {})
       return phone
     })
   }
@@ -64,14 +64,14 @@ export function createIphoneScan({ usbmux, watched, entry, known, remove, rememb
     triedWirelessAt = Date.now()
     for (const [udid, { wireless }] of remembered()) {
       if (!wireless || seen.some(({ id }) => id === udid)) continue
-      const before = known(udid)
-      if (before && isBusy(before)) continue
+      if (known(udid)?.connection.isBusy) continue
       const phone = entry(udid)
+      const { connection } = phone
       if (await answers(phone, WIRELESS_PROBE_MS)) {
-        phone.links = ['wifi']
+        connection.links = ['wifi']
         seen.push(phone)
-        if (phone.state === 'off') connect(phone, 'wifi')
-      } else if (!phone.driver.ready() && !isBusy(phone)) remove(phone)
+        if (connection.state === 'off') connection.connectUnasked('wifi')
+      } else if (!phone.driver.ready() && !connection.isBusy) remove(phone)
     }
   }
 

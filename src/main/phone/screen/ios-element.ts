@@ -61,18 +61,16 @@ const TRAIT_ROLE: readonly [RegExp, string][] = [
 
 const IOS_SCROLL = new Set(['ScrollView', 'Table', 'CollectionView', 'WebView'])
 const IOS_CONTAINER = new Set([
-  ...[
-    'Application',
-    'Window',
-    'Other',
-    'Group',
-    'StatusBar',
-    'NavigationBar',
-    'TabBar',
-    'Toolbar',
-    'Keyboard',
-    'Sheet',
-  ],
+  'Application',
+  'Window',
+  'Other',
+  'Group',
+  'StatusBar',
+  'NavigationBar',
+  'TabBar',
+  'Toolbar',
+  'Keyboard',
+  'Sheet',
   ...IOS_SCROLL,
 ])
 /** The letters of a keyboard are no use to whoever can type; the keys that send or finish are. */

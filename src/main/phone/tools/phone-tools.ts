@@ -1,7 +1,7 @@
 import { copyFile, mkdir, mkdtemp, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { downloadChecked } from '#main/programs/network'
+import { downloadChecked } from '#main/base/http'
 import { messageOf } from '#shared/base'
 import { PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
 import { PHONE_TOOLS, type PhoneToolId, type PhoneToolTable } from './releases.ts'

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ZipFile } from 'yazl'
-import { closeServer, listenOn } from '#main/programs/network/testing'
+import { closeServer, listenOn } from '#main/base/http/testing'
 import { PhoneTools, run } from './index.ts'
 import { PHONE_TOOLS, type PhoneToolTable } from './releases.ts'
 

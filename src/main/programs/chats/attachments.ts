@@ -1,7 +1,7 @@
 import { createReadStream, existsSync, type Stats } from 'node:fs'
 import { copyFile, mkdir, stat, writeFile } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
-import { messageOf } from '#shared/base'
+import { messageOf, words } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER, readImageData } from '#shared/platform'
 import type { AttachmentRef } from '#shared/programs/chats'
 import type { ContentBlock } from './engine.ts'
@@ -14,8 +14,10 @@ const MAX_ATTACHMENTS = 10
 const MAX_COPY_BYTES = 50 * 1024 * 1024
 
 const IMAGE_EXT = ['png', 'jpg', 'jpeg', 'gif', 'webp']
-const TEXT_EXT = `txt md markdown json yaml yml toml xml html css scss js mjs cjs ts tsx jsx py rb go rs java kt c h cpp
-  hpp cs php sh ps1 bat cmd sql csv log ini env cfg conf svg vue svelte`.split(/\s+/)
+const TEXT_EXT = words(`
+  txt md markdown json yaml yml toml xml html css scss js mjs cjs ts tsx jsx py rb go rs java kt c h cpp hpp cs php sh ps1
+  bat cmd sql csv log ini env cfg conf svg vue svelte
+`)
 
 export interface StagedAttachments {
   refs: AttachmentRef[]

@@ -1,7 +1,7 @@
 import { profileEnv } from '#main/base/platform'
+import { ownEnvironment } from '#main/base/processes'
 import type { ChatEngineId, ChatMeta } from '#shared/programs/chats'
 import type { ChatManagerDeps } from './deps.ts'
-import { ownEnvironment } from './launch.ts'
 
 /** OpenCode's chats have a program and a store of their own, apart from what the user runs in panes. */
 async function managedOpenCode() {

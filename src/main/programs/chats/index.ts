@@ -1,10 +1,9 @@
 export { MAX_AGENT_CHATS } from './chat-rules.ts'
 export type { ChatManagerDeps, NetPlan } from './deps.ts'
 export { createChatEngine } from './engines/index.ts'
-export { findProgram, startProgram } from './engines/program.ts'
-export { endWithApplication } from './engines/watchdog.ts'
+
 export type { ChatAttention } from './event-rules.ts'
-export { ownEnvironment } from './launch.ts'
+
 export { ChatManager } from './manager.ts'
 export { isAtWork, safeChatId } from './meta.ts'
 export { asEffort, asModel } from './options.ts'

@@ -1,7 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { agentGitEnvironment, commonDirOf } from '#main/base/git'
-import { claudeHome, pathOutsideProjects, profileEnv, stripNestedSessionMarkers } from '#main/base/platform'
+import { claudeHome, pathOutsideProjects } from '#main/base/platform'
+import { ownEnvironment } from '#main/base/processes'
 import { isTrusted } from '#main/base/trust'
 import { projectSwitches } from '#main/programs/skills'
 import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
@@ -16,12 +17,6 @@ const DEFAULT_MEMORY_TOKENS = 4000
 
 /** The part of an engine's configuration that does not come from the chat's record. */
 type Surroundings = Omit<ChatEngineConfig, 'chatId' | 'cwd' | 'trusted' | 'onEvent'>
-
-export function ownEnvironment(): Record<string, string> {
-  const env = { ...process.env, ...profileEnv() } as Record<string, string>
-  stripNestedSessionMarkers(env)
-  return env
-}
 
 /** Such a file holds tokens and the addresses of proxies with their passwords. */
 async function writeSecret(path: string, value: object): Promise<string> {

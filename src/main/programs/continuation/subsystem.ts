@@ -1,5 +1,7 @@
 import type { Subsystem } from '#main/base/subsystem'
-import { type Harness, isTurnAgent, systemClock, TurnResume, turnFile } from '#main/programs/harness'
+import { systemClock } from '#main/base/timing'
+import { type Harness, isTurnAgent, TurnResume, turnFile } from '#main/programs/harness'
+import type { PaneHands } from '#main/programs/pane-hands'
 import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { createLocateStage } from './locate-stage.ts'
@@ -11,13 +13,14 @@ const HIDDEN_TURNS_MS = 8_000
 const HEARTBEAT_MS = 30_000
 
 export interface ContinuationDeps {
-  shell: Pick<Shell, 'on' | 'broadcast' | 'inPage'>
+  shell: Pick<Shell, 'on' | 'broadcast'>
   terminals: Terminals
-  harness: Pick<Harness, 'on' | 'prompts'>
+  harness: Pick<Harness, 'on'>
+  paneHands: Pick<PaneHands, 'raise' | 'submit'>
 }
 
 /** Remembers which agents are at work, and goes on with the turns that a restart cut off. */
-export function createContinuation({ shell, terminals, harness }: ContinuationDeps) {
+export function createContinuation({ shell, terminals, harness, paneHands }: ContinuationDeps) {
   const clock = systemClock
   const turns: TurnResume = new TurnResume({
     store: turnFile(),
@@ -26,11 +29,10 @@ export function createContinuation({ shell, terminals, harness }: ContinuationDe
   })
   const continuation = new TurnContinuation({
     turns,
-    prompts: harness.prompts,
+    paneHands,
     terminals,
     screen: (paneId) => terminals.mirror.rows(paneId) ?? [],
     isWatched: (paneId) => terminals.watchers.isWatched(paneId),
-    ensurePane: (paneId) => shell.inPage('ensurePane', { paneId }),
     clock,
   })
   const locate = createLocateStage(terminals.notePane)

@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { systemClock } from '#main/programs/harness'
+import { systemClock } from '#main/base/timing'
+import type { PaneHands } from '#main/programs/pane-hands'
 import type { SpawnOptions } from '#main/programs/terminals'
 import { createLostTranscriptNote } from './lost-transcript.ts'
 import { TurnContinuation } from './turn-continuation.ts'
@@ -15,7 +16,9 @@ let pending: Map<string, string>
 let alive: Set<string>
 let typed: string[]
 let raised: string[]
-let refusal: Error | undefined
+let refusal: Awaited<ReturnType<PaneHands['raise']>> | undefined
+let blocked: string
+let notes: string[]
 let continuation: TurnContinuation
 
 beforeEach(() => {
@@ -26,6 +29,8 @@ beforeEach(() => {
   typed = []
   raised = []
   refusal = undefined
+  blocked = ''
+  notes = []
   const take = (paneId: string, agent?: string) => {
     const wanted = pending.get(paneId)
     return pending.delete(paneId) && wanted === agent
@@ -37,14 +42,19 @@ beforeEach(() => {
       drop: (paneId) => void pending.delete(paneId),
       pendingIds: () => [...pending.keys()],
     },
-    prompts: { submitPrompt: async (paneId, text, sendText) => sendText(paneId, text, false) },
-    terminals: { has: (paneId) => alive.has(paneId), sendText: (_paneId, text) => typed.push(text) > 0 },
+    paneHands: {
+      async submit(_paneId, text) {
+        typed.push(text)
+        return blocked ? { ok: false, reason: blocked } : { ok: true }
+      },
+      async raise(paneId) {
+        raised.push(paneId)
+        return refusal ?? { ok: true }
+      },
+    },
+    terminals: { has: (paneId) => alive.has(paneId), notePane: (_paneId, note) => notes.push(note) },
     screen: () => PROMPT,
     isWatched: (paneId) => paneId === 'watched',
-    async ensurePane(paneId) {
-      raised.push(paneId)
-      if (refusal) throw refusal
-    },
     clock: systemClock,
   })
 })
@@ -69,6 +79,13 @@ test.each([
   expect(pending.size).toBe(0)
 })
 
+test('a turn that can not go on says why in its pane', async () => {
+  blocked = 'в терминале открыт список'
+  continuation.resume(pane, false)
+  await wait(5000)
+  expect(notes).toEqual(['Прерванная задача не продолжена: в терминале открыт список'])
+})
+
 test('accepted turns go on where they are, or raise their panes', async () => {
   pending.clear()
   continuation.resume(pane, false)
@@ -80,17 +97,17 @@ test('accepted turns go on where they are, or raise their panes', async () => {
   expect(await continuation.resumeOfferedTurns([])).toBe(0)
 
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  refusal = new Error('Таймаут команды ensurePane')
+  refusal = { ok: false, reason: 'Таймаут команды ensurePane' }
   expect(await continuation.resumeOfferedTurns(['watched', 'hidden'])).toBe(1)
 })
 
 test.each([
-  { error: 'Таймаут команды ensurePane', tries: 3 },
-  { error: 'панель не найдена: hidden', tries: 1 },
-])('a hidden pane that does not rise is tried $tries times: $error', async ({ error, tries }) => {
+  { reason: 'Таймаут команды ensurePane', tries: 3 },
+  { reason: 'терминал уже закрыт', closed: true as const, tries: 1 },
+])('a hidden pane that does not rise is tried $tries times: $reason', async ({ tries, ...failure }) => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   pending.set('hidden', 'claude')
-  refusal = new Error(error)
+  refusal = { ok: false, ...failure }
   void continuation.resumeHiddenTurns()
   await wait(60_000)
   expect(raised).toEqual(Array(tries).fill('hidden'))

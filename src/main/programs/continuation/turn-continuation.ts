@@ -1,11 +1,6 @@
-import {
-  type Clock,
-  isTurnAgent,
-  type PromptDelivery,
-  RESUME_TEXT,
-  type TurnResume,
-  waitForPrompt,
-} from '#main/programs/harness'
+import type { Clock } from '#main/base/timing'
+import { isTurnAgent, RESUME_TEXT, type TurnResume, waitForPrompt } from '#main/programs/harness'
+import type { PaneHands } from '#main/programs/pane-hands'
 import type { SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { TurnAgent } from '#shared/programs/harness'
 import { harnessOf } from '#shared/programs/harness'
@@ -15,26 +10,24 @@ const HIDDEN_RETRY_MS = 10_000
 
 export interface TurnContinuationDeps {
   turns: Pick<TurnResume, 'take' | 'accept' | 'drop' | 'pendingIds'>
-  prompts: Pick<PromptDelivery, 'submitPrompt'>
-  terminals: Pick<Terminals, 'has' | 'sendText'>
+  paneHands: Pick<PaneHands, 'raise' | 'submit'>
+  terminals: Pick<Terminals, 'has' | 'notePane'>
   /** the rows that the pane shows */
   screen(paneId: string): string[]
   /** A window draws the pane, and starts its process when it opens. */
   isWatched(paneId: string): boolean
-  /** Has the main window start the pane. */
-  ensurePane(paneId: string): Promise<unknown>
   clock: Clock
 }
 
-const failedToRise = (paneId: string, error: unknown) =>
-  console.error('[turn-resume] панель не поднялась', paneId, error)
+const failedToRise = (paneId: string, reason: string) =>
+  console.error('[turn-resume] панель не поднялась', paneId, reason)
 
 /** Goes on with the turns of agents that a restart, an update or the death of the terminal daemon cut off. */
 export class TurnContinuation {
   /** whose turn could go on in each pane; none where the conversation can't be resumed */
   private readonly turnAgents = new Map<string, TurnAgent | undefined>()
-  /** the continue under way; a newer one, the human and the end of the process take its token away */
-  private readonly running = new Map<string, symbol>()
+  /** the continue under way; a newer one, the human and the end of the process stop it */
+  private readonly running = new Map<string, AbortController>()
 
   constructor(private readonly deps: TurnContinuationDeps) {}
 
@@ -52,11 +45,12 @@ export class TurnContinuation {
 
   /** The human typed: he goes on himself. */
   userInput(paneId: string): void {
+    this.running.get(paneId)?.abort()
     this.running.delete(paneId)
   }
 
   forget(paneId: string): void {
-    this.running.delete(paneId)
+    this.userInput(paneId)
     this.turnAgents.delete(paneId)
   }
 
@@ -78,7 +72,7 @@ export class TurnContinuation {
 
   /** Starts the panes that no window has started since the restart. */
   async resumeHiddenTurns(attempt = 1): Promise<void> {
-    const { turns, terminals, ensurePane, clock } = this.deps
+    const { turns, terminals, paneHands, clock } = this.deps
     let again = false
     for (const paneId of turns.pendingIds()) {
       if (terminals.has(paneId)) {
@@ -86,15 +80,12 @@ export class TurnContinuation {
         turns.drop(paneId)
         continue
       }
-      try {
-        await ensurePane(paneId)
-      } catch (error) {
-        const gone = error instanceof Error && error.message.includes('не найдена')
-        if (gone || attempt === HIDDEN_ATTEMPTS) {
-          failedToRise(paneId, error)
-          turns.drop(paneId)
-        } else again = true
-      }
+      const started = await paneHands.raise(paneId)
+      if (started.ok) continue
+      if (started.closed || attempt === HIDDEN_ATTEMPTS) {
+        failedToRise(paneId, started.reason)
+        turns.drop(paneId)
+      } else again = true
     }
     if (again) clock.after(HIDDEN_RETRY_MS, () => void this.resumeHiddenTurns(attempt + 1))
   }
@@ -107,38 +98,32 @@ export class TurnContinuation {
   }
 
   private async raise(paneId: string): Promise<boolean> {
-    try {
-      await this.deps.ensurePane(paneId)
-      return true
-    } catch (error) {
-      failedToRise(paneId, error)
-      // The window is slow to open; the turn is taken when it starts the pane.
-      if (this.deps.isWatched(paneId)) return true
-      this.deps.turns.drop(paneId)
-      return false
-    }
+    const started = await this.deps.paneHands.raise(paneId)
+    if (started.ok) return true
+    failedToRise(paneId, started.reason)
+    // The window is slow to open; the turn is taken when it starts the pane.
+    if (this.deps.isWatched(paneId)) return true
+    this.deps.turns.drop(paneId)
+    return false
   }
 
   private continueTurn(paneId: string, agent: TurnAgent) {
-    const token = Symbol(paneId)
-    this.running.set(paneId, token)
-    this.typeContinue(paneId, agent, () => this.running.get(paneId) === token && this.deps.terminals.has(paneId))
+    this.running.get(paneId)?.abort()
+    const stop = new AbortController()
+    this.running.set(paneId, stop)
+    this.typeContinue(paneId, agent, stop.signal)
       .catch((error) => console.error('[turn-resume]', error))
       .finally(() => {
-        if (this.running.get(paneId) === token) this.running.delete(paneId)
+        if (this.running.get(paneId) === stop) this.running.delete(paneId)
       })
   }
 
-  private async typeContinue(paneId: string, agent: TurnAgent, live: () => boolean) {
-    const { prompts, terminals, screen, clock } = this.deps
-    const ready = await waitForPrompt(agent, { screen: () => screen(paneId), alive: live, clock })
-    if (!ready || !live()) return
+  private async typeContinue(paneId: string, agent: TurnAgent, signal: AbortSignal) {
+    const { paneHands, terminals, screen, clock } = this.deps
+    const alive = () => !signal.aborted && terminals.has(paneId)
+    if (!(await waitForPrompt(agent, { screen: () => screen(paneId), alive, clock }))) return
     console.log('[turn-resume] продолжаю прерванную задачу панели', paneId)
-    await prompts.submitPrompt(
-      paneId,
-      RESUME_TEXT,
-      (_paneId, text, enter) => live() && terminals.sendText(paneId, text, enter),
-      { skipWait: true },
-    )
+    const typed = await paneHands.submit(paneId, RESUME_TEXT, { wake: false, skipWait: true, forAgent: true, signal })
+    if (!typed.ok && !signal.aborted) terminals.notePane(paneId, `Прерванная задача не продолжена: ${typed.reason}`)
   }
 }

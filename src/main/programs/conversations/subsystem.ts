@@ -1,3 +1,4 @@
+import { providerCommands } from '#shared/programs/sessions'
 import type { Settings } from '#main/base/platform'
 import { agentHomes } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
@@ -39,8 +40,8 @@ export function createConversations({ sessionsDir, settings, adapters, isPaneAli
   const labels = createLabels(sessionsDir)
 
   function config(): BridgeConfig {
-    const { sessionBridge, claudeCmd, codexCmd, opencodeCmd } = settings.current()
-    return { ...sessionBridge, cmds: { claude: claudeCmd, codex: codexCmd, opencode: opencodeCmd } }
+    const current = settings.current()
+    return { ...current.sessionBridge, cmds: providerCommands(current) }
   }
   const progress = (event: BridgeProgress) => events.emit('progress', event)
   const bridge = createTransfer({ config, progress, adapters, links, sidecars, isPaneAlive, isLimitLine })

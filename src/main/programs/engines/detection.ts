@@ -2,36 +2,17 @@ import { globalDir, locate, programVersion } from '#main/base/platform'
 import { messageOf, sharedRun } from '#shared/base'
 import { platform } from '#shared/platform'
 import { type ChatTransport, codexTransport, type DetectedEngine } from '#shared/programs/engines'
+import { HARNESS_CAPS, type HarnessId, KNOWN_PROGRAMS, programCommand } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
 import { findLaptopEngine } from './laptop.ts'
 
 type Settings = Pick<AppSettings, 'opencodeCmd'>
 
-interface Engine {
-  /** Also the program's name. */
-  id: string
-  label: string
-  mark: string
-  /** What a pane runs; absent for programs with a kind of pane of their own. */
-  command?(settings: Settings): string
-  transport?(version: string | undefined): ChatTransport
+/** The programs that a chat starts by itself; OpenCode's chats have a server of their own. */
+const TRANSPORTS: Readonly<Partial<Record<HarnessId, (version: string | undefined) => ChatTransport>>> = {
+  claude: () => 'claude-stream',
+  codex: codexTransport,
 }
-
-const plain = (id: string, label: string, mark: string): Engine => ({ id, label, mark, command: () => id })
-
-const ENGINES: readonly Engine[] = [
-  { id: 'claude', label: 'Claude Code', mark: 'C', transport: () => 'claude-stream' },
-  { id: 'codex', label: 'Codex', mark: 'X', transport: codexTransport },
-  plain('cursor-agent', 'Cursor Agent', 'Cu'),
-  plain('gemini', 'Gemini CLI', 'G'),
-  plain('copilot', 'GitHub Copilot', 'Co'),
-  plain('grok', 'Grok CLI', 'Gk'),
-  { id: 'opencode', label: 'OpenCode', mark: 'O', command: ({ opencodeCmd }) => opencodeCmd || 'opencode' },
-  plain('aider', 'Aider', 'Ai'),
-  plain('amp', 'Amp', 'A'),
-  plain('kimi', 'Kimi CLI', 'K'),
-  plain('droid', 'Factory Droid', 'D'),
-]
 
 /** Results are cached for a minute: each detection starts every installed program. */
 const DETECT_TTL_MS = 60_000
@@ -59,13 +40,15 @@ export function createEngineDetection({
 }: EngineDetectionDeps): EngineDetection {
   let last: { engines: DetectedEngine[]; at: number } | undefined
 
-  async function look({ id, label, mark, command, transport }: Engine): Promise<DetectedEngine> {
-    const engine = { id, label, mark, bin: id, checkedAt: now(), command: command?.(settings()), chatCapable: null }
+  async function look(id: HarnessId): Promise<DetectedEngine> {
+    const { label, mark, install, ownKind } = HARNESS_CAPS[id]
+    const command = ownKind ? undefined : programCommand(id, settings())
+    const engine = { id, label, mark, bin: id, checkedAt: now(), command, chatCapable: null }
     try {
       const path = await find(id)
-      if (!path) return { ...engine, found: false, hint: platform.installHint(id) || `Установи ${label}` }
+      if (!path) return { ...engine, found: false, hint: platform.installHint(id) || `Установи ${label}: ${install}` }
       const version = await versionOf(path)
-      const chatCapable = transport?.(version) ?? null
+      const chatCapable = TRANSPORTS[id]?.(version) ?? null
       return { ...engine, found: true, path, chatCapable, ...(version ? { version } : { hint: UNKNOWN_VERSION }) }
     } catch (error) {
       return { ...engine, found: false, hint: messageOf(error) }
@@ -73,7 +56,7 @@ export function createEngineDetection({
   }
 
   async function lookForAll(): Promise<DetectedEngine[]> {
-    const [engines, launcher] = await Promise.all([Promise.all(ENGINES.map(look)), laptop()])
+    const [engines, launcher] = await Promise.all([Promise.all(KNOWN_PROGRAMS.map(look)), laptop()])
     if (launcher) engines.push(laptopEngine(launcher, now()))
     last = { engines, at: now() }
     return engines

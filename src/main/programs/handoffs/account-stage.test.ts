@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { fakePage } from '#bridge/testing'
 import type { Launch } from '#main/programs/terminals'
 import { createAccountStage } from './account-stage.ts'
 
@@ -25,7 +26,7 @@ test.each<[string, string, Answer, string]>([
   const from = { provider: 'codex', sessionId: SESSION, home: join(folder, store === 'empty' ? 'third' : 'first') }
   const options = { paneId: 'p1', agent: 'codex', agentSessionId: SESSION, conversationId: 'c_00000001' }
   const handoff = vi.fn(async () => answer)
-  const inPage = vi.fn(async () => {})
+  const inPage = fakePage()
   const notePane = vi.fn()
   const conversations = { getLink: async () => ({ links: [from] }), handoff }
   const stage = createAccountStage({ conversations: conversations as never, inPage, notePane })

@@ -1,6 +1,5 @@
 import type { Subsystem } from '#main/base/subsystem'
 import type { Conversations } from '#main/programs/conversations'
-import { agentForProvider } from '#main/programs/sessions'
 import { objectOrEmpty, oneOf, text } from '#shared/base'
 import {
   emptyPlan,
@@ -10,6 +9,7 @@ import {
   type SessionList,
   sessionErrorText,
 } from '#shared/programs/conversations'
+import { agentForProvider, PROVIDER_IDS } from '#shared/programs/sessions'
 import type { Pane } from '#shared/window/state'
 import type { Seeds } from './seeds.ts'
 import { type CodexAccounts, listForPage } from './session-list.ts'
@@ -26,7 +26,7 @@ const idOf = (raw: unknown): string => text(objectOrEmpty(raw).conversationId)
 
 function failedHandoffPlan(raw: unknown, error: string) {
   const { to, cwd } = objectOrEmpty(raw)
-  const provider = oneOf(['claude', 'codex', 'opencode'], 'generic')(to)
+  const provider = oneOf(PROVIDER_IDS, 'generic')(to)
   const plan = emptyPlan(idOf(raw), { provider, level: 'digest', verifiedAgainst: 'n/a' })
   return { ...plan, code: 'failed' as const, error, cwd: text(cwd) }
 }

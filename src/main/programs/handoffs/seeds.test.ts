@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { systemClock } from '#main/programs/harness'
+import { systemClock } from '#main/base/timing'
 import { createEvents } from '#shared/base'
 import { createSeeds } from './seeds.ts'
 
@@ -20,7 +20,11 @@ function createPane() {
     clock: systemClock,
     has: () => pane.alive,
     onOutput: (listener) => events.on('output', listener),
-    submit: async (_, prompt, allowed) => allowed(false) && allowed(true) && note(prompt) > 0,
+    async submit(_, prompt, signal) {
+      if (signal.aborted) return { ok: false, reason: 'остановлено' }
+      note(prompt)
+      return { ok: true }
+    },
     seedReady: () => pane.shows === 'prompt',
     seedBlocked: () => pane.shows === 'dialog',
     shellPrompts: [/^\S+@\S+.*[$>]$/],
@@ -96,6 +100,9 @@ test('a strict seed that the user forestalls is not typed', async () => {
   for (const paneId of ['waiting', 'p']) seeds.dropSeed(paneId)
   await vi.runAllTimersAsync()
   expect([await typed, await seeds.deliverSeed('waiting'), seeds.willContinue('p'), log]).toEqual([
-    ...[false, false, false, []],
+    false,
+    false,
+    false,
+    [],
   ])
 })

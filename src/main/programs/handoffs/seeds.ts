@@ -2,9 +2,10 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
-import { type Clock, pause } from '#main/programs/harness'
+import { type Clock, pause } from '#main/base/timing'
 import { messageOf, type Unsubscribe } from '#shared/base'
 import type { LaunchPatch } from '#shared/programs/sessions'
+import type { Delivered } from '#shared/programs/terminals'
 
 const SEED_TTL_MS = 600_000
 /** The user may take his time over a question of the program. */
@@ -33,8 +34,7 @@ export interface SeedBackend {
   /** The pane runs an agent program. */
   has(paneId: string): boolean
   onOutput(listener: (paneId: string, data: string) => void): Unsubscribe
-  /** Types the prompt and its Enter, each only while `allowed`. True when the pane took both. */
-  submit(paneId: string, prompt: string, allowed: (enter: boolean) => boolean): Promise<boolean>
+  submit(paneId: string, prompt: string, signal: AbortSignal): Promise<Delivered>
   /** The patch's own session shows its input line. */
   seedReady(paneId: string, patch: LaunchPatch): boolean
   /** A question of the program stands where that line would be. */
@@ -96,7 +96,13 @@ async function waitForProgram(backend: SeedBackend, paneId: string, patch: Launc
   return 'gone'
 }
 
-async function typeSeed(backend: SeedBackend, paneId: string, patch: LaunchPatch, output: Output): Promise<boolean> {
+async function typeSeed(
+  backend: SeedBackend,
+  paneId: string,
+  patch: LaunchPatch,
+  output: Output,
+  signal: AbortSignal,
+): Promise<boolean> {
   const { seedPrompt = '', seedFile, seedReadyRequired: strict } = patch
   const warn = (message: string) => backend.warn(paneId, message)
   if (seedFile) {
@@ -110,24 +116,22 @@ async function typeSeed(backend: SeedBackend, paneId: string, patch: LaunchPatch
     warn(NOTES.notReady)
     return false
   }
-  if (strict) {
-    // A screen that is just being drawn shows no input line. Once the text stands there, only a question stops its Enter.
-    const allowed = (enter: boolean) =>
-      backend.has(paneId) && (enter ? !backend.seedBlocked(paneId) : backend.seedReady(paneId, patch))
-    return backend.submit(paneId, seedPrompt, allowed)
+  if (!strict && output.atShell()) {
+    warn(NOTES.refused)
+    return false
   }
-  // Once the text is typed, the last line is the text's own.
-  const taken = !output.atShell() && (await backend.submit(paneId, seedPrompt, () => true))
-  if (!taken) warn(NOTES.refused)
+  const typed = await backend.submit(paneId, seedPrompt, signal)
+  if (signal.aborted) return typed.ok
+  if (!typed.ok) warn(`${NOTES.refused}: ${typed.reason}`)
   else if (state === 'late') warn(NOTES.blind)
-  return taken
+  return typed.ok
 }
 
 /** Keeps each pane's seed until the pane's program starts anew, and types it once that is ready. */
 export function createSeeds(backend: SeedBackend) {
   const seeds = new Map<string, { patch: LaunchPatch; at: number }>()
   /** on their way into a program that has started */
-  const typing = new Map<string, LaunchPatch>()
+  const typing = new Map<string, { patch: LaunchPatch; stop: AbortController }>()
   return {
     stashSeed(paneId: string | undefined, patch: LaunchPatch | undefined) {
       if (!paneId || !patch) return
@@ -143,23 +147,22 @@ export function createSeeds(backend: SeedBackend) {
       const seed = seeds.get(paneId)
       if (!seed) return false
       seeds.delete(paneId)
-      typing.set(paneId, seed.patch)
-      const wanted = () => typing.get(paneId) === seed.patch
-      const whileWanted: SeedBackend = {
-        ...backend,
-        has: (id) => wanted() && backend.has(id),
-        seedReady: (id, patch) => wanted() && backend.seedReady(id, patch),
-      }
+      const { patch } = seed
+      const stop = new AbortController()
+      typing.get(paneId)?.stop.abort()
+      typing.set(paneId, { patch, stop })
+      const whileWanted: SeedBackend = { ...backend, has: (id) => !stop.signal.aborted && backend.has(id) }
       const output = watchOutput(backend, paneId)
-      return typeSeed(whileWanted, paneId, seed.patch, output).finally(() => {
+      return typeSeed(whileWanted, paneId, patch, output, stop.signal).finally(() => {
         output.stop()
-        if (wanted()) typing.delete(paneId)
+        if (typing.get(paneId)?.stop === stop) typing.delete(paneId)
       })
     },
 
     /** Also when it is about to be typed. */
     dropSeed(paneId: string) {
       seeds.delete(paneId)
+      typing.get(paneId)?.stop.abort()
       typing.delete(paneId)
     },
 
@@ -167,7 +170,7 @@ export function createSeeds(backend: SeedBackend) {
     willContinue(paneId: string): boolean {
       const { patch, at = 0 } = seeds.get(paneId) ?? {}
       const stashed = patch && backend.clock.now() - at <= SEED_TTL_MS ? patch : undefined
-      return (stashed ?? typing.get(paneId))?.seedReadyRequired === true
+      return (stashed ?? typing.get(paneId)?.patch)?.seedReadyRequired === true
     },
 
     noteNotRestarted(paneId: string) {

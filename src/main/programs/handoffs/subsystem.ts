@@ -1,8 +1,10 @@
 import type { StateStore } from '#main/base/platform'
 import { agentHomes } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
+import { systemClock } from '#main/base/timing'
 import type { Conversations } from '#main/programs/conversations'
-import { blockingDialog, continuationReady, type Harness, systemClock } from '#main/programs/harness'
+import { blockingDialog, continuationReady } from '#main/programs/harness'
+import type { PaneHands } from '#main/programs/pane-hands'
 import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { platform } from '#shared/platform'
@@ -17,12 +19,12 @@ export interface HandoffsDeps {
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   stored: { state: Pick<StateStore, 'loadState'> }
   terminals: Terminals
-  harness: Pick<Harness, 'prompts'>
+  paneHands: Pick<PaneHands, 'submit'>
   network: CodexAccounts
 }
 
 /** Conversations in panes and pages: follows which pane runs which, serves the pages' requests and types seeds. */
-export function createHandoffs({ conversations, shell, stored, terminals, harness, network }: HandoffsDeps) {
+export function createHandoffs({ conversations, shell, stored, terminals, paneHands, network }: HandoffsDeps) {
   const { panes } = conversations
   const rowsOf = (paneId: string) => terminals.mirror.rows(paneId) ?? []
   const seedBlocked = (paneId: string) => blockingDialog(rowsOf(paneId).join('\n'))
@@ -30,10 +32,8 @@ export function createHandoffs({ conversations, shell, stored, terminals, harnes
     clock: systemClock,
     has: (paneId) => terminals.has(paneId) && panes.paneSession(paneId) !== undefined,
     onOutput: (listener) => terminals.on('output', listener),
-    submit: (paneId, prompt, allowed) =>
-      harness.prompts.submitPrompt(paneId, prompt, (...typed) => allowed(typed[2]) && terminals.sendText(...typed), {
-        skipWait: true,
-      }),
+    submit: (paneId, prompt, signal) =>
+      paneHands.submit(paneId, prompt, { wake: false, skipWait: true, forAgent: true, signal }),
     seedReady(paneId, { agentSessionId }) {
       const pane = panes.paneSession(paneId)
       return pane !== undefined && pane.sessionId === agentSessionId && continuationReady(pane.provider, rowsOf(paneId))

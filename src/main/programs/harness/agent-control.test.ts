@@ -16,14 +16,10 @@ let terminals: TestTerminals
 let harness: Harness
 let screen: () => string
 /** when a text or an Enter was last written; the program may read either late */
-const written = { text: 0, enter: 0 }
+let written: { text: number; enter: number }
 
 const settled = <T>(read: () => T) => vi.waitFor(read, { timeout: 15_000, interval: 50 })
-function sendText(paneId: string, text: string, enter: boolean) {
-  written[enter ? 'enter' : 'text'] = Date.now()
-  return terminals.sendText(paneId, text, enter)
-}
-const submit = (text: string) => harness.prompts.submitPrompt(PANE, text, sendText)
+const submit = (text: string) => harness.prompts.submit(PANE, text)
 const claude = () => settled(() => agents.runs('claude')[0] ?? expect.fail('claude has not started'))
 const typed = async () => (await claude()).input()
 
@@ -33,6 +29,12 @@ beforeEach(async () => {
   for (const name of ['YELTO_DATA_DIR', 'CODEX_HOME', 'CLAUDE_CONFIG_DIR', 'CLAUDECODE']) vi.stubEnv(name, undefined)
   ;({ terminals, harness } = createTestHarness(testSettings({ shell: '/bin/bash' })))
   terminals.stages.push(harness.stages.attach)
+  const { sendText } = terminals
+  written = { text: 0, enter: 0 }
+  vi.spyOn(terminals, 'sendText').mockImplementation((paneId, text, enter) => {
+    written[enter ? 'enter' : 'text'] = Date.now()
+    return sendText(paneId, text, enter)
+  })
   screen = () => terminals.mirror.screen(PANE)
   terminals.requests['pty:spawn']({ paneId: PANE, workspaceId: 'w1', cwd: agents.project, agent: 'claude' })
   await settled(() => expect(terminals.has(PANE)).toBe(true))
@@ -47,7 +49,7 @@ afterEach(async () => {
 
 test('a prompt of five lines comes as one paste, and one Enter later', async () => {
   const prompt = 'раз\nдва\nтри\nчетыре\nпять'
-  expect(await submit(prompt)).toBe(true)
+  expect(await submit(prompt)).toEqual({ ok: true })
   await settled(async () =>
     expect((await typed()).map(({ data }) => data).join('')).toBe(`\x1b[200~${prompt}\x1b[201~\r`),
   )
@@ -58,22 +60,23 @@ test('a draft of the human stays as it is', async () => {
   await harness.prompts.waitForReady(PANE)
   terminals.requests['pty:input']({ paneId: PANE, data: 'мой чер', binary: false })
   await settled(() => expect(screen()).toContain('❯ мой чер'))
-  expect(await submit('задача')).toBe(false)
-  expect(harness.prompts.takeSubmitRefusal(PANE)).toMatch(/^в строке ввода терминала текст человека/)
+  expect(await submit('задача')).toMatchObject({ reason: expect.stringMatching(/^в строке ввода терминала текст/) })
   expect((await typed()).map(({ data }) => data).join('')).toBe('мой чер')
 })
 
 test('after the agent has ended its shell gets no prompt to run', async () => {
-  expect(await submit('выйди 0')).toBe(true)
+  expect(await submit('выйди 0')).toEqual({ ok: true })
   await settled(() => expect(terminals.getBuffer(PANE)).toMatch(/\$ $/))
   const before = terminals.getBuffer(PANE)
-  expect(await harness.prompts.submitPrompt(PANE, 'touch ran', sendText, { skipWait: true })).toBe(false)
-  expect(harness.prompts.takeSubmitRefusal(PANE)).toBe('программа агента в терминале завершилась — задачу не печатаю')
+  expect(await harness.prompts.submit(PANE, 'touch ran', { skipWait: true })).toEqual({
+    ok: false,
+    reason: 'программа агента в терминале завершилась — задачу не печатаю',
+  })
   expect(terminals.getBuffer(PANE)).toBe(before)
 })
 
 test('a turn that lost its connection goes on by itself', async () => {
-  expect(await submit('упади 1')).toBe(true)
+  expect(await submit('упади 1')).toEqual({ ok: true })
   await settled(() => expect(terminals.getBuffer(PANE)).toMatch(/API Error/))
   const failedAt = Date.now()
   const failure = { error: 'unknown', lastAssistantMessage: 'Unable to connect to API (ECONNREFUSED)' }
@@ -87,7 +90,7 @@ test.each([
   ['begins to type', ' сам'],
   ['presses Ctrl+C', '\x03'],
 ])('no Enter follows the continue when the human %s', async (_what, data) => {
-  expect(await submit('упади 1')).toBe(true)
+  expect(await submit('упади 1')).toEqual({ ok: true })
   await settled(() => expect(terminals.getBuffer(PANE)).toMatch(/API Error/))
   const { sendText: send } = terminals
   vi.spyOn(terminals, 'sendText').mockImplementationOnce((...sent) => {
@@ -95,10 +98,10 @@ test.each([
     terminals.requests['pty:input']({ paneId: PANE, data, binary: false })
     return taken
   })
-  const submitted = vi.spyOn(harness.prompts, 'submitPrompt')
+  const submitted = vi.spyOn(harness.prompts, 'submit')
   const failure = { error: 'unknown', lastAssistantMessage: 'Unable to connect to API (ECONNREFUSED)' }
   harness.hooks.claude({ paneId: PANE, event: 'StopFailure', firedAt: Date.now(), ...failure })
-  await settled(() => expect(submitted).toHaveResolvedWith(false))
+  await settled(() => expect(submitted).toHaveResolvedWith({ ok: false, reason: 'остановлено' }))
   await settled(async () => expect((await typed()).map(({ data }) => data).join('')).toContain(`Продолжай${data}`))
   expect((await typed()).at(-1)?.data).not.toMatch(/\r$/)
 })

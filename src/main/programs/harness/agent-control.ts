@@ -1,12 +1,13 @@
 import type { Settings } from '#main/base/platform'
+import { systemClock as clock } from '#main/base/timing'
 import type { PaneLinks } from '#main/programs/conversations'
 import type { Network } from '#main/programs/network'
 import type { Terminals } from '#main/programs/terminals'
 import { type HarnessId, harnessCaps } from '#shared/programs/harness'
-import { systemClock as clock } from './clock.ts'
 import { paneHarness } from './pane-harness.ts'
-import { PromptDelivery, type SendText } from './prompts/delivery.ts'
+import { PromptDelivery } from './prompts/delivery.ts'
 import { createReadinessProbe } from './prompts/probe.ts'
+import { StartStages } from './prompts/start-stages.ts'
 import { AutoContinue } from './resume/auto-continue.ts'
 import { STOP_KEYS } from './status/claude-screen.ts'
 import type { AgentStatuses } from './status/statuses.ts'
@@ -24,16 +25,24 @@ export interface AgentControlDeps {
 /** How the application acts on the agents in panes: it delivers prompts, and continues turns that lost the network. */
 export function createAgentControl({ settings, terminals, statuses, links, online, router }: AgentControlDeps) {
   const { mirror } = terminals
-  const prompts = new PromptDelivery(
-    createReadinessProbe({
-      rows: (paneId) => mirror.rows(paneId),
-      undimmed: (paneId) => mirror.undimmed(paneId),
-      statusOf: (paneId) => statuses.agentStatusEventOf(paneId),
-      readBuffer: terminals.getBuffer,
-      afterParsed: (paneId, action) => mirror.afterParsed(paneId, action),
-    }),
+  const probe = createReadinessProbe({
+    rows: (paneId) => mirror.rows(paneId),
+    undimmed: (paneId) => mirror.undimmed(paneId),
+    statusOf: (paneId) => statuses.agentStatusEventOf(paneId),
+    readBuffer: terminals.getBuffer,
+    afterParsed: (paneId, action) => mirror.afterParsed(paneId, action),
+  })
+  const prompts = new PromptDelivery(probe, clock, (...typed) => terminals.sendText(...typed))
+  const starts = new StartStages({
+    rows: (paneId) => mirror.rows(paneId) ?? [],
+    probe,
     clock,
-  )
+    listens: (paneId) => prompts.noteListening(paneId),
+  })
+  terminals.on('launching', (paneId) => starts.begin(paneId))
+  terminals.on('launched', (paneId) => starts.launched(paneId))
+  terminals.on('output', (paneId) => starts.noteOutput(paneId))
+  terminals.on('released', (paneId) => starts.forget(paneId))
 
   /** The program of the pane, when its failed turns can be tried again. */
   const retried = (paneId: string): HarnessId | undefined => {
@@ -51,13 +60,16 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
     },
     onRouter: router.onRouter,
     async send(paneId, text) {
-      let typed = false
-      const stopListening = terminals.on('input', (id, data, typesText) => {
-        typed ||= id === paneId && (typesText || STOP_KEYS.includes(data))
-      })
+      const typed = new AbortController()
       // An Enter after the human's first letters would send them as well, and one after his Ctrl+C an empty line.
-      const unlessTyped: SendText = (...sent) => !typed && terminals.sendText(...sent)
-      return prompts.submitPrompt(paneId, text, unlessTyped, { skipWait: true }).finally(stopListening)
+      const stopListening = terminals.on('input', (id, data, typesText) => {
+        if (id === paneId && (typesText || STOP_KEYS.includes(data))) typed.abort()
+      })
+      const { signal } = typed
+      const { ok } = await prompts
+        .submit(paneId, text, { skipWait: true, forAgent: true, signal })
+        .finally(stopListening)
+      return ok
     },
     note: terminals.notePane,
   })
@@ -66,11 +78,12 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
     prompts.noteTyped(paneId, data)
     if (autoContinue.waiting(paneId)) autoContinue.userInput(paneId)
   })
+  terminals.on('spawned', ({ options }) => prompts.noteStart(options.paneId))
   terminals.on('suspended', (paneId) => prompts.forgetPane(paneId))
   terminals.on('exited', ({ paneId }) => {
     autoContinue.forget(paneId)
     prompts.forgetPane(paneId)
   })
 
-  return { prompts, autoContinue }
+  return { prompts, starts, autoContinue }
 }

@@ -1,4 +1,5 @@
 import type { Send } from '#bridge'
+import { systemClock as clock } from '#main/base/timing'
 import type { PaneLinks } from '#main/programs/conversations'
 import type { SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Events } from '#shared/base'
@@ -11,9 +12,8 @@ import {
   START_QUESTION,
 } from '#shared/programs/harness'
 import { AttentionQueue } from './attention/queue.ts'
-import { systemClock as clock } from './clock.ts'
 import type { HarnessEvents } from './events.ts'
-import { paneHarness } from './pane-harness.ts'
+import { isHandStarted, paneHarness } from './pane-harness.ts'
 import type { PromptDelivery } from './prompts/delivery.ts'
 import { asksHuman } from './prompts/readiness.ts'
 import { shellTakesInput } from './prompts/waiting-shell.ts'
@@ -67,27 +67,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     events.emit('status', record, harness)
   }
 
-  const runtime = new HarnessRuntime({
-    clock,
-    statuses,
-    alive,
-    rows: (paneId) => mirror.rows(paneId),
-    notePane: terminals.notePane,
-    // The status of Codex is read from its screen.
-    trackMirror: (paneId, harness) => mirror.scanOften(paneId, harness === 'codex'),
-    publish(record, { harness, message }) {
-      publish(record, harness, message)
-      prompts.noteAgentEvent(record.paneId)
-    },
-    completed: (...answer) => events.emit('answered', ...answer),
-    title: titles.title,
-    ready: (paneId) => prompts.noteAgentEvent(paneId),
-    sessionSwitched: titles.opencodeSession,
-    netFailure: (paneId, _harness, text, kind) => autoContinue.failure(paneId, text, kind),
-    limitHit: (paneId, text) => events.emit('opencodeLimit', paneId, text),
-    prompted: (paneId) => autoContinue.prompted(paneId),
-    turnDone: (paneId) => autoContinue.completed(paneId),
-  })
+  const runtime = new HarnessRuntime({ clock, statuses, terminals, events, titles, prompts, autoContinue, publish })
 
   const gate = new CompletionGate((paneId, { id, text, committedAt = clock.now() }) => {
     const record = statuses.handleAgentCompletion(paneId, 'claude', id, text)
@@ -145,6 +125,12 @@ export function createAgentService(deps: AgentServiceDeps) {
     onLost(paneId) {
       if (paneHarness(paneId) === 'codex') onCodexStatus(paneId, 'idle')
       else runtime.programLost(paneId)
+    },
+    isHandStarted,
+    onHandStartedGone(paneId) {
+      runtime.handStartedEnded(paneId)
+      statuses.clearAgentStatus(paneId)
+      attention.attentionDropWaiting('pane', paneId)
     },
   })
 

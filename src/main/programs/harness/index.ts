@@ -1,12 +1,12 @@
 export { syncClaudeHooks } from './claude-hooks.ts'
-export { type Clock, systemClock } from './clock.ts'
+
 export { namePromptFile } from './launch-command.ts'
 export { launchServices } from './launch-services.ts'
 export { knownModelsHint } from './models/options.ts'
 export { opencodeCommandOf } from './opencode-command.ts'
 export { installOwnSkill, type OwnSkill, syncOwnSkill } from './own-skill.ts'
 export { AGENT_ENDED, PromptDelivery, type SendText } from './prompts/delivery.ts'
-export { pause } from './prompts/pause.ts'
+
 export { continuationReady } from './prompts/readiness.ts'
 export { waitForPrompt } from './prompts/wait-for-prompt.ts'
 export { turnFile } from './resume/turn-file.ts'

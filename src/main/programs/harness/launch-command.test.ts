@@ -92,7 +92,11 @@ it('gives the naming prompt to new conversations only', () => {
 
 it('has an argument vector for the agents that it builds and for no other command', () => {
   const spec: AgentLaunchSpec = {
-    ...{ agent: 'codex', resume: false, sessionExists: false, trustedHarness: false, shell: 'posix' },
+    agent: 'codex',
+    resume: false,
+    sessionExists: false,
+    trustedHarness: false,
+    shell: 'posix',
     configOverrides: ['b="x y"'],
   }
   const title = 'tui.terminal_title=["app-name","thread-id","thread-title"]'

@@ -148,7 +148,10 @@ describe('the model connection', () => {
   it('keeps a sealed key for the address that it was entered for', async () => {
     const connection = create()
     expect(await connection.saveOpenCodeConnection(remote)).toEqual({
-      ...{ provider: 'openai', configured: true, model: 'gpt-5', baseUrl: 'https://api.test/v1' },
+      provider: 'openai',
+      configured: true,
+      model: 'gpt-5',
+      baseUrl: 'https://api.test/v1',
       protocol: 'chat-completions',
     })
     const text = readFileSync(file(), 'utf8')

@@ -51,8 +51,14 @@ it('layers the environment: secrets below the network, both below the pane’s o
   const guard = { env: { HTTP_PROXY: 'guard', CLAUDE_CONFIG_DIR: '/account' } }
   const { env } = build({ agent: 'claude' }, guard, services)
   expect(env).toMatchObject({
-    ...{ HTTP_PROXY: 'guard', CLAUDE_CONFIG_DIR: '/account', API_KEY: 'k', POWERSHELL_UPDATECHECK: 'Default' },
-    ...{ YELTO_PANE_ID: 'p1', YELTO_WORKSPACE_ID: 'w1', YELTO_PROFILE: 'default', YELTO_BROWSER_TOKEN: '' },
+    HTTP_PROXY: 'guard',
+    CLAUDE_CONFIG_DIR: '/account',
+    API_KEY: 'k',
+    POWERSHELL_UPDATECHECK: 'Default',
+    YELTO_PANE_ID: 'p1',
+    YELTO_WORKSPACE_ID: 'w1',
+    YELTO_PROFILE: 'default',
+    YELTO_BROWSER_TOKEN: '',
     YELTO_CONTROL_FILE: join(home, '.yeltocode/control.json'),
     YELTO_TITLE_CMD: join(home, '.yeltocode/yelto-title.mjs'),
   })

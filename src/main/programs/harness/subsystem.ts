@@ -52,7 +52,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     fetchForProvider: network.fetchForProvider,
     endpoints: configuration.modelServices,
   })
-  const { prompts, autoContinue } = createAgentControl({
+  const { prompts, starts, autoContinue } = createAgentControl({
     settings,
     terminals,
     statuses,
@@ -108,7 +108,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
         for (let poll = 0; poll < PROCESS_POLLS && !terminals.has(paneId); poll++) await pause(PROCESS_POLL_MS)
         return terminals.has(paneId) && prompts.waitForReady(paneId)
       },
-      'pane:command': (paneId, text) => prompts.submitCommand(paneId, text, terminals.sendText),
+      'pane:startStage': (paneId, known) => starts.next(paneId, known),
+      'pane:command': (paneId, text) => prompts.submitCommand(paneId, text),
       'pty:inputEmpty'(paneId) {
         const rows = terminals.mirror.rows(paneId)
         return rows ? claudeInputEmpty(rows, terminals.mirror.undimmed(paneId)) : null

@@ -1,4 +1,5 @@
 import { vi } from 'vitest'
+import { fakePage } from '#bridge/testing'
 import { createMemoryKeychain } from '#desktop'
 import type { Settings } from '#main/base/platform'
 import { createNetwork } from '#main/programs/network'
@@ -31,7 +32,7 @@ function paneLinksInMemory(terminals: Pick<Terminals, 'on'>): HarnessDeps['links
 export function createTestHarness(settings: Settings) {
   const shell = {
     broadcast: vi.fn(),
-    inPage: vi.fn<HarnessDeps['shell']['inPage']>(async () => ({ ok: true })),
+    inPage: fakePage(),
   }
   const buildSpawnSpec = createBuildSpawnSpec(launchServices({ storedSecretEnv: () => ({}) }))
   const terminals = createTestTerminals([], { settings, buildSpawnSpec })

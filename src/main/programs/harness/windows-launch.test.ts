@@ -7,8 +7,13 @@ import type { AgentLaunchSpec } from './launch-command.ts'
 import { preparePtyLaunch } from './shell-launch.ts'
 
 const spec: AgentLaunchSpec = {
-  ...{ agent: 'claude', resume: false, sessionExists: false, trustedHarness: false },
-  ...{ configOverrides: [], model: 'opus', shell: 'powershell' },
+  agent: 'claude',
+  resume: false,
+  sessionExists: false,
+  trustedHarness: false,
+  configOverrides: [],
+  model: 'opus',
+  shell: 'powershell',
 }
 const settings = normalizeSettings({})
 const env = { Path: 'C:\\bin', PATH: 'C:\\bin', ComSpec: 'C:\\cmd.exe', PATHEXT: '.EXE;.CMD' }

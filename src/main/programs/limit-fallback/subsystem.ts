@@ -1,15 +1,17 @@
 import { agentHomes, type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
+import { systemClock } from '#main/base/timing'
 import type { Conversations } from '#main/programs/conversations'
 import type { Handoffs } from '#main/programs/handoffs'
-import { blockingDialog, type Harness, limitNoticeOf, systemClock } from '#main/programs/harness'
+import { blockingDialog, type Harness, limitNoticeOf } from '#main/programs/harness'
 import type { Limits } from '#main/programs/limits'
+import type { PaneHands } from '#main/programs/pane-hands'
 import { sessionRegistry } from '#main/programs/sessions'
 import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { LimitFallbackOffer } from '#shared/programs/limits'
 import { createLimitHandoff } from './handoff/limit-handoff.ts'
-import { createRelaunch } from './handoff/relaunch.ts'
 import { LimitFallbackService } from './offers/limit-fallback.ts'
 import { type ClaudeFailure, claudeLimitOf, claudeStandsStill } from './session-files/claude-limit.ts'
 import { codexStandsStill } from './session-files/codex-limit.ts'
@@ -18,7 +20,6 @@ import { fireLimitWait } from './waits/fire-wait.ts'
 import { LimitWaits, waitFile } from './waits/limit-waits.ts'
 
 const MINUTE_MS = 60_000
-const PROGRAMS = { claude: 'Claude', codex: 'Codex', opencode: 'OpenCode' }
 const GAVE_UP = 'Не удалось продолжить после сброса лимита: панель не была готова. Напишите «Продолжай» сами.'
 
 export interface LimitFallbackDeps {
@@ -28,13 +29,14 @@ export interface LimitFallbackDeps {
   limits: Pick<Limits, 'candidates' | 'check'>
   conversations: Conversations
   harness: Pick<Harness, 'on' | 'prompts' | 'attention' | 'statusOf'>
+  paneHands: Pick<PaneHands, 'raise' | 'submit' | 'change'>
   handoffs: Pick<Handoffs, 'seeds' | 'accountStoreEnv' | 'livePanesLinked'>
 }
 
 /** What happens when a pane's agent hits a usage limit: it waits for the reset, or goes on elsewhere. */
 export function createLimitFallback(deps: LimitFallbackDeps) {
-  const { settings, shell, terminals, limits, conversations, harness, handoffs } = deps
-  const { mirror, watchers } = terminals
+  const { settings, shell, terminals, limits, conversations, harness, paneHands, handoffs } = deps
+  const { mirror } = terminals
   const { seeds } = handoffs
   const pane = conversations.panes.paneSession
   const rows = (paneId: string) => mirror.rows(paneId) ?? []
@@ -45,7 +47,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   const waits: LimitWaits = new LimitWaits({
     file,
     clock: systemClock,
-    fire: (wait) =>
+    fire: (wait, signal) =>
       fireLimitWait(
         {
           pane,
@@ -55,22 +57,16 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
             const path = await sessionRegistry.locateForPane(provider, sessionId, { cwd, env })
             return !path || (provider === 'codex' ? codexStandsStill(path) : claudeStandsStill(path))
           },
-          ensurePane: (paneId) => shell.inPage('ensurePane', { paneId }),
           check: ({ provider, accountId }, cwd) =>
             limits.check({ provider, accountId, kind: 'account', label: '' }, cwd),
           statusOf: harness.statusOf,
           rows,
-          submit: (paneId, text) =>
-            harness.prompts.submitPrompt(
-              paneId,
-              text,
-              // The user may have called the wait off while the account was checked; its own Enter follows a text.
-              (...typed) => (typed[2] || waits.get(paneId) === wait) && terminals.sendText(...typed),
-              { skipWait: true },
-            ),
+          raise: paneHands.raise,
+          submit: paneHands.submit,
           resumed: (paneId) => fallback.resumed(paneId),
         },
         wait,
+        signal,
       ),
     postponed: ({ paneId, fireAt }) => fallback.waitPostponed(paneId, fireAt),
     lost({ paneId }, why) {
@@ -81,13 +77,6 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     },
   })
 
-  const changePane = createRelaunch({
-    has: terminals.has,
-    kill: terminals.kill,
-    isWatched: (paneId) => watchers.isWatched(paneId),
-    restartShown: (paneId) => watchers.send(paneId, 'pane:restart', paneId),
-    inPage: shell.inPage,
-  })
   const fallback: LimitFallbackService = new LimitFallbackService({
     clock: systemClock,
     policy() {
@@ -101,7 +90,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
       pane,
       conversations,
       handoffs,
-      changePane,
+      changePane: paneHands.change,
       setOptions: (change) => shell.inPage('setPaneOpts', { ...change, restart: false }),
     }),
     hasDraft: (paneId) => harness.prompts.hasDraft(paneId),
@@ -113,7 +102,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     armed: (paneId) => waits.get(paneId),
     changed: (offers: LimitFallbackOffer[]) => shell.broadcast('limits:fallbackChanged', offers),
     notify: ({ paneId, from, limit }) =>
-      ask(paneId, `Лимит ${PROGRAMS[from]}`, limit.text || 'Можно продолжить в другом аккаунте или CLI.'),
+      ask(paneId, `Лимит ${HARNESS_CAPS[from].short}`, limit.text || 'Можно продолжить в другом аккаунте или CLI.'),
   })
 
   /** The user, or the agent at his bidding, goes on in the pane. */
@@ -198,7 +187,6 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     ...subsystem,
     /** The pane will go on by itself after its limit was reset. */
     isWaiting: (paneId: string) => waits.get(paneId) !== undefined,
-    changePane,
   }
 }
 

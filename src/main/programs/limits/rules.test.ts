@@ -13,7 +13,9 @@ const brief = (items: LimitItem[]) =>
   items.map(({ kind, label, percent, severity }) => `${kind} ${label} ${percent} ${severity}`)
 
 const window = (usedPercent: number, windowDurationMins: number, resetsAt = (NOW + HOUR) / 1000) => ({
-  ...{ usedPercent, windowDurationMins, resetsAt },
+  usedPercent,
+  windowDurationMins,
+  resetsAt,
 })
 
 test.each([

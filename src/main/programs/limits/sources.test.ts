@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { closeServer, listenOn } from '#main/programs/network/testing'
+import { closeServer, listenOn } from '#main/base/http/testing'
 import { pidAlive } from '#shared/platform'
 import type { LimitItem } from '#shared/programs/limits'
 import { codexReport } from './availability/sign-in-reports.ts'
@@ -23,8 +23,16 @@ afterEach(() => {
 afterAll(() => rmSync(folder, { recursive: true }))
 
 const item = (provider: 'claude' | 'codex', percent = 1, more: Partial<LimitItem> = {}): LimitItem => ({
-  ...{ provider, kind: 'k', group: 'g', label: 'l', percent, severity: 'normal', resetsAt: 0, isActive: true },
-  ...{ fetchedAt: 0, ...more },
+  provider,
+  kind: 'k',
+  group: 'g',
+  label: 'l',
+  percent,
+  severity: 'normal',
+  resetsAt: 0,
+  isActive: true,
+  fetchedAt: 0,
+  ...more,
 })
 
 /** A program that notes its process, and the one that it starts, before it does what the script says. */
@@ -152,13 +160,11 @@ test('the pool is asked for both subscriptions, and what it cannot tell is as it
   vi.stubEnv('YELTO_DATA_DIR', folder)
   const capability = 'a1'.repeat(32)
   const slot = (id: string, utilization: number) => ({
-    ...{
-      id,
-      state: 'ok',
-      email: `${id}@x.test`,
-      checkedAt: new Date().toISOString(),
-      usage: { five_hour: { utilization } },
-    },
+    id,
+    state: 'ok',
+    email: `${id}@x.test`,
+    checkedAt: new Date().toISOString(),
+    usage: { five_hour: { utilization } },
   })
   const asked: unknown[] = []
   let slots = [slot('laptop', 60), slot('primary', 30)]

@@ -7,12 +7,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { createMemoryKeychain, type Keychain } from '#desktop'
+import { closeServer, listenOn, PROXY_EXIT, startTarget } from '#main/base/http/testing'
 import { configuration } from '#main/base/platform'
 import { pidAlive } from '#shared/platform'
 import { CLAUDE_ROUTER_ID, type NetPolicy } from '#shared/programs/network'
 import { ANOTHER_PERSON, answerTo, isRoot } from '../../../../tests/another-user.ts'
 import { createNetGuard, type NetGuard } from './guard.ts'
-import { closeServer, hasMicrosocks, listenOn, PROXY_EXIT, PROXY_PASSWORD, startSocks, startTarget } from './testing.ts'
+import { hasMicrosocks, PROXY_PASSWORD, startSocks } from './testing.ts'
 import { createTunnelEngine, type EngineRelease } from './tunnels/engine.ts'
 
 const TOKEN = `sk-ant-oat01-${'Zq_9-'.repeat(19)}`
@@ -154,8 +155,13 @@ test('a launch that waits for a tunnel follows a policy that changes meanwhile',
   const searching = new Promise<undefined>((resolve) => (found = () => resolve(undefined)))
   const engine = { ...createTunnelEngine(join(folder, 'engine'), undefined), find: () => searching }
   guard = createNetGuard({
-    ...{ folder, keychain, keysSettled: settled, engine },
-    ...{ vpnAdapters: () => [], onChange() {}, engineStartMs: 100 },
+    folder,
+    keychain,
+    keysSettled: settled,
+    engine,
+    vpnAdapters: () => [],
+    onChange() {},
+    engineStartMs: 100,
   })
   ends.push(guard.shutdownNetGuard)
   await choose('trojan://x@h.example')
@@ -485,8 +491,13 @@ describe('the tunnel engine', () => {
     await install()
     const engine = createTunnelEngine(join(folder, 'engine'), undefined)
     guard = createNetGuard({
-      ...{ folder, keychain, keysSettled: settled, engine },
-      ...{ vpnAdapters: () => [], onChange() {}, engineStartMs: 100 },
+      folder,
+      keychain,
+      keysSettled: settled,
+      engine,
+      vpnAdapters: () => [],
+      onChange() {},
+      engineStartMs: 100,
     })
     ends.push(guard.shutdownNetGuard)
     await choose('trojan://x@hangs.example')

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
+import { fetchAsPrograms, networkReason } from '#main/base/http'
 import { createEvents, type Result, serialQueue } from '#shared/base'
 import { pickEnv } from '#shared/platform'
 import {
@@ -18,8 +19,6 @@ import { createPolicyFile, type NetAccount, type NetFile, proxyIdIn } from './po
 import { createProxies, viewOf } from './proxies.ts'
 import { decideRoute, type Route } from './route.ts'
 import type { RouterHooks } from './router.ts'
-import { fetchAsPrograms } from './service-requests.ts'
-import { networkReason } from './tunnels/dial.ts'
 import type { TunnelEngine } from './tunnels/engine.ts'
 import { TunnelManager } from './tunnels/manager.ts'
 import { fetchThrough, probe } from './tunnels/request.ts'

@@ -1,13 +1,10 @@
 export { redactLoginTokens } from './accounts/login-token.ts'
 export { readClaudeOauth } from './accounts/sign-ins.ts'
-export { downloadChecked } from './download.ts'
-export { parseProxyText } from './links/parse.ts'
-export type { ParsedProxy } from './links/proxy.ts'
+
 export { createOstrelRequest } from './ostrel.ts'
 export type { RouterHooks, RouterLaunch } from './router.ts'
-export { connectToService, fetchBySystemProxy } from './service-requests.ts'
+
 export { createNetwork, type Network } from './subsystem.ts'
-export { systemWayOut } from './system-proxy.ts'
-export { networkReason } from './tunnels/dial.ts'
+
 export { type PlainAnswer, type PlainRequest, requestBy, type Way } from './tunnels/request.ts'
 export { anyLocalPort, proxyEnv } from './tunnels/tunnel.ts'

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { startTarget } from '#main/base/http/testing'
 import { createOstrelRequest, ostrelRequests } from './ostrel.ts'
-import { startTarget } from './testing.ts'
 
 test('connecting is refused after its arguments are checked', async () => {
   const order = '11111111-2222-4333-8444-555555555555'

@@ -3,9 +3,9 @@
 
 import type { Handlers } from '#bridge'
 import type { AppPage } from '#desktop'
+import { fetchBySystemProxy } from '#main/base/http'
 import { idOrNothing, objectOrEmpty } from '#shared/base'
 import type { OstrelView } from '#shared/programs/network'
-import { fetchBySystemProxy } from './service-requests.ts'
 
 const REQUEST_MS = 15_000
 const UNAVAILABLE = 'Ostrel в этой сборке недоступен'

@@ -1,3 +1,4 @@
+import { fetchAsPrograms } from '#main/base/http'
 import { agentHomes } from '#main/base/platform'
 import { messageOf } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
@@ -7,7 +8,6 @@ import type { LoginWatch } from './accounts/login-watch.ts'
 import type { NetAccount, PolicyFile } from './policy-file.ts'
 import { accountFor, type Route } from './route.ts'
 import type { RouterHooks } from './router.ts'
-import { fetchAsPrograms } from './service-requests.ts'
 import { fetchThrough, type Way } from './tunnels/request.ts'
 import { proxyEnv } from './tunnels/tunnel.ts'
 

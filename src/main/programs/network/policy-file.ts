@@ -1,6 +1,7 @@
 import { copyFileSync, existsSync } from 'node:fs'
 import { fields, flag, idOrNothing, isRecord, oneOf, serialQueue, textOrEmpty } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
+import { HARNESS_CAPS, programsWith } from '#shared/programs/harness'
 import {
   type AccountProvider,
   builtinAccountId,
@@ -37,8 +38,11 @@ export interface NetFile {
 }
 
 const BUILT_IN: readonly Pick<NetAccount, 'id' | 'provider' | 'name'>[] = [
-  { id: builtinAccountId('claude'), provider: 'claude', name: 'Claude' },
-  { id: builtinAccountId('codex'), provider: 'codex', name: 'Codex' },
+  ...programsWith('accounts').map((provider) => ({
+    id: builtinAccountId(provider),
+    provider,
+    name: HARNESS_CAPS[provider].short,
+  })),
   { id: CLAUDE_ROUTER_ID, provider: 'claude', name: 'Yelto Router' },
 ]
 

@@ -1,13 +1,19 @@
 import { randomBytes } from 'node:crypto'
 import type { Keychain } from '#desktop'
+import {
+  factsOf,
+  fetchBySystemProxy,
+  holdsSecret,
+  NAME_LENGTH,
+  networkReason,
+  type ParsedProxy,
+  type ParsedText,
+  parseProxyText,
+} from '#main/base/http'
 import { NO_KEYCHAIN, openText, sealText } from '#main/base/platform'
 import { bytesUpTo } from '#shared/platform'
 import type { AddedProxies, ProxyPreview, ProxyView } from '#shared/programs/network'
-import { NAME_LENGTH, type ParsedText, parseProxyText } from './links/parse.ts'
-import { factsOf, holdsSecret, type ParsedProxy } from './links/proxy.ts'
 import type { NetProxy, PolicyFile } from './policy-file.ts'
-import { fetchBySystemProxy } from './service-requests.ts'
-import { networkReason } from './tunnels/dial.ts'
 import { anyLocalPort } from './tunnels/tunnel.ts'
 
 const SUBSCRIPTION_MS = 15_000

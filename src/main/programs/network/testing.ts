@@ -2,36 +2,12 @@
 
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { createServer, type RequestListener, type Server } from 'node:http'
-import { type AddressInfo, connect } from 'node:net'
+import { createServer } from 'node:http'
+import { connect } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
+import { closeServer, listenOn, PROXY_EXIT } from '#main/base/http/testing'
 
-/** On loopback, but not among the addresses that go round a proxy. */
-const TARGET_HOST = '127.0.0.2'
-/** The test proxies go out from here, so a target can tell their requests from direct ones. */
-export const PROXY_EXIT = '127.0.0.3'
 export const PROXY_PASSWORD = 'p@ss/w0rd-секрет'
-
-export async function listenOn(server: Server, host = '127.0.0.1'): Promise<number> {
-  await once(server.listen(0, host), 'listening')
-  return (server.address() as AddressInfo).port
-}
-
-export async function closeServer(server: Server): Promise<void> {
-  const closed = once(server.close(), 'close')
-  server.closeAllConnections()
-  await closed
-}
-
-/** A web server that notes by which way each request came. */
-export async function startTarget(answer: RequestListener = (_asked, response) => response.end('ответ цели')) {
-  const seen: string[] = []
-  const server = createServer((asked, response) => {
-    seen.push(`${asked.socket.remoteAddress === PROXY_EXIT ? 'proxy' : 'direct'} ${asked.url}`)
-    answer(asked, response)
-  })
-  return { url: `http://${TARGET_HOST}:${await listenOn(server, TARGET_HOST)}`, seen, close: () => closeServer(server) }
-}
 
 export const hasMicrosocks = (): boolean => !spawnSync('microsocks', ['-?']).error
 

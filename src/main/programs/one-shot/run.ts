@@ -1,16 +1,18 @@
 import { randomBytes } from 'node:crypto'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { asModel, findProgram, ownEnvironment, startProgram } from '#main/programs/chats'
-import { messageOf, serialQueue, withDeadline } from '#shared/base'
+import { asModel } from '#main/programs/chats'
+import { foldSpaces, messageOf, serialQueue } from '#shared/base'
 import { PRIVATE_FILE } from '#shared/platform'
-import { ANSWER_IN, claudeAccessDisabled, detailOf, optionRejected } from './output.ts'
+import { CODEX_ASKS_NOBODY, claudeArgs, codexArgs, modelArgs, type Provider } from './arguments.ts'
+import { ACCESS_DISABLED, claudeAccessDisabled, optionRejected } from './refusals.ts'
+import { type Said, saidIn, sentencesOf } from './said.ts'
+import { findEngine, runToEnd } from './start.ts'
 
 const TIMEOUT_MS = 45_000
 /** No answer is longer; a program gone wrong may print without end. */
 const OUTPUT_LIMIT = 4_000_000
-
-export type Provider = 'claude' | 'codex'
+const DETAIL_LENGTH = 300
 
 /** Of each slot only the newest run goes on. */
 type Slot = 'yelt' | 'draft' | `game ${number}` | `browser-run ${string}`
@@ -39,46 +41,18 @@ export interface EngineQuestion {
 export type EngineOutcome =
   { ok: true; text: string } | { ok: false; code: 'no-cli' | 'timeout' | 'empty' | 'failed'; detail?: string }
 
-interface Attempt {
-  args: string[]
-  input: string
-}
-
 /** How a program is asked: with all options, and with those that every version knows. */
 interface Asking {
-  full: Attempt
-  plain: Attempt
+  full: string[]
+  plain: string[]
+  input: string
   /** Where the program writes its answer, when not only to its output. */
   answerFile?: string
   /** Written before the start. */
   promptFile?: string
 }
 
-class Run {
-  private kill?: () => void
-  private isAborted = false
-
-  abort(): void {
-    this.isAborted = true
-    this.kill?.()
-  }
-
-  async attempt(path: string, { args, input }: Attempt, { cwd, env, timeoutMs = TIMEOUT_MS }: EngineQuestion) {
-    if (this.isAborted) return { stdout: '', stderr: '' }
-    const program = startProgram(path, args, { cwd, env: { ...ownEnvironment(), ...env } })
-    this.kill = program.kill
-    let stdout = ''
-    program.stdout.setEncoding('utf8').on('data', (piece: string) => {
-      if (stdout.length <= OUTPUT_LIMIT) stdout += piece
-      else program.kill()
-    })
-    program.closeInput(input)
-    const exit = await withDeadline(program.exited, timeoutMs, () => program.kill())
-    return exit && { stdout, stderr: exit.stderr }
-  }
-}
-
-const runs = new Map<Slot, Run>()
+const runs = new Map<Slot, AbortController>()
 /** Questions come out of the look-up in the order in which they were asked: the newest one keeps its slot. */
 const lookUps = serialQueue()
 
@@ -90,45 +64,47 @@ export function abortEngine(slot?: Slot): void {
 const ASKING: Readonly<Record<Provider, (question: EngineQuestion, tag: string) => Asking>> = {
   claude({ user, cwd, model, effort, unarmed }, tag) {
     const promptFile = join(cwd, `yelt-system-${tag}.txt`)
-    const base = ['-p', '--output-format', 'stream-json', '--verbose', '--max-turns', '1']
-    base.push('--append-system-prompt-file', promptFile, ...(model ? ['--model', model] : []))
+    const plain = [...claudeArgs({ promptFile, maxTurns: 1 }), ...modelArgs({ model })]
     // Also in the second attempt: a program that cannot do without tools is not asked.
-    if (unarmed) base.push('--strict-mcp-config', '--tools', '')
+    if (unarmed) plain.push('--strict-mcp-config', '--tools', '')
     // The empty value allows no tool.
-    const full = [...base, '--allowedTools', '', ...(effort ? ['--effort', effort] : [])]
-    return { full: { args: full, input: user }, plain: { args: base, input: user }, promptFile }
+    return { full: [...plain, '--allowedTools', '', ...modelArgs({ effort })], plain, input: user, promptFile }
   },
   codex({ system, user, cwd, model, unarmed }, tag) {
     const answerFile = join(cwd, `yelt-answer-${tag}.txt`)
-    const base = ['exec', '--json', '--skip-git-repo-check', '-s', 'read-only']
-    if (unarmed) base.push('-c', 'features.shell_tool=false', '-c', 'web_search="disabled"')
-    const last = [...(model ? ['-m', model] : []), '-']
-    const full = [...base, '-c', 'approval_policy="never"', '--output-last-message', answerFile, ...last]
-    const input = `${system}\n\n${user}`
-    return { full: { args: full, input }, plain: { args: [...base, ...last], input }, answerFile }
+    const settings = unarmed ? ['features.shell_tool=false', 'web_search="disabled"'] : []
+    const full = codexArgs({ settings: [...settings, CODEX_ASKS_NOBODY], answerFile, model })
+    return { full, plain: codexArgs({ settings, model }), input: `${system}\n\n${user}`, answerFile }
   },
 }
 
-async function ask(run: Run, path: string, question: EngineQuestion): Promise<EngineOutcome> {
-  const { engine, system } = question
-  const { full, plain, answerFile, promptFile } = ASKING[engine](question, randomBytes(4).toString('hex'))
+const ANSWER_OF: Readonly<Record<Provider, (said: Said[]) => string>> = {
+  claude: (said) => said.findLast(({ result }) => result !== undefined)?.result || said.flatMap(sentencesOf).join('\n'),
+  codex: (said) => said.flatMap(sentencesOf).join('\n'),
+}
+
+async function ask(path: string, question: EngineQuestion, signal: AbortSignal): Promise<EngineOutcome> {
+  const { engine, system, cwd, env, timeoutMs = TIMEOUT_MS } = question
+  const { full, plain, input, answerFile, promptFile } = ASKING[engine](question, randomBytes(4).toString('hex'))
+  const start = { input, cwd, env, signal, timeoutMs, mostOutput: OUTPUT_LIMIT }
+  async function attempt(args: string[]) {
+    const lines: string[] = []
+    const end = await runToEnd(path, { ...start, args, onLine: (line) => lines.push(line) })
+    return { ...end, lines }
+  }
   try {
     if (promptFile) await writeFile(promptFile, system, { mode: PRIVATE_FILE })
-    let output = await run.attempt(path, full, question)
-    if (output && optionRejected(output)) output = await run.attempt(path, plain, question)
-    if (!output) return { ok: false, code: 'timeout' }
+    let output = await attempt(full)
+    if (optionRejected(output.stderr) && !output.lines.join('').trim()) output = await attempt(plain)
+    if (output.isLate) return { ok: false, code: 'timeout' }
 
-    const { stdout, stderr } = output
+    const { lines, stderr } = output
     const written = answerFile && (await readFile(answerFile, 'utf8').catch(() => ''))
-    const text = written?.trim() ? written : ANSWER_IN[engine](stdout)
-    if (engine === 'claude' && claudeAccessDisabled([text, stderr, stdout].join('\n'))) {
-      return {
-        ok: false,
-        code: 'failed',
-        detail: 'Your organization has disabled Claude subscription access for Claude Code',
-      }
-    }
-    return text.trim() ? { ok: true, text } : { ok: false, code: 'empty', detail: detailOf(stderr) }
+    const text = written?.trim() ? written : ANSWER_OF[engine](lines.map((line) => saidIn(engine, line)))
+    if (engine === 'claude' && claudeAccessDisabled([text, stderr, ...lines].join('\n')))
+      return { ok: false, code: 'failed', detail: ACCESS_DISABLED }
+    const detail = foldSpaces(stderr).slice(0, DETAIL_LENGTH) || undefined
+    return text.trim() ? { ok: true, text } : { ok: false, code: 'empty', detail }
   } catch (error) {
     return { ok: false, code: 'failed', detail: messageOf(error) }
   } finally {
@@ -139,13 +115,13 @@ async function ask(run: Run, path: string, question: EngineQuestion): Promise<En
 /** Asks an agent program one question, without a terminal and without tools. Never rejects. */
 export async function runEngine(question: EngineQuestion): Promise<EngineOutcome> {
   const { engine, slot = 'yelt' } = question
-  const path = await lookUps.run(() => findProgram(engine, { env: ownEnvironment() }))
+  const path = await lookUps.run(() => findEngine(engine))
   if (!path) return { ok: false, code: 'no-cli' }
   abortEngine(slot)
-  const run = new Run()
+  const run = new AbortController()
   runs.set(slot, run)
   try {
-    return await ask(run, path, { ...question, model: asModel(question.model) })
+    return await ask(path, { ...question, model: asModel(question.model) }, run.signal)
   } finally {
     if (runs.get(slot) === run) runs.delete(slot)
   }

@@ -1,8 +1,8 @@
-import type { EngineOutcome, Provider } from './run.ts'
+import { HARNESS_CAPS } from '#shared/programs/harness'
+import type { Provider } from './arguments.ts'
+import type { EngineOutcome } from './run.ts'
 
 type Failure = Extract<EngineOutcome, { ok: false }>
-
-const LABELS: Readonly<Record<Provider, string>> = { claude: 'Claude Code', codex: 'Codex' }
 
 const REASONS: Readonly<Record<Failure['code'], string>> = {
   'no-cli': 'не найден в системе — выбери другой движок YeltoAgent в настройках или установи CLI',
@@ -14,7 +14,7 @@ const REASONS: Readonly<Record<Failure['code'], string>> = {
 /** For the application's own agent. */
 export function engineFailureText(engine: Provider, code: Failure['code'], detail?: string): string {
   const withDetail = detail && (code === 'empty' || code === 'failed')
-  return `${LABELS[engine]} ${REASONS[code]}${withDetail ? `: ${detail}` : ''}`
+  return `${HARNESS_CAPS[engine].label} ${REASONS[code]}${withDetail ? `: ${detail}` : ''}`
 }
 
 /** Said when a task goes on in Codex. */

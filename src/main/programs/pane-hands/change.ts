@@ -1,48 +1,40 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { objectOrEmpty } from '#shared/base'
+import type { CommandPayload } from '#bridge'
+import type { Terminals } from '#main/programs/terminals'
+import type { Shell } from '#main/window/shell'
 
 const POLL_MS = 100
 /** Agent programs take some seconds to end. */
 const EXIT_POLLS = 80
 
-export interface RelaunchDeps {
-  has(paneId: string): boolean
-  kill(paneId: string): void
-  /** Some window draws the pane. */
-  isWatched(paneId: string): boolean
-  /** Has the windows that draw the pane start its program anew; false when none could be told. */
-  restartShown(paneId: string): boolean
-  /** Runs a command of the main window. */
-  inPage(command: string, payload: object): Promise<unknown>
-}
-
-export interface PaneChange {
-  paneId: string
-  [option: string]: unknown
+export interface ChangeDeps {
+  shell: Pick<Shell, 'inPage'>
+  terminals: Pick<Terminals, 'has' | 'kill' | 'watchers'>
+  /** Starts the pane's program when it has none. */
+  ensure(paneId: string): Promise<{ ok: boolean }>
 }
 
 /** Changes panes in the main window and has them start anew, also those that no window shows. */
-export function createRelaunch({ has, kill, isWatched, restartShown, inPage }: RelaunchDeps) {
-  /** False when the pane's program does not end. */
+export function createChange({ shell, terminals, ensure }: ChangeDeps) {
+  const { has, kill, watchers } = terminals
+
+  /** False when the pane's program does not end, or the new one does not start. */
   async function relaunch(paneId: string): Promise<boolean> {
     if (has(paneId)) {
-      if (isWatched(paneId)) return restartShown(paneId)
+      if (watchers.isWatched(paneId)) return watchers.send(paneId, 'pane:restart', paneId)
       kill(paneId)
       for (let poll = 0; poll < EXIT_POLLS && has(paneId); poll++) await pause(POLL_MS)
       if (has(paneId)) return false
     }
-    await inPage('ensurePane', { paneId })
-    return true
+    return (await ensure(paneId)).ok
   }
 
   /** Answers whether the pane's program was started anew. */
-  return async function changePane(
-    command: 'setPaneOpts' | 'switchPaneAgent' | 'respawnPane',
-    change: PaneChange,
+  return async function change<Name extends 'setPaneOpts' | 'switchPaneAgent' | 'respawnPane'>(
+    command: Name,
+    options: CommandPayload<Name>,
   ): Promise<boolean> {
-    const { restarted, respawned } = objectOrEmpty(await inPage(command, change))
-    return restarted === true || respawned === true || relaunch(change.paneId)
+    const answer: { restarted?: boolean; respawned?: boolean } = await shell.inPage(command, options)
+    return answer.restarted || answer.respawned || relaunch(options.paneId)
   }
 }
-
-export type ChangePane = ReturnType<typeof createRelaunch>

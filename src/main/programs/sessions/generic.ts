@@ -6,9 +6,8 @@ import { dirname, join } from 'node:path'
 import { projectFile } from '#main/base/path-guards'
 import { DIGEST_MAX_CHARS, renderDigest, transcriptPieces } from '#shared/programs/canon'
 import type { LaunchPatch } from '#shared/programs/sessions'
-import { CAPS } from './caps.ts'
 import { encodeText, writeWhole } from './stream/write-lines.ts'
-import type { SessionAdapter } from './types.ts'
+import type { SessionAdapter, SessionStore } from './types.ts'
 
 const HANDOFF_DIR = join('.yelto', 'handoff')
 const IGNORE_BODY = '# Транскрипты переносов беседы YeltoCode: содержимое переписки, в репозиторий им нельзя.\n*\n'
@@ -46,7 +45,20 @@ async function keepOutOfGit(folder: string) {
 }
 
 export const genericAdapter: SessionAdapter = {
-  caps: CAPS.generic,
+  caps: {
+    provider: 'generic',
+    level: 'digest',
+    canDiscover: false,
+    canRead: false,
+    canWrite: true,
+    canAppend: false,
+    canAssignId: false,
+    keepsToolCalls: false,
+    keepsReasoning: false,
+    cwdSensitive: true,
+    maxPromptChars: DIGEST_MAX_CHARS,
+    verifiedAgainst: 'n/a',
+  },
 
   async probe({ cmd }) {
     const command = cmd.trim()
@@ -91,4 +103,11 @@ export const genericAdapter: SessionAdapter = {
   },
 
   existsSync: (conversationId, { cwd }) => existsSync(fileOf(cwd, conversationId)),
+}
+
+export const genericStore: SessionStore = {
+  adapter: genericAdapter,
+  home: (_env, cwd) => cwd,
+  slowListing: true,
+  continueBudget: 300_000,
 }

@@ -1,5 +1,6 @@
 // What the readers and writers of all programs do alike with the messages of a conversation.
 
+import { forEachPaced } from '#main/base/timing'
 import { onlyObjects } from '#shared/base'
 import {
   type CanonBlock,
@@ -14,7 +15,6 @@ import {
 } from '#shared/programs/canon'
 import type { ProviderId } from '#shared/programs/sessions'
 import { type Json, known } from './fields.ts'
-import { forEachPaced } from './stream/pacer.ts'
 
 export const IMAGE_PLACEHOLDER = '[изображение]'
 const INPUT_PREVIEW_CHARS = 200

@@ -1,7 +1,7 @@
 import { execFile, execFileSync } from 'node:child_process'
 import { readdirSync, readlinkSync, realpathSync } from 'node:fs'
+import { forEachPaced } from '#main/base/timing'
 import { platform } from '#shared/platform'
-import { forEachPaced } from './stream/pacer.ts'
 
 const LSOF_TIMEOUT_MS = 3000
 

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
-import type { AdapterProbe, ProviderId } from '#shared/programs/sessions'
-import { agentForProvider, contextFor, createSessionRegistry, providerForAgent } from './registry.ts'
+import { type AdapterProbe, agentForProvider, type ProviderId } from '#shared/programs/sessions'
+import { contextFor, createSessionRegistry, providerForAgent } from './registry.ts'
 import type { SessionAdapter } from './types.ts'
 
 it('knows whose conversation a pane holds', () => {

@@ -1,14 +1,16 @@
-import { claudeHome, codexHome } from '#main/base/platform'
 import { messageOf } from '#shared/base'
-import type { AdapterCaps, ProviderId, ProviderProbe } from '#shared/programs/sessions'
-import { claudeAdapter } from './claude/adapter.ts'
-import { locateTranscript } from './claude/listing.ts'
-import { codexAdapter } from './codex/adapter.ts'
-import { locateCodexRollout } from './codex/rollouts.ts'
-import { genericAdapter } from './generic.ts'
-import { opencodeAdapter } from './opencode/adapter.ts'
-import { opencodeHome } from './opencode/command.ts'
-import type { AdapterContext, SessionAdapter } from './types.ts'
+import {
+  type AdapterCaps,
+  agentForProvider,
+  type ProviderId,
+  type ProviderProbe,
+  providerOfPane,
+} from '#shared/programs/sessions'
+import { claudeStore } from './claude/store.ts'
+import { codexStore } from './codex/store.ts'
+import { genericStore } from './generic.ts'
+import { opencodeStore } from './opencode/store.ts'
+import type { AdapterContext, SessionAdapter, SessionStore } from './types.ts'
 
 /** Where a conversation is, as a pane, a link or a page knows it. */
 export interface ContextInput {
@@ -18,57 +20,32 @@ export interface ContextInput {
   cmds?: Partial<Record<ProviderId, string>>
 }
 
-const DEFAULT_COMMANDS: Readonly<Record<ProviderId, string>> = {
-  claude: 'claude',
-  codex: 'codex',
-  opencode: 'opencode',
-  generic: '',
+/** In the order in which pages list the programs. A new program's folder is named here. */
+export const SESSION_STORES: Readonly<Record<ProviderId, SessionStore>> = {
+  claude: claudeStore,
+  codex: codexStore,
+  opencode: opencodeStore,
+  generic: genericStore,
 }
 
 const NO_CONVERSATION = ['browser', 'files', 'phone', 'media', 'community', 'shell']
 
-/** The program that stores a pane's conversation; undefined for a kind of pane that is unknown. */
-export function providerForAgent(agent: string, customCommand = ''): ProviderId | undefined {
+/** The program that stores the conversation of such a pane; undefined for a kind of pane that is unknown. */
+export function providerForAgent(agent: string, customCommand?: string): ProviderId | undefined {
   if (NO_CONVERSATION.includes(agent)) throw new Error(`у панели «${agent}» нет беседы: переносить нечего`)
-  if (agent === 'claude' || agent === 'codex') return agent
-  if (agent !== 'custom') return undefined
-  return /opencode/i.test(customCommand) ? 'opencode' : 'generic'
-}
-
-export const agentForProvider = (provider: ProviderId): 'claude' | 'codex' | 'custom' =>
-  provider === 'claude' || provider === 'codex' ? provider : 'custom'
-
-function homeFor(provider: ProviderId, { cwd, env = {} }: ContextInput): string {
-  switch (provider) {
-    case 'claude':
-      return env.CLAUDE_CONFIG_DIR || claudeHome()
-    case 'codex':
-      return env.CODEX_HOME || codexHome()
-    case 'opencode':
-      return opencodeHome(env)
-    case 'generic':
-      return cwd
-  }
+  return providerOfPane({ agent, customCommand })
 }
 
 export const contextFor = (provider: ProviderId, input: ContextInput): AdapterContext => ({
-  home: homeFor(provider, input),
+  home: SESSION_STORES[provider].home(input.env ?? {}, input.cwd),
   cwd: input.cwd,
   ...(input.accountId !== undefined && { accountId: input.accountId }),
   env: input.env ?? {},
-  cmd: input.cmds?.[provider] || DEFAULT_COMMANDS[provider],
+  cmd: input.cmds?.[provider] || (provider === 'generic' ? '' : provider),
 })
 
-/** The session file of a live pane; searches no further than a spawn can wait. */
-async function locateForPane(
-  provider: ProviderId,
-  sessionId: string,
-  input: ContextInput,
-): Promise<string | undefined> {
-  const { home, cwd } = contextFor(provider, input)
-  if (provider === 'claude') return locateTranscript(home, cwd, sessionId, { shallow: true })
-  return provider === 'codex' ? locateCodexRollout(sessionId, home) : undefined
-}
+const locateForPane = async (provider: ProviderId, sessionId: string, input: ContextInput) =>
+  SESSION_STORES[provider].locateForPane?.(sessionId, contextFor(provider, input))
 
 /** The adapters of all programs, in the order in which pages list them. */
 export function createSessionRegistry(adapters: Readonly<Record<ProviderId, SessionAdapter>>) {
@@ -100,11 +77,11 @@ export function createSessionRegistry(adapters: Readonly<Record<ProviderId, Sess
   }
 }
 
-export const sessionRegistry = createSessionRegistry({
-  claude: claudeAdapter,
-  codex: codexAdapter,
-  opencode: opencodeAdapter,
-  generic: genericAdapter,
-})
+export const sessionRegistry = createSessionRegistry(
+  Object.fromEntries(Object.entries(SESSION_STORES).map(([provider, { adapter }]) => [provider, adapter])) as Record<
+    ProviderId,
+    SessionAdapter
+  >,
+)
 
 export type SessionRegistry = ReturnType<typeof createSessionRegistry>

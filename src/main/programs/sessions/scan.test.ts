@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, it } from 'vitest'
-import { fieldPrefix, lastActivity, mapLimit, readRange, readTailText, singleFlight } from './scan.ts'
+import { fieldPrefix, lastActivity, mapLimit, readRange, readTailText } from './scan.ts'
 
 it('bounds what is under way and keeps the order', async () => {
   let running = 0
@@ -18,14 +18,6 @@ it('bounds what is under way and keeps the order', async () => {
   expect(most).toBe(3)
   expect(await mapLimit([1], 0, async (n) => n)).toEqual([1])
   await expect(mapLimit([1, 2], 2, () => Promise.reject(new Error('no')))).rejects.toThrow('no')
-})
-
-it('shares a run while it is under way', async () => {
-  const share = singleFlight<number>()
-  let runs = 0
-  const run = async () => ++runs
-  expect(await Promise.all([share('a', run), share('a', run), share('b', run)])).toEqual([1, 1, 2])
-  expect(await share('a', run)).toBe(3)
 })
 
 it('reads parts of files', async () => {

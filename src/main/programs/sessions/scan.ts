@@ -24,18 +24,6 @@ export async function mapLimit<T, R>(
   return results
 }
 
-/** Callers that ask for the same while it is under way share one run. */
-export function singleFlight<T>(): (key: string, run: () => Promise<T>) => Promise<T> {
-  const running = new Map<string, Promise<T>>()
-  return (key, run) => {
-    const shared = running.get(key)
-    if (shared) return shared
-    const started = run().finally(() => running.delete(key))
-    running.set(key, started)
-    return started
-  }
-}
-
 export const latestFirst = (a: SessionRef, b: SessionRef): number =>
   (b.activity ?? b.mtime) - (a.activity ?? a.mtime) || a.sessionId.localeCompare(b.sessionId)
 

@@ -1,3 +1,4 @@
+import { providerCommands } from '#shared/programs/sessions'
 import { homedir } from 'node:os'
 import type { SettingsInForce } from '#main/base/platform'
 import { agentHomes } from '#main/base/platform'
@@ -30,10 +31,12 @@ export function createSessions({ settings }: { settings: SettingsInForce }) {
       // 0 when the size cannot be read: the page then does not treat the session as long.
       'claude:transcriptSize': (sessionId, cwd) =>
         claudeTranscriptSize(sessionId, cwd, agentHomes().CLAUDE_CONFIG_DIR).catch(() => 0),
-      'session:providers': () => {
-        const { claudeCmd: claude, codexCmd: codex, opencodeCmd: opencode } = settings.current()
-        return sessionRegistry.probeProviders({ cwd: homedir(), env: agentHomes(), cmds: { claude, codex, opencode } })
-      },
+      'session:providers': () =>
+        sessionRegistry.probeProviders({
+          cwd: homedir(),
+          env: agentHomes(),
+          cmds: providerCommands(settings.current()),
+        }),
     },
     start: [
       { name: 'session-index', after: ['window'], run: () => warmClaudeIndex() },

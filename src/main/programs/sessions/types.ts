@@ -1,6 +1,6 @@
+import type { OnProgress } from '#main/base/timing'
 import type { CanonSession } from '#shared/programs/canon'
 import type { AdapterCaps, AdapterProbe, LaunchPatch, ProviderId, ReadCursor } from '#shared/programs/sessions'
-import type { OnProgress } from './stream/pacer.ts'
 
 export type { ReadCursor }
 
@@ -99,4 +99,23 @@ export interface SessionAdapter {
   write(request: AdapterWriteRequest): Promise<AdapterWriteResult>
   resumeSpec(sessionId: string, ctx: AdapterContext): LaunchPatch
   existsSync(sessionId: string, ctx: AdapterContext): boolean
+}
+
+/** Where a program keeps its sessions, and what must be minded with them. The folder of each program has one. */
+export interface SessionStore {
+  adapter: SessionAdapter
+  /** The store that these variables name, or the usual one. */
+  home(env: Readonly<Record<string, string>>, cwd: string): string
+  /** The variable that names its store. */
+  homeVariable?: string
+  /** The session file of a live pane; searches no further than a spawn can wait. */
+  locateForPane?(sessionId: string, ctx: AdapterContext): string | undefined | Promise<string | undefined>
+  /** Between two such programs a conversation moves whole, without the carry limits. */
+  universal?: true
+  /** Its sessions are listed by running the program. */
+  slowListing?: true
+  /** The characters that a continuation after a usage limit may carry into it. */
+  continueBudget: number
+  /** It goes on with a session in another file after the user went back in it. */
+  changesFiles?: true
 }

@@ -2,6 +2,9 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:f
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { fakePage } from '#bridge/testing'
+import type { Harness } from '#main/programs/harness'
+import { createPaneHands, type PaneHands } from '#main/programs/pane-hands'
 import { appendTermDebug } from '#main/programs/terminals'
 import {
   createTestTerminals,
@@ -20,6 +23,7 @@ const history = join(folder, 'scrollback', `${PANE}.ans`)
 let settings: ReturnType<typeof testSettings>
 let page: TestPage
 let terminals: TestTerminals
+let paneHands: PaneHands
 let sleeping: Sleep
 let draft: boolean
 let hook: (post: { paneId: string; event: string; transcriptPath: string }) => void
@@ -27,7 +31,7 @@ let hook: (post: { paneId: string; event: string; transcriptPath: string }) => v
 const createSleeper = (over = terminals) =>
   createSleep({
     settings,
-    shell: { broadcast: (channel, payload) => page.page.send(channel, payload), inPage: async () => start() },
+    shell: { broadcast: (channel, payload) => page.page.send(channel, payload) },
     terminals: over,
     harness: {
       on(_event, listener) {
@@ -39,13 +43,14 @@ const createSleeper = (over = terminals) =>
       willContinue: () => false,
       prompts: { hasDraft: () => draft },
     },
+    paneHands,
     limitFallback: { isWaiting: () => false },
     continuation: { isRunning: () => false },
   })
 const asleepAfterRestart = () => createSleeper(createTestTerminals([])).requests['pane:isAsleep'](PANE)
 
 async function submit(text: string) {
-  await sleeping.wakeAndWait(PANE)
+  await paneHands.ensure(PANE)
   return terminals.sendText(PANE, text, true)
 }
 
@@ -71,6 +76,18 @@ beforeEach(() => {
   draft = false
   settings = testSettings({ agentStatusHooks: true, paneSleepMin: 0.001, paneSleepVisible: true })
   terminals = createTestTerminals([page])
+  paneHands = createPaneHands({
+    shell: {
+      inPage: fakePage({
+        ensurePane() {
+          start()
+          return { ok: true, spawned: true }
+        },
+      }),
+    },
+    terminals,
+    harness: { statusOf: () => 'idle', prompts: {} as Harness['prompts'] },
+  })
   sleeping = createSleeper()
 })
 afterEach(async () => {

@@ -5,6 +5,7 @@ import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
 import type { Harness } from '#main/programs/harness'
 import type { LimitFallback } from '#main/programs/limit-fallback'
+import type { PaneHands } from '#main/programs/pane-hands'
 import { appendTermDebug, type Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { platform, readJsonSync, writeJsonAtomicSync } from '#shared/platform'
@@ -15,15 +16,15 @@ const MINUTE = 60_000
 const PASS_MS = 30_000
 const POLL_MS = 100
 const RELEASE_POLLS = 30
-const WAKE_POLLS = 100
 
 export interface SleepDeps {
   settings: Settings
-  shell: Pick<Shell, 'broadcast' | 'inPage'>
+  shell: Pick<Shell, 'broadcast'>
   terminals: Terminals
   harness: Pick<Harness, 'on' | 'statusOf' | 'sessionOf' | 'willContinue'> & {
     prompts: Pick<Harness['prompts'], 'hasDraft'>
   }
+  paneHands: Pick<PaneHands, 'on'>
   limitFallback: Pick<LimitFallback, 'isWaiting'>
   continuation: Pick<Continuation, 'isRunning'>
 }
@@ -34,15 +35,14 @@ async function until(holds: () => boolean, polls: number): Promise<boolean> {
 }
 
 /** Ends the programs of idle agent panes, and brings them back when they are needed. */
-export function createSleep({ settings, shell, terminals, harness, limitFallback, continuation }: SleepDeps) {
+export function createSleep(deps: SleepDeps) {
+  const { settings, shell, terminals, harness, paneHands, limitFallback, continuation } = deps
   const { files, watchers, output, has } = terminals
   const file = yeltoPath('asleep-panes.json')
   /** panes from which hooks of Claude Code report */
   const hooked = new Set<string>()
   /** by pane: where Claude Code says that it keeps the conversation; it may be set to keep none */
   const transcripts = new Map<string, string>()
-  /** panes that fell asleep and whose processes have not ended yet */
-  const ending = new Set<string>()
 
   const save = () => {
     try {
@@ -68,7 +68,6 @@ export function createSleep({ settings, shell, terminals, harness, limitFallback
       stillRests()
     }
     const inPlace = showsSleep()
-    ending.add(paneId)
     terminals.suspend(paneId, inPlace)
     save()
     void appendTermDebug({ ev: 'pane-sleep', paneId, inPlace })
@@ -108,7 +107,6 @@ export function createSleep({ settings, shell, terminals, harness, limitFallback
     if (slept) save()
   }
   const programEnded = (paneId: string) => {
-    ending.delete(paneId)
     hooked.delete(paneId)
     transcripts.delete(paneId)
   }
@@ -122,6 +120,8 @@ export function createSleep({ settings, shell, terminals, harness, limitFallback
   terminals.on('launching', wake)
   terminals.on('removed', wake)
   terminals.on('input', (paneId, _data, typesText) => typesText && sleeper.touch(paneId))
+  // What is submitted while it is only falling asleep keeps it awake.
+  paneHands.on('wanted', (paneId) => sleeper.touch(paneId))
   terminals.on('suspended', (paneId) => {
     programEnded(paneId)
     // A view that was opened while the program was still ending takes it for alive.
@@ -140,26 +140,7 @@ export function createSleep({ settings, shell, terminals, harness, limitFallback
     start: [{ name: 'sleep', after: ['window'], run: () => setInterval(tick, PASS_MS).unref() }],
   } satisfies Subsystem
 
-  return {
-    ...subsystem,
-    tick,
-
-    /** Has the main window start a sleeping pane and waits for its process; true only when it slept. */
-    async wakeAndWait(paneId: string): Promise<boolean> {
-      if (!sleeper.isAsleep(paneId)) return false
-      if (has(paneId)) {
-        if (!ending.has(paneId)) {
-          // It is only about to fall asleep: what is submitted now keeps it awake.
-          sleeper.touch(paneId)
-          return false
-        }
-        await until(() => !has(paneId), WAKE_POLLS)
-      }
-      await shell.inPage('ensurePane', { paneId })
-      await until(() => has(paneId), WAKE_POLLS)
-      return true
-    },
-  }
+  return { ...subsystem, tick }
 }
 
 export type Sleep = ReturnType<typeof createSleep>

@@ -62,6 +62,8 @@ export type PtySink = {
 /** What every back-end is made with. */
 export interface BackendDeps {
   emit: PtySink
+  /** The pane's launch command was typed into its shell, or the program runs without one. */
+  launched(paneId: string): void
   getSettings(): AppSettings
   buildSpawnSpec: BuildSpawnSpec
 }

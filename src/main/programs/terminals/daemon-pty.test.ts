@@ -141,6 +141,7 @@ describe('a pane in the daemon', () => {
     const start = (ptyDaemon: boolean) =>
       startTerminalDaemon({
         emit: next.emit,
+        launched() {},
         getSettings: () => ({ ...defaults, ptyDaemon }),
         buildSpawnSpec: directSpec,
         appVersion: '1.0.0',

@@ -339,6 +339,9 @@ export class DaemonPty implements PtyBackend {
         this.flowFor(paneId).push(data)
         break
       }
+      case 'launched':
+        this.deps.launched(paneId)
+        break
       case 'exit':
         this.finishPane(paneId, {
           exitCode: typeof message.exitCode === 'number' ? message.exitCode : 0,

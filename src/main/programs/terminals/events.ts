@@ -1,5 +1,5 @@
 import type { PtyExitEvent } from '#shared/programs/terminals'
-import type { Launch } from './launcher.ts'
+import type { Launch } from './launch.ts'
 
 /** What happens to panes. Listeners run at once, and those of `input` and `output` delay every key: keep them short. */
 export interface TerminalEvents {
@@ -7,6 +7,8 @@ export interface TerminalEvents {
   launching: [paneId: string]
   /** The launch passed all stages and went to the back-end. */
   spawned: [launch: Launch]
+  /** The program got its launch command: what the pane shows from now on is the program, or a shell that it has left. */
+  launched: [paneId: string]
   /** A page asked for the program of a pane that has one; nothing was started. */
   alreadyRunning: [paneId: string]
   /** The pane's program outlived the last run of the application. */

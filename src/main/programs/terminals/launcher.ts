@@ -1,7 +1,8 @@
 import { paneId as asPaneId, type Events, messageOf } from '#shared/base'
-import type { PtyBackend, SpawnExtras, SpawnOptions } from './backend.ts'
+import type { PtyBackend, SpawnOptions } from './backend.ts'
 import { DEFAULT_SIZE } from './emulator.ts'
 import type { TerminalEvents } from './events.ts'
+import type { Launch, LaunchStage } from './launch.ts'
 import type { ScrollbackMirror } from './mirror.ts'
 import { ownLine, yellow } from './notes.ts'
 import type { PageSender } from './page-watchers.ts'
@@ -16,28 +17,6 @@ const UNMEASURED_SIZE = { cols: 80, rows: 24 }
 const FRESH_SCREEN_WAIT_MS = 150
 /** Only a state file that was written by hand or by another program holds such a pane. */
 const INVALID_ID = 'Не удалось запустить панель: у неё недопустимый идентификатор. Закройте её и откройте новую.'
-
-/** One start of a pane's program. Stages amend `options` and `extras` in place. */
-export interface Launch {
-  readonly options: SpawnOptions
-  readonly extras: SpawnExtras
-  /** No window draws the pane. */
-  readonly background: boolean
-}
-
-/** Why the program must not start; the pane shows it. */
-export interface Refusal {
-  refuse: string
-}
-
-type StageResult = Refusal | undefined
-
-export interface LaunchStage {
-  /** Its mark in the timing trace of the launch. */
-  name: string
-  /** A stage that throws ends the launch as one that refuses does. */
-  run(launch: Launch): StageResult | Promise<StageResult>
-}
 
 export interface LauncherDeps {
   backend(): PtyBackend

@@ -78,6 +78,8 @@ export class PaneOutput {
     this.pane(paneId).suspended = { inPlace }
   }
 
+  readonly isEnding = (paneId: string): boolean => this.live.get(paneId)?.suspended !== undefined
+
   /** A page has drawn the pane's output up to the batch `seq`. */
   acknowledge(paneId: string, seq: number): void {
     const { backend, mirror } = this.deps

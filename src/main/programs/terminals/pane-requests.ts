@@ -1,19 +1,20 @@
 import type { Handlers } from '#bridge'
 import type { AppPage } from '#desktop'
 import type { Events } from '#shared/base'
-import type { SpawnOptions } from '#shared/programs/terminals'
+import { isTypedByHuman, type SpawnOptions, typesText } from '#shared/programs/terminals'
 import type { PtyBackend } from './backend.ts'
 import { appendTermDebug } from './debug-log.ts'
+import type { EarlyInput } from './early-input.ts'
 import type { TerminalEvents } from './events.ts'
 import type { Launcher } from './launcher.ts'
 import type { ScrollbackMirror } from './mirror.ts'
 import type { PageSender, PageWatchers } from './page-watchers.ts'
 import type { PaneOutput } from './pane-output.ts'
 import type { ScrollbackFiles } from './scrollback-files.ts'
-import { isTypedByHuman, typesText } from './typed-input.ts'
 
 export interface PaneRequestDeps {
   backend(): PtyBackend
+  input: EarlyInput
   mirror: ScrollbackMirror
   output: PaneOutput
   watchers: PageWatchers
@@ -41,12 +42,12 @@ export function launchRequests(launcher: Launcher, backend: () => PtyBackend) {
 }
 
 /** What pages may ask about panes. */
-export function paneRequests({ backend, mirror, output, watchers, pages, files, events }: PaneRequestDeps) {
+export function paneRequests({ backend, input, mirror, output, watchers, pages, files, events }: PaneRequestDeps) {
   return {
     'pty:input'({ paneId, data, binary }) {
       if (!paneId || !data) return
       if (isTypedByHuman(data)) events.emit('input', paneId, data, typesText(data))
-      backend().write(paneId, binary ? Buffer.from(data, 'latin1') : data)
+      input.write(paneId, binary ? Buffer.from(data, 'latin1') : data)
     },
 
     'pty:resize'({ paneId, cols, rows }) {

@@ -11,6 +11,7 @@ beforeEach(() => {
   panes = new Panes()
   manager = panes.backend = new PtyManager({
     emit: panes.emit,
+    launched() {},
     getSettings: () => ({}) as never,
     buildSpawnSpec: (options: SpawnOptions) => ({
       ...directSpec(options),

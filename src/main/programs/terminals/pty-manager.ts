@@ -120,6 +120,7 @@ export class PtyManager implements PtyBackend {
         }
         flow.push(data)
       },
+      launched: () => this.deps.launched(paneId),
       exit: (end) => {
         trace?.flush('exit')
         flow.dispose()

@@ -6,8 +6,10 @@ import { createEvents } from '#shared/base'
 import type { AdoptedOutput } from './adopted-output.ts'
 import type { BackendDeps, BuildSpawnSpec, PtyBackend } from './backend.ts'
 import { startTerminalDaemon, warnOfMissingDaemon } from './daemon-start.ts'
+import { EarlyInput } from './early-input.ts'
 import type { TerminalEvents } from './events.ts'
-import { Launcher, type LaunchStage } from './launcher.ts'
+import type { LaunchStage } from './launch.ts'
+import { Launcher } from './launcher.ts'
 import { ScrollbackMirror } from './mirror.ts'
 import { dim, green, ownLine, yellow } from './notes.ts'
 import { type PageSender, PageWatchers } from './page-watchers.ts'
@@ -42,7 +44,12 @@ export function createTerminals(deps: TerminalsDeps) {
   // When the last page leaves a pane, its unacknowledged output would keep the program paused.
   const watchers = new PageWatchers((paneId) => backend().resetFlow(paneId))
   const output = new PaneOutput({ backend, mirror, watchers, pages, events, quitting })
-  const backendDeps: BackendDeps = { emit: output.emitPty, getSettings: settings.current, buildSpawnSpec }
+  const backendDeps: BackendDeps = {
+    emit: output.emitPty,
+    launched: (paneId) => events.emit('launched', paneId),
+    getSettings: settings.current,
+    buildSpawnSpec,
+  }
   let current: PtyBackend = new PtyManager(backendDeps)
 
   let lastInputAt = Number.NEGATIVE_INFINITY
@@ -56,7 +63,8 @@ export function createTerminals(deps: TerminalsDeps) {
     lastInputAt: () => lastInputAt,
     saved: (paneId, seq) => backend().noteSaved?.(paneId, seq),
   })
-  const parts = { backend, mirror, output, watchers, files, pages, events }
+  const input = new EarlyInput(backend, events)
+  const parts = { backend, input, mirror, output, watchers, files, pages, events }
   settings.on('changed', ({ scrollback }) => mirror.setScrollback(scrollback))
 
   async function savedPaneIds(): Promise<Set<string>> {
@@ -117,11 +125,13 @@ export function createTerminals(deps: TerminalsDeps) {
 
     /** The pane has a process. */
     has: (paneId: string) => backend().has(paneId),
+    /** The pane's process is being ended, and the pane will go on later. */
+    isEnding: output.isEnding,
     /** The pane's latest output, with its escape sequences. */
     getBuffer: (paneId: string) => backend().getBuffer(paneId),
 
     /** Sends bytes as the keyboard does. */
-    write: (paneId: string, data: string) => backend().write(paneId, data),
+    write: (paneId: string, data: string) => input.write(paneId, data),
 
     /** Types into the pane for the application; false when it has no process. */
     sendText(paneId: string, text: string, enter: boolean): boolean {

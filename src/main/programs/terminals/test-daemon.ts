@@ -115,6 +115,7 @@ export const shellPane = (paneId: string, customCommand?: string): SpawnOptions 
 export function daemonClient(panes: Panes, deps: Partial<DaemonPtyDeps> & { daemonScript: string }): DaemonPty {
   const client = new DaemonPty({
     emit: panes.emit,
+    launched() {},
     getSettings: () => ({}) as never,
     buildSpawnSpec: directSpec,
     appVersion: '1.0.0',

@@ -3,7 +3,7 @@ import { type AppPage, createMemoryDesktop, type PageEvents } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
 import type { AppSettings } from '#shared/programs/settings'
 import { type PtyDataEvent, untagSnapshot } from '#shared/programs/terminals'
-import type { LaunchStage } from './launcher.ts'
+import type { LaunchStage } from './launch.ts'
 import { createTerminals, type TerminalsDeps } from './subsystem.ts'
 import { directSpec } from './test-daemon.ts'
 

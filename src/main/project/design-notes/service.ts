@@ -69,7 +69,13 @@ export class DesignReviewService {
         throw new Error('Проект изменился во время снимка. Повторите capture.')
       const source = await sourceFileOf(repo, prefix, sourceHint)
       const note: StoredNote = {
-        ...{ id, text, url, selector, role, name, revision },
+        id,
+        text,
+        url,
+        selector,
+        role,
+        name,
+        revision,
         ...(component && { component }),
         ...(source && { source }),
         ...(sourceHint && { sourceHint }),

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { realpath } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { GIT_SAFE_ARGS, type GitGuard, gitBin, gitLineOrEmpty, guardFor } from '#main/base/git'
+import { words } from '#shared/base'
 
 const TIME_LIMIT_MS = 20_000
 /** Room for the longest path and more text than a hit keeps; the rest of a minified line is dropped as it comes. */
@@ -13,7 +14,7 @@ const UTF8_LOCALE = process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8'
 const SWITCHED_OFF = ['core.quotePath', 'grep.column', 'grep.fullName', 'grep.fallbackToNoIndex', 'submodule.recurse']
 const GREP = [
   ...SWITCHED_OFF.flatMap((setting) => ['-c', `${setting}=false`]),
-  ...['grep', '-z', '-n', '-I', '--untracked', '--no-color', '-i', '-F', '-e'],
+  ...words('grep -z -n -I --untracked --no-color -i -F -e'),
 ]
 
 export interface FoundLine {

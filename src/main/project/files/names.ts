@@ -1,11 +1,11 @@
+import { words } from '#shared/base'
 /** Never listed and never walked. */
 export const SKIP_DIRS: ReadonlySet<string> = new Set(['.git'])
 
 /** What tools fill by the thousand: changes in them are not reported. */
-const NOISE_DIRS: ReadonlySet<string> = new Set([
-  ...['node_modules', 'dist', 'out', '.next', '.turbo', '.cache'],
-  ...['__pycache__', '.venv', 'venv', 'coverage', '.gradle'],
-])
+const NOISE_DIRS: ReadonlySet<string> = new Set(
+  words('node_modules dist out .next .turbo .cache __pycache__ .venv venv coverage .gradle'),
+)
 
 /** Marked in the tree and left out of walks. The last three hold sources in some projects, so they are watched. */
 export const HEAVY_DIRS: ReadonlySet<string> = new Set([...NOISE_DIRS, 'build', 'release', 'target'])

@@ -1,6 +1,6 @@
 import { createServer } from 'node:http'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { closeServer, listenOn } from '#main/programs/network/testing'
+import { closeServer, listenOn } from '#main/base/http/testing'
 import { INTEGRATION_BASES, type IntegrationProvider } from '#shared/project/integrations'
 import { createProviderClient } from './provider-client.ts'
 import { type Asked, startTracker } from './testing.ts'

@@ -1,4 +1,4 @@
-import { fetchBySystemProxy } from '#main/programs/network'
+import { fetchBySystemProxy } from '#main/base/http'
 import { objectOrEmpty } from '#shared/base'
 import { bytesUpTo } from '#shared/platform'
 import type { IntegrationConnection, IntegrationProvider } from '#shared/project/integrations'

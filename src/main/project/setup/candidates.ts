@@ -1,6 +1,7 @@
 import { lstat, readFile, realpath } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { safeFile } from '#main/base/git'
+import { words } from '#shared/base'
 import { sha256 } from '#shared/platform'
 import type { ProjectSetupFile } from '#shared/team/tasks'
 
@@ -8,7 +9,7 @@ const MOST_BYTES = 8 * 1024 * 1024
 const EXECUTABLE = 0o111
 
 const FOLDERS = new Set(
-  'node_modules .git .svn .hg .ssh .aws .venv venv __pycache__ dist build coverage .next .cache'.split(' '),
+  words('node_modules .git .svn .hg .ssh .aws .venv venv __pycache__ dist build coverage .next .cache'),
 )
 const SECRET_NAME =
   /^(?:\.env|\.env\.(?!(?:.*\.)?(?:example|sample|template)$).*|\.npmrc|\.pypirc|\.netrc|id_rsa|id_ed25519|credentials|credentials\.json|secrets?|secrets?\..*|.*\.(?:pem|key|p12|pfx|keystore|jks))$/

@@ -93,8 +93,12 @@ test('whether the project is trusted is asked when a task or a team is made, not
   asked.length = 0
   trusts.mockClear()
   const role = (id: string, engine: 'claude' | 'codex') => ({
-    ...{ id, title: id, instruction: id, engine },
-    ...{ dependsOn: [], readOnly: false },
+    id,
+    title: id,
+    instruction: id,
+    engine,
+    dependsOn: [],
+    readOnly: false,
   })
   const roles = [role('a', 'codex'), role('b', 'claude')]
   await requests['teams:create']({

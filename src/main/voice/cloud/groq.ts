@@ -1,4 +1,4 @@
-import { fetchBySystemProxy } from '#main/programs/network'
+import { fetchBySystemProxy } from '#main/base/http'
 import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import { perUtterance, type Transcribe } from '../utterances.ts'
 import type { ProviderTicket, TicketedProvider } from './types.ts'

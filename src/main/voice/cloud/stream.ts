@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { connectToService } from '#main/programs/network'
+import { connectToService } from '#main/base/http'
 import { objectOrEmpty } from '#shared/base'
 import type { Recogniser, RecogniserEvents } from '../recogniser.ts'
 

@@ -1,4 +1,4 @@
-import { fetchBySystemProxy } from '#main/programs/network'
+import { fetchBySystemProxy } from '#main/base/http'
 import { objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
 import type { TtsAudio } from '#shared/voice'
 import { BYTES_PER_SAMPLE, wavOf } from '../wav.ts'

@@ -1,6 +1,6 @@
 import { mkdir, rename, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { downloadChecked, networkReason } from '#main/programs/network'
+import { downloadChecked, networkReason } from '#main/base/http'
 import { fileDigest, PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
 import { WHISPER_MODELS, type WhisperModel, type WhisperProgress, type WhisperStatus } from '#shared/voice'
 import { type Download, MODEL_DOWNLOADS, type WhisperRelease } from './releases.ts'

@@ -1,6 +1,6 @@
 export { askConsent, type ConsentRequest } from './consent.ts'
 export { firstLook } from './first-look.ts'
-export { type ListedPane, listedPane } from './listed-pane.ts'
+export { listedPane } from './listed-pane.ts'
 export type { Pages } from './pages.ts'
 export { verifyPublisher } from './publisher.ts'
 export { createRequestTable } from './requests/table.ts'

@@ -15,15 +15,19 @@ afterEach(() => void vi.useRealTimers())
 
 test('commands wait until the page can hear them, and end as it answers', async () => {
   const { page, commands, sent } = start()
+  const all = { workspaces: [] }
   const listed = commands.request(page, 'list', {})
   const closed = commands.request(page, 'closePane', { paneId: 'x' })
+  const unfit = commands.request(page, 'list', {})
   expect(sent()).toEqual([])
   page.emit('loaded')
-  const [first, second] = sent()
+  const [first, second, third] = sent()
   commands.handleControlResponse({ id: second!.id, result: null, error: 'панель не найдена: x' })
-  commands.handleControlResponse({ id: first!.id, result: 'all' })
+  commands.handleControlResponse({ id: first!.id, result: all })
+  commands.handleControlResponse({ id: third!.id, result: { panes: [] } })
   await expect(closed).rejects.toThrow('панель не найдена: x')
-  expect(await listed).toBe('all')
+  await expect(unfit).rejects.toThrow('обнови приложение')
+  expect(await listed).toBe(all)
 })
 
 test('a command without an answer ends after 15 seconds, one without a page at once', async () => {

@@ -1,5 +1,7 @@
 import { randomBytes } from 'node:crypto'
+import type { CommandAnswer, CommandPayload, PageCommand } from '#bridge'
 import type { AppPage } from '#desktop'
+import { isRecord } from '#shared/base'
 import type { ControlInvoke } from '#shared/window/shell'
 
 /** The time limit of a command; the page waits equally long for its workspaces to load. */
@@ -12,10 +14,15 @@ export interface ControlResponse {
 }
 
 interface PendingCommand {
+  cmd: PageCommand
   resolve(result: unknown): void
   reject(error: Error): void
   timer: NodeJS.Timeout
 }
+
+/** The page may have been replaced by one of another version. What every reader walks through must be there. */
+const fits = (cmd: PageCommand, result: unknown) =>
+  isRecord(result) && (cmd !== 'list' || Array.isArray(result.workspaces))
 
 /** Asks the main window's page to do what the user could do there, and waits for its answer. */
 export class PageCommands {
@@ -40,7 +47,11 @@ export class PageCommands {
     })
   }
 
-  request(page: AppPage | undefined, cmd: string, payload: object): Promise<unknown> {
+  request<Name extends PageCommand>(
+    page: AppPage | undefined,
+    cmd: Name,
+    payload: CommandPayload<Name>,
+  ): Promise<CommandAnswer<Name>> {
     if (!page || page.isDestroyed()) return Promise.reject(new Error('Окно YeltoCode ещё не готово'))
     const id = randomBytes(8).toString('hex')
     return new Promise((resolve, reject) => {
@@ -48,7 +59,7 @@ export class PageCommands {
         this.pending.delete(id)
         reject(new Error(`Таймаут команды ${cmd}`))
       }, TIMEOUT_MS).unref()
-      this.pending.set(id, { resolve, reject, timer })
+      this.pending.set(id, { cmd, resolve, reject, timer })
       const command = { id, cmd, payload }
       const waiting = this.loading.get(page)
       if (waiting) waiting.push(command)
@@ -63,6 +74,7 @@ export class PageCommands {
     this.pending.delete(id)
     clearTimeout(command.timer)
     if (error) command.reject(new Error(error))
-    else command.resolve(result)
+    else if (fits(command.cmd, result)) command.resolve(result)
+    else command.reject(new Error(`Окно не поняло команду ${command.cmd}: обнови приложение`))
   }
 }

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Broadcast } from '#bridge'
+import type { Broadcast, InPage } from '#bridge'
 import type { AppPage, DesktopWindow, OpenDesktop } from '#desktop'
 import { configuration, type Settings } from '#main/base/platform'
 import type { Life, Subsystem } from '#main/base/subsystem'
@@ -41,6 +41,7 @@ export function createShell({ userData, settings, life }: ShellDeps) {
     return opened
   }
   const broadcast: Broadcast<AppPage> = (...event) => opened?.pages.broadcast(...event)
+  const inPage: InPage = (command, payload) => commands.request(opened?.windows.main()?.page, command, payload)
   const allWindows = () => opened?.desktop.windows.list() ?? []
 
   settings.on('saved', (now, before) => {
@@ -103,8 +104,7 @@ export function createShell({ userData, settings, life }: ShellDeps) {
     trusts: createTrustQuestion(() => opened),
     /** Sends an event to the pages that there are. */
     broadcast,
-    /** Runs a command in the main window's page; rejects while that cannot answer. */
-    inPage: (command: string, payload: object) => commands.request(opened?.windows.main()?.page, command, payload),
+    inPage,
 
     async openDesktop(open: OpenDesktop) {
       const desktop = await open({ messages: table })

@@ -1,6 +1,7 @@
+import type { PageCommand } from '#bridge'
 import { useStore } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base'
-import { type CommandName, commands } from './commands.ts'
+import { commands } from './commands.ts'
 
 /** The asking side gives up after the same time. */
 const LOAD_MS = 15_000
@@ -19,7 +20,7 @@ function waitLoaded(): Promise<void> {
   })
 }
 
-const isCommand = (name: string): name is CommandName => Object.hasOwn(commands, name)
+const isCommand = (name: string): name is PageCommand => Object.hasOwn(commands, name)
 
 /** Runs one command as if the user had done the same; fails with what to tell its sender. */
 export async function handle(name: string, payload: unknown): Promise<object> {

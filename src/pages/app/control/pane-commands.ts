@@ -1,37 +1,15 @@
-import { type AddMode, type AgentOpts, type SwitchPatch, useStore } from '#pages/model/workspaces'
+import type { CommandHandlers, CommandPayload } from '#bridge'
+import { useStore } from '#pages/model/workspaces'
 import { attachments, respawnPane, wakeSleepingPane } from '#pages/programs/terminal'
-import { type AgentKind, isTerminalKind, type PaneBrowser } from '#shared/window/state'
+import { type AgentOpts, isTerminalKind } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
 import { placeOf, workspaceOf } from './places.ts'
-
-interface PaneId {
-  paneId: string
-}
-
-interface NewPane {
-  workspaceId: string
-  agent?: AgentKind
-  command?: string
-  mode?: AddMode
-  title?: string
-  browser?: Partial<PaneBrowser>
-  model?: string
-  effort?: string
-  engineId?: string
-}
-
-interface StoredSession {
-  provider: string
-  id: string
-  title?: string
-  conversationId?: string
-}
 
 const AGENT_OPTIONS = ['model', 'effort', 'permissionMode', 'accountId'] as const
 
 const store = () => useStore.getState()
 
-function addPane(wanted: NewPane, activate: boolean): string {
+function addPane(wanted: CommandPayload<'createPaneBackground'>, activate: boolean): string {
   const { workspaceId, command, mode = 'grid', title, browser, model, effort, engineId } = wanted
   const agent = wanted.agent ?? (command ? 'custom' : 'shell')
   return store().addPane(workspaceId, agent, mode, command, title, browser, {
@@ -49,13 +27,13 @@ const namedOptions = (payload: AgentOpts): AgentOpts =>
   )
 
 export const paneCommands = {
-  createPane({ activate, ...wanted }: NewPane & { activate?: boolean }) {
+  createPane({ activate, ...wanted }) {
     workspaceOf(wanted.workspaceId)
     if (activate !== false) store().setActiveWorkspace(wanted.workspaceId)
     return { paneId: addPane(wanted, activate !== false) }
   },
 
-  createPaneBackground(wanted: NewPane) {
+  createPaneBackground(wanted) {
     workspaceOf(wanted.workspaceId)
     const paneId = addPane(wanted, false)
     // Without a folder there is no pane to start.
@@ -65,17 +43,7 @@ export const paneCommands = {
     return { paneId, background: true }
   },
 
-  resumeTaskSession({
-    workspaceId,
-    session,
-    model,
-    effort,
-  }: {
-    workspaceId: string
-    session: StoredSession
-    model?: string
-    effort?: string
-  }) {
+  resumeTaskSession({ workspaceId, session, model, effort }) {
     const workspace = store().workspaces.find(({ id }) => id === workspaceId)
     if (!workspace || workspace.archived) throw new Error('Воркспейс не найден')
     const { provider, id, title, conversationId } = session
@@ -89,7 +57,7 @@ export const paneCommands = {
     return { paneId }
   },
 
-  async ensurePane({ paneId }: PaneId) {
+  async ensurePane({ paneId }) {
     const { pane } = placeOf(paneId)
     // A program started beside a view that is just opening would have another size than the view.
     await attachments.get(paneId)
@@ -100,7 +68,7 @@ export const paneCommands = {
     return { ok: true, spawned: true }
   },
 
-  closePane({ paneId }: PaneId) {
+  closePane({ paneId }) {
     const workspace = store().workspaces.find(({ panes }) => panes.some(({ id }) => id === paneId))
     if (workspace) {
       yelto.ptyKill?.(paneId)
@@ -109,12 +77,7 @@ export const paneCommands = {
     return { ok: true }
   },
 
-  switchPaneAgent({
-    paneId,
-    patch,
-    bindOnly,
-    agent = patch?.agent,
-  }: PaneId & { agent?: AgentKind; patch?: SwitchPatch & { agent?: AgentKind }; bindOnly?: boolean }) {
+  switchPaneAgent({ paneId, patch, bindOnly, agent = patch?.agent }) {
     const { workspace } = placeOf(paneId)
     if (!agent) throw new Error('нужен agent')
     if (bindOnly) {
@@ -129,7 +92,7 @@ export const paneCommands = {
     return { ok: true, paneId, agent, respawned, agentSessionId, conversationId }
   },
 
-  bindCodexSession({ paneId, sessionId }: PaneId & { sessionId: string }) {
+  bindCodexSession({ paneId, sessionId }) {
     if (!store().workspaces.some(({ panes }) => panes.some(({ id }) => id === paneId))) {
       throw new Error(`панель ещё не загружена: ${paneId}`)
     }
@@ -137,48 +100,40 @@ export const paneCommands = {
     return { ok: true }
   },
 
-  bindConversation({ paneId, conversationId }: PaneId & { conversationId: string }) {
+  bindConversation({ paneId, conversationId }) {
     store().setPaneConversation(paneId, conversationId)
     return { ok: true }
   },
 
-  renamePane({ paneId, title }: PaneId & { title: string }) {
+  renamePane({ paneId, title }) {
     const { workspace } = placeOf(paneId)
-    return { ok: true, paneId, title, ...store().autoTitlePane(workspace.id, paneId, String(title ?? '')) }
+    return { ok: true, paneId, title, ...store().autoTitlePane(workspace.id, paneId, title) }
   },
 
-  setPaneOpts({ paneId, restart, ...options }: PaneId & AgentOpts & { restart?: boolean }) {
+  setPaneOpts({ paneId, restart, ...options }) {
     const { workspace } = placeOf(paneId)
     store().setPaneAgentOpts(workspace.id, paneId, namedOptions(options))
     return { ok: true, paneId, restarted: restart !== false && respawnPane(paneId) }
   },
 
-  respawnPane({ paneId }: PaneId) {
+  respawnPane({ paneId }) {
     placeOf(paneId)
     return { ok: true, paneId, restarted: respawnPane(paneId) }
   },
 
-  focusPane({ paneId }: PaneId) {
+  focusPane({ paneId }) {
     const { workspace } = placeOf(paneId)
     store().setActiveWorkspace(workspace.id)
     store().setActivePane(workspace.id, paneId)
     return { ok: true, paneId, workspaceId: workspace.id }
   },
 
-  maximizePane({ paneId }: PaneId) {
+  maximizePane({ paneId }) {
     store().toggleMaximizedPane(placeOf(paneId).workspace.id, paneId)
     return { ok: true, paneId, maximized: placeOf(paneId).workspace.maximizedPaneId === paneId }
   },
 
-  addWorktreePanes({
-    workspaceId,
-    agent = 'claude',
-    items,
-  }: {
-    workspaceId: string
-    agent?: AgentKind
-    items?: { cwd?: string; title?: string }[]
-  }) {
+  addWorktreePanes({ workspaceId, agent = 'claude', items }) {
     const before = new Set(workspaceOf(workspaceId).panes.map(({ id }) => id))
     const copies = (items ?? []).flatMap(({ cwd, title }) => (cwd ? [{ cwd, title }] : []))
     if (copies.length === 0) throw new Error('нужен хотя бы один worktree (cwd)')
@@ -186,4 +141,4 @@ export const paneCommands = {
     const added = workspaceOf(workspaceId).panes.filter(({ id }) => !before.has(id))
     return { ok: true, workspaceId, paneIds: added.map(({ id }) => id) }
   },
-}
+} satisfies Partial<CommandHandlers>

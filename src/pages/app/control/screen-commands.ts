@@ -1,3 +1,4 @@
+import type { CommandHandlers } from '#bridge'
 import { useStore, type WorkspaceStore } from '#pages/model/workspaces'
 import { placeOf, workspaceOf } from './places.ts'
 
@@ -18,14 +19,14 @@ function showWorkspace(workspaceId = store().activeWorkspaceId): void {
 }
 
 export const screenCommands = {
-  openScreen({ screen, workspaceId }: { screen: string; workspaceId?: string }) {
+  openScreen({ screen, workspaceId }) {
     if (screen === 'workspace') showWorkspace(workspaceId || undefined)
     else if (Object.hasOwn(SCREENS, screen)) SCREENS[screen]?.(store())
     else throw new Error(`неизвестный экран: ${screen}`)
     return { ok: true, screen }
   },
 
-  setCanvasAuto({ on, count }: { on?: boolean; count?: number }) {
+  setCanvasAuto({ on, count }) {
     if (typeof count === 'number') store().setMainCanvasAutoCount(count)
     if (typeof on === 'boolean') store().setMainCanvasAuto(on)
     else if (typeof count === 'number') store().setMainCanvasAuto(true)
@@ -33,7 +34,7 @@ export const screenCommands = {
     return { ok: true, on: mainCanvasAuto, count: mainCanvasAutoCount, panes: mainCanvasAutoSlots }
   },
 
-  addToCanvas({ paneId, workspaceId }: { paneId?: string; workspaceId?: string }) {
+  addToCanvas({ paneId, workspaceId }) {
     if (paneId) {
       store().addToMainCanvas(placeOf(paneId).workspace.id, paneId)
       return { ok: true, paneId }
@@ -42,4 +43,4 @@ export const screenCommands = {
     workspaceOf(workspaceId)
     return { ok: true, workspaceId, panes: store().addWorkspaceToMainCanvas(workspaceId) }
   },
-}
+} satisfies Partial<CommandHandlers>

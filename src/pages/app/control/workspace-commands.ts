@@ -1,27 +1,17 @@
+import type { CommandHandlers, ListedPane, ListedWorkspace } from '#bridge'
 import { useStore } from '#pages/model/workspaces'
-import type { AgentKind, LayoutMode, Pane, Workspace } from '#shared/window/state'
+import type { Pane, Workspace } from '#shared/window/state'
 import { workspaceOf } from './places.ts'
-
-interface NamedPane {
-  agent?: AgentKind
-  model?: string
-  effort?: string
-  title?: string
-}
-
-interface WorkspaceId {
-  workspaceId: string
-}
 
 const store = () => useStore.getState()
 
-function describeBrowser({ browser }: Pane) {
+function describeBrowser({ browser }: Pane): ListedPane['browser'] {
   if (!browser) return undefined
   const { profileId, scope, boundPaneId, tabs, activeIndex = 0 } = browser
   return { profileId, scope, boundPaneId, ...(tabs?.length && { tabs, activeIndex }) }
 }
 
-const describePane = (pane: Pane) => {
+const describePane = (pane: Pane): ListedPane => {
   const { id, title, agent, model, effort, agentSessionId, conversationId, accountId, cwd } = pane
   const { customCommand, engineId } = pane
   return {
@@ -40,7 +30,7 @@ const describePane = (pane: Pane) => {
   }
 }
 
-const describe = ({ id, name, root, archived, layoutMode, browserProfileId, panes }: Workspace) => ({
+const describe = ({ id, name, root, archived, layoutMode, browserProfileId, panes }: Workspace): ListedWorkspace => ({
   id,
   name,
   root,
@@ -61,7 +51,7 @@ export const workspaceCommands = {
     return { activeWorkspaceId, workspaces: workspaces.map(describe) }
   },
 
-  createWorkspace({ name, root, panes }: { name?: string; root?: string; panes?: NamedPane[] }) {
+  createWorkspace({ name, root, panes }) {
     const folder = needRoot(root)
     if (!panes?.length) return { workspaceId: store().addWorkspace(name || folder, folder), paneIds: [] }
     const workspaceId = store().createWorkspace({
@@ -72,7 +62,7 @@ export const workspaceCommands = {
     return { workspaceId, paneIds: workspaceOf(workspaceId).panes.map(({ id }) => id) }
   },
 
-  createWorkspaceBackground({ name, root }: { name?: string; root?: string }) {
+  createWorkspaceBackground({ name, root }) {
     const folder = needRoot(root)
     const { activeWorkspaceId, screen, createWorkspace } = store()
     const workspaceId = createWorkspace({ name: name || folder, root: folder, panes: [] })
@@ -82,34 +72,33 @@ export const workspaceCommands = {
     return { workspaceId }
   },
 
-  setActiveWorkspace({ workspaceId }: WorkspaceId) {
+  setActiveWorkspace({ workspaceId }) {
     store().setActiveWorkspace(workspaceId)
     return { ok: true }
   },
 
-  renameWorkspace({ workspaceId, name }: WorkspaceId & { name: unknown }) {
+  renameWorkspace({ workspaceId, name }) {
     workspaceOf(workspaceId)
-    store().renameWorkspace(workspaceId, String(name ?? ''))
+    store().renameWorkspace(workspaceId, name)
     return { ok: true, workspaceId, name }
   },
 
-  closeWorkspace({ workspaceId }: WorkspaceId) {
+  closeWorkspace({ workspaceId }) {
     const { panes } = workspaceOf(workspaceId)
     store().removeWorkspace(workspaceId)
     return { ok: true, workspaceId, panes: panes.length }
   },
 
-  archiveWorkspace({ workspaceId, archived }: WorkspaceId & { archived?: boolean }) {
+  archiveWorkspace({ workspaceId, archived }) {
     workspaceOf(workspaceId)
     const on = archived !== false
     store().setWorkspaceArchived(workspaceId, on)
     return { ok: true, workspaceId, archived: on }
   },
 
-  setWorkspaceLayout({ workspaceId, mode }: WorkspaceId & { mode: LayoutMode }) {
+  setWorkspaceLayout({ workspaceId, mode }) {
     workspaceOf(workspaceId)
-    if (mode !== 'split' && mode !== 'canvas') throw new Error('раскладка: split или canvas')
     store().setLayoutMode(workspaceId, mode)
     return { ok: true, workspaceId, mode }
   },
-}
+} satisfies Partial<CommandHandlers>

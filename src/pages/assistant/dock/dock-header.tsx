@@ -5,11 +5,10 @@ import { Button, IconButton, Spinner, tip } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import { navigateToTarget } from './navigate.ts'
 import { useYeltChat, type YeltRun, yeltBusy } from './store.ts'
 import { fmtElapsed } from './texts.ts'
-
-export const ENGINE_LABEL = { claude: 'Claude Code', codex: 'Codex' }
 
 function Elapsed({ run: { steps, startedAt } }: { run: YeltRun }) {
   const [now, setNow] = useState(Date.now)
@@ -48,7 +47,7 @@ function Status({ run }: { run?: YeltRun }) {
   if (run?.awaitingConfirm) return line('ждёт подтверждения — Enter или «Выполнить»', 'waiting')
   if (run?.error) return line(`✕ ${run.error}`, 'error')
   if (run?.done) return line(`✓ готово за ${fmtElapsed(run.finishedAt! - run.startedAt)}`, 'done')
-  return line(`управляет приложением · ${ENGINE_LABEL[engine]}`)
+  return line(`управляет приложением · ${HARNESS_CAPS[engine].label}`)
 }
 
 interface DockHeaderProps {

@@ -2,9 +2,10 @@ import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from
 import { tip } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
 import { Composer } from '#pages/team/chats'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import { ChatList } from './chat-list.tsx'
 import type { CommandSource } from './chats.ts'
-import { DockHeader, ENGINE_LABEL } from './dock-header.tsx'
+import { DockHeader } from './dock-header.tsx'
 import { Messages } from './messages.tsx'
 import { activeChat, useYeltChat, yeltBusy } from './store.ts'
 import './dock.css'
@@ -155,7 +156,7 @@ function DockInput({ awaiting, onSend }: DockInputProps) {
         onInputKeyDown={onKey}
       />
       <small>
-        <span {...tip('Движок YeltoAgent — меняется в настройках')}>{ENGINE_LABEL[engine]}</span>
+        <span {...tip('Движок YeltoAgent — меняется в настройках')}>{HARNESS_CAPS[engine].label}</span>
         <span>Enter — отправить · Shift+Enter — перенос · ↑↓ — история</span>
       </small>
     </footer>

@@ -1,6 +1,7 @@
 import type { IconName } from '#pages/kit/icons'
 import type { AgentErrorCode, AgentPlan, PaneSpec, PlanAction, PlanAgent } from '#shared/assistant'
 import { twoDigits } from '#shared/base'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 
 const PROMPT_LENGTH = 220
 const DAY_MS = 24 * 60 * 60 * 1000
@@ -21,8 +22,8 @@ export function resultText(text: string, { mode }: AgentPlan): string {
 }
 
 const PANE_NAMES: Readonly<Record<PlanAgent, string>> = {
-  claude: 'Claude',
-  codex: 'Codex',
+  claude: HARNESS_CAPS.claude.short,
+  codex: HARNESS_CAPS.codex.short,
   shell: 'терминал',
   files: 'файлы проекта',
   custom: 'панель агента',

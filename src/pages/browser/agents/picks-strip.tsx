@@ -96,7 +96,7 @@ export function PicksStrip({ state: { paneId, picking, picks = [] }, flashNote }
         <span className="browser-picks-title">Показано агенту{target && ` «${target}»`}:</span>
       )}
       {picks.map((pick) => (
-        <Chip key={pick.id} {...{ paneId, pick, flashNote }} />
+        <Chip key={pick.id} paneId={paneId} pick={pick} flashNote={flashNote} />
       ))}
       {picks.length > 1 && (
         <Button

@@ -1,12 +1,13 @@
 import { useState } from 'react'
 import { Dialog, Hint, Notice } from '#pages/kit/ui'
 import { parseBrowserScenario, type SavedBrowserScenario } from '#shared/browser'
-import type { PaneToolProps } from '../tools.ts'
+import type { PaneToolProps } from '../tool-props.ts'
 import { CheckEditor } from './check-editor.tsx'
 import { CheckResults } from './check-results.tsx'
 import { RunForm } from './run-form.tsx'
 import { draftOf, type ScenarioDraft, scenarioOf } from './steps.ts'
 import { useChecks } from './use-checks.ts'
+import '../tool-columns.css'
 import './checks.css'
 
 const newDraft = (title: string, rest: Pick<ScenarioDraft, 'startUrl' | 'origins' | 'mobile'>): ScenarioDraft => ({
@@ -49,16 +50,18 @@ export function BrowserChecks({ state, onClose }: PaneToolProps) {
   }
 
   return (
-    <Dialog title="Проверки приложения" className="checks" width={1080} sticky onClose={() => checks.busy || onClose()}>
+    <Dialog title="Проверки приложения" width={1080} sticky onClose={() => checks.busy || onClose()}>
       <Hint>
         Повторяемый сценарий без модели. Отдельная сессия без Ваших логинов. Действия могут отправлять формы; снимки
         останутся локально.
       </Hint>
       {/* All controls rest while a request runs. */}
-      <fieldset className="checks-columns" disabled={checks.busy}>
+      <fieldset className="tool-columns" disabled={checks.busy}>
         <div>
           <CheckEditor
-            {...{ checks, draft, saved }}
+            checks={checks}
+            draft={draft}
+            saved={saved}
             readTargets={async () => (await yelto.browserChecksTargets?.(paneId, activeTabId)) ?? []}
             onChange={change}
             onChoose={take}

@@ -118,7 +118,7 @@ export function CheckEditor(props: CheckEditorProps) {
         onChange={(mobile) => onChange({ mobile })}
       />
 
-      <section className="checks-step">
+      <section className="tool-card">
         <Button icon="refresh" onClick={() => checks.act(read)}>
           Получить элементы текущей вкладки
         </Button>

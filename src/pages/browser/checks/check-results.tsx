@@ -15,7 +15,7 @@ function Run({ run, onStop, onPicture }: RunProps) {
   const [open, setOpen] = useState(isRunning)
   useEffect(() => setOpen(isRunning), [isRunning])
   return (
-    <li className="checks-result" data-state={run.state}>
+    <li className="tool-card checks-result" data-state={run.state}>
       <h4>
         {run.title} · <span>{RUN_STATE[run.state] ?? run.state}</span>
       </h4>

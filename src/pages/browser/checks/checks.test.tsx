@@ -18,7 +18,13 @@ const TAB = {
 const state = { paneId: 'b', owned: true, profileId: '', tabs: [TAB], activeTabId: 't', error: null }
 const button = { role: 'button', name: 'Ещё' }
 const run: BrowserCheckRun = {
-  ...{ id: 'r', scenarioId: 's', title: 'Вход', digest: 'd', startedAt: 1, state: 'running', assertions: 0 },
+  id: 'r',
+  scenarioId: 's',
+  title: 'Вход',
+  digest: 'd',
+  startedAt: 1,
+  state: 'running',
+  assertions: 0,
   events: [{ seq: 1, at: 1, step: -1, state: 'running', message: 'Открытие начальной страницы' }],
 }
 

@@ -32,7 +32,7 @@ export function RunForm({ checks, saved: { scenario, digest } }: RunFormProps) {
   }
 
   return (
-    <section className="checks-run">
+    <section className="tool-card">
       <Hint>Разрешённые адреса: {scenario.allowedOrigins.join(', ')}</Hint>
       {slotsOf(scenario.steps, 'type').map((slot) => (
         <Field key={slot} label={slot}>

@@ -88,14 +88,20 @@ export function scenarioOf({ id, title, startUrl, origins, mobile, steps }: Scen
   const extra = origins.split('\n').map((line) => line.trim())
   return {
     version: 1,
-    ...{ id, title, startUrl, steps },
+    id,
+    title,
+    startUrl,
+    steps,
     allowedOrigins: [...new Set([new URL(startUrl).origin, ...extra.filter(Boolean)])],
     viewport: mobile ? { width: 390, height: 844, mobile } : { width: 1280, height: 800, mobile },
   }
 }
 
 export const draftOf = ({ id, title, startUrl, allowedOrigins, viewport, steps }: BrowserScenario): ScenarioDraft => ({
-  ...{ id, title, startUrl, steps },
+  id,
+  title,
+  startUrl,
+  steps,
   origins: allowedOrigins.join('\n'),
   mobile: viewport.mobile,
 })

@@ -1,11 +1,12 @@
 import { useState } from 'react'
 import { askUser, Button, Dialog, Hint } from '#pages/kit/ui'
 import type { DesignNote } from '#shared/browser'
-import type { PaneToolProps } from '../tools.ts'
+import type { PaneToolProps } from '../tool-props.ts'
 import { FixPackage } from './fix-package.tsx'
 import { NoteForm } from './note-form.tsx'
 import { NoteItem } from './note-item.tsx'
 import { useNotes } from './use-notes.ts'
+import '../tool-columns.css'
 import './design.css'
 
 const Picture = ({ heading, alt, src }: { heading: string; alt: string; src: string }) => (
@@ -58,9 +59,9 @@ export function DesignReview({ state, root, onClose }: PaneToolProps) {
         Проект: {root}. Укажите элемент прицелом в браузере. Замечание привязывается к текущему Git-состоянию; сведения
         о компоненте проверяются по локальному файлу.
       </Hint>
-      <div className="design-columns">
+      <div className="tool-columns">
         <div>
-          <NoteForm {...{ root, state, notes }} />
+          <NoteForm root={root} state={state} notes={notes} />
           <Button disabled={notes.busy} onClick={() => notes.act(() => {})}>
             Обновить состояние замечаний
           </Button>
@@ -84,7 +85,9 @@ export function DesignReview({ state, root, onClose }: PaneToolProps) {
           {pictures && <Picture heading="До" alt="До изменений" src={pictures.before} />}
           {pictures?.after && <Picture heading="После" alt="После изменений" src={pictures.after} />}
           <FixPackage
-            {...{ root, text, reviewed }}
+            root={root}
+            text={text}
+            reviewed={reviewed}
             busy={notes.busy}
             canPrepare={chosen.length > 0}
             stale={notes.list.some(({ id, stale }) => stale && chosen.includes(id))}

@@ -33,7 +33,7 @@ export function FixPackage(props: FixPackageProps) {
   }
 
   return (
-    <section className="design-package">
+    <section>
       <h3>Пакет исправлений</h3>
       <Hint>Будет создан черновик. Автоматической отправки агенту нет.</Hint>
       {stale && (

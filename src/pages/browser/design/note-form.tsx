@@ -33,7 +33,7 @@ export function NoteForm({ root, state: { paneId, activeTabId, picks = [] }, not
   }
 
   return (
-    <section className="design-form">
+    <section>
       <Field label="Указанный элемент">
         <Picker value={pickId} options={options} onChange={change(setPickId)} label="Указанный элемент" />
       </Field>

@@ -28,7 +28,7 @@ export function NoteItem({ note, chosen, busy, onChoose, onShow, onCompare, onRe
   ]
   const origin = [source ? `${source.path}:${source.line}` : 'Исходный файл не сопоставлен', component]
   return (
-    <li className="design-note">
+    <li className="tool-card design-note">
       <Toggle
         checked={chosen}
         disabled={resolvedAt !== undefined}

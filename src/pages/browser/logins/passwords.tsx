@@ -102,7 +102,9 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
       {form && (
         <LoginForm
           key={form.id}
-          {...{ initial: form, profiles, busy }}
+          initial={form}
+          profiles={profiles}
+          busy={busy}
           onSave={(input) => change('Не удалось сохранить', () => save(input), 'не удалось сохранить пароль')}
           onCancel={() => setForm(undefined)}
         />
@@ -113,7 +115,8 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
           {found.map((login) => (
             <LoginRow
               key={login.id}
-              {...{ login, busy }}
+              login={login}
+              busy={busy}
               profile={profiles.find(({ id }) => id === login.profileId)}
               profileName={profileName(profiles, login.profileId)}
               revealed={revealed[login.id]}

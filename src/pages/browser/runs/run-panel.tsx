@@ -2,7 +2,7 @@ import { type KeyboardEvent, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Badge, Button, IconButton, Notice, TextArea, TextInput, useFocusBack } from '#pages/kit/ui'
 import type { BrowserRunConfigInput } from '#shared/browser'
-import type { PaneToolProps } from '../tools.ts'
+import type { PaneToolProps } from '../tool-props.ts'
 import { fieldData } from './field-data.ts'
 import { ModelSettings } from './model-settings.tsx'
 import { RunResult } from './run-result.tsx'
@@ -70,7 +70,8 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
       </div>
       {modelOpen && config && local && (
         <ModelSettings
-          {...{ config, local }}
+          config={config}
+          local={local}
           disabled={busy || running || preparing}
           onSave={save}
           onInstall={install}

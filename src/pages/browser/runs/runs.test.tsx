@@ -8,12 +8,28 @@ import type { BrowserPaneState, BrowserRunConfig, BrowserRunRecord, LocalModelSt
 import { RunPanel } from './run-panel.tsx'
 
 const CONFIG: BrowserRunConfig = {
-  ...{ provider: 'local', model: 'multilingual', localUrl: '', minConfidence: 0.5, planner: 'codex', hasKey: false },
+  provider: 'local',
+  model: 'multilingual',
+  localUrl: '',
+  minConfidence: 0.5,
+  planner: 'codex',
+  hasKey: false,
 }
 const READY: LocalModelState = { state: 'ready', message: 'готова', canInstall: true }
 const RUN: BrowserRunRecord = {
-  ...{ id: 'r', paneId: 'p', tabId: 't', owner: 'user', goal: 'Найди', state: 'running', startedAt: Date.now() },
-  ...{ steps: 2, modelCalls: 3, inputTokens: 1, outputTokens: 1, message: 'Нажать «Искать»', events: [] },
+  id: 'r',
+  paneId: 'p',
+  tabId: 't',
+  owner: 'user',
+  goal: 'Найди',
+  state: 'running',
+  startedAt: Date.now(),
+  steps: 2,
+  modelCalls: 3,
+  inputTokens: 1,
+  outputTokens: 1,
+  message: 'Нажать «Искать»',
+  events: [],
 }
 
 const bridge = {

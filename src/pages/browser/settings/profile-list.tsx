@@ -99,7 +99,14 @@ export function ProfileList() {
   return (
     <>
       {profiles.map((profile) => (
-        <ProfileRow key={profile.id} {...{ profile, busy, wait }} asking={asking === profile.id} onAsk={setAsking} />
+        <ProfileRow
+          key={profile.id}
+          profile={profile}
+          busy={busy}
+          wait={wait}
+          asking={asking === profile.id}
+          onAsk={setAsking}
+        />
       ))}
       {asking && (
         <Hint>

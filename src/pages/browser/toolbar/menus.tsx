@@ -20,7 +20,9 @@ function Item({ onClose, label, icon, hint, disabled, danger, tooltip, run }: Me
     <ListItem
       role="menuitem"
       sign={<Icon name={icon ?? ''} />}
-      {...{ label, disabled, danger }}
+      label={label}
+      disabled={disabled}
+      danger={danger}
       aside={hint}
       {...(tooltip && tip(tooltip))}
       onClick={() => {

@@ -156,7 +156,9 @@ export function Toolbar({ host, state, address, actions, tools, fullscreen, flas
       {moreMenu && (
         <MoreMenu
           {...moreMenu}
-          {...{ paneId, tools, paneMenu }}
+          paneId={paneId}
+          tools={tools}
+          paneMenu={paneMenu}
           url={tab?.url ?? ''}
           zoom={tab?.zoom ?? 100}
           onNewTab={actions.openNewTab}

@@ -1,4 +1,5 @@
 import { inFileManagerLabel } from '#pages/kit/system'
+import { HARNESS_CAPS, type ProgramWith, programsWith } from '#shared/programs/harness'
 
 /** In the order of the settings page. */
 export const HOTKEY_GROUPS = ['Агенты и панели', 'Воркспейсы', 'Навигация', 'Вид', 'Голос'] as const
@@ -18,28 +19,21 @@ export interface HotkeyAction<Id = HotkeyActionId> {
   kind?: 'system' | 'hold'
 }
 
+/** Opens a pane of an agent program, such as "new-claude". */
+type AgentActionId = `new-${ProgramWith<'inMenus'>}`
+
+const AGENT_ROWS = programsWith('inMenus').map((program): HotkeyAction<AgentActionId> => {
+  const { short, hotkey = '' } = HARNESS_CAPS[program]
+  return {
+    id: `new-${program}`,
+    label: `Новый ${short}`,
+    hint: `Панель с ${program} в папке текущего проекта`,
+    group: 'Агенты и панели',
+    def: hotkey,
+  }
+})
+
 const ROWS = [
-  {
-    id: 'new-claude',
-    label: 'Новый Claude',
-    hint: 'Панель с claude в папке текущего проекта',
-    group: 'Агенты и панели',
-    def: 'Ctrl+Alt+C',
-  },
-  {
-    id: 'new-codex',
-    label: 'Новый Codex',
-    hint: 'Панель с codex в папке текущего проекта',
-    group: 'Агенты и панели',
-    def: 'Ctrl+Alt+X',
-  },
-  {
-    id: 'new-opencode',
-    label: 'Новый OpenCode',
-    hint: 'Панель с opencode в папке текущего проекта',
-    group: 'Агенты и панели',
-    def: 'Ctrl+Alt+Y',
-  },
   {
     id: 'new-shell',
     label: 'Новый терминал',
@@ -301,12 +295,12 @@ const ROWS = [
 ] as const satisfies readonly HotkeyAction<string>[]
 
 type Row = (typeof ROWS)[number]
-type HotkeyActionId = Row['id']
+type HotkeyActionId = Row['id'] | AgentActionId
 /** Those that a press just runs. */
-export type PageActionId = Exclude<Row, { kind: string }>['id']
+export type PageActionId = Exclude<Row, { kind: string }>['id'] | AgentActionId
 
 /** Of two actions with the same combination, the earlier one runs. */
-export const HOTKEY_ACTIONS: readonly HotkeyAction[] = ROWS
+export const HOTKEY_ACTIONS: readonly HotkeyAction[] = [...AGENT_ROWS, ...ROWS]
 
 const BY_ID = new Map<string, HotkeyAction>(HOTKEY_ACTIONS.map((action) => [action.id, action]))
 

@@ -4,7 +4,7 @@ const dot = { fill: 'currentColor', stroke: 'none' }
 
 /** Signs of our own for programs without one in the icon set: drawn on its grid, with its stroke. */
 const LOGOS = {
-  cursor: <path d="M3.25 2.75 13 7.25 8.75 8.75 7.25 13z" />,
+  'cursor-agent': <path d="M3.25 2.75 13 7.25 8.75 8.75 7.25 13z" />,
   gemini: (
     <>
       <circle cx="6" cy="8" r="3.75" />
@@ -33,7 +33,11 @@ const LOGOS = {
   ),
 } satisfies Record<string, ReactNode>
 
-export const EngineLogo = ({ name, size = 16 }: { name: keyof typeof LOGOS; size?: number }) => (
+type LogoName = keyof typeof LOGOS
+
+export const isLogo = (program: string): program is LogoName => Object.hasOwn(LOGOS, program)
+
+export const EngineLogo = ({ name, size = 16 }: { name: LogoName; size?: number }) => (
   <svg
     width={size}
     height={size}

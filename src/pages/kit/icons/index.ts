@@ -1,4 +1,4 @@
-export { EngineLogo, letterMark } from './engine-logo.tsx'
+export { EngineLogo, isLogo, letterMark } from './engine-logo.tsx'
 export { Icon } from './icon.tsx'
 export { Logo } from './logo.tsx'
 export { type IconName, PATHS } from './paths.tsx'

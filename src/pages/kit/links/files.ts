@@ -1,5 +1,5 @@
 import { platformId } from '#pages/kit/system'
-import { IMAGE_EXTS } from '#shared/base'
+import { IMAGE_EXTS, words } from '#shared/base'
 
 const endsIn = (extensions: Iterable<string>): ((path: string) => boolean) => {
   const end = new RegExp(`\\.(?:${[...extensions].join('|')})$`, 'i')
@@ -9,13 +9,10 @@ const endsIn = (extensions: Iterable<string>): ((path: string) => boolean) => {
 export const isImagePath = endsIn(IMAGE_EXTS)
 
 /** More than the viewer shows: the rest opens in the system's own program. */
-export const isMediaPath = endsIn([
-  ...['mp4', 'm4v', 'mov', 'webm', 'mkv', 'avi', 'wmv'],
-  ...['mp3', 'm4a', 'wav', 'ogg', 'oga', 'flac', 'aac', 'opus'],
-])
+export const isMediaPath = endsIn(words('mp4 m4v mov webm mkv avi wmv mp3 m4a wav ogg oga flac aac opus'))
 
 /** Files that a browser pane can show. */
-export const isBrowserViewable = endsIn('html htm pdf svg png jpg jpeg gif webp avif txt log json xml'.split(' '))
+export const isBrowserViewable = endsIn(words('html htm pdf svg png jpg jpeg gif webp avif txt log json xml'))
 
 export type ViewerKind = 'image' | 'video' | 'audio' | 'pdf'
 

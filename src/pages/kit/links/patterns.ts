@@ -1,12 +1,11 @@
-import { LOOPBACK } from '#shared/base'
+import { LOOPBACK, words } from '#shared/base'
 
 /** What a bare name may end in to count as a web address; most file extensions must not be among them. */
-const TLD = [
-  ...['com', 'org', 'net', 'io', 'dev', 'ai', 'app', 'ru', 'su', 'co', 'me', 'xyz', 'info', 'site', 'online'],
-  ...['tech', 'cloud', 'page', 'link', 'live', 'news', 'blog', 'gov', 'edu', 'uk', 'de', 'fr', 'es', 'nl', 'se'],
-  ...['jp', 'cn', 'kr', 'br', 'ca', 'au', 'tv', 'fm', 'pro', 'store', 'shop', 'space', 'team', 'art', 'club'],
-  ...['fun', 'life', 'world', 'zone', 'wiki', 'help', 'host', 'press', 'studio', 'agency'],
-]
+const TLD = words(`
+  com org net io dev ai app ru su co me xyz info site online tech cloud page link live news blog gov edu uk de fr es
+  nl se jp cn kr br ca au tv fm pro store shop space team art club fun life world zone wiki help host press studio
+  agency
+`)
 
 /** Any character of an address. */
 const URL_CHAR = String.raw`[^\s"'\x60<>|]`

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Button, Field, Hint, type Option, TextInput } from '#pages/kit/ui'
+import type { CardPartProps } from './card-part.ts'
 import { Choice } from './choice.tsx'
-import type { CardPartProps } from './extension-card.tsx'
 
 const HEADERS: readonly Option[] = [
   { value: 'Authorization', label: 'Bearer token' },

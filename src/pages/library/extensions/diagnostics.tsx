@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { askUser, Button, Hint, Toggle } from '#pages/kit/ui'
-import type { CardPartProps } from './extension-card.tsx'
+import type { CardPartProps } from './card-part.ts'
 
 const when = (time: string) => (Number.isNaN(Date.parse(time)) ? time : new Date(time).toLocaleString('ru-RU'))
 

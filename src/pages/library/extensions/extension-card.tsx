@@ -1,18 +1,12 @@
 import { useState } from 'react'
 import { Badge, Button, Hint, Notice } from '#pages/kit/ui'
-import type { ExtensionAction, ExtensionOverview, InstalledExtension } from '#shared/library/items'
+import type { ExtensionOverview, InstalledExtension } from '#shared/library/items'
+import type { CardPartProps } from './card-part.ts'
 import { ConnectionForm } from './connection-form.tsx'
 import { Diagnostics } from './diagnostics.tsx'
 import { Folders } from './folders.tsx'
 import { Permissions, suggestedGrants } from './permissions.tsx'
 import { SelectionForm } from './selection-form.tsx'
-
-export interface CardPartProps {
-  extension: InstalledExtension
-  busy: boolean
-  /** Runs an action on this extension. Resolves when it is over, however it ended. */
-  act(action: ExtensionAction, input?: Record<string, unknown>): Promise<void>
-}
 
 function State({ extension: { error, enabled, active }, acting }: { extension: InstalledExtension; acting: boolean }) {
   if (acting) return <Badge>Выполняется…</Badge>

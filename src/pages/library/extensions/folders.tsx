@@ -1,6 +1,6 @@
 import { Button, Hint } from '#pages/kit/ui'
 import type { ExtensionPermission } from '#shared/library/items'
-import type { CardPartProps } from './extension-card.tsx'
+import type { CardPartProps } from './card-part.ts'
 
 const FOR_AGENTS: readonly ExtensionPermission[] = ['agentTools', 'aiProviders', 'networkProviders']
 

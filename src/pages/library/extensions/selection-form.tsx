@@ -1,13 +1,11 @@
 import { useState } from 'react'
-import { Button, Hint, type Option } from '#pages/kit/ui'
+import { Button, Hint } from '#pages/kit/ui'
 import type { ExtensionOverview, ExtensionSelection } from '#shared/library/items'
+import { programOptions } from '#shared/programs/harness'
+import type { CardPartProps } from './card-part.ts'
 import { Choice } from './choice.tsx'
-import type { CardPartProps } from './extension-card.tsx'
 
-const ENGINES: readonly Option<ExtensionSelection['engine']>[] = [
-  { value: 'claude', label: 'Claude Code' },
-  { value: 'codex', label: 'Codex' },
-]
+const ENGINES = programOptions('oneShot')
 
 /** Which providers new sessions get, for each folder and agent program. */
 export function SelectionForm({

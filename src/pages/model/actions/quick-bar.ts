@@ -2,6 +2,7 @@ import { comboHint } from '#pages/kit/hotkeys'
 import type { IconName } from '#pages/kit/icons'
 import { inFileManagerLabel } from '#pages/kit/system'
 import { useSettingsStore } from '#pages/model/settings'
+import { HARNESS_CAPS, programsWith } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
 
 /** An action on the workspace that the title bar can have a button for. */
@@ -25,11 +26,15 @@ const row = (id: string, icon: IconName, short: string, label: string, hint: str
   hint,
 })
 
+/** One for each agent program that is offered wherever panes are added. */
+export const AGENT_ACTIONS: readonly QuickAction[] = programsWith('inMenus').map((program) => {
+  const { icon, short } = HARNESS_CAPS[program]
+  return row(`add-${program}`, icon, short, `Добавить ${short}`, `Запустить ${program} в папке проекта`)
+})
+
 /** Between equally used actions, the automatic bar keeps to this order. */
 export const QUICK_ACTIONS: readonly QuickAction[] = [
-  row('add-claude', 'claude', 'Claude', 'Добавить Claude', 'Запустить claude в папке проекта'),
-  row('add-codex', 'codex', 'Codex', 'Добавить Codex', 'Запустить codex в папке проекта'),
-  row('add-opencode', 'opencode', 'OpenCode', 'Добавить OpenCode', 'Запустить opencode в папке проекта'),
+  ...AGENT_ACTIONS,
   row('add-shell', 'terminal', 'Терминал', 'Добавить терминал', 'Чистая оболочка в папке проекта'),
   row(
     'add-browser',

@@ -1,14 +1,13 @@
 import { isPopoutWindow } from '#pages/kit/system'
 import { openSettings } from '#pages/model/modes'
 import type { ActionId, Page } from '#pages/model/parts'
+import { programsWith } from '#shared/programs/harness'
 import { bumpQuickAction } from './quick-bar.ts'
 import { runAction } from './run.ts'
 
 /** The application action behind each quick action. */
 const ACTION_OF: Readonly<Record<string, ActionId>> = {
-  'add-claude': 'new-claude',
-  'add-codex': 'new-codex',
-  'add-opencode': 'new-opencode',
+  ...Object.fromEntries(programsWith('inMenus').map((program) => [`add-${program}`, `new-${program}`] as const)),
   'add-shell': 'new-shell',
   'add-browser': 'new-browser',
   'add-phone': 'new-phone',

@@ -1,12 +1,17 @@
-export { DOCK_WIDTHS, type DockTab, useCommunityDock } from './dock.ts'
-export { chatTitle, displayName, LOBBY_CHAT, validNick } from './names.ts'
-export { hasCommunity, rt } from './request.ts'
 export {
   countUnread,
-  gamesV2,
+  loadOlderMessages,
+  lookAtChat,
   type MessageExtra,
+  openChat,
   openDm,
   putChat,
-  putMatch,
-  useCommunity,
-} from './store.ts'
+  sendMessage,
+} from './chats.ts'
+export { DOCK_WIDTHS, type DockTab, useCommunityDock } from './dock.ts'
+export { applyFrame, followCommunity } from './follow.ts'
+export { gamesV2, putMatch } from './matches.ts'
+export { chatTitle, displayName, LOBBY_CHAT, validNick } from './names.ts'
+export { ensureProfiles } from './people.ts'
+export { hasCommunity, rt } from './request.ts'
+export { useCommunity } from './state.ts'

@@ -103,8 +103,12 @@ test('an unread chat is read once it is opened; a blank title changes nothing', 
 test('the summary of an agent is that of its most pressing chat, with the newest text', () => {
   const { summarizeAgent } = stores
   expect(summarizeAgent([])).toEqual({
-    ...{ working: 0, needsYou: 0, unread: 0 },
-    ...{ lastText: '', lastAt: 0, status: 'idle' },
+    working: 0,
+    needsYou: 0,
+    unread: 0,
+    lastText: '',
+    lastAt: 0,
+    status: 'idle',
   })
   const chats = [
     chat('1', 'a', { status: 'error', unread: true, updatedAt: 5, lastText: 'первый' }),

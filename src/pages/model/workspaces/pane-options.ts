@@ -1,21 +1,18 @@
 import { record } from '#pages/kit/system'
 import { cleanCodexPaneTitle, cutTitle, findPane, markPaneLaunched, patchPane, UUID_RE } from '#pages/model/records'
 import { foldSpaces } from '#shared/base'
-import { harnessCaps, harnessOf, newOpencodeSessionId, OPENCODE_SESSION_RE } from '#shared/programs/harness'
-import { type AgentKind, type BrowserTab, isTerminalKind, type Pane, type PaneMedia, uid } from '#shared/window/state'
-import { announceFresh } from './pane-records.ts'
+import { harnessCaps, harnessOf, OPENCODE_SESSION_RE } from '#shared/programs/harness'
+import type { SwitchPatch } from '#shared/programs/sessions'
+import {
+  type AgentKind,
+  type AgentOpts,
+  type BrowserTab,
+  isTerminalKind,
+  type Pane,
+  type PaneMedia,
+} from '#shared/window/state'
+import { announceFresh, newSessionId } from './pane-records.ts'
 import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './state.ts'
-
-/** How a pane continues a conversation in another program. */
-export interface SwitchPatch {
-  customCommand?: string
-  engineId?: string
-  agentSessionId?: string
-  /** False: the session id is new and its session doesn't exist yet. */
-  resume?: boolean
-}
-
-export type AgentOpts = Pick<Pane, 'model' | 'effort' | 'permissionMode' | 'accountId'>
 
 export interface PaneOptionActions {
   /** Changes the agent program; the caller restarts the pane's process. */
@@ -46,11 +43,11 @@ function switched(pane: Pane, agent: AgentKind, patch: SwitchPatch): Pane {
   // Full rights that were given to one program are never handed to another.
   const keepsMode = !!mode && modes.includes(mode) && (mode !== 'bypassPermissions' || harness === harnessOf(pane))
   const stays = agent === 'custom'
-  const ownSession = harness === 'opencode' && !NAMES_SESSION.test(command ?? '') ? newOpencodeSessionId() : undefined
+  const named = agent === 'custom' && NAMES_SESSION.test(command ?? '')
   return {
     ...pane,
     agent,
-    agentSessionId: patch.agentSessionId || (agent === 'claude' ? uid() : ownSession),
+    agentSessionId: patch.agentSessionId || (named ? undefined : newSessionId(harness)),
     customCommand: patch.customCommand ?? (stays ? pane.customCommand : undefined),
     engineId: patch.engineId ?? (stays ? pane.engineId : undefined),
     model: agent === pane.agent ? pane.model : undefined,

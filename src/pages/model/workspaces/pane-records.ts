@@ -1,7 +1,7 @@
 import { closePaneInLayout, firstPaneId } from '#pages/model/layout'
 import { suppressFinishSound } from '#pages/model/pane-runtime'
 import { markPaneLaunched, newPaneGeom, noteFreshPane, syncTiledCanvas } from '#pages/model/records'
-import { harnessOf, newOpencodeSessionId } from '#shared/programs/harness'
+import { HARNESS_CAPS, type HarnessId, harnessOf, newOpencodeSessionId } from '#shared/programs/harness'
 import {
   AGENT_TITLES,
   type AgentKind,
@@ -47,7 +47,7 @@ export function newPane(
     pane.model = spec.model || donor?.model
     pane.effort = spec.effort || donor?.effort
     pane.accountId = donor?.accountId
-    pane.agentSessionId = newSessionId(agent, harness)
+    pane.agentSessionId = newSessionId(harness)
     pane.conversationId = cid()
   }
   if (agent === 'browser') {
@@ -58,10 +58,10 @@ export function newPane(
   return pane
 }
 
-/** Claude Code and OpenCode create their sessions under a given id; other programs tell theirs later. */
-export function newSessionId(agent: AgentKind, harness: string | undefined): string | undefined {
-  if (agent === 'claude') return uid()
-  return harness === 'opencode' ? newOpencodeSessionId() : undefined
+/** Some programs create their sessions under a given id; others tell theirs later. */
+export function newSessionId(harness: HarnessId | undefined): string | undefined {
+  if (!harness || HARNESS_CAPS[harness].resume !== 'pinned') return undefined
+  return harness === 'opencode' ? newOpencodeSessionId() : uid()
 }
 
 /** The next launch of the pane starts a new session, whichever window it happens in. */

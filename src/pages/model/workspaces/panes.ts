@@ -3,7 +3,10 @@ import { areaBounds, firstPaneId, insertEqualGrid, layoutMetrics, normalizeLayou
 import { newPaneGeom, patchWorkspace, syncTiledCanvas } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { folderKey } from '#shared/base'
+import { harnessOf, programCommand } from '#shared/programs/harness'
+import { agentForProvider, type ProviderId } from '#shared/programs/sessions'
 import {
+  type AddMode,
   type AgentKind,
   cid,
   isTerminalKind,
@@ -23,9 +26,6 @@ import {
 } from './pane-records.ts'
 import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './state.ts'
 
-/** Where the user asked for a pane; every mode lays out the same even grid. */
-export type AddMode = 'grid' | 'row' | 'column'
-
 export interface PaneActions {
   /** Adds a pane; answers its id, or the empty text for a workspace without a folder. */
   addPane(
@@ -42,7 +42,7 @@ export interface PaneActions {
   /** Shows an agent program's session: the pane that holds it, or a new one that resumes it. */
   openAgentSession(
     workspaceId: string,
-    provider: string,
+    provider: ProviderId,
     sessionId: string,
     title?: string,
     conversationId?: string,
@@ -119,7 +119,7 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
     },
 
     openAgentSession(workspaceId, provider, sessionId, title, conversationId, cwd) {
-      const agent = provider === 'claude' || provider === 'codex' ? provider : 'custom'
+      const agent = agentForProvider(provider)
       const holds = (pane: Pane): boolean =>
         (pane.agent === agent && pane.agentSessionId === sessionId) ||
         (!!conversationId && pane.conversationId === conversationId)
@@ -146,9 +146,9 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
         geom: newPaneGeom(workspace),
         agentSessionId: sessionId,
       }
-      if (provider === 'opencode') {
-        pane.customCommand = useSettingsStore.getState().settings.opencodeCmd || 'opencode'
-        pane.engineId = 'opencode'
+      if (agent === 'custom' && provider !== 'generic') {
+        pane.customCommand = programCommand(provider, useSettingsStore.getState().settings)
+        pane.engineId = provider
       }
       if (conversationId) pane.conversationId = conversationId
       if (cwd) pane.cwd = cwd
@@ -173,7 +173,7 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
           agent,
           cwd,
           geom: newPaneGeom(workspace),
-          agentSessionId: newSessionId(agent, undefined),
+          agentSessionId: newSessionId(harnessOf({ agent })),
           conversationId: isTerminalKind(agent) ? cid() : undefined,
         }
         announceFresh(pane.id)

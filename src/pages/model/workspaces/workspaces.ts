@@ -2,6 +2,7 @@ import { record } from '#pages/kit/system'
 import { areaBounds, buildGrid, geomsFromLayout, gridGeoms, layoutMetrics } from '#pages/model/layout'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { firstGrapheme, patchWorkspace, withGeoms } from '#pages/model/records'
+import { harnessOf } from '#shared/programs/harness'
 import {
   type AgentKind,
   cid,
@@ -65,7 +66,7 @@ function specifiedPane(id: string, { agent, title, model, effort }: PaneSpec, ge
     ...pane,
     model: model || undefined,
     effort: effort || undefined,
-    agentSessionId: newSessionId(agent, undefined),
+    agentSessionId: newSessionId(harnessOf({ agent })),
     conversationId: cid(),
   }
 }
@@ -93,8 +94,7 @@ export function workspaceActions(set: SetStore, get: GetStore): WorkspaceActions
     addWorkspace(name, root, firstAgent = 'claude', firstCommand) {
       const workspace = newWorkspace(name, root)
       show(workspace)
-      const spec = { engineId: firstCommand === 'opencode' ? 'opencode' : undefined }
-      get().addPane(workspace.id, firstAgent, 'grid', firstCommand, undefined, undefined, spec)
+      get().addPane(workspace.id, firstAgent, 'grid', firstCommand)
       get().persist()
       record('workspace_created')
       return workspace.id

@@ -1,5 +1,5 @@
 import { lazyView } from '#pages/kit/ui'
-import { useCommunity } from '#pages/model/community'
+import { followCommunity } from '#pages/model/community'
 import type { PagePart } from '#pages/model/parts'
 import { CommunityDock } from './dock/dock.tsx'
 
@@ -7,5 +7,5 @@ export const communityPart: PagePart = {
   screens: { messenger: lazyView(async () => (await import('./messenger/messenger-view.tsx')).MessengerView) },
   layers: { communityDock: { View: CommunityDock, beside: true, failure: 'Чат дал сбой' } },
   paneBodies: { community: lazyView(async () => (await import('./pane/community-pane.tsx')).PaneBody) },
-  watchers: { community: () => useCommunity.getState().init() },
+  watchers: { community: followCommunity },
 }

@@ -17,7 +17,12 @@ test.each([
 })
 
 const message = (moment: string, more: Partial<CommunityMessage> = {}): CommunityMessage => ({
-  ...{ chat: 'c', seq: 1, id: 'm', author: 2, text: '', at: at(moment) },
+  chat: 'c',
+  seq: 1,
+  id: 'm',
+  author: 2,
+  text: '',
+  at: at(moment),
   ...more,
 })
 
@@ -37,7 +42,11 @@ test('midnight parts two messages', () => {
 
 const last = (moment: number, more = {}) => ({ seq: 1, author: 2, text: 'привет', at: moment, ...more })
 const chat = (id: string, more: Partial<CommunityChat> = {}): CommunityChat => ({
-  ...{ id, kind: 'group', title: id, seq: 1, readSeq: 0 },
+  id,
+  kind: 'group',
+  title: id,
+  seq: 1,
+  readSeq: 0,
   ...more,
 })
 const boris = { 2: { id: 2, nick: 'boris' } }

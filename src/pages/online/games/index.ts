@@ -1,4 +1,3 @@
 export { GameGlyph } from './boards/glyph.tsx'
-export { Picker } from './controls/picker.tsx'
 export { GamesView, joinMatch } from './lazy.ts'
 export { AGENT_LABEL, paneShare, STATUS_LABEL, workCard } from './sharing/cards.ts'

@@ -3,8 +3,12 @@ import { speedOf, TIME_CONTROLS, tcLabel } from './time-controls.ts'
 
 test('the choices go from the fastest game to one without clocks', () => {
   expect(TIME_CONTROLS.map(({ tc, label }) => `${label}: ${speedOf(tc)}`)).toEqual([
-    ...['1 мин: bullet', '3 + 2: blitz', '5 мин: blitz'],
-    ...['10 мин: rapid', '15 + 10: rapid', 'Без часов: free'],
+    '1 мин: bullet',
+    '3 + 2: blitz',
+    '5 мин: blitz',
+    '10 мин: rapid',
+    '15 + 10: rapid',
+    'Без часов: free',
   ])
 })
 

@@ -157,7 +157,12 @@ describe('the keyboard', () => {
     for (const name of ['a', 'v', 'b', 'Enter', 'v', 'c']) typing.take(key(name, { ctrlKey: name === 'v' }))
     await vi.runAllTimersAsync()
     expect(sent.map((event) => (event.t === 'text' ? event.text : event.t))).toEqual([
-      ...['a', 'один', 'b', 'key', 'два', 'c'],
+      'a',
+      'один',
+      'b',
+      'key',
+      'два',
+      'c',
     ])
   })
 

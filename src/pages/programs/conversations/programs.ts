@@ -1,7 +1,13 @@
 import type { IconName } from '#pages/kit/icons'
-import { harnessOf } from '#shared/programs/harness'
-import type { LaunchPatch, ProviderId, ProviderProbe } from '#shared/programs/sessions'
-import type { Pane } from '#shared/window/state'
+import { PANE_KINDS } from '#pages/model/panes'
+import { HARNESS_CAPS } from '#shared/programs/harness'
+import {
+  agentForProvider,
+  type LaunchPatch,
+  PROVIDER_IDS,
+  type ProviderId,
+  type ProviderProbe,
+} from '#shared/programs/sessions'
 
 interface Provider {
   label: string
@@ -10,24 +16,21 @@ interface Provider {
   icon: IconName
   color: string
   /** Each further account keeps its sessions apart, and finds no others. */
-  storePerAccount?: true
+  storePerAccount: boolean
 }
 
-export const PROVIDERS: Readonly<Record<ProviderId, Provider>> = {
-  claude: { label: 'Claude', agent: 'claude', icon: 'claude', color: 'var(--claude)' },
-  codex: { label: 'Codex', agent: 'codex', icon: 'codex', color: 'var(--codex)', storePerAccount: true },
-  opencode: { label: 'OpenCode', agent: 'custom', icon: 'opencode', color: 'var(--text-dim)' },
-  generic: { label: 'Другой CLI', agent: 'custom', icon: 'prompt', color: 'var(--text-dim)' },
+function rowOf(provider: ProviderId): Provider {
+  const { short: label, icon, accountHomes } = HARNESS_CAPS[provider]
+  const agent = agentForProvider(provider)
+  const color = agent === 'custom' ? 'var(--text-dim)' : PANE_KINDS[agent].color
+  return { label, agent, icon, color, storePerAccount: accountHomes }
 }
+
+export const PROVIDERS = Object.fromEntries(PROVIDER_IDS.map((id) => [id, rowOf(id)])) as Readonly<
+  Record<ProviderId, Provider>
+>
 
 export const providerLabel = (provider: ProviderId): string => PROVIDERS[provider].label
-
-/** Nothing for a pane that holds no conversation, such as a shell. */
-export function providerOfPane(pane: Pick<Pane, 'agent' | 'customCommand' | 'engineId'>): ProviderId | undefined {
-  if (pane.agent === 'claude' || pane.agent === 'codex') return pane.agent
-  if (pane.agent !== 'custom') return undefined
-  return harnessOf(pane) === 'opencode' ? 'opencode' : 'generic'
-}
 
 const canOpenAsTarget = ({ available, caps }: ProviderProbe): boolean =>
   available && caps.level !== 'digest' && caps.canRead && caps.canWrite

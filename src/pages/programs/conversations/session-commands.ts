@@ -1,9 +1,9 @@
 import { tellUser } from '#pages/kit/ui'
 import type { SyncResult } from '#shared/programs/conversations'
-import type { ProviderId } from '#shared/programs/sessions'
+import { PROVIDER_IDS, type ProviderId, providerOfPane } from '#shared/programs/sessions'
 import type { Workspace } from '#shared/window/state'
 import { requestHandoff } from './handoff/hosts.tsx'
-import { providerLabel, providerOfPane } from './programs.ts'
+import { providerLabel } from './programs.ts'
 import { repairConversation, syncConversation } from './store/operations.ts'
 import { openSessionPicker, type PaneHandoffRequest } from './store/store.ts'
 
@@ -35,10 +35,14 @@ const handoff = (to: ProviderId): SessionCommand => ({
 /** The palette has closed by then: in silence a failure would pass for a success. */
 const tellFailure = ({ ok, error }: SyncResult, otherwise: string) => ok || tellUser(error || otherwise)
 
+const FIRST_TARGET: ProviderId = 'codex'
+const HANDOFF_TARGETS = [
+  FIRST_TARGET,
+  ...PROVIDER_IDS.filter((provider) => provider !== FIRST_TARGET && provider !== 'generic'),
+]
+
 const SESSION_COMMANDS: readonly SessionCommand[] = [
-  handoff('codex'),
-  handoff('claude'),
-  handoff('opencode'),
+  ...HANDOFF_TARGETS.map(handoff),
   {
     id: 'session:open-other',
     label: 'Открыть сессию в другом CLI…',

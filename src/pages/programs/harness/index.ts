@@ -1,5 +1,5 @@
 export { AddAgentButton, PaneAddButton } from './add/add-buttons.tsx'
-export { openBrowserPane, openPane } from './add/open-panes.ts'
+export { openAgentPane, openBrowserPane, openPane } from './add/open-panes.ts'
 export { ScreenHeader } from './add/screen-header.tsx'
 export { launchEnginePane, useEnginesStore, useLaptopEngine } from './engines/store.ts'
 export { LaunchGrid } from './launch/launch-grid.tsx'

@@ -8,7 +8,6 @@ import {
   Field,
   Group,
   Notice,
-  type Option,
   Picker,
   Row,
   TextInput,
@@ -16,6 +15,7 @@ import {
 } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
 import { gotoPane, useStore } from '#pages/model/workspaces'
+import { programOptions } from '#shared/programs/harness'
 import {
   type AccountPatch,
   type AccountProvider,
@@ -27,10 +27,7 @@ import { proxyOptions } from './proxies.tsx'
 import { accountsFor, defaultAccountId } from './store.ts'
 import { useTask } from './use-task.ts'
 
-const PROVIDERS: readonly Option<AccountProvider>[] = [
-  { value: 'claude', label: 'Claude' },
-  { value: 'codex', label: 'Codex' },
-]
+const PROVIDERS = programOptions('accounts', 'short')
 
 interface AccountsProps {
   snapshot: NetSnapshot

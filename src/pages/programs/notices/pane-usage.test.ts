@@ -9,7 +9,12 @@ const NOW = 1_000_000
 
 const workWith = (...ids: string[]): Workspace[] => [
   {
-    ...{ id: 'w', name: 'w', root: '/w', layout: null, createdAt: 1, updatedAt: 1 },
+    id: 'w',
+    name: 'w',
+    root: '/w',
+    layout: null,
+    createdAt: 1,
+    updatedAt: 1,
     panes: ids.map((id) => ({ id, title: id, agent: 'claude' })),
   },
 ]

@@ -123,7 +123,7 @@ test('a comment sent again keeps its id, and one whose diff has moved keeps its 
 })
 
 test('the badge follows the release, asks for one only when none runs, and stops showing old news', async () => {
-  const paneSubmit = vi.fn(async () => true)
+  const paneSubmit = vi.fn(async () => ({ ok: false as const, reason: 'открыт список' }))
   const bridge = fakeBridge({ paneSubmit })
   onTestFinished(startParallelSync())
   const page = await renderPage(<PaneCopyBadge pane={{ id: 'p', title: '', agent: 'claude' }} />)
@@ -135,6 +135,8 @@ test('the badge follows the release, asks for one only when none runs, and stops
   become({ phase: 'failed' })
   await press('не выкатилось')
   expect(paneSubmit.mock.calls).toEqual([['p', 'Выпусти свою работу на прод.']])
+  expect(screen.getByRole('alertdialog').textContent).toContain('Просьба о выпуске не отправлена: открыт список')
+  await press('Закрыть')
 
   for (const [inCopy, later] of [
     [true, 'своя копия'],

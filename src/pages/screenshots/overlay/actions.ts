@@ -118,9 +118,17 @@ export const doSend = (paneId: string): Promise<void> =>
     const scale = scaleOf(getShot())
     const file = await exportShot('file', taken)
     if (!file?.path) return { text: 'не удалось сохранить снимок', failed: true }
-    const sent = await yelto.shotSubmitToPane?.({ paneId, text: promptFor(taken, file, scale) })
-    if (sent) return { text: 'отправлено агенту', paneId }
-    return { text: `не удалось отправить в панель — снимок сохранён: ${file.path}`, failed: true, paneId }
+    const prompt = promptFor(taken, file, scale)
+    const sent = await yelto.shotSubmitToPane?.({ paneId, text: prompt })
+    if (sent?.ok) return { text: 'отправлено агенту', paneId }
+    // What the user wrote beside his pins stands nowhere else.
+    const kept = hasPins(taken) && (await yelto.shotCopyFile?.(file.path, prompt))
+    const text = [
+      `не удалось отправить в панель — снимок сохранён: ${file.path}`,
+      sent?.reason,
+      kept && 'снимок и пометки — в буфере обмена',
+    ]
+    return { text: text.filter(Boolean).join('\n'), failed: true, paneId }
   })
 
 export async function openPicker(): Promise<void> {

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import type { FinishNotice } from '#shared/programs/notices'
+import type { Delivered } from '#shared/programs/terminals'
 import type { Box, ShotFile, ShotOrder, ShotRegion, ShotTarget, ShotText } from '#shared/screenshots'
 import { ShotOverlay } from './shot-overlay.tsx'
 import { getShot } from './store.ts'
@@ -18,6 +19,7 @@ const pane = (id: string): ShotTarget => ({
   id,
   title: `Агент ${id}`,
   agent: 'claude',
+  waits: false,
   workspaceId: 'w',
   workspaceName: 'api',
   root: '/a',
@@ -31,7 +33,7 @@ const shotCommit = vi.fn(async (_: ShotOrder): Promise<ShotFile | null> => {
   return { width: 100, height: 100, path: '/tmp/shot.png' }
 })
 const shotCopyFile = vi.fn(async (_path: string, _text?: string) => true)
-const shotSubmitToPane = vi.fn(async (_: { paneId: string; text: string }) => true)
+const shotSubmitToPane = vi.fn(async (_: { paneId: string; text: string }): Promise<Delivered> => ({ ok: true }))
 const shotTargets = vi.fn(async () => ({ activeWorkspaceId: 'w', activePaneId: null, panes: [pane('a')] }))
 const shotCancel = vi.fn(async () => true)
 const shotSetSel = vi.fn(async (_: { sessionId: string; sel: Box | null }) => true)
@@ -174,7 +176,7 @@ test('a click reads again only what was not read, and the answer that it stopped
 })
 
 test('a marked region goes to the only agent with its pins, and a failure is told after the overlay has gone', async () => {
-  shotSubmitToPane.mockResolvedValueOnce(false)
+  shotSubmitToPane.mockResolvedValueOnce({ ok: false, reason: 'агент ждёт ответа' })
   await drag(100, 100, 200, 200)
   await click('пин')
   await pointer('pointerdown', 150, 150)
@@ -189,7 +191,9 @@ test('a marked region goes to the only agent with its pins, and a failure is tol
   const [{ paneId, text }] = shotSubmitToPane.mock.lastCall!
   expect([paneId, text]).toEqual(['a', expect.stringContaining('- [1] x=0.50 y=0.50 — криво')])
   expect(text).toContain('Войти')
-  expect(said()).toEqual(['не удалось отправить в панель — снимок сохранён: /tmp/shot.png'])
+  const kept = 'агент ждёт ответа\nснимок и пометки — в буфере обмена'
+  expect(said()).toEqual([`не удалось отправить в панель — снимок сохранён: /tmp/shot.png\n${kept}`])
+  expect(shotCopyFile).toHaveBeenCalledWith('/tmp/shot.png', text)
 })
 
 test('a copy with pins puts the prompt and the saved picture on the clipboard at once', async () => {

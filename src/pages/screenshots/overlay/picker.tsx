@@ -27,12 +27,12 @@ export function TargetPicker() {
       {targets?.length === 0 && <ListEmpty>нет открытых панелей агентов</ListEmpty>}
       {targets && targets.length > 0 && (
         <List label="Куда отправить">
-          {targets.map(({ id, title, agent, workspaceName }, index) => (
+          {targets.map(({ id, title, agent, workspaceName, waits }, index) => (
             <ListItem
               key={id}
               sign={<i className="shot-agent" data-agent={agent} />}
               label={title}
-              detail={workspaceName}
+              detail={waits ? `${workspaceName} · ждёт вашего ответа` : workspaceName}
               autoFocus={index === 0}
               onClick={() => void doSend(id)}
             />

@@ -104,8 +104,13 @@ test.each([
   const count = Math.floor(hours)
   const display = {
     total_hours: hours,
-    ...{ sessions: count, agents_launched: count, workspaces: count },
-    ...{ active_days: count, days_since_first: 0, current_streak: count, commands: count },
+    sessions: count,
+    agents_launched: count,
+    workspaces: count,
+    active_days: count,
+    days_since_first: 0,
+    current_streak: count,
+    commands: count,
   }
   fakeBridge({ statsGet: async () => ({ display }) as StatsSnapshot })
   await renderPage(<DashboardStats />)
@@ -144,9 +149,15 @@ test('the return screen orders workspaces and panes by what they need of the use
   expect(texts('.return-head :is(h2, p), .return-group h3, .return-row, .return-silent')).toEqual([
     'Вас не было 10 мин',
     '1 ждёт ответа · 1 закончил без вас · 1 работает · 1 закончил раньше',
-    ...['asks', 'eждёт 1 ч 05 мин'],
-    ...['busy', 'dбез васзакончил 10 мин назад', 'cработает 30 мин', 'bзакончил 11 мин назад', 'ещё: z'],
-    ...['quiet', 'x, y'],
+    'asks',
+    'eждёт 1 ч 05 мин',
+    'busy',
+    'dбез васзакончил 10 мин назад',
+    'cработает 30 мин',
+    'bзакончил 11 мин назад',
+    'ещё: z',
+    'quiet',
+    'x, y',
   ])
 })
 

@@ -1,4 +1,5 @@
-import type { ChatEngineId, ChatUsage } from '#shared/programs/chats'
+import type { ChatUsage } from '#shared/programs/chats'
+import { programOptions } from '#shared/programs/harness'
 import { TASK_MODES, type TaskMode, type TaskStatus, taskIsReadOnly } from '#shared/team/tasks'
 
 export const STATUS_LABELS: Readonly<Record<TaskStatus, string>> = {
@@ -15,12 +16,12 @@ export const STATUS_LABELS: Readonly<Record<TaskStatus, string>> = {
   archived: 'В архиве',
 }
 
+const FIRST_ENGINE = 'codex'
+
 /** In the order of the menus. */
-export const ENGINE_OPTIONS: readonly { value: ChatEngineId; label: string }[] = [
-  { value: 'codex', label: 'Codex' },
-  { value: 'claude', label: 'Claude' },
-  { value: 'opencode', label: 'OpenCode' },
-]
+export const ENGINE_OPTIONS = [true, false].flatMap((first) =>
+  programOptions('chats', 'short').filter(({ value }) => (value === FIRST_ENGINE) === first),
+)
 
 export const MODE_OPTIONS = (Object.keys(TASK_MODES) as TaskMode[]).map((value) => ({
   value,

@@ -4,10 +4,12 @@ import { openFolder } from '#pages/kit/links'
 import { isPopoutWindow } from '#pages/kit/system'
 import { runAction } from '#pages/model/actions'
 import { type DrawerTab, openSettings, showCodeScreen, useChromeStore, type WorkspaceModal } from '#pages/model/modes'
+import { PANE_KINDS } from '#pages/model/panes'
 import type { ActionId, Page } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
-import { launchEnginePane, openBrowserPane, openPane } from '#pages/programs/harness'
+import { openAgentPane, openBrowserPane, openPane } from '#pages/programs/harness'
 import { openProfiles } from '#pages/window/profiles'
+import { HARNESS_CAPS, type HarnessId, programCan, programsWith } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
 import type { AgentKind, Workspace } from '#shared/window/state'
 import type { PaletteEntry } from './entry.ts'
@@ -34,41 +36,27 @@ const dialog = (name: WorkspaceModal) => () => {
   chrome().setWsModal(name)
 }
 
+const ALSO_CALLED: Readonly<Partial<Record<HarnessId, string>>> = { opencode: 'опенкод' }
+
 /** Work on the workspace as it is, without bringing it into view first. */
 function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
   const { id, name, root, layoutMode = 'split' } = workspace
   const here = ` в «${name}»`
   const open = (kind: AgentKind) => () => openPane(workspace, kind)
   return [
-    {
-      id: 'claude',
-      label: 'Запустить Claude здесь',
-      keywords: `claude агент новый${here}`,
-      hint: name,
-      icon: 'claude',
-      color: 'var(--claude)',
-      action: 'new-claude',
-      run: open('claude'),
-    },
-    {
-      id: 'codex',
-      label: 'Запустить Codex здесь',
-      keywords: `codex агент новый${here}`,
-      hint: name,
-      icon: 'codex',
-      color: 'var(--codex)',
-      action: 'new-codex',
-      run: open('codex'),
-    },
-    {
-      id: 'opencode',
-      label: 'Запустить OpenCode здесь',
-      keywords: `opencode опенкод агент новый${here}`,
-      hint: name,
-      icon: 'opencode',
-      action: 'new-opencode',
-      run: () => void launchEnginePane(id, 'opencode'),
-    },
+    ...programsWith('inMenus').map((program): Row => {
+      const { short, icon } = HARNESS_CAPS[program]
+      return {
+        id: program,
+        label: `Запустить ${short} здесь`,
+        keywords: `${program} ${ALSO_CALLED[program] ?? ''} агент новый${here}`,
+        hint: name,
+        icon,
+        color: programCan(program, 'ownKind') ? PANE_KINDS[program].color : undefined,
+        action: `new-${program}`,
+        run: () => openAgentPane(workspace, program),
+      }
+    }),
     {
       id: 'shell',
       label: 'Новый терминал здесь',

@@ -1,3 +1,4 @@
+import type { ProgramWith } from '#shared/programs/harness'
 export const EXTENSION_PERMISSIONS = [
   'storage',
   'credentials',
@@ -88,7 +89,7 @@ export interface InstalledExtension {
 /** The providers that new sessions of one agent program in one folder get. */
 export interface ExtensionSelection {
   root: string
-  engine: 'claude' | 'codex'
+  engine: ProgramWith<'oneShot'>
   /** Empty or absent for the user's own account. */
   ai?: string
   network?: string

@@ -1,3 +1,4 @@
+import type { ProgramWith } from '#shared/programs/harness'
 /** For all projects, or in one project's folder. */
 export type InstallScope = 'user' | 'project'
 
@@ -34,7 +35,7 @@ export interface InstallProgress {
   line: string
 }
 
-export type SkillAgent = 'claude' | 'codex'
+export type SkillAgent = ProgramWith<'skillsReach'>
 
 /** Whether each agent program may see a skill. */
 export type SkillVisibilityState = Record<SkillAgent, boolean>

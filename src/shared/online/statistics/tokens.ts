@@ -1,5 +1,7 @@
+import type { ProgramWith } from '#shared/programs/harness'
+
 /** The programs whose session files tell of tokens. */
-export type UsageSource = 'claude' | 'codex'
+export type UsageSource = ProgramWith<'tokenUse'>
 
 export interface TokenCounts {
   input: number

@@ -1,15 +1,10 @@
 import { oneOf } from '#shared/base'
+import { type ProgramWith, programsWith } from '#shared/programs/harness'
 
-export const CHAT_ENGINES = ['claude', 'codex', 'opencode'] as const
-export type ChatEngineId = (typeof CHAT_ENGINES)[number]
+export type ChatEngineId = ProgramWith<'chats'>
+export const CHAT_ENGINES = programsWith('chats')
 
 export const normalizeChatEngine = oneOf(CHAT_ENGINES, 'claude')
-
-export const CHAT_ENGINE_LABELS: Record<ChatEngineId, string> = {
-  claude: 'Claude Code',
-  codex: 'Codex',
-  opencode: 'OpenCode',
-}
 
 /** What can be changed in a running chat. The empty text clears a value. */
 export interface EngineOptions {

@@ -1,26 +1,27 @@
-export const HARNESS_IDS = [
-  'claude',
-  'codex',
-  'opencode',
-  'gemini',
-  'cursor-agent',
-  'copilot',
-  'grok',
-  'aider',
-  'amp',
-  'kimi',
-  'droid',
-  'generic',
-] as const
+import type { AppSettings } from '#shared/programs/settings'
 
-export type HarnessId = (typeof HARNESS_IDS)[number]
-
-export const isHarnessId = (value: unknown): value is HarnessId => (HARNESS_IDS as readonly unknown[]).includes(value)
-
-/** What one agent program can do in a pane, and how far our integration with it goes. */
+/** What one agent program is called, how it is got and started, and how far our integration with it goes. */
 export interface HarnessCaps {
+  /** Also the name of its program file. */
   id: HarnessId
   label: string
+  /** Where the label is too long; in files, menus and sentences about several programs. */
+  short: string
+  /** What the launch screen calls it, where that is not the label. */
+  product?: string
+  /** One or two characters in the place of a picture. */
+  mark: string
+  icon: 'claude' | 'codex' | 'opencode' | 'prompt'
+  /** For a shell, or where to read how; the operating system may have a better way. */
+  install: string
+  /** The user's own command for it. */
+  setting?: 'claudeCmd' | 'codexCmd' | 'opencodeCmd'
+  /** Its panes are of a kind of their own, whose name is the program's id; the others run in panes of kind "custom". */
+  ownKind: boolean
+  /** Offered wherever panes are added, not only on the launch screen. */
+  inMenus: boolean
+  /** Opens a pane of it, until the user chooses other keys. */
+  hotkey?: string
   /** Program versions against which the integration was checked. */
   verifiedAgainst: readonly string[]
   /** Where the pane's status comes from. */
@@ -48,11 +49,27 @@ export interface HarnessCaps {
   permissionModes: readonly string[]
   /** The program's subscription limits are watched. */
   limits: boolean
+  /** Its session files tell how many tokens it has used. */
+  tokenUse: boolean
+  /** A pane whose turn ended at a usage limit is offered another place to go on. */
+  limitOffers: boolean
+  /** The user may have several accounts of it. */
+  accounts: boolean
+  /** Each further account is a home folder with sessions of its own. */
+  accountHomes: boolean
+  /** It answers a single question outside of panes and chats. */
+  oneShot: boolean
+  /** Chats can run it. */
+  chats: boolean
   /** A conversation is handed over as a session to resume, or as a digest in the first prompt. */
   bridge: 'native' | 'digest'
 }
 
-const NONE: Omit<HarnessCaps, 'id' | 'label'> = {
+/** A program that is started by its name, and of which we know nothing else. */
+const PLAIN = {
+  icon: 'prompt',
+  ownKind: false,
+  inMenus: false,
   verifiedAgainst: [],
   status: 'heuristic',
   waiting: false,
@@ -68,15 +85,35 @@ const NONE: Omit<HarnessCaps, 'id' | 'label'> = {
   efforts: [],
   permissionModes: [],
   limits: false,
+  tokenUse: false,
+  limitOffers: false,
+  accounts: false,
+  accountHomes: false,
+  oneShot: false,
+  chats: false,
   bridge: 'digest',
-}
+} as const
 
-const plain = (id: HarnessId, label: string): HarnessCaps => ({ id, label, ...NONE })
+const plain = <const Name extends string>(label: Name, mark: string, install: string) => ({
+  ...PLAIN,
+  label,
+  short: label,
+  mark,
+  install,
+})
 
-export const HARNESS_CAPS: Readonly<Record<HarnessId, HarnessCaps>> = {
+/** Every agent program that the application can run, in the order in which they are offered. */
+const PROGRAMS = {
   claude: {
-    id: 'claude',
     label: 'Claude Code',
+    short: 'Claude',
+    mark: 'C',
+    icon: 'claude',
+    install: 'npm i -g @anthropic-ai/claude-code',
+    setting: 'claudeCmd',
+    ownKind: true,
+    inMenus: true,
+    hotkey: 'Ctrl+Alt+C',
     verifiedAgainst: ['2.1.302'],
     status: 'hooks',
     waiting: true,
@@ -92,11 +129,24 @@ export const HARNESS_CAPS: Readonly<Record<HarnessId, HarnessCaps>> = {
     efforts: ['low', 'medium', 'high', 'xhigh', 'max'],
     permissionModes: ['default', 'auto', 'dontAsk', 'acceptEdits', 'plan', 'bypassPermissions'],
     limits: true,
+    tokenUse: true,
+    limitOffers: true,
+    accounts: true,
+    accountHomes: false,
+    oneShot: true,
+    chats: true,
     bridge: 'native',
   },
   codex: {
-    id: 'codex',
     label: 'Codex',
+    short: 'Codex',
+    mark: 'X',
+    icon: 'codex',
+    install: 'npm i -g @openai/codex',
+    setting: 'codexCmd',
+    ownKind: true,
+    inMenus: true,
+    hotkey: 'Ctrl+Alt+X',
     verifiedAgainst: ['0.162.1'],
     status: 'screen',
     waiting: true,
@@ -112,11 +162,28 @@ export const HARNESS_CAPS: Readonly<Record<HarnessId, HarnessCaps>> = {
     efforts: ['low', 'medium', 'high', 'xhigh', 'max', 'ultra'],
     permissionModes: ['default', 'acceptEdits', 'plan', 'bypassPermissions'],
     limits: true,
+    tokenUse: true,
+    limitOffers: true,
+    accounts: true,
+    accountHomes: true,
+    oneShot: true,
+    chats: true,
     bridge: 'native',
   },
+  'cursor-agent': plain('Cursor Agent', 'Cu', 'curl https://cursor.com/install -fsS | bash'),
+  gemini: plain('Gemini CLI', 'G', 'npm i -g @google/gemini-cli'),
+  copilot: plain('GitHub Copilot', 'Co', 'npm i -g @github/copilot'),
+  grok: { ...plain('Grok CLI', 'Gk', 'npm i -g @xai-official/grok'), product: 'Grok Build' },
   opencode: {
-    id: 'opencode',
     label: 'OpenCode',
+    short: 'OpenCode',
+    mark: 'O',
+    icon: 'opencode',
+    install: 'npm i -g @opencode/cli',
+    setting: 'opencodeCmd',
+    ownKind: false,
+    inMenus: true,
+    hotkey: 'Ctrl+Alt+Y',
     verifiedAgainst: ['2.0.29'],
     status: 'plugin',
     waiting: true,
@@ -134,20 +201,64 @@ export const HARNESS_CAPS: Readonly<Record<HarnessId, HarnessCaps>> = {
     efforts: [],
     permissionModes: ['bypassPermissions'],
     limits: false,
+    tokenUse: false,
+    limitOffers: true,
+    accounts: false,
+    accountHomes: false,
+    oneShot: false,
+    chats: true,
     bridge: 'native',
   },
-  gemini: plain('gemini', 'Gemini CLI'),
-  'cursor-agent': plain('cursor-agent', 'Cursor Agent'),
-  copilot: plain('copilot', 'GitHub Copilot'),
-  grok: plain('grok', 'Grok CLI'),
-  aider: plain('aider', 'Aider'),
-  amp: plain('amp', 'Amp'),
-  kimi: plain('kimi', 'Kimi CLI'),
-  droid: plain('droid', 'Factory Droid'),
-  generic: plain('generic', 'Другой CLI'),
-}
+  aider: plain('Aider', 'Ai', 'pip install aider-chat'),
+  amp: plain('Amp', 'A', 'npm i -g @sourcegraph/amp'),
+  kimi: plain('Kimi CLI', 'K', 'uv tool install kimi-cli'),
+  droid: plain('Factory Droid', 'D', 'см. https://docs.factory.ai/cli'),
+  /** Whatever else runs in a pane of kind "custom". */
+  generic: plain('Другой CLI', '', ''),
+} as const satisfies Record<string, Omit<HarnessCaps, 'id'>>
+
+type Programs = typeof PROGRAMS
+export type HarnessId = keyof Programs
+
+/** The programs whose rows have this value in a column, such as `ProgramWith<'limits'>`. */
+export type ProgramWith<Column extends keyof HarnessCaps, Value = true> = {
+  [Id in HarnessId]: Programs[Id] extends Readonly<Record<Column, Value>> ? Id : never
+}[HarnessId]
+
+export const HARNESS_IDS = Object.keys(PROGRAMS) as HarnessId[]
+
+export const HARNESS_CAPS = Object.fromEntries(
+  HARNESS_IDS.map((id) => [id, { id, ...PROGRAMS[id] }]),
+) as unknown as Readonly<Record<HarnessId, HarnessCaps>>
+
+/** Without "generic", which is no program. */
+export const KNOWN_PROGRAMS = HARNESS_IDS.filter((id) => id !== 'generic')
+
+/** The columns that say yes or no. */
+type Ability = {
+  [Column in keyof HarnessCaps]-?: HarnessCaps[Column] extends boolean ? Column : never
+}[keyof HarnessCaps]
+
+export const isHarnessId = (value: unknown): value is HarnessId =>
+  typeof value === 'string' && Object.hasOwn(PROGRAMS, value)
+
+export const programsWith = <Column extends Ability>(ability: Column): ProgramWith<Column>[] =>
+  HARNESS_IDS.filter((id): id is ProgramWith<Column> => PROGRAMS[id][ability])
+
+export const programCan = <Column extends Ability>(id: unknown, ability: Column): id is ProgramWith<Column> =>
+  isHarnessId(id) && PROGRAMS[id][ability]
+
+/** For a choice between the programs with an ability, by their labels or their short names. */
+export const programOptions = <Column extends Ability>(ability: Column, name: 'label' | 'short' = 'label') =>
+  programsWith(ability).map((value) => ({ value, label: HARNESS_CAPS[value][name] }))
 
 /** The row of a harness; the "generic" row for an id without one. */
 export const harnessCaps = (id: string): HarnessCaps => HARNESS_CAPS[isHarnessId(id) ? id : 'generic']
 
 export const harnessLabel = (id: string | undefined): string => (id ? harnessCaps(id).label : 'Терминал')
+
+/** What starts the program: the user's own command, or its name. */
+export function programCommand(id: HarnessId, settings: Partial<AppSettings>): string {
+  const { setting } = HARNESS_CAPS[id]
+  return (setting && settings[setting]) || id
+}

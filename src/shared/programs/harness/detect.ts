@@ -1,24 +1,10 @@
-import { type HarnessId, isHarnessId } from './caps.ts'
+import { HARNESS_CAPS, type HarnessId, isHarnessId, programCan } from './caps.ts'
 
 export const RUNNERS: readonly string[] = ['npx', 'bunx', 'pnpx', 'pnpm', 'yarn', 'uvx']
 
-/** Program name to harness. Claude Code and Codex have pane kinds of their own and are never told by a command. */
-const BIN_HARNESS: ReadonlyMap<string, HarnessId> = new Map(
-  (['opencode', 'gemini', 'cursor-agent', 'copilot', 'grok', 'aider', 'amp', 'kimi', 'droid'] as const).map((id) => [
-    id,
-    id,
-  ]),
-)
-
-/** The first three words of a command line, without their quotes. */
-function commandWords(command: string): string[] {
-  const words: string[] = []
-  for (const [word, double, single] of command.trim().matchAll(/"([^"]*)"|'([^']*)'|\S+/g)) {
-    words.push(double ?? single ?? word)
-    if (words.length === 3) break
-  }
-  return words
-}
+/** The words of a command line, without their quotes. */
+const commandWords = (command: string): string[] =>
+  Array.from(command.matchAll(/"([^"]*)"|'([^']*)'|\S+/g), ([word, double, single]) => double ?? single ?? word)
 
 /** The bare name of a program: no quotes, folder or script extension, in lower case. */
 export const binName = (token: string): string =>
@@ -33,6 +19,10 @@ export const binName = (token: string): string =>
 const isLoginCommand = (command: string): boolean =>
   /\bsetup-token\b/.test(command) || /\bcodex(?:\.\w+)?["']?\s+login\b/i.test(command)
 
+/** Programs whose panes are of a kind of their own are never told by a command. */
+const toldByCommand = (name: unknown): name is HarnessId =>
+  isHarnessId(name) && name !== 'generic' && !HARNESS_CAPS[name].ownKind
+
 export function harnessFromCommand(command: string): HarnessId | undefined {
   const [first, second, third] = commandWords(command)
   if (first === undefined) return undefined
@@ -40,8 +30,14 @@ export function harnessFromCommand(command: string): HarnessId | undefined {
   if (RUNNERS.includes(name) && second !== undefined) {
     name = binName(second === 'dlx' || second === 'exec' ? (third ?? '') : second)
   }
-  return BIN_HARNESS.get(name)
+  return toldByCommand(name) ? name : undefined
 }
+
+/** The program that a command runs in any place, as in `cd api && opencode`. A file like `opencode.json` names none. */
+export const harnessWithin = (command: string): HarnessId | undefined =>
+  commandWords(command)
+    .map((word) => binName(word).replace(/@.*$/, ''))
+    .find(toldByCommand)
 
 /** The fields that a pane record and the options of a spawn have in common. */
 export interface HarnessSubject {
@@ -53,12 +49,12 @@ export interface HarnessSubject {
 /** The agent program of a pane; none for a plain shell, a login command and panes without a process. */
 export function harnessOf(pane: HarnessSubject | null | undefined): HarnessId | undefined {
   if (!pane) return undefined
-  if (pane.agent === 'claude' || pane.agent === 'codex') return pane.agent
+  if (programCan(pane.agent, 'ownKind')) return pane.agent
   if (pane.agent !== 'custom') return undefined
   const command = pane.customCommand ?? ''
   if (isLoginCommand(command)) return undefined
   const named = harnessFromCommand(command)
   if (named) return named
   const { engineId } = pane
-  return isHarnessId(engineId) && engineId !== 'claude' && engineId !== 'codex' ? engineId : 'generic'
+  return toldByCommand(engineId) ? engineId : 'generic'
 }

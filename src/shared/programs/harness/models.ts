@@ -1,9 +1,11 @@
-export const MODEL_PROVIDERS = ['claude', 'codex'] as const
+import { type ProgramWith, programCan, programsWith } from './caps.ts'
 
 /** A program that can tell which models it has. */
-export type ModelProvider = (typeof MODEL_PROVIDERS)[number]
+export type ModelProvider = ProgramWith<'model'>
 
-export const isModelProvider = (value: unknown): value is ModelProvider => MODEL_PROVIDERS.some((id) => id === value)
+export const MODEL_PROVIDERS = programsWith('model')
+
+export const isModelProvider = (value: unknown): value is ModelProvider => programCan(value, 'model')
 
 /** One choice of a model picker. */
 export interface ModelOption {

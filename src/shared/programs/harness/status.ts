@@ -1,4 +1,4 @@
-import type { HarnessId } from './caps.ts'
+import type { ProgramWith } from './caps.ts'
 
 export type AgentStatus = 'working' | 'waiting' | 'idle'
 
@@ -15,7 +15,8 @@ export interface AgentCompletion {
   heuristic?: true
 }
 
-export type AgentProvider = Extract<HarnessId, 'claude' | 'codex' | 'opencode' | 'generic'>
+/** A program that reports its answers, or any other whose screen is read. */
+export type AgentProvider = ProgramWith<'completion', 'native'> | 'generic'
 
 /** The one status of a pane, and what set it. */
 export interface AgentStatusEvent {

@@ -1,4 +1,6 @@
-export type TurnAgent = 'claude' | 'codex' | 'opencode'
+import type { ProgramWith } from './caps.ts'
+
+export type TurnAgent = ProgramWith<'turnResume'>
 
 /** An interrupted turn about which the user is asked. */
 export interface TurnOffer {

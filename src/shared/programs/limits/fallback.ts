@@ -1,4 +1,5 @@
 import type { HandoffResult } from '#shared/programs/conversations'
+import type { ProgramWith } from '#shared/programs/harness'
 import type { LimitCandidateSpec, ProviderAvailability } from './availability.ts'
 
 /** `session` is the short window, of five hours or a day; `org` the budget or the access of an organisation. */
@@ -19,7 +20,7 @@ export interface LimitNotice {
 }
 
 /** The programs whose limits are noticed. */
-export type LimitedProgram = 'claude' | 'codex' | 'opencode'
+export type LimitedProgram = ProgramWith<'limitOffers'>
 
 /** A place where a conversation that hit a limit can go on. */
 export interface FallbackCandidate extends Pick<LimitCandidateSpec, 'kind' | 'provider' | 'accountId' | 'label'> {

@@ -1,3 +1,4 @@
+import { HARNESS_CAPS, programsWith } from '#shared/programs/harness'
 import type { AccountProvider } from '#shared/programs/network'
 
 /** One account of a limit that is pooled over several. */
@@ -44,10 +45,7 @@ export interface LimitsSnapshot {
 }
 
 /** The programs whose subscriptions have limits, as they stand in the header. */
-export const LIMIT_PROVIDERS: readonly { id: AccountProvider; label: string }[] = [
-  { id: 'claude', label: 'Claude' },
-  { id: 'codex', label: 'Codex' },
-]
+export const LIMIT_PROVIDERS = programsWith('limits').map((id) => ({ id, label: HARNESS_CAPS[id].short }))
 
 type Window = Pick<LimitItem, 'provider' | 'kind'>
 type Share = Pick<LimitItem, 'percent' | 'capacity'>

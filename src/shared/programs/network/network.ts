@@ -1,8 +1,9 @@
+import type { ProgramWith } from '#shared/programs/harness'
 export const NET_MODES = ['system', 'proxy', 'strict'] as const
 /** "system": the application leaves the network alone. "strict": nothing goes out except through a proxy. */
 export type NetMode = (typeof NET_MODES)[number]
 
-export type AccountProvider = 'claude' | 'codex'
+export type AccountProvider = ProgramWith<'accounts'>
 
 /** The account that the program itself is signed in to. */
 export const builtinAccountId = (provider: string): string => `${provider}:default`

@@ -1,2 +1,2 @@
 export type * from './lists.ts'
-export type * from './providers.ts'
+export * from './providers.ts'

@@ -1,5 +1,38 @@
-/** An agent program that stores its own sessions. */
-export type ProviderId = 'claude' | 'codex' | 'opencode' | 'generic'
+import {
+  HARNESS_CAPS,
+  HARNESS_IDS,
+  type HarnessId,
+  type HarnessSubject,
+  harnessOf,
+  harnessWithin,
+  type ProgramWith,
+  programCan,
+  programCommand,
+} from '#shared/programs/harness'
+import type { AppSettings } from '#shared/programs/settings'
+
+/** An agent program whose sessions we read and write; "generic" for all others. */
+export type ProviderId = ProgramWith<'bridge', 'native'> | 'generic'
+
+const isProvider = (id: HarnessId): id is ProviderId => id === 'generic' || HARNESS_CAPS[id].bridge === 'native'
+
+export const PROVIDER_IDS: readonly ProviderId[] = HARNESS_IDS.filter(isProvider)
+
+/** What starts each program; "generic" is whatever a pane runs. */
+export const providerCommands = (settings: Partial<AppSettings>): Partial<Record<ProviderId, string>> =>
+  Object.fromEntries(PROVIDER_IDS.filter((id) => id !== 'generic').map((id) => [id, programCommand(id, settings)]))
+
+/** The program that stores the pane's conversation; nothing for a pane that holds none, such as a shell. */
+export function providerOfPane(pane: HarnessSubject): ProviderId | undefined {
+  if (pane.agent !== 'custom' && !programCan(pane.agent, 'ownKind')) return undefined
+  const harness = harnessOf(pane) ?? 'generic'
+  const named = harness === 'generic' ? (harnessWithin(pane.customCommand ?? '') ?? harness) : harness
+  return isProvider(named) ? named : 'generic'
+}
+
+/** The kind of pane that runs the program. */
+export const agentForProvider = (provider: ProviderId): ProgramWith<'ownKind'> | 'custom' =>
+  programCan(provider, 'ownKind') ? provider : 'custom'
 
 /** What a program's sessions can be used for; pages decide by it, never by the program's name. */
 export interface AdapterCaps {
@@ -36,9 +69,10 @@ export interface ProviderProbe extends AdapterProbe {
 
 /** What a pane must change to open a session. */
 export interface LaunchPatch {
-  agent: 'claude' | 'codex' | 'custom'
+  agent: ProgramWith<'ownKind'> | 'custom'
   engineId?: string
   agentSessionId?: string
+  /** False: the session id is new and its session doesn't exist yet. */
   resume?: boolean
   customCommand?: string
   /** typed into the program once it is ready */
@@ -48,6 +82,9 @@ export interface LaunchPatch {
   /** the seed waits until the program's own input line shows */
   seedReadyRequired?: boolean
 }
+
+/** How a pane continues a conversation in another program. */
+export type SwitchPatch = Pick<LaunchPatch, 'customCommand' | 'engineId' | 'agentSessionId' | 'resume'>
 
 /** Where the last read or write of a session ended; each program fills what its store has. */
 export interface ReadCursor {

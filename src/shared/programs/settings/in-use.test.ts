@@ -7,8 +7,19 @@ const KEPT_ONLY = ['headerHeight', 'paneSleepV2', 'paneSleepV3', 'chatCodexTrans
 
 /** Changed in the file, by users who know what they do. */
 const WITHOUT_CONTROL = [
-  ...['opencodeCmd', 'controlPort', 'codexHooks', 'sessionBridge', 'notifyNeedsYou', 'notifyDone', 'notifyErrors'],
-  ...['chatIdleEvictMin', 'chatMaxConcurrent', 'chatBare', 'routinesEnabled', 'filesShowHidden', 'yeltAllowFiles'],
+  'opencodeCmd',
+  'controlPort',
+  'codexHooks',
+  'sessionBridge',
+  'notifyNeedsYou',
+  'notifyDone',
+  'notifyErrors',
+  'chatIdleEvictMin',
+  'chatMaxConcurrent',
+  'chatBare',
+  'routinesEnabled',
+  'filesShowHidden',
+  'yeltAllowFiles',
 ]
 
 const ROOT = new URL('../../../', import.meta.url)

@@ -125,6 +125,12 @@ export interface Workspace {
   updatedAt: number
 }
 
+/** Options of a pane's agent program; they take effect at its next launch. */
+export type AgentOpts = Pick<Pane, 'model' | 'effort' | 'permissionMode' | 'accountId'>
+
+/** Where the user asked for a pane; every mode lays out the same even grid. */
+export type AddMode = 'grid' | 'row' | 'column'
+
 /** A pane shown on the main canvas in its free form; at most one item per pane. */
 export interface MainCanvasItem {
   workspaceId: string

@@ -1,4 +1,4 @@
-import { onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
+import { onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import { boolean, number, schema, string, type Tool } from '../tool.ts'
 import { paneOptions } from './pane-options.ts'
 import { waitForPane } from './pane-wait.ts'
@@ -59,14 +59,14 @@ export const paneTools: readonly Tool[] = [
       'workspaceId',
       'agent',
     ),
-    async run({ required, text, raw }, { page, mayMoveScreen }, { note }) {
+    async run({ required, text, raw }, { inPage, mayMoveScreen }, { note }) {
       const workspaceId = required('workspaceId')
       const given = { agent: required('agent'), title: text('title'), model: text('model'), effort: text('effort') }
       const options = paneOptions(given, ['claude', 'codex', 'shell', 'browser', 'custom'])
       const command = options.agent === 'custom' ? required('command') : text('command')
       const isShown = raw('background') === false && mayMoveScreen()
       const wanted = { workspaceId, ...options, ...(command && { command }) }
-      const { paneId } = await page(isShown ? 'createPane' : 'createPaneBackground', wanted)
+      const { paneId } = await inPage(isShown ? 'createPane' : 'createPaneBackground', wanted)
       note(`панель ${options.agent}`)
       return `Панель создана: ${paneId}`
     },
@@ -86,7 +86,6 @@ export const paneTools: readonly Tool[] = [
     ),
     async run({ required, raw }, { panes }, { note, caller }) {
       const [paneId, text] = [required('paneId'), required('text')]
-      await panes.ensure(paneId)
       if (panes.statusOf(paneId)?.status === 'waiting') {
         throw new Error(
           'терминал ждёт твоего ответа (вопрос или разрешение) — текст не отправил: Enter ответил бы на диалог',
@@ -94,11 +93,11 @@ export const paneTools: readonly Tool[] = [
       }
       note(`задача в панель ${paneId}`)
       if (raw('submit') === false) {
-        if (!(await panes.type(paneId, text))) throw new Error('панель не приняла текст')
+        await panes.press(paneId, { text })
         return 'Текст впечатан, Enter не нажимал'
       }
       const sent = await panes.submit(paneId, text, caller)
-      if (!sent.ok) throw new Error(`панель не приняла текст${sent.reason ? `: ${sent.reason}` : ' (процесс закрыт?)'}`)
+      if (!sent.ok) throw new Error(`панель не приняла текст: ${sent.reason}`)
       return 'Задача отправлена. Результат смотри через pane_wait и pane_output.'
     },
   },
@@ -109,8 +108,7 @@ export const paneTools: readonly Tool[] = [
     inputSchema: schema({ paneId: PANE, keys: string('esc | enter | ctrl+c | up | …') }, 'paneId', 'keys'),
     async run({ required }, { panes }, { note }) {
       const [paneId, keys] = [required('paneId'), required('keys')]
-      await panes.ensure(paneId)
-      await panes.write(
+      await panes.press(
         paneId,
         keys
           .split(/\s+/)
@@ -153,13 +151,13 @@ export const paneTools: readonly Tool[] = [
       },
       'paneId',
     ),
-    async run({ required, raw }, { page, panes }, { note }) {
+    async run({ required, raw }, { inPage, panes }, { note }) {
       const paneId = required('paneId')
       const sent = (name: string) => textOnly(raw(name))?.trim()
       const options = { model: sent('model'), effort: sent('effort'), permissionMode: sent('permissionMode') }
       const restarts = raw('restart') !== false && panes.isAlive(paneId)
       const isRestarted = restarts && (await panes.change('setPaneOpts', { paneId, ...options, restart: true }))
-      if (!restarts) await page('setPaneOpts', { paneId, ...options, restart: false })
+      if (!restarts) await inPage('setPaneOpts', { paneId, ...options, restart: false })
       note(`настройки панели${options.model ? ` · ${options.model}` : ''}`)
       return isRestarted ? 'Записано, панель перезапущена' : 'Записано (применится при запуске)'
     },
@@ -181,8 +179,8 @@ export const paneTools: readonly Tool[] = [
     name: 'pane_rename',
     description: 'Переименовать панель.',
     inputSchema: schema({ paneId: string('id'), title: string('новый заголовок') }, 'paneId', 'title'),
-    async run({ required }, { page }) {
-      await page('renamePane', { paneId: required('paneId'), title: required('title') })
+    async run({ required }, { inPage }) {
+      await inPage('renamePane', { paneId: required('paneId'), title: required('title') })
       return 'Готово'
     },
   },
@@ -191,8 +189,8 @@ export const paneTools: readonly Tool[] = [
     description: 'РАЗРУШАЮЩЕЕ: закрыть панель. Процесс агента будет убит, история панели стёрта.',
     inputSchema: schema({ paneId: PANE }, 'paneId'),
     needs: 'destruction',
-    async run({ required }, { page }, { note }) {
-      await page('closePane', { paneId: required('paneId') })
+    async run({ required }, { inPage }, { note }) {
+      await inPage('closePane', { paneId: required('paneId') })
       note('панель закрыта')
       return 'Панель закрыта'
     },
@@ -202,8 +200,8 @@ export const paneTools: readonly Tool[] = [
     description: 'Показать панель человеку: её воркспейс выйдет на экран, панель станет активной.',
     inputSchema: schema({ paneId: PANE }, 'paneId'),
     needs: 'screen',
-    async run({ required }, { page }) {
-      await page('focusPane', { paneId: required('paneId') })
+    async run({ required }, { inPage }) {
+      await inPage('focusPane', { paneId: required('paneId') })
       return 'Показано человеку'
     },
   },
@@ -212,8 +210,8 @@ export const paneTools: readonly Tool[] = [
     description: 'Переключатель: развернуть панель на весь воркспейс или вернуть её в раскладку.',
     inputSchema: schema({ paneId: PANE }, 'paneId'),
     needs: 'screen',
-    async run({ required }, { page }) {
-      const { maximized } = await page('maximizePane', { paneId: required('paneId') })
+    async run({ required }, { inPage }) {
+      const { maximized } = await inPage('maximizePane', { paneId: required('paneId') })
       return maximized ? 'Развернул' : 'Вернул в раскладку'
     },
   },
@@ -232,10 +230,10 @@ export const paneTools: readonly Tool[] = [
     description:
       'Положить панель или целый воркспейс на главный холст — общий экран, где рядом живут окна разных проектов.',
     inputSchema: schema({ paneId: string('одна панель'), workspaceId: string('весь воркспейс блоком') }),
-    async run({ text }, { page }) {
+    async run({ text }, { inPage }) {
       const [paneId, workspaceId] = [text('paneId'), text('workspaceId')]
-      const { panes } = await page('addToCanvas', { ...(paneId && { paneId }), ...(workspaceId && { workspaceId }) })
-      return typeof panes === 'number' ? `На холст положено окон: ${panes}` : 'Панель на холсте'
+      const { panes } = await inPage('addToCanvas', { ...(paneId && { paneId }), ...(workspaceId && { workspaceId }) })
+      return panes !== undefined ? `На холст положено окон: ${panes}` : 'Панель на холсте'
     },
   },
   {
@@ -246,15 +244,15 @@ export const paneTools: readonly Tool[] = [
       on: boolean('true — включить, false — вернуть ручной набор'),
       count: number('сколько окон: 4 | 6 | 9 | 12'),
     }),
-    async run({ raw }, { page }, { note }) {
+    async run({ raw }, { inPage }, { note }) {
       const [wantedOn, wantedCount] = [raw('on'), raw('count')]
-      const { on, count, panes } = await page('setCanvasAuto', {
+      const { on, count, panes } = await inPage('setCanvasAuto', {
         ...(typeof wantedOn === 'boolean' && { on: wantedOn }),
         ...(typeof wantedCount === 'number' && { count: wantedCount }),
       })
       note(on ? 'авторежим холста' : 'холст вручную')
       if (!on) return 'Авторежим выключен — на холсте снова ручной набор'
-      return `Авторежим включён: до ${count} окон, сейчас ${Array.isArray(panes) ? panes.length : 0}`
+      return `Авторежим включён: до ${count} окон, сейчас ${panes.length}`
     },
   },
   {
@@ -274,13 +272,13 @@ export const paneTools: readonly Tool[] = [
       'workspaceId',
       'items',
     ),
-    async run({ required, text, raw }, { page }, { note }) {
+    async run({ required, text, raw }, { inPage }, { note }) {
       const workspaceId = required('workspaceId')
       const { agent } = paneOptions({ agent: text('agent') || 'claude' }, ['claude', 'codex', 'shell'])
       const items = onlyObjects(raw('items')).map(({ cwd, title }) => {
         return { cwd: textOrEmpty(cwd).trim(), title: textOnly(title)?.trim() }
       })
-      const paneIds = onlyTexts((await page('addWorktreePanes', { workspaceId, agent, items })).paneIds)
+      const { paneIds } = await inPage('addWorktreePanes', { workspaceId, agent, items })
       note(`worktree-панелей: ${paneIds.length}`)
       return `Панели созданы: ${paneIds.join(', ')}`
     },

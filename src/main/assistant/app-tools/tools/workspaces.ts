@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
-import { onlyObjects, onlyTexts, text } from '#shared/base'
+import { onlyObjects } from '#shared/base'
 import { boolean, schema, string, type Tool } from '../tool.ts'
 import { paneOptions } from './pane-options.ts'
 
@@ -20,15 +20,15 @@ export const workspaceTools: readonly Tool[] = [
     description:
       'Полная картина приложения: текущий экран, все воркспейсы (id, имя, папка, архив) и все панели (id, заголовок, агент, модель, усилия, жив ли процесс, статус агента). Начинай С НЕГО: id воркспейсов и панелей берутся только отсюда, не выдумывай их. После действий, которые меняют состав, прочитай заново.',
     inputSchema: schema(),
-    async run(_, { page, panes }) {
-      const { activeWorkspaceId, workspaces } = await page('list')
-      const described = onlyObjects(workspaces).map(({ id, name, root, archived, panes: inside }) => ({
+    async run(_, { inPage, panes }) {
+      const { activeWorkspaceId, workspaces } = await inPage('list', {})
+      const described = workspaces.map(({ id, name, root, archived, panes: inside }) => ({
         id,
         name,
         root,
         archived,
-        panes: onlyObjects(inside).map(({ id, title, agent, model, effort, agentSessionId }) => {
-          const [alive, status] = [panes.isAlive(text(id)), panes.statusOf(text(id))?.status ?? 'unknown']
+        panes: inside.map(({ id, title, agent, model, effort, agentSessionId }) => {
+          const [alive, status] = [panes.isAlive(id), panes.statusOf(id)?.status ?? 'unknown']
           return { id, title, agent, model, effort, sessionId: agentSessionId, alive, status }
         }),
       }))
@@ -60,22 +60,22 @@ export const workspaceTools: readonly Tool[] = [
       'name',
     ),
     needs: 'screen',
-    async run({ required, text, raw }, { page, createFolder }, { note }) {
+    async run({ required, text, raw }, { inPage, createFolder }, { note }) {
       const name = required('name')
       const panes = onlyObjects(raw('panes')).map((pane) => paneOptions(pane, ['claude', 'codex', 'shell']))
       const root = text('root') ? await existingFolder(text('root')) : await createFolder(name)
       note(`воркспейс «${name}»`)
-      const { workspaceId, paneIds } = await page('createWorkspace', { name, root, panes })
-      return `Воркспейс создан: ${workspaceId}. Панели: ${onlyTexts(paneIds).join(', ') || 'нет'}`
+      const { workspaceId, paneIds } = await inPage('createWorkspace', { name, root, panes })
+      return `Воркспейс создан: ${workspaceId}. Панели: ${paneIds.join(', ') || 'нет'}`
     },
   },
   {
     name: 'workspace_rename',
     description: 'Переименовать воркспейс.',
     inputSchema: schema({ workspaceId: WORKSPACE, name: string('новое имя') }, 'workspaceId', 'name'),
-    async run({ required }, { page }, { note }) {
+    async run({ required }, { inPage }, { note }) {
       const [workspaceId, name] = [required('workspaceId'), required('name')]
-      await page('renameWorkspace', { workspaceId, name })
+      await inPage('renameWorkspace', { workspaceId, name })
       note(`переименован в «${name}»`)
       return 'Готово'
     },
@@ -86,10 +86,10 @@ export const workspaceTools: readonly Tool[] = [
       'РАЗРУШАЮЩЕЕ: удалить воркспейс целиком. Процессы всех его панелей будут убиты, история панелей стёрта. Сначала спроси человека, если он сам об этом не просил.',
     inputSchema: schema({ workspaceId: WORKSPACE }, 'workspaceId'),
     needs: 'destruction',
-    async run({ required }, { page }, { note }) {
-      const { panes } = await page('closeWorkspace', { workspaceId: required('workspaceId') })
+    async run({ required }, { inPage }, { note }) {
+      const { panes } = await inPage('closeWorkspace', { workspaceId: required('workspaceId') })
       note('воркспейс удалён')
-      return `Воркспейс удалён, панелей закрыто: ${Number(panes) || 0}`
+      return `Воркспейс удалён, панелей закрыто: ${panes}`
     },
   },
   {
@@ -100,9 +100,9 @@ export const workspaceTools: readonly Tool[] = [
       { workspaceId: WORKSPACE, archived: boolean('true — в архив, false — обратно') },
       'workspaceId',
     ),
-    async run({ required, raw }, { page }) {
+    async run({ required, raw }, { inPage }) {
       const archived = raw('archived') !== false
-      await page('archiveWorkspace', { workspaceId: required('workspaceId'), archived })
+      await inPage('archiveWorkspace', { workspaceId: required('workspaceId'), archived })
       return archived ? 'Убрали в архив' : 'Достали из архива'
     },
   },
@@ -110,8 +110,10 @@ export const workspaceTools: readonly Tool[] = [
     name: 'workspace_layout',
     description: 'Раскладка воркспейса: split — плитка панелей, canvas — свободный холст с перетаскиванием.',
     inputSchema: schema({ workspaceId: string('id'), mode: string('split | canvas') }, 'workspaceId', 'mode'),
-    async run({ required }, { page }) {
-      await page('setWorkspaceLayout', { workspaceId: required('workspaceId'), mode: required('mode') })
+    async run({ required }, { inPage }) {
+      const [workspaceId, mode] = [required('workspaceId'), required('mode')]
+      if (mode !== 'split' && mode !== 'canvas') throw new Error('раскладка: split или canvas')
+      await inPage('setWorkspaceLayout', { workspaceId, mode })
       return 'Раскладка сменена'
     },
   },
@@ -124,9 +126,9 @@ export const workspaceTools: readonly Tool[] = [
       'screen',
     ),
     needs: 'screen',
-    async run({ required, text }, { page }, { note }) {
+    async run({ required, text }, { inPage }, { note }) {
       const screen = required('screen')
-      await page('openScreen', { screen, workspaceId: text('workspaceId') })
+      await inPage('openScreen', { screen, workspaceId: text('workspaceId') })
       note(`экран: ${screen}`)
       return 'Показано'
     },

@@ -1,4 +1,5 @@
-import type { Snapshot, SnapshotWorkspace } from '../snapshot.ts'
+import type { ListedWorkspace } from '#bridge'
+import type { Snapshot } from '../snapshot.ts'
 import { END, folded, NUMBERED_WORKSPACE, numberIn, ordinalBefore, START, WORKSPACE, type Words } from './words.ts'
 
 /** Where a command was given, and what it may name. */
@@ -20,7 +21,7 @@ function named<Item>(text: string, items: readonly Item[], nameOf: (item: Item) 
 }
 
 /** The workspace that a folded phrase names, or else the current one. */
-export function resolveWorkspace(text: string, { snapshot, contextWorkspaceId }: Place): SnapshotWorkspace | undefined {
+export function resolveWorkspace(text: string, { snapshot, contextWorkspaceId }: Place): ListedWorkspace | undefined {
   const { workspaces, activeWorkspaceId } = snapshot
   const position =
     numberIn(text, `${NUMBERED_WORKSPACE}(\\d{1,2})${END}`) ??
@@ -37,7 +38,7 @@ export const panePosition = (text: string, words: Words): number | undefined =>
   numberIn(text, `${words.numberedPane}(\\d{1,2})${END}`) ?? ordinalBefore(text, words.pane)
 
 /** The pane that a folded phrase names by its position or title. */
-export function resolvePane(text: string, { panes }: SnapshotWorkspace, words: Words) {
+export function resolvePane(text: string, { panes }: ListedWorkspace, words: Words) {
   const position = panePosition(text, words)
   return position === undefined ? named(text, panes, ({ title }) => title) : panes[position - 1]
 }

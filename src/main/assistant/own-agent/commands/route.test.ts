@@ -2,20 +2,20 @@ import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { Snapshot } from '../snapshot.ts'
+import { listed } from '#bridge/testing'
+import type { AgentKind } from '#shared/window/state'
 import { BASE_GRAMMAR, loadGrammar } from './grammar.ts'
 import { routeCommand } from './route.ts'
 
-const pane = (id: string, title: string, agent: string) => ({ id, title, agent })
-const place = { root: '/p', archived: false }
-const SNAPSHOT: Snapshot = {
-  activeWorkspaceId: 'shop',
-  workspaces: [
-    { ...place, id: 'shop', name: 'Shop', panes: [pane('s', 'Сборка', 'shell'), pane('c', 'Ёлка', 'claude')] },
-    { ...place, id: 'api', name: 'api', panes: [] },
-    { ...place, id: 'gateway', name: 'api-gateway', archived: true, panes: [pane('g', '', 'codex')] },
+const pane = (id: string, title: string, agent: AgentKind) => ({ id, title, agent })
+const SNAPSHOT = listed(
+  [
+    { id: 'shop', name: 'Shop', panes: [pane('s', 'Сборка', 'shell'), pane('c', 'Ёлка', 'claude')] },
+    { id: 'api', name: 'api', panes: [] },
+    { id: 'gateway', name: 'api-gateway', archived: true, panes: [pane('g', '', 'codex')] },
   ],
-}
+  'shop',
+)
 
 const route = (text: string, snapshot = SNAPSHOT, grammar = BASE_GRAMMAR) => routeCommand(text, { snapshot }, grammar)
 

@@ -1,8 +1,8 @@
+import type { ListedWorkspace } from '#bridge'
 import type { AgentPlan, PlanAction, PlanAgent } from '#shared/assistant'
 import { foldSpaces } from '#shared/base'
 import { closesPanes, newPlanId } from '../plans/coerce.ts'
 import { LAST_PANE } from '../plans/references.ts'
-import type { SnapshotWorkspace } from '../snapshot.ts'
 import type { Grammar } from './grammar.ts'
 import { type Place, panePosition, resolvePane, resolveWorkspace } from './places.ts'
 import { END, folded, REST, START, WORKSPACE, type Words, wordsOf } from './words.ts'
@@ -27,7 +27,7 @@ interface Phrase {
   said: string
   /** The same, in the form in which it is compared. */
   text: string
-  workspace: SnapshotWorkspace | undefined
+  workspace: ListedWorkspace | undefined
   words: Words
   grammar: Grammar
 }

@@ -60,7 +60,9 @@ ${allowScreen ? '' : `${SCREEN_LOCKED}\n`}- Любой closePane обязыва�
 }
 
 export function buildUserPrompt(phrase: string, { activeWorkspaceId, workspaces }: Snapshot): string {
-  const shown = workspaces.map(({ id, name, root, panes }) => ({ id, name, root, panes }))
+  const shown = workspaces.map(({ id, name, root, panes }) => {
+    return { id, name, root, panes: panes.map((pane) => ({ id: pane.id, title: pane.title, agent: pane.agent })) }
+  })
   return [
     'СНИМОК СОСТОЯНИЯ:',
     JSON.stringify({ activeWorkspaceId, workspaces: shown }),

@@ -1,16 +1,12 @@
 import { expect, test } from 'vitest'
+import { listed } from '#bridge/testing'
 import type { AgentPlan } from '#shared/assistant'
 import { extractJson } from '../planner/ask.ts'
-import type { Snapshot } from '../snapshot.ts'
 import { validatePlan } from './check.ts'
 import { sanitizePrompt } from './clean.ts'
 import { coercePlan } from './coerce.ts'
 
-const SNAPSHOT: Snapshot = {
-  workspaces: [
-    { id: 'w', name: 'shop', root: '/p', archived: false, panes: [{ id: 'q', title: 'Терминал', agent: 'shell' }] },
-  ],
-}
+const SNAPSHOT = listed([{ id: 'w', name: 'shop', root: '/p', panes: [{ id: 'q', title: 'Терминал' }] }])
 
 const plan = (...actions: unknown[]): AgentPlan => ({
   planId: 'b0',

@@ -1,7 +1,8 @@
-import { type Clock, pause } from '#main/programs/harness'
+import type { InPage } from '#bridge'
+import { type Clock, pause } from '#main/base/timing'
 import type { AgentOutcome, AgentPlan, AgentRunEvent, PaneSpec, PlanAction } from '#shared/assistant'
 import { promptPreview } from '#shared/assistant'
-import { messageOf, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base'
+import { messageOf } from '#shared/base'
 import { AGENT_STATUSES } from '../commands/route.ts'
 import { createdPane, NEW_WORKSPACE } from './references.ts'
 
@@ -12,8 +13,7 @@ const POLL_MS = 500
 const ASKS = 'терминал ждёт твоего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог'
 
 export interface PlanRunnerDeps {
-  /** Runs a command in the main window's page. */
-  inPage(command: string, payload: object): Promise<unknown>
+  inPage: InPage
   /** Makes the folder of a new workspace. */
   createFolder(workspaceName: string): Promise<string>
   /** Notes a pane that the plan has created. */
@@ -99,10 +99,9 @@ class PlanRun {
     const folder = root ?? (await this.deps.createFolder(name))
     // The user may have stopped the plan while the folder was made.
     this.signal.throwIfAborted()
-    const answer = objectOrEmpty(await this.deps.inPage('createWorkspace', { name, root: folder, panes: wanted }))
-    const workspaceId = textOrEmpty(answer.workspaceId)
+    const answer = await this.deps.inPage('createWorkspace', { name, root: folder, panes: wanted })
+    const { workspaceId, paneIds } = answer
     if (!workspaceId) throw new Error('воркспейс не создан')
-    const paneIds = onlyTexts(answer.paneIds)
     if (paneIds.length !== wanted.length) throw new Error('воркспейс создан без панелей — обнови приложение')
     this.workspaceId = workspaceId
     for (const [i, spec] of wanted.entries()) this.created(paneIds[i] ?? '', workspaceId, spec, false)
@@ -114,8 +113,7 @@ class PlanRun {
     const { agent, title, model, effort, background } = action
     const workspaceId = action.workspaceId === NEW_WORKSPACE ? (this.workspaceId ?? '') : action.workspaceId
     const command = background ? 'createPaneBackground' : 'createPane'
-    const answer = objectOrEmpty(await this.deps.inPage(command, { workspaceId, agent, title, model, effort }))
-    const paneId = textOrEmpty(answer.paneId)
+    const { paneId } = await this.deps.inPage(command, { workspaceId, agent, title, model, effort })
     if (!paneId) throw new Error('панель не создана')
     this.created(paneId, workspaceId, action, background)
     this.emit('step', { text: `терминал создан (${agent}${model ? ` · ${model}` : ''})`, paneId, workspaceId })
@@ -178,8 +176,8 @@ class PlanRun {
 
   private async renamePane({ pane, title }: Of<'renamePane'>) {
     const paneId = this.paneOf(pane)
-    const { locked } = objectOrEmpty(await this.deps.inPage('renamePane', { paneId, title }))
-    if (locked === true) throw new Error('эту панель ты назвал сам — её название не меняю')
+    const { locked } = await this.deps.inPage('renamePane', { paneId, title })
+    if (locked) throw new Error('эту панель ты назвал сам — её название не меняю')
     this.emit('step', { text: `переименовано: ${title}`, paneId })
   }
 

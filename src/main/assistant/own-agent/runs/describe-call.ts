@@ -1,6 +1,6 @@
 import { shownKeys } from '#main/assistant/app-tools'
 import { PROMPT_TOOLS, promptPreview } from '#shared/assistant'
-import { isRecord, objectOnly, parsedOrNothing, textOrEmpty } from '#shared/base'
+import { isRecord, parsedOrNothing, textOrEmpty } from '#shared/base'
 import type { AgentRunStep } from '../agent-run.ts'
 
 type Args = Record<string, unknown>
@@ -61,9 +61,4 @@ export function toolStep(name: string, call: Args): AgentRunStep {
     ...(workspaceId && { workspaceId }),
     ...(prompt && { prompt }),
   }
-}
-
-export const recordOf = (line: string): Args => {
-  const text = line.trim()
-  return (text.startsWith('{') && objectOnly(parsedOrNothing(text))) || {}
 }

@@ -1,6 +1,7 @@
 // The command lines of agent programs whose only tools are the application's own.
 
 import { APP_TOOLS } from '#main/assistant/app-tools'
+import { CODEX_ASKS_NOBODY, claudeArgs, codexArgs, modelArgs } from '#main/programs/one-shot'
 import type { PlanEffort } from '#shared/assistant'
 
 export const SERVER_NAME = 'yelto-app'
@@ -23,17 +24,18 @@ export interface ClaudeOptions extends ProgramOptions {
 
 const allowedToolNames = (): string[] => APP_TOOLS.map(({ name }) => `mcp__${SERVER_NAME}__${name}`)
 
-export function claudeArgs({ configFile, briefFile, maxTurns, legacy, model, effort }: ClaudeOptions): string[] {
+export function claudeRunArgs({ configFile, briefFile, maxTurns, legacy, model, effort }: ClaudeOptions): string[] {
   return [
-    ...['-p', '--output-format', 'stream-json', '--verbose', '--max-turns', String(maxTurns)],
-    ...['--append-system-prompt-file', briefFile, '--mcp-config', configFile],
+    ...claudeArgs({ promptFile: briefFile, maxTurns }),
+    '--mcp-config',
+    configFile,
     // No tools of its own, and no servers of the user's.
     ...(legacy ? [] : ['--tools', '', '--strict-mcp-config']),
-    ...['--allowedTools', allowedToolNames().join(',')],
+    '--allowedTools',
+    allowedToolNames().join(','),
     // Nobody can answer its questions. With all its own tools an old version must not do without them.
     ...(legacy ? [] : ['--permission-mode', 'bypassPermissions']),
-    ...(model ? ['--model', model] : []),
-    ...(effort && !legacy ? ['--effort', effort] : []),
+    ...modelArgs({ model, effort: legacy ? '' : effort }),
   ]
 }
 
@@ -42,20 +44,12 @@ export function codexLaunch(mcpUrl: string, { model, effort }: ProgramOptions) {
   const start = mcpUrl.lastIndexOf('/') + 1
   const server = `mcp_servers.${SERVER_NAME.replace('-', '_')}`
   const settings = [
-    'approval_policy="never"',
+    CODEX_ASKS_NOBODY,
     `${server}.url=${JSON.stringify(mcpUrl.slice(0, start))}`,
     `${server}.bearer_token_env_var=${JSON.stringify(TOKEN_ENV)}`,
     `${server}.tool_timeout_sec=${TOOL_TIMEOUT_S}`,
     // Otherwise "never" refuses every tool that changes something.
     `${server}.default_tools_approval_mode="approve"`,
   ]
-  const codexEffort = effort === 'xhigh' || effort === 'max' ? 'high' : effort
-  const args = [
-    ...['exec', '--json', '--skip-git-repo-check', '-s', 'read-only'],
-    ...settings.flatMap((setting) => ['-c', setting]),
-    ...(model ? ['-m', model] : []),
-    ...(codexEffort ? ['-c', `model_reasoning_effort=${JSON.stringify(codexEffort)}`] : []),
-    '-',
-  ]
-  return { args, env: { [TOKEN_ENV]: mcpUrl.slice(start) } }
+  return { args: codexArgs({ settings, model, effort }), env: { [TOKEN_ENV]: mcpUrl.slice(start) } }
 }

@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AgentRunRequest, AgentRunStep } from '../agent-run.ts'
-import { parseCodexLine } from './output.ts'
 import { createAgentRuns } from './runs.ts'
 
 const URL = 'http://127.0.0.1:51792/mcp/'
@@ -85,7 +84,11 @@ test("Claude Code gets the application's tools and no others, and its steps are 
 test('Codex gets the token by its environment, and each of its calls counts once', async () => {
   const item = { id: 'i1', type: 'mcp_tool_call', tool: 'pane_wait', arguments: { paneId: 'p1' } }
   const message = { item_type: 'assistant_message', text: 'Собрано' }
-  install('codex', print({ type: 'item.started', item }, { type: 'item.completed', item }, { item: message }))
+  const noRecords = 'printf \'текст\\n{\\n[1]\\n\\n{"item":7}\\n\'\n'
+  install(
+    'codex',
+    noRecords + print({ type: 'item.started', item }, { type: 'item.completed', item }, { item: message }),
+  )
   expect(await start({ engine: 'codex', model: 'a b' })).toEqual({ ok: true, summary: 'Собрано', toolCalls: 1 })
   const args = argsOf(1)
   expect(args.join(' ')).not.toMatch(/secret|-m /)
@@ -150,8 +153,4 @@ test('a program that is not installed is named', async () => {
   expect(await start({ engine: 'codex' })).toMatchObject({
     error: 'Codex не найден — выбери другой движок YeltoAgent в настройках',
   })
-})
-
-test('lines that are no records say nothing', () => {
-  for (const line of ['', 'текст', '{', '[1]', '{"item":7}']) expect(parseCodexLine(line)).toEqual({ steps: [] })
 })

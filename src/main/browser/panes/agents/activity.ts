@@ -1,14 +1,14 @@
 // Which tabs agents work in now, and how a pane says so.
 
-import type { BrowserTabManager } from '../manager.ts'
 import type { BrowserPaneRecord, BrowserTabRecord } from '../records.ts'
+import type { Reports } from '../reports.ts'
 
 /** Between two commands of one agent the mark must not flicker. */
 const BUSY_LINGER_MS = 1500
 /** A model thinks for minutes before it goes on with the page. */
 const AWAKE_MS = 180_000
 
-export function createActivity({ reports }: Pick<BrowserTabManager, 'reports'>) {
+export function createActivity(reports: Pick<Reports, 'broadcast'>) {
   const busyTimers = new WeakMap<BrowserPaneRecord, NodeJS.Timeout>()
 
   function mark(pane: BrowserPaneRecord, busy: boolean) {

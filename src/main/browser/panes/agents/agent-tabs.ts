@@ -2,10 +2,12 @@
 
 import type { CdpDriver } from '#main/browser/automation'
 import { fillRefused } from '../logins/fill.ts'
+import type { Logins } from '../logins/logins.ts'
 import { type LoginPage, loginPageOf } from '../logins/page.ts'
-import type { BrowserTabManager } from '../manager.ts'
-import { activeTab, type BrowserPaneRecord } from '../records.ts'
+import type { PaneLife } from '../pane-life.ts'
+import { activeTab, type BrowserPaneRecord, type Panes } from '../records.ts'
 import { tabViews } from '../reports.ts'
+import type { Tabs } from '../tabs.ts'
 import type { Activity } from './activity.ts'
 import type { Drivers } from './drivers.ts'
 import type { Help } from './help.ts'
@@ -13,24 +15,33 @@ import type { Owners } from './owners.ts'
 import type { SignInWindows } from './sign-in-windows.ts'
 import type { AgentTabs, HumanOutcome } from './types.ts'
 
-interface AgentTabsDeps {
-  activity: Activity
+export interface AgentTabsDeps {
+  panes: Panes
+  tabs: Pick<Tabs, 'openTab' | 'closeTab' | 'activateTab'>
+  logins: Pick<Logins, 'loginsFor' | 'fillLogin' | 'saveAgentLogin'>
+  ensureHeadless: PaneLife['ensureHeadless']
+  activity: Pick<Activity, 'noteActivity'>
   drivers: Drivers
-  owners: Owners
-  help: Help
-  signInWindows: SignInWindows
+  owners: Pick<Owners, 'tabForAgent'>
+  help: Pick<Help, 'requestHuman' | 'cancelHuman' | 'takeOver'>
+  signInWindows: Pick<SignInWindows, 'find' | 'list'>
 }
 
 const NO_PANE = 'браузер-панель не найдена'
 const NO_TAB = 'вкладка не найдена'
 const CLOSED: HumanOutcome = { resolved: 'closed', url: '', title: '' }
 
-export function createAgentTabs(
-  manager: BrowserTabManager,
-  { activity, drivers, owners, help, signInWindows }: AgentTabsDeps,
-): AgentTabs {
-  const { panes, tabs, logins } = manager
-
+export function createAgentTabs({
+  panes,
+  tabs,
+  logins,
+  ensureHeadless,
+  activity,
+  drivers,
+  owners,
+  help,
+  signInWindows,
+}: AgentTabsDeps): AgentTabs {
   /** Nothing for a pane that is not there. */
   const inPane = <Answer>(paneId: string, act: (pane: BrowserPaneRecord) => Answer) => {
     const pane = panes.get(paneId)
@@ -66,11 +77,16 @@ export function createAgentTabs(
         blockedMs: Math.max(0, pane.agentBlockedUntil - Date.now()),
       })),
     listTabs: (paneId) => inPane(paneId, (pane) => [...tabViews(pane), ...signInWindows.list(pane)]) ?? [],
-    ensureHeadless: async (paneId, saved) => manager.ensureHeadless(paneId, saved),
+    ensureHeadless: async (paneId, saved) => ensureHeadless(paneId, saved),
 
     tabForAgent: (paneId, owner) => inPane(paneId, (pane) => owners.tabForAgent(pane, owner)),
     openTab: (paneId, url, options) => inPane(paneId, (pane) => tabs.openTab(pane, url, options)),
-    closeTab: (paneId, tabId) => inPane(paneId, (pane) => tabs.closeTab(pane, tabId)),
+    closeTab: (paneId, tabId) =>
+      inPane(paneId, (pane) => {
+        const window = signInWindows.find(pane, tabId)
+        if (window) window.view.close()
+        else tabs.closeTab(pane, tabId)
+      }),
     activateTab: (paneId, tabId) => inPane(paneId, (pane) => tabs.activateTab(pane, tabId)),
     driverFor: (paneId) => inPane(paneId, (pane) => drivers.driverOf({ pane, tab: activeTab(pane) })),
     driverForTab: (paneId, tabId) => inPane(paneId, (pane) => driverForTab(pane, tabId)),

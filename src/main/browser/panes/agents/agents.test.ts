@@ -6,7 +6,6 @@ import type { WindowOpenRequest } from '#desktop'
 import type { RawPick } from '#main/browser/automation'
 import type { LoadedState } from '#shared/window/state'
 import { createTestBrowser } from '../testing.ts'
-import { keptAgentPanes, purgeIsoPartition, sweepOrphanIsoPartitions } from '../upkeep.ts'
 import { createHumanCalls } from './human-calls.ts'
 
 const HOME = 'https://home.example/'
@@ -241,24 +240,23 @@ test('an agent’s tab keeps its page while the agent thinks, and a quarter of a
 })
 
 test('the storage of an isolated tab goes with its agent’s pane, at the latest a day later', async () => {
-  const { manager } = browser
+  const { upkeep } = browser.manager
   const day = 24 * 60 * 60_000
   const stored = [
     { name: 'agent-main', usedAt: 0 },
     ...['anna', 'boris', 'vera'].map((id) => ({ name: `agent-iso-${id}`, usedAt: Date.now() - day })),
     { name: 'agent-iso-fresh', usedAt: Date.now() - day + 1000 },
   ]
-  manager.deps.web.stored = async () => stored
+  browser.web.stored = async () => stored
   browser.show('p', 'https://a.example/')
   const tab = tools().openTab('p', 'https://b.example/', { owner: { paneId: 'anna', isolated: true } })!
-  await purgeIsoPartition(manager, 'anna')
+  await upkeep.purgeIsoPartition('anna')
   expect(browser.erased).toEqual([])
   tools().closeTab('p', tab)
-  for (const id of ['anna', 'never-isolated']) await purgeIsoPartition(manager, id)
+  for (const id of ['anna', 'never-isolated']) await upkeep.purgeIsoPartition(id)
   expect(browser.erased).toEqual(['agent-iso-anna'])
 
   const panes = [{ id: 'b', browser: { tabs: [{ url: '', agent: { paneId: 'boris' } }] } }, { id: 'anna' }]
-  const kept = keptAgentPanes({ workspaces: [{ panes }] } as unknown as LoadedState)
-  await sweepOrphanIsoPartitions(manager, kept)
+  await upkeep.sweepOrphanIsoPartitions({ workspaces: [{ panes }] } as unknown as LoadedState)
   expect(browser.erased).toEqual(['agent-iso-anna', 'agent-iso-vera'])
 })

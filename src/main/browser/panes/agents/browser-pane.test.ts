@@ -1,11 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakePage, listed } from '#bridge/testing'
 import { createBrowserPanes } from './browser-pane.ts'
 import type { AgentTabs } from './types.ts'
 
-const shared = (id: string) => ({ id, agent: 'browser' })
-const bound = (id: string, boundPaneId: string) => ({ id, agent: 'browser', browser: { scope: 'pane', boundPaneId } })
+const shared = (id: string) => ({ id, agent: 'browser' as const })
+const bound = (id: string, boundPaneId: string) => ({
+  ...shared(id),
+  browser: { scope: 'pane' as const, boundPaneId },
+})
 
-let workspaces: { id: string; browserProfileId?: string; panes: object[] }[]
+let workspaces: Parameters<typeof listed>[0]
 const live = new Set<string>()
 const created: object[] = []
 const raised = vi.fn()
@@ -21,11 +25,10 @@ const tabs = {
 
 const ensure = createBrowserPanes({
   tabs: async () => tabs,
-  async inPage(command, payload) {
-    if (command === 'list') return { activeWorkspaceId: 'w1', workspaces }
-    created.push(payload)
-    return { paneId: `new-${created.length}` }
-  },
+  inPage: fakePage({
+    list: () => listed(workspaces, 'w1'),
+    createPane: (payload) => ({ paneId: `new-${created.push(payload)}` }),
+  }),
 })
 
 beforeEach(() => {

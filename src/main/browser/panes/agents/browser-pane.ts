@@ -1,28 +1,14 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import type { PaneBrowser } from '#shared/window/state'
+import type { InPage, ListedPane, ListedWorkspace } from '#bridge'
 import type { AgentTabs, PaneSummary } from './types.ts'
 
 /** A window that shows the workspace mounts its new pane within this time. */
 const MOUNT_WAIT_MS = 4000
 const MOUNT_CHECK_MS = 120
 
-/** As the main window's page tells of them. */
-interface ListedPane {
-  id: string
-  agent: string
-  browser?: Partial<PaneBrowser>
-}
-
-interface ListedWorkspace {
-  id: string
-  browserProfileId?: string
-  panes: ListedPane[]
-}
-
 export interface BrowserPaneDeps {
   tabs(): Promise<AgentTabs>
-  /** Runs a command in the main window's page, which knows the workspaces. */
-  inPage(command: string, payload: object): Promise<unknown>
+  inPage: InPage
 }
 
 export interface BrowserPaneWish {
@@ -51,8 +37,7 @@ export function createBrowserPanes({ tabs, inPage }: BrowserPaneDeps) {
   const creating = new Map<string, Promise<string>>()
 
   async function workspaceFor({ forPaneId, workspaceId }: BrowserPaneWish): Promise<ListedWorkspace> {
-    const listed = (await inPage('list', {})) as { activeWorkspaceId?: string; workspaces: ListedWorkspace[] }
-    const { activeWorkspaceId, workspaces } = listed
+    const { activeWorkspaceId, workspaces } = await inPage('list', {})
     const holder = forPaneId && workspaces.find(({ panes }) => panes.some(({ id }) => id === forPaneId))
     const wanted = workspaceId || activeWorkspaceId || workspaces[0]?.id
     const found = holder || workspaces.find(({ id }) => id === wanted)
@@ -61,14 +46,14 @@ export function createBrowserPanes({ tabs, inPage }: BrowserPaneDeps) {
   }
 
   async function createPane({ id, browserProfileId }: ListedWorkspace): Promise<string> {
-    const { paneId } = (await inPage('createPane', {
+    const { paneId } = await inPage('createPane', {
       workspaceId: id,
       agent: 'browser',
       mode: 'grid',
       title: 'Браузер агента',
       activate: false,
       browser: { scope: 'workspace', ...(browserProfileId && { profileId: browserProfileId }) },
-    })) as { paneId: string }
+    })
     return paneId
   }
 

@@ -1,8 +1,9 @@
 // The driver of each tab and sign-in window that an agent works in.
 
 import { CdpDriver, type VisibilityGrant } from '#main/browser/automation'
-import type { BrowserTabManager } from '../manager.ts'
-import { activeTab, type BrowserPaneRecord, isSeen, type TabPlace } from '../records.ts'
+import { activeTab, type BrowserPaneRecord, isSeen, type Panes, type TabPlace } from '../records.ts'
+import type { Reports } from '../reports.ts'
+import type { Views } from '../views.ts'
 import type { Activity } from './activity.ts'
 import { addNote, noteForAgent } from './notes.ts'
 import type { Picks } from './picks.ts'
@@ -16,14 +17,18 @@ const NO_BACKGROUND = [
   'browser_navigate / browser_snapshot / browser_eval / browser_wait_for.',
 ].join(' ')
 
-export function createDrivers(
-  manager: BrowserTabManager,
-  activity: Activity,
-  picks: Picks,
-  worksUnseen: () => boolean,
-) {
-  const { deps, panes, views } = manager
+export interface DriversDeps {
+  panes: Panes
+  reports: Pick<Reports, 'broadcast'>
+  views: Pick<Views, 'ensureView' | 'mountActive'>
+  activity: Pick<Activity, 'keepAwake' | 'setBusy'>
+  picks: Pick<Picks, 'onPicked' | 'onPickMode' | 'refOf'>
+  searchTemplate(): string
+  /** Agents may work in panes that no window shows. */
+  worksUnseen(): boolean
+}
 
+export function createDrivers({ panes, reports, views, activity, picks, searchTemplate, worksUnseen }: DriversDeps) {
   /** A tab that is kept awake is painted without a window, so pictures and input need only the human's leave. */
   function grant({ pane, tab }: TabPlace, isFree: boolean): VisibilityGrant {
     if (panes.get(pane.paneId) !== pane || !pane.tabs.includes(tab)) return { ok: false, code: 'no_tab', message: GONE }
@@ -44,7 +49,7 @@ export function createDrivers(
         activity.keepAwake(tab)
         activity.setBusy(pane, busy)
       },
-      searchTemplate: deps.searchTemplate,
+      searchTemplate,
       onPicked: (raw) => picks.onPicked(pane, tab.id, raw),
       onPickMode: (on) => picks.onPickMode(pane, on),
       pickById: (id) => picks.refOf(pane, id, tab.id),
@@ -65,8 +70,8 @@ export function createDrivers(
     const { pane, tab } = place
     if (!tab.view) {
       views.ensureView(place)
-      if (tab === activeTab(pane)) manager.mountActive(pane)
-      manager.reports.broadcast(pane)
+      if (tab === activeTab(pane)) views.mountActive(pane)
+      reports.broadcast(pane)
     }
     if (tab.agent) tab.agent.touchedAt = Date.now()
     activity.keepAwake(tab)
@@ -90,7 +95,7 @@ export function createDrivers(
           tabId: window.id,
           page: () => (view.isClosed() ? undefined : view),
           onBusy: (busy) => activity.setBusy(pane, busy),
-          searchTemplate: deps.searchTemplate,
+          searchTemplate,
           humanVisible: () => false,
           onNote: (text) => addNote(window.agentNotes, text),
           log: window.log,

@@ -1,8 +1,9 @@
 // An agent asks the human for help, and the human takes a pane over from the agents.
 
 import { BrowserCommandError } from '#main/browser/automation'
-import type { BrowserTabManager } from '../manager.ts'
-import { activeTab, type BrowserPaneRecord, type HelpRequest } from '../records.ts'
+import { activeTab, type BrowserPaneRecord, type HelpRequest, type Panes } from '../records.ts'
+import type { Reports } from '../reports.ts'
+import type { Tabs } from '../tabs.ts'
 import type { Activity } from './activity.ts'
 import type { SignInWindows } from './sign-in-windows.ts'
 import type { HumanOutcome } from './types.ts'
@@ -12,12 +13,16 @@ const TAKEOVER_MS = 30_000
 const UNLOCK_AFTER_MS = 200
 const SHORTEST_MS = 1000
 
-export function createHelp(
-  { panes, reports, tabs }: Pick<BrowserTabManager, 'panes' | 'reports' | 'tabs'>,
-  activity: Activity,
-  signInWindows: SignInWindows,
-  callHuman: (paneId: string, reason: string) => void,
-) {
+export interface HelpDeps {
+  panes: Panes
+  reports: Pick<Reports, 'broadcast'>
+  tabs: Pick<Tabs, 'activateTab'>
+  activity: Pick<Activity, 'noteActivity' | 'endBusy'>
+  signInWindows: Pick<SignInWindows, 'ofPane'>
+  callHuman(paneId: string, reason: string): void
+}
+
+export function createHelp({ panes, reports, tabs, activity, signInWindows, callHuman }: HelpDeps) {
   const settle = (pane: BrowserPaneRecord, resolved: HumanOutcome['resolved']) => pane.helpRequest?.settle(resolved)
 
   return {

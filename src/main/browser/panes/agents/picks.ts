@@ -2,17 +2,21 @@
 
 import type { CdpDriver, PickRef, RawPick } from '#main/browser/automation'
 import type { PickRecord } from '#shared/browser'
-import type { BrowserTabManager } from '../manager.ts'
 import { activeTab, type BrowserPaneRecord, type TabPlace } from '../records.ts'
+import type { Reports } from '../reports.ts'
+import type { Tabs } from '../tabs.ts'
 import { sanitizePick } from './pick-record.ts'
 
 const MAX_PICKS = 8
 
-export function createPicks(
-  { reports }: Pick<BrowserTabManager, 'reports'>,
-  driverOf: (place: TabPlace) => CdpDriver,
-  announce: (paneId: string, pick: PickRecord) => void,
-) {
+export interface PicksDeps {
+  reports: Pick<Reports, 'broadcast'>
+  tabs: Pick<Tabs, 'on'>
+  driverOf(place: TabPlace): CdpDriver
+  announcePick(paneId: string, pick: PickRecord): void
+}
+
+export function createPicks({ reports, tabs, driverOf, announcePick }: PicksDeps) {
   const activeDriver = (pane: BrowserPaneRecord) => driverOf({ pane, tab: activeTab(pane) })
   const ignore = () => {}
 
@@ -30,8 +34,17 @@ export function createPicks(
     return { id, selector, role, name, url, backendNodeId, generation }
   }
 
+  function cancelPick(pane: BrowserPaneRecord) {
+    pane.pickAttempt++
+    for (const { driver } of pane.tabs) if (driver?.pickMode) driver.stopPick().catch(ignore)
+    onPickMode(pane, false)
+  }
+
+  tabs.on('activated', cancelPick)
+
   return {
     onPickMode,
+    cancelPick,
     refOf,
 
     onPicked(pane: BrowserPaneRecord, tabId: string, raw: RawPick): void {
@@ -41,7 +54,7 @@ export function createPicks(
       pane.picks.splice(0, pane.picks.length - MAX_PICKS)
       pane.picking = false
       reports.broadcast(pane)
-      announce(pane.paneId, pick)
+      announcePick(pane.paneId, pick)
     },
 
     async startPick(pane: BrowserPaneRecord): Promise<boolean> {
@@ -60,12 +73,6 @@ export function createPicks(
       if (attempt === pane.pickAttempt && tab === activeTab(pane)) return true
       driver.stopPick().catch(ignore)
       return false
-    },
-
-    cancelPick(pane: BrowserPaneRecord): void {
-      pane.pickAttempt++
-      for (const { driver } of pane.tabs) if (driver?.pickMode) driver.stopPick().catch(ignore)
-      onPickMode(pane, false)
     },
 
     /** In pixels of the page. */

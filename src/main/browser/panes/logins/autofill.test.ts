@@ -20,7 +20,14 @@ function pageWith(html: string, url = ORIGIN) {
   document.addEventListener('submit', (event) => event.preventDefault())
   document.addEventListener('click', ({ target }) => pressed.push((target as unknown as Element).textContent))
   runInNewContext(autofillScript.source, {
-    ...{ window, document, location, Node, Element, HTMLElement, Event, KeyboardEvent },
+    window,
+    document,
+    location,
+    Node,
+    Element,
+    HTMLElement,
+    Event,
+    KeyboardEvent,
     getComputedStyle: window.getComputedStyle.bind(window),
     yeltoPost: (text: string) => sent.push(JSON.parse(text)),
   })

@@ -143,9 +143,9 @@ test('nothing is offered after "never", or for a tab in the background', async (
 
 test('a deleted profile takes its logins and its offer along', async () => {
   await logins().credentials.upsertCredential({ ...LOGIN, username: 'boris' })
-  await browser.manager.deps.profiles.createProfile('Работа')
+  await browser.manager.profiles.createProfile('Работа')
   await logIn()
-  await browser.manager.deleteProfile('main')
+  await browser.manager.upkeep.deleteProfile('main')
   expect([shown.pane.savePrompt, shown.pane.logins, logins().credentials.listCredentials()]).toEqual([
     undefined,
     undefined,

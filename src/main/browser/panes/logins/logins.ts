@@ -3,8 +3,10 @@
 import { messageOf } from '#shared/base'
 import type { SavedLoginView } from '#shared/browser'
 import type { SavedAgentLogin } from '../agents/types.ts'
-import type { BrowserTabManager } from '../manager.ts'
-import { activeTab, type BrowserPaneRecord, profileOf, type TabPlace } from '../records.ts'
+import { activeTab, type BrowserPaneRecord, type Panes, profileOf, type TabPlace } from '../records.ts'
+import type { Reports } from '../reports.ts'
+import type { Tabs } from '../tabs.ts'
+import type { Views } from '../views.ts'
 import { bindAutofill, type CapturedLogin } from './capture.ts'
 import type { Credentials } from './credentials.ts'
 import { fillLogin } from './fill.ts'
@@ -12,14 +14,15 @@ import { type LoginPage, loginPageOf } from './page.ts'
 import { originOf } from './sites.ts'
 
 export interface LoginsDeps {
+  panes: Panes
+  reports: Pick<Reports, 'broadcast' | 'showNotice'>
+  views: Pick<Views, 'on'>
+  tabs: Pick<Tabs, 'on'>
   credentials: Credentials
   offersToSave(): boolean
 }
 
-export function createLogins(
-  { panes, events, reports }: Pick<BrowserTabManager, 'panes' | 'events' | 'reports'>,
-  { credentials, offersToSave }: LoginsDeps,
-) {
+export function createLogins({ panes, reports, views, tabs, credentials, offersToSave }: LoginsDeps) {
   const activePage = (pane: BrowserPaneRecord) => loginPageOf({ pane, tab: activeTab(pane) })
   const loginsFor = ({ view, url, profileId }: LoginPage): SavedLoginView[] =>
     credentials.matchCredentials(profileId, view?.url() || url)
@@ -58,28 +61,26 @@ export function createLogins(
     reports.broadcast(pane)
   }
 
-  events.on('view', (place, view) => {
+  views.on('created', (place, view) => {
     bindAutofill(view, (login) => onCaptured(place, login))
     view.on('navigated', () => refreshLogins(place.pane))
     view.on('loadFailed', () => refreshLogins(place.pane))
     refreshLogins(place.pane)
   })
-  events.on('activated', ({ pane }) => {
+  tabs.on('activated', (pane) => {
     const profiles = [pane.profileId, ...pane.tabs.map(({ profileId }) => profileId)]
     if (pane.savePrompt && !profiles.includes(pane.savePrompt.profileId)) takeOffer(pane)
     refreshLogins(pane)
   })
-  events.on('auth', (place) => {
-    const { auth } = place.tab
-    if (auth) auth.savedUser = credentials.matchCredentials(profileOf(place), auth.origin)[0]?.username
-  })
-  events.on('profileDeleted', (profileId) => void credentials.forgetProfileCredentials(profileId))
 
   return {
     credentials,
     loginsFor,
     loginsForPane,
     refreshAll,
+    /** The name that suits a site's HTTP question best. */
+    savedUser: (place: TabPlace, origin: string): string | undefined =>
+      credentials.matchCredentials(profileOf(place), origin)[0]?.username,
     fillLogin: (page: LoginPage, wish: Parameters<typeof fillLogin>[2]) => fillLogin(credentials, page, wish),
     fillActive: (pane: BrowserPaneRecord, wish: Parameters<typeof fillLogin>[2]) =>
       fillLogin(credentials, activePage(pane), wish),
@@ -133,3 +134,5 @@ export function createLogins(
     },
   }
 }
+
+export type Logins = ReturnType<typeof createLogins>

@@ -2,8 +2,7 @@ import type { Subsystem } from '#main/base/subsystem'
 import type { FillLoginResult } from '#shared/browser'
 import type { BrowserTabManager } from '../manager.ts'
 import type { BrowserPaneRecord } from '../records.ts'
-
-type Logins = BrowserTabManager['logins']
+import type { Logins } from './logins.ts'
 
 const NO_PANE: FillLoginResult = {
   ok: false,
@@ -24,8 +23,8 @@ export function loginRequests(manager: () => Promise<BrowserTabManager>) {
   }
 
   async function inPane<Answer>(paneId: string, act: (logins: Logins, pane: BrowserPaneRecord) => Answer) {
-    const { logins, panes } = await manager()
-    const pane = panes.get(paneId)
+    const { logins, paneOf } = await manager()
+    const pane = paneOf(paneId)
     return pane && act(logins, pane)
   }
 

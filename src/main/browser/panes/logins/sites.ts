@@ -1,6 +1,10 @@
+import { words } from '#shared/base'
+
 const TWO_PART_SUFFIX = new Set(
-  `co.uk org.uk me.uk gov.uk ac.uk com.au net.au org.au com.br com.mx com.ar com.co co.jp ne.jp or.jp co.kr com.cn
-  net.cn org.cn com.tr com.ua com.pl com.sg com.hk com.tw co.il co.nz co.za co.in com.vn`.split(/\s+/),
+  words(`
+    co.uk org.uk me.uk gov.uk ac.uk com.au net.au org.au com.br com.mx com.ar com.co co.jp ne.jp or.jp co.kr com.cn
+    net.cn org.cn com.tr com.ua com.pl com.sg com.hk com.tw co.il co.nz co.za co.in com.vn
+  `),
 )
 
 /** Empty for anything but an http or https address. */

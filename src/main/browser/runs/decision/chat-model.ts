@@ -1,4 +1,4 @@
-import { networkReason } from '#main/programs/network'
+import { networkReason } from '#main/base/http'
 import { numberOnly, objectOrEmpty, parsedOrNothing, textOnly, textOrEmpty } from '#shared/base'
 
 const ANSWER_TOKENS = 500

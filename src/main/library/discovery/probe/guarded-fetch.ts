@@ -1,4 +1,4 @@
-import { checkedAddress, fetchPinned } from '#main/base/platform'
+import { checkedAddress, fetchPinned } from '#main/base/http'
 import { isThisMachine } from '#shared/platform'
 import { steersConnection } from '../names.ts'
 

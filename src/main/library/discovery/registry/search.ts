@@ -1,5 +1,5 @@
+import { fetchBySystemProxy } from '#main/base/http'
 import { configuration, outputOf } from '#main/base/platform'
-import { fetchBySystemProxy } from '#main/programs/network'
 import type { CatalogItem } from '#shared/library/items'
 import { bytesUpTo, platform } from '#shared/platform'
 import { registryItems } from './items.ts'

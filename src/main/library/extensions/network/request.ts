@@ -1,4 +1,4 @@
-import { checkedAddress, requestPinned } from '#main/base/platform'
+import { checkedAddress, requestPinned } from '#main/base/http'
 import { isRecord, textOnly } from '#shared/base'
 import type { ExtensionManifest } from '#shared/library/items'
 import { networkRule } from '../packages/index.ts'

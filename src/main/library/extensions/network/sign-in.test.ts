@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { closeServer, listenOn } from '#main/programs/network/testing'
+import { closeServer, listenOn } from '#main/base/http/testing'
 import type { ExtensionManifest } from '#shared/library/items'
 import { authorizeExtension } from './sign-in.ts'
 

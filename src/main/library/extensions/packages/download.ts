@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
+import { fetchBySystemProxy } from '#main/base/http'
 import { configuration } from '#main/base/platform'
-import { fetchBySystemProxy } from '#main/programs/network'
 import { MAX_PACKAGE_BYTES } from './limits.ts'
 
 const PACKAGE_PATH = /^\/developers\/downloads\/[a-z\d.-]+\.yelto-plugin$/

@@ -93,8 +93,24 @@ test.each(['a/b c/Ж.txt', '.env', 'console.html'])('%j is a path inside a packa
 })
 
 test.each([
-  ...['', '/a', 'a/', 'a//b', '..', 'a/../b', './a', 'a\\b', 'C:a', 'a?b', 'a#b', 'a\nb', 'a.', 'a /b'],
-  ...['CON.html', 'lpt1', 'a/aux.txt', 'x'.repeat(241)],
+  '',
+  '/a',
+  'a/',
+  'a//b',
+  '..',
+  'a/../b',
+  './a',
+  'a\\b',
+  'C:a',
+  'a?b',
+  'a#b',
+  'a\nb',
+  'a.',
+  'a /b',
+  'CON.html',
+  'lpt1',
+  'a/aux.txt',
+  'x'.repeat(241),
 ])('%j is none', (path) => {
   expect(() => packagePath(path)).toThrow('Недопустимый путь пакета')
 })

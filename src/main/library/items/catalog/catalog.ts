@@ -1,4 +1,4 @@
-import { fetchBySystemProxy } from '#main/programs/network'
+import { fetchBySystemProxy } from '#main/base/http'
 import { sharedRun } from '#shared/base'
 import type { CatalogStamp } from '#shared/library/items'
 import { type CatalogMeta, hasDocument, readMeta, writeMeta } from './cache.ts'

@@ -1,4 +1,4 @@
-import { fetchBySystemProxy, networkReason } from '#main/programs/network'
+import { fetchBySystemProxy, networkReason } from '#main/base/http'
 import type { LibraryCatalog } from '#shared/library/items'
 import { normalizeCatalog, sameCommunity, takesCommunity, withCommunity } from './document.ts'
 

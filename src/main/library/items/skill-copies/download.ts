@@ -3,8 +3,8 @@ import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os'
 import { dirname, join, posix, relative } from 'node:path'
 import type { ReadEntry } from 'tar'
+import { fetchBySystemProxy, networkReason } from '#main/base/http'
 import { configuration } from '#main/base/platform'
-import { fetchBySystemProxy, networkReason } from '#main/programs/network'
 import type { SkillSource } from './source.ts'
 
 const SKILL_MAX_FILES = 400

@@ -1,6 +1,6 @@
 import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { networkReason } from '#main/programs/network'
+import { networkReason } from '#main/base/http'
 import { INSTALL_MARKER, moveToSkillBackup, readMarkerItemId } from '#main/programs/skills'
 import type { CatalogItem, InstallRequest } from '#shared/library/items'
 import { COPIED, type InstallLog, REMOVED } from '../install/install-log.ts'

@@ -133,7 +133,7 @@ function agent(service: Partial<HostingService>, allowed = false) {
   const confirm = vi.fn(async (_request: { message: string; detail: string }) => allowed)
   const call = hostingToolHandler({
     service: async () =>
-      ({ pickServer: async () => machine, jobInfo: () => null, runningJob: () => null, ...service }) as never,
+      ({ pickServer: async () => machine, jobs: { info: () => null, running: () => null }, ...service }) as never,
     pane: async () => ({ title: 'Сайт', cwd: folder }),
     confirm,
     routerKey: async () => ({ baseUrl: 'https://r', keyId: 7, env: { YELTO_ROUTER_API_KEY: 'secret' } }),

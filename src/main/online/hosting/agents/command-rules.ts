@@ -1,3 +1,5 @@
+import { words } from '#shared/base'
+
 // Which commands of agents need the human. Whoever writes a rule here should ask how a hostile agent gets around it.
 
 const DESTRUCTIONS: readonly [RegExp, string][] = [
@@ -78,10 +80,10 @@ const READONLY_VERBS: Readonly<Record<string, (options: Arguments) => boolean>> 
     return !words.includes('--') && words.filter((word) => !/^-./.test(word)).length < 2
   },
   journalctl: writing(
-    [
-      ...['--vacuum-size', '--vacuum-time', '--vacuum-files', '--rotate', '--flush', '--sync', '--setup-keys'],
-      ...['--relinquish-var', '--smart-relinquish-var', '--update-catalog', '--cursor-file', '--machine', '--image'],
-    ],
+    words(`
+      --vacuum-size --vacuum-time --vacuum-files --rotate --flush --sync --setup-keys --relinquish-var
+      --smart-relinquish-var --update-catalog --cursor-file --machine --image
+    `),
     /^-[^-]*M/,
   ),
   docker: ([command = '']) => /^(?:ps|logs|stats|inspect|images|version|info|top)$/.test(command.toLowerCase()),

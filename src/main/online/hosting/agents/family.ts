@@ -1,5 +1,6 @@
 import type { ToolFamily } from '#main/base/rpc'
-import { type HostingToolDeps, hostingToolHandler } from './handler.ts'
+import { hostingToolHandler } from './handler.ts'
+import type { HostingToolDeps } from './tool.ts'
 import { hostingTools } from './tools.ts'
 
 const INSTRUCTIONS =

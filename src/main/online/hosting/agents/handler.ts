@@ -2,11 +2,10 @@ import { readdir, realpath } from 'node:fs/promises'
 import { basename, isAbsolute, resolve } from 'node:path'
 import type { ToolCaller } from '#main/base/rpc'
 import { originOf } from '#main/project/copies'
-import type { ConsentRequest, ListedPane } from '#main/window/shell'
 import { isRecord, numberOnly } from '#shared/base'
 import { type EnvChange, type HostingServer, hostingAppName } from '#shared/online/hosting'
 import { isInside } from '#shared/platform'
-import type { HostedAddon, HostingService } from '../service.ts'
+import type { HostedAddon } from '../apps.ts'
 import { asText, oneOf, optText, type ToolArguments, waitMs } from './arguments.ts'
 import { destructiveCommand, execNeedsConfirm } from './command-rules.ts'
 import { domainReply } from './domain-reply.ts'
@@ -24,6 +23,7 @@ import {
   serverLine,
   withLog,
 } from './texts.ts'
+import type { HostingCall, HostingTool, HostingToolDeps } from './tool.ts'
 import { ToolTasks, within } from './tool-tasks.ts'
 
 const CONFIRM_MS = 300_000
@@ -32,41 +32,6 @@ const EXEC_SEC = 120
 const LONGEST_EXEC_SEC = 600
 
 const ADDONS = ['postgres', 'redis'] as const
-
-export interface AppKey {
-  baseUrl: string
-  keyId: number
-  env: Record<string, string>
-}
-
-export interface HostingToolDeps {
-  service(): Promise<HostingService>
-  /** `cwd` is where the pane's program works now. */
-  pane(caller: ToolCaller): Promise<ListedPane>
-  confirm(request: ConsentRequest, signal: AbortSignal): Promise<boolean>
-  /** Makes a key of the model router for an app. */
-  routerKey(app: string): Promise<AppKey>
-  /** Where the user sees his keys and balance; empty when the build names no site. */
-  routerPage: string
-}
-
-/** One call of an agent, with what its tools have in common. */
-export interface HostingCall {
-  args: ToolArguments
-  caller: ToolCaller
-  signal: AbortSignal
-  service: HostingService
-  tasks: ToolTasks
-  /** How the human reads who asks. */
-  agent: string
-  cwd?: string
-  /** The server that is meant; rejects when it is not clear which. */
-  target(): Promise<HostingServer>
-  /** Rejects unless the human allows it. */
-  ask(request: ConsentRequest): Promise<void>
-}
-
-export type HostingTool = (call: HostingCall) => Promise<string>
 
 const serverArg = (args: ToolArguments) => optText(args, 'server', 100)
 const appArg = (args: ToolArguments) => asText(args, 'app', 64)
@@ -158,10 +123,10 @@ const job: HostingTool = async ({ args, caller, signal, service, tasks }) => {
   if (!id) throw new Error('нет id задачи, и ты ещё ничего не запускал')
   const task = tasks.find(id)
   if (task) return tasks.wait(task, waitMs(args), signal)
-  if (!service.jobInfo(id)) {
+  if (!service.jobs.info(id)) {
     throw new Error('задача не найдена: о старых задачах приложение не помнит, смотри hosting_status')
   }
-  const found = await service.waitJob(id, waitMs(args), signal)
+  const found = await service.jobs.wait(id, waitMs(args), signal)
   if (found.state === 'failed') throw new Error((found.error || 'ошибка') + jobTail(found, 40))
   if (found.state === 'running') return `ещё идёт (${ago(found.startedAt)})${jobTail(found)}`
   return found.result ? deployText(found.result, found.serverId) : 'готово'
@@ -309,7 +274,7 @@ export function hostingToolHandler(deps: HostingToolDeps) {
 
   return async (name: string, args: ToolArguments, caller: ToolCaller, signal: AbortSignal): Promise<string> => {
     const service = await deps.service()
-    const { title, cwd, root } = await deps.pane(caller)
+    const { title, cwd } = await deps.pane(caller)
     const call: HostingCall = {
       args,
       caller,
@@ -317,7 +282,7 @@ export function hostingToolHandler(deps: HostingToolDeps) {
       service,
       tasks,
       agent: title ? `агент «${title}»` : 'агент',
-      cwd: cwd || root,
+      cwd,
       target: () => service.pickServer(serverArg(args)),
       async ask(request) {
         const allowed = await deps.confirm(request, AbortSignal.any([signal, AbortSignal.timeout(CONFIRM_MS)]))

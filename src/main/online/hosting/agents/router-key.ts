@@ -1,5 +1,5 @@
 import { asText, optText } from './arguments.ts'
-import type { HostingTool, HostingToolDeps } from './handler.ts'
+import type { HostingTool, HostingToolDeps } from './tool.ts'
 
 const KEY = 'YELTO_ROUTER_API_KEY'
 

@@ -5,8 +5,8 @@ import { numberOnly } from '#shared/base'
 import { type HostingPlan, type HostingServer, hostingLocationName, priceAt } from '#shared/online/hosting'
 import type { HostingService } from '../service.ts'
 import { asText, optText, waitMs } from './arguments.ts'
-import type { HostingCall, HostingTool } from './handler.ts'
 import { appLine, cloudLine, gigabytes, keyCommand, rub, serverLine } from './texts.ts'
+import type { HostingCall, HostingTool } from './tool.ts'
 import type { HostingToolTask } from './tool-tasks.ts'
 
 const PAYMENT_POLL_MS = 3_000

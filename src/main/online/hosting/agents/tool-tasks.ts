@@ -11,7 +11,7 @@ export interface HostingToolTask {
   label: string
   serverId?: string
   startedAt: number
-  /** What it says itself, beside the service's job. */
+  /** What the operation says itself, beside the service's job. */
   lines: string[]
   done: boolean
   /** Settles when the operation has; never rejects. */
@@ -49,7 +49,7 @@ export class ToolTasks {
   private readonly tasks = new Map<string, HostingToolTask>()
   private readonly last = new Map<string, string>()
 
-  constructor(private readonly service: () => Promise<Pick<HostingService, 'jobInfo' | 'runningJob'>>) {}
+  constructor(private readonly service: () => Promise<Pick<HostingService, 'jobs'>>) {}
 
   find = (id: string): HostingToolTask | undefined => this.tasks.get(id)
   /** The task that a pane started last. */
@@ -93,9 +93,8 @@ export class ToolTasks {
     await within(task.promise, ms, signal)
     if (task.error) throw task.error
     if (task.done) return task.text || 'готово'
-    const service = await this.service()
-    const job =
-      (task.jobId ? service.jobInfo(task.jobId) : null) ?? (task.serverId ? service.runningJob(task.serverId) : null)
+    const { jobs } = await this.service()
+    const job = (task.jobId ? jobs.info(task.jobId) : null) ?? (task.serverId ? jobs.running(task.serverId) : null)
     const tail = jobTail(job) || progress(task.lines, 10)
     return `«${task.label}» ещё идёт (${ago(task.startedAt)}). Дождись: hosting_job id=${task.id}.${tail}`
   }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { fetchBySystemProxy } from '#main/programs/network'
+import { fetchBySystemProxy } from '#main/base/http'
 import { objectOrEmpty, parsedOrNothing, textOnly } from '#shared/base'
 import { isLoopbackEndpoint } from '#shared/programs/harness'
 import { CloudError } from '../errors.ts'

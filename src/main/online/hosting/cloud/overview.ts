@@ -71,7 +71,7 @@ export function createOverview(cloud: Cloud['cloud']) {
   const fetchNow = sharedRun(async function latest(): Promise<void> {
     const before = changes
     const answer = await ask()
-    // It was on its way during a change, and may tell how things stood before.
+    // The answer was on its way during a change, and may tell how things stood before.
     if (before !== changes) return latest()
     known = { at: performance.now(), ...answer }
   })

@@ -25,8 +25,15 @@ const REFUSED = {
   UNSAFE_ARCHIVE: ['../x', '/etc/x', './/etc/x', 'a\\..\\..\\x'].map((path) => call('inner_path', '/t', path)),
   INVALID_NAME: ['', '-', 'a-', 'A', '..', 'a/b', 'a\n', 'a'.repeat(33)].map((name) => call('check_name', name)),
   INVALID_DOMAIN: [
-    ...['localhost', '1.2.3.4', 'a.example\n', 'a.example {', 'a_b.example', '-a.example', `${'a'.repeat(64)}.example`],
-    ...['server.example', 'a.server.example'],
+    'localhost',
+    '1.2.3.4',
+    'a.example\n',
+    'a.example {',
+    'a_b.example',
+    '-a.example',
+    `${'a'.repeat(64)}.example`,
+    'server.example',
+    'a.server.example',
   ].map(domain),
   INVALID_ENV: [
     ...['', '1A', 'A-B', 'A\n', 'Ж', 'A'.repeat(129)].map((name) => variable(name)),

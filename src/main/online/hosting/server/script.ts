@@ -22,8 +22,25 @@ import variables from './host/variables.py?raw'
 
 /** Lowest first: a constant of one module may be made from those before it. */
 const MODULES = [
-  ...[output, state, commands, containers, apps, proxy, variables, starting, addons, environment],
-  ...[projects, upload, sites, releases, power, reports, setup, execute, main],
+  output,
+  state,
+  commands,
+  containers,
+  apps,
+  proxy,
+  variables,
+  starting,
+  addons,
+  environment,
+  projects,
+  upload,
+  sites,
+  releases,
+  power,
+  reports,
+  setup,
+  execute,
+  main,
 ]
 
 const OWN_IMPORT = /^from \.\w+ import .+\n/gm

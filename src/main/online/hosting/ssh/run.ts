@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
-import { endWithApplication } from '#main/programs/chats'
+import { endWithApplication } from '#main/base/processes'
 import { messageOf, settledWithin } from '#shared/base'
 import { KEY_REFUSED } from '#shared/online/hosting'
 import { fileFailure, platform } from '#shared/platform'
@@ -75,9 +75,17 @@ function sshArgs({ host, port, user, alias }: SshTarget, { key, knownHosts }: Ss
   ]
   return [
     // The user's own settings could lead elsewhere.
-    ...['-F', 'none', '-T'],
+    '-F',
+    'none',
+    '-T',
     ...options.flatMap((option) => ['-o', option]),
-    ...['-p', String(port), '-l', user, '--', bareHost(host), command],
+    '-p',
+    String(port),
+    '-l',
+    user,
+    '--',
+    bareHost(host),
+    command,
   ]
 }
 

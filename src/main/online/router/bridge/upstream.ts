@@ -1,6 +1,7 @@
 // The bridge's requests to the service, with the device key that no agent program sees.
 
-import { networkReason, type PlainAnswer, type PlainRequest, type Way } from '#main/programs/network'
+import { networkReason } from '#main/base/http'
+import type { PlainAnswer, PlainRequest, Way } from '#main/programs/network'
 import { messageOf } from '#shared/base'
 import type { RouterClientError } from '../service/error.ts'
 import { RATE_PREFIX } from '../translation/errors.ts'

@@ -1,6 +1,6 @@
 import { hostname } from 'node:os'
+import { fetchBySystemProxy, networkReason } from '#main/base/http'
 import { configuration } from '#main/base/platform'
-import { fetchBySystemProxy, networkReason } from '#main/programs/network'
 import { objectOrEmpty, trimmed } from '#shared/base'
 import { isRouterErrorCode, RouterClientError, type RouterErrorCode } from './error.ts'
 

@@ -1,4 +1,4 @@
-import { networkReason } from '#main/programs/network'
+import { networkReason } from '#main/base/http'
 import { isRecord, parsedOrNothing } from '#shared/base'
 import { anthropicError } from './errors.ts'
 import { SseParser } from './sse.ts'

@@ -1,12 +1,9 @@
 import type { StatsDisplay } from '#shared/online/statistics'
+import { HARNESS_CAPS, programCan } from '#shared/programs/harness'
 import type { Numbers, UserStats } from '../counters/user-stats.ts'
 import { daysSince } from './evaluate.ts'
 
 const WEEKDAYS = ['Вс', 'Пн', 'Вт', 'Ср', 'Чт', 'Пт', 'Сб']
-const AGENT_NAMES = new Map([
-  ['claude', 'Claude'],
-  ['codex', 'Codex'],
-])
 const NOTHING = '—'
 
 /** The fullest bucket; of equal ones the first. */
@@ -30,7 +27,7 @@ export function buildDisplay({ nums, hist }: UserStats): StatsDisplay {
     total_hours: Math.round(minutes / 6) / 10,
     sessions,
     avg_session_min: sessions > 0 ? Math.round(minutes / sessions) : 0,
-    favorite_agent: kind === undefined ? NOTHING : (AGENT_NAMES.get(kind) ?? 'Терминал'),
+    favorite_agent: kind === undefined ? NOTHING : programCan(kind, 'ownKind') ? HARNESS_CAPS[kind].short : 'Терминал',
     busiest_weekday: WEEKDAYS[Number(argmax(hist.agent_launch_by_weekday))] ?? NOTHING,
     days_since_first: daysSince(nums.first_login_ts),
     voice_chars: num('voice_chars_total'),

@@ -63,7 +63,9 @@ export async function runWda(phone: SetUp, bundle: string): Promise<void> {
   const bind = phone.prefs().wireless ? 'all' : 'loopback'
   phone.stage('запускаю WebDriverAgent (до минуты)')
   const args = [
-    ...['runwda', `--bundleid=${bundle}`, `--testrunnerbundleid=${bundle}`],
+    'runwda',
+    `--bundleid=${bundle}`,
+    `--testrunnerbundleid=${bundle}`,
     '--xctestconfig=WebDriverAgentRunner.xctest',
     ...(bind === 'loopback' ? ['--env=USE_IP=127.0.0.1'] : []),
     `--udid=${udid}`,

@@ -1,6 +1,11 @@
-import type { AdapterContext, DiscoverOptions, SessionAdapter, SessionRef } from '#main/programs/sessions'
+import {
+  type AdapterContext,
+  type DiscoverOptions,
+  SESSION_STORES,
+  type SessionAdapter,
+  type SessionRef,
+} from '#main/programs/sessions'
 import { withDeadline } from '#shared/base'
-import { PROVIDER_RULES } from '../providers.ts'
 
 const CLI_DISCOVER_TTL_MS = 30_000
 /** The sessions of the other programs are not kept waiting for longer. */
@@ -32,7 +37,7 @@ export function createDiscovery(listsStale: () => void) {
   return async (adapter: SessionAdapter, ctx: AdapterContext, options: DiscoverOptions): Promise<SessionRef[]> => {
     const { provider } = adapter.caps
     const list = () => adapter.discover(ctx, options)
-    if (!PROVIDER_RULES[provider].slowListing) return list()
+    if (!SESSION_STORES[provider].slowListing) return list()
 
     const key = JSON.stringify([provider, ctx.home, ctx.cmd, ctx.cwd, !!options.all, options.limit])
     const slot = slots.get(key) ?? {}

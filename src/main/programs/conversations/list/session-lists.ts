@@ -1,9 +1,11 @@
 import { agentHomes } from '#main/base/platform'
-import { createPacer, known, type SessionRef, type SessionRegistry, singleFlight } from '#main/programs/sessions'
-import { folderKey, messageOf } from '#shared/base'
+import { createPacer } from '#main/base/timing'
+import { known, type SessionRef, type SessionRegistry } from '#main/programs/sessions'
+import { folderKey, messageOf, sharedRuns } from '#shared/base'
 import { unreadableTotal } from '#shared/programs/canon'
 import type { ConversationLink, SessionList, SessionListRow } from '#shared/programs/conversations'
-import { derivedConversationId, entryKey, entryOf, homeIn, PROVIDERS } from '../providers.ts'
+import { PROVIDER_IDS } from '#shared/programs/sessions'
+import { derivedConversationId, entryKey, entryOf, homeIn } from '../providers.ts'
 import type { Labels } from '../store/labels.ts'
 import type { FoundPath, Links } from '../store/links.ts'
 import type { BridgeConfig, SourceSession, StoreEnv } from '../types.ts'
@@ -44,13 +46,13 @@ const rowOf = ({ sessionId, ...ref }: SessionRef, conversationId: string, link?:
 /** The sessions of all programs in one list, with what links and labels say of them. */
 export function createSessionLists({ adapters, config, links, labels, listsStale }: SessionListsDeps) {
   const discover = createDiscovery(listsStale)
-  const shared = singleFlight<SessionList>()
+  const shared = sharedRuns<SessionList>()
   /** Where the listed conversations without a link are: a page names only their ids. */
   const listedByConversation = new Map<string, SourceSession>()
 
   async function askPrograms(cwd: string, all: boolean, { limit, env }: ListOptions) {
     const input = { cwd, env: { ...agentHomes(), ...env }, cmds: config().cmds }
-    const listed = PROVIDERS.filter((provider) => adapters.adapterFor(provider).caps.canDiscover)
+    const listed = PROVIDER_IDS.filter((provider) => adapters.adapterFor(provider).caps.canDiscover)
     return Promise.all(
       listed.map(async (provider) => {
         try {

@@ -1,4 +1,3 @@
-import { providerForAgent } from '#main/programs/sessions'
 import { newConversationId } from '#shared/programs/canon'
 import {
   type ConversationLink,
@@ -6,8 +5,7 @@ import {
   type SyncResult,
   safeConversationId,
 } from '#shared/programs/conversations'
-import { harnessOf } from '#shared/programs/harness'
-import type { ProviderId } from '#shared/programs/sessions'
+import { providerOfPane } from '#shared/programs/sessions'
 import type { SpawnOptions } from '#shared/programs/terminals'
 import type { SessionLists } from '../list/session-lists.ts'
 import { derivedConversationId, entryOf, homeIn, nativeOf, sameSession } from '../providers.ts'
@@ -49,12 +47,6 @@ export interface PaneLinkDeps {
   moved(paneId: string, conversationId: string): void
   /** The link names the program that runs the conversation now. */
   launched(link: ConversationLink): void
-}
-
-function providerOf(pane: PaneProgram): ProviderId | undefined {
-  if (!['claude', 'codex', 'custom'].includes(pane.agent)) return undefined
-  // The user's command for OpenCode need not have its name in it.
-  return harnessOf(pane) === 'opencode' ? 'opencode' : providerForAgent(pane.agent, pane.customCommand)
 }
 
 function storeEnvOf(env: StoreEnv): StoreEnv | undefined {
@@ -140,7 +132,7 @@ export function createPaneLinks(deps: PaneLinkDeps) {
     /** The pane has its link when this returns; the promise is for the registry, and never rejects. */
     async linkPaneSpawn(options: PaneProgram, env: StoreEnv): Promise<void> {
       const { paneId } = options
-      const provider = providerOf(options)
+      const provider = providerOfPane(options)
       if (!provider) return void panes.delete(paneId)
       const pane: PaneLink = {
         paneId,

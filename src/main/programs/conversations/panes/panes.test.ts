@@ -148,7 +148,10 @@ test('a session that goes on in the store of another account is read whole from 
   const second = join(home, 'second')
   const { path = '' } = await conversations.handoff({
     ...(await conversations.prepareHandoffRequest({ to: 'codex', paneId: 'p1' })),
-    ...{ env: { CODEX_HOME: second }, fork: true, purpose: 'continue', crossAccount: true },
+    env: { CODEX_HOME: second },
+    fork: true,
+    purpose: 'continue',
+    crossAccount: true,
   })
   expect([path.startsWith(second), spokenTexts(path).slice(1)]).toEqual([true, ['раз', 'иначе']])
 })

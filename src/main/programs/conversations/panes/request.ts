@@ -1,8 +1,10 @@
 // From what a page asks to what the bridge needs.
+
 import { isAbsolute } from 'node:path'
 import { paneId as asPaneId, objectOrEmpty, oneOf, textOrEmpty } from '#shared/base'
 import { type NativeSession, safeConversationId } from '#shared/programs/conversations'
-import { derivedConversationId, nativeOf, PROVIDERS, sameSession } from '../providers.ts'
+import { PROVIDER_IDS } from '#shared/programs/sessions'
+import { derivedConversationId, nativeOf, sameSession } from '../providers.ts'
 import type { HandoffRequest } from '../types.ts'
 import { type PaneLinkDeps, type PaneLinks, sourceOfPane } from './pane-links.ts'
 
@@ -16,7 +18,7 @@ const matching = (pattern: RegExp, value: unknown) => (pattern.test(trimmed(valu
 
 function nativeHint(value: unknown): NativeSession | undefined {
   const raw = objectOrEmpty(value)
-  const provider = oneOf(PROVIDERS, undefined)(trimmed(raw.provider))
+  const provider = oneOf(PROVIDER_IDS, undefined)(trimmed(raw.provider))
   const sessionId = matching(SESSION_ID_RE, raw.sessionId)
   return provider && sessionId ? { provider, sessionId } : undefined
 }
@@ -29,7 +31,7 @@ export function sanitizeHandoffRequest(value: unknown): HandoffRequest {
   const cwd = trimmed(raw.cwd)
   return {
     conversationId: safeConversationId(raw.conversationId),
-    to: oneOf(PROVIDERS, 'generic')(trimmed(raw.to)),
+    to: oneOf(PROVIDER_IDS, 'generic')(trimmed(raw.to)),
     withoutHistory: raw.withoutHistory === true,
     asBranch: raw.asBranch === true,
     paneId,

@@ -1,6 +1,7 @@
 import { rm, rmdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { jsonPieces, type OnProgress, readJsonLines, withProgress } from '#main/programs/sessions'
+import { jsonPieces, type OnProgress, withProgress } from '#main/base/timing'
+import { readJsonLines } from '#main/programs/sessions'
 import { isRecord, objectOrEmpty, serialQueues, wholeNumber } from '#shared/base'
 import { readTextRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
 import {

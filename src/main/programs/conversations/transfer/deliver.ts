@@ -1,4 +1,5 @@
-import type { OnProgress } from '#main/programs/sessions'
+import type { OnProgress } from '#main/base/timing'
+import { SESSION_STORES } from '#main/programs/sessions'
 import { messageOf } from '#shared/base'
 import { buildHandshake, type CanonSession, type HandshakeOptions } from '#shared/programs/canon'
 import type {
@@ -9,7 +10,7 @@ import type {
   NativeSession,
 } from '#shared/programs/conversations'
 import type { LaunchPatch, ProviderId } from '#shared/programs/sessions'
-import { entryKey, nativeOf, PROVIDER_RULES } from '../providers.ts'
+import { entryKey, nativeOf } from '../providers.ts'
 import { seeFile } from '../store/link-rules.ts'
 import type { Delivered } from '../store/sidecar.ts'
 import { ctxForEntry, readNative } from './native.ts'
@@ -69,7 +70,7 @@ const newEntry = ({ req }: Run, link: ConversationLink, provider: ProviderId): L
 
 /** The session that the target has of the conversation. A pane finds none in the store of another account. */
 export function sessionInTarget(run: Run, link: ConversationLink, head: LinkEntry, target: ProviderId) {
-  const ownStore = run.req.paneId && PROVIDER_RULES[target].homeVariable
+  const ownStore = run.req.paneId && SESSION_STORES[target].homeVariable
   const { home } = ctxForEntry(run, link, newEntry(run, link, target))
   return [head, ...link.links].find(
     (entry) => entry.provider === target && (!ownStore || ctxForEntry(run, link, entry).home === home),

@@ -1,4 +1,3 @@
-import { agentForProvider } from '#main/programs/sessions'
 import { messageOf } from '#shared/base'
 import {
   type ConversationLink,
@@ -7,7 +6,7 @@ import {
   type HandoffResult,
   type LinkEntry,
 } from '#shared/programs/conversations'
-import type { ProviderId } from '#shared/programs/sessions'
+import { agentForProvider, type ProviderId } from '#shared/programs/sessions'
 import { nativeOf } from '../providers.ts'
 import { splitAdvanced, splitDiverged } from './branch.ts'
 import { type CollectedCanon, collectCanon } from './collect.ts'

@@ -1,14 +1,14 @@
 // The way from a link's entry to its program's session.
 import { agentHomes } from '#main/base/platform'
-import type { AdapterContext, ReadOptions } from '#main/programs/sessions'
+import { type AdapterContext, type ReadOptions, SESSION_STORES } from '#main/programs/sessions'
 import { stripHandoffs } from '#shared/programs/canon'
 import type { ConversationLink, LinkEntry } from '#shared/programs/conversations'
-import { nativeOf, PROVIDER_RULES } from '../providers.ts'
+import { nativeOf } from '../providers.ts'
 import type { Run } from './run.ts'
 
 export function ctxForEntry({ adapters, cfg, req }: Run, link: ConversationLink, entry: LinkEntry): AdapterContext {
   // The request names the store that the conversation goes into. A session that exists and names none is in the usual one.
-  const inUsualStore = entry.sessionId && PROVIDER_RULES[entry.provider].homeVariable
+  const inUsualStore = entry.sessionId && SESSION_STORES[entry.provider].homeVariable
   const ctx = adapters.contextFor(entry.provider, {
     cwd: entry.cwd || link.cwd,
     env: inUsualStore ? agentHomes() : req.env,
@@ -32,7 +32,7 @@ export async function checkedLink(run: Run): Promise<ConversationLink | null> {
   const { links, conversationId } = run
   const link = await links.getLink(conversationId)
   for (const entry of link?.links ?? []) {
-    if (!link || !entry.path || !PROVIDER_RULES[entry.provider].changesFiles) continue
+    if (!link || !entry.path || !SESSION_STORES[entry.provider].changesFiles) continue
     const path = await locatePath(run, link, entry)
     // How far the other file was read says nothing of this one.
     if (path && path !== entry.path)

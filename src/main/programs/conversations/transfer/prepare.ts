@@ -1,4 +1,5 @@
-import { createPacer } from '#main/programs/sessions'
+import { createPacer } from '#main/base/timing'
+import { SESSION_STORES } from '#main/programs/sessions'
 import {
   type CanonBlock,
   type CanonMessage,
@@ -11,10 +12,9 @@ import {
   stripHandoffs,
 } from '#shared/programs/canon'
 import type { AdapterCaps, ProviderId } from '#shared/programs/sessions'
-import { PROVIDER_RULES } from '../providers.ts'
 import type { BridgeConfig } from '../types.ts'
 
-const isUniversal = (provider: ProviderId): boolean => PROVIDER_RULES[provider].universal
+const isUniversal = (provider: ProviderId): boolean => SESSION_STORES[provider].universal === true
 
 const whole = (session: CanonSession): CanonSession =>
   sealOpenToolCalls({ ...session, messages: renumber(stripHandoffs(session.messages)) })

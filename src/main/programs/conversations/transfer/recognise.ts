@@ -1,6 +1,6 @@
 // How we know again what a session held when we last saw it.
 import { createHash } from 'node:crypto'
-import { createPacer, jsonPieces } from '#main/programs/sessions'
+import { createPacer, jsonPieces } from '#main/base/timing'
 import { type CanonMessage, messageFingerprint } from '#shared/programs/canon'
 import type { LinkEntry, NativeProjection } from '#shared/programs/conversations'
 import { entryKey } from '../providers.ts'

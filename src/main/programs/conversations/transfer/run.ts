@@ -1,4 +1,5 @@
-import type { OnProgress, SessionRegistry } from '#main/programs/sessions'
+import type { OnProgress } from '#main/base/timing'
+import type { SessionRegistry } from '#main/programs/sessions'
 import type { BridgeProgress } from '#shared/programs/conversations'
 import type { Links } from '../store/links.ts'
 import type { Sidecars } from '../store/sidecar.ts'

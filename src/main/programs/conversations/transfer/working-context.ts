@@ -1,5 +1,7 @@
 // What a program gets when it continues a conversation that a usage limit stopped in another.
+
 import { createHash } from 'node:crypto'
+import { SESSION_STORES } from '#main/programs/sessions'
 import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import {
   blocksText,
@@ -11,7 +13,6 @@ import {
   stripHandoffs,
 } from '#shared/programs/canon'
 import type { ProviderId } from '#shared/programs/sessions'
-import { PROVIDER_RULES } from '../providers.ts'
 import { CODEX_INJECTED, firstRawRecord, isCompactSummary } from './message-kinds.ts'
 import { prepareForWrite } from './prepare.ts'
 import type { Run } from './run.ts'
@@ -116,7 +117,7 @@ export async function workingContext(
   const point = working[at]
   const head = point && isCodexCompaction(point) ? asksMessage(point, codexRequests(point)) : point
 
-  const maxChars = Math.max(TAIL_FLOOR_CHARS, PROVIDER_RULES[target].continueBudget - blocksText(head?.blocks).length)
+  const maxChars = Math.max(TAIL_FLOOR_CHARS, SESSION_STORES[target].continueBudget - blocksText(head?.blocks).length)
   const tail = orphanResultsAsText(working.slice(at + 1)).messages
   const fitted = await prepareForWrite({ ...session, messages: tail }, { ...TAIL_LIMITS, maxChars })
   const messages = renumber(head ? [head, ...fitted.messages] : fitted.messages)

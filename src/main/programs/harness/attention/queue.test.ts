@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { systemClock } from '#main/base/timing'
 import type { AttentionItem } from '#shared/programs/harness'
-import { systemClock } from '../clock.ts'
 import { type AttentionInput, AttentionQueue } from './queue.ts'
 
 let queue: AttentionQueue

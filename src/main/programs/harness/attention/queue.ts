@@ -1,5 +1,5 @@
+import type { Clock } from '#main/base/timing'
 import type { AttentionItem, AttentionReason } from '#shared/programs/harness'
-import type { Clock } from '../clock.ts'
 
 const ATTENTION_CAP = 200
 /** Changes that come together reach the pages together. */

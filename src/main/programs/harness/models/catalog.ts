@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import { activeProfileId, profileEnv } from '#main/base/platform'
+import { type Clock, systemClock } from '#main/base/timing'
 import type { Network } from '#main/programs/network'
 import { messageOf } from '#shared/base'
 import {
@@ -9,7 +10,6 @@ import {
   type ModelProvider,
   modelsFor,
 } from '#shared/programs/harness'
-import { type Clock, systemClock } from '../clock.ts'
 import { discoverModels } from './discover.ts'
 
 const CATALOG_TTL_MS = 30 * 60_000

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { systemClock } from '#main/base/timing'
 import type { AgentStatusEvent } from '#shared/programs/harness'
-import { systemClock } from '../clock.ts'
 import { CODEX, OPENCODE } from '../screens/recorded.ts'
 import { PromptDelivery } from './delivery.ts'
 import { createReadinessProbe } from './probe.ts'
@@ -12,7 +12,8 @@ const undisturbed = {
   asksHuman: false,
   asksForTrust: false,
   offScreen: false,
-  agentEnded: false,
+  atShell: false,
+  isShellPane: false,
   box: '',
 }
 const screen = { ...blank, ...undisturbed }
@@ -33,17 +34,17 @@ beforeEach(() => {
       restsWith: (_paneId, text) => !screen.asksHuman && screen.box === text,
       readBuffer: () => screen.output,
       offScreen: () => screen.offScreen,
-      agentEnded: async () => screen.agentEnded,
+      atShell: async () => screen.atShell,
+      isShellPane: () => screen.isShellPane,
     },
     systemClock,
+    (_paneId, text, enter) => typed.push({ at: Date.now(), text, enter }) > 0,
   )
 })
 afterEach(() => void vi.useRealTimers())
 
-const sendText = (_paneId: string, text: string, enter: boolean) => {
-  typed.push({ at: Date.now(), text, enter })
-  return true
-}
+const OK = { ok: true }
+const refused = (reason: string) => expect.objectContaining({ ok: false, reason: expect.stringContaining(reason) })
 
 /** The answer and when it came. */
 async function timed<T>(running: Promise<T>): Promise<[T, number]> {
@@ -83,18 +84,17 @@ test('a program that was ready once and reports by itself is not waited for agai
 
 test('a new program that still asks for trust gets no task, and the sender hears why', async () => {
   Object.assign(screen, { ready: false, asksHuman: true })
-  expect(await timed(prompts.submitPrompt('p', 'задача', sendText))).toEqual([false, 19_800])
+  expect(await timed(prompts.submit('p', 'задача'))).toEqual([refused('открыт список или диалог'), 1800])
   expect(typed).toEqual([])
-  expect(prompts.takeSubmitRefusal('p')).toContain('открыт список или диалог')
 })
 
 test('text and Enter go apart, and two prompts never mix', async () => {
   const skipWait = true
   const both = Promise.all([
-    prompts.submitPrompt('p', 'раз\nдва\x1b[201~\x03', sendText, { skipWait }),
-    prompts.submitPrompt('p', 'три', sendText, { skipWait }),
+    prompts.submit('p', 'раз\nдва\x1b[201~\x03', { skipWait }),
+    prompts.submit('p', 'три', { skipWait }),
   ])
-  expect(await timed(both)).toEqual([[true, true], 900])
+  expect(await timed(both)).toEqual([[OK, OK], 900])
   expect(typed).toEqual([
     { at: 0, text: 'раз\nдва[201~', enter: false },
     { at: 450, text: '', enter: true },
@@ -106,7 +106,7 @@ test('text and Enter go apart, and two prompts never mix', async () => {
 test('a program that is held up reads the text before the Enter', async () => {
   screen.output = '❯ '
   setTimeout(() => Object.assign(screen, { output: '❯ задача' }), 2000)
-  expect(await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true }))).toEqual([true, 2700])
+  expect(await timed(prompts.submit('p', 'задача', { skipWait: true }))).toEqual([OK, 2700])
   expect(typed.map(({ at }) => at)).toEqual([0, 2700])
 })
 
@@ -114,7 +114,8 @@ test('what a program at work draws meanwhile does not pass for the text', async 
   Object.assign(screen, { output: 'Working (1s)', input: 'free' })
   setTimeout(() => Object.assign(screen, { output: 'Working (2s)' }), 300)
   setTimeout(() => Object.assign(screen, { input: 'draft' }), 2000)
-  expect(await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true }))).toEqual([true, 2700])
+  setTimeout(() => Object.assign(screen, { input: 'free' }), 2700)
+  expect(await timed(prompts.submit('p', 'задача', { skipWait: true }))).toEqual([OK, 2700])
 })
 
 test.each([
@@ -123,18 +124,15 @@ test.each([
     reason: 'в строке ввода терминала текст человека — задачу не печатаю, чтобы не склеить',
   },
   { state: { input: 'blocked' }, reason: 'в терминале открыт список или диалог — задачу не печатаю' },
-  { state: { agentEnded: true }, reason: 'программа агента в терминале завершилась — задачу не печатаю' },
+  { state: { atShell: true }, reason: 'программа агента в терминале завершилась — задачу не печатаю' },
 ])('types nothing: $reason', async ({ state, reason }) => {
   Object.assign(screen, state)
-  const submit = prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })
-  expect(await timed(submit)).toEqual([false, 1800])
+  expect(await timed(prompts.submit('p', 'задача', { skipWait: true }))).toEqual([refused(reason), 1800])
   expect(typed).toEqual([])
-  expect(prompts.takeSubmitRefusal('p')).toBe(reason)
-  expect(prompts.takeSubmitRefusal('p')).toBeUndefined()
 })
 
 test('it minds a question, and a draft whose keys it has not seen', async () => {
-  const submit = async () => (await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]
+  const submit = async () => (await timed(prompts.submit('p', 'задача', { skipWait: true })))[0].ok
   screen.asksHuman = true
   expect(await submit()).toBe(false)
   screen.asksHuman = false
@@ -145,7 +143,7 @@ test('it minds a question, and a draft whose keys it has not seen', async () => 
 })
 
 test('an input line that only its text tells from a hint is compared with what the human typed', async () => {
-  const submit = async () => (await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]
+  const submit = async () => (await timed(prompts.submit('p', 'задача', { skipWait: true })))[0].ok
   prompts.noteTyped('p', '\x1b[Aпочини вхожд\x7f\x7f\x1b\r')
   screen.rows = ['  ┃ почини вхо', '  ┃']
   expect(await submit()).toBe(false)
@@ -185,44 +183,42 @@ test.each([
 test('the Enter does not answer a question that opens after the text', async () => {
   setTimeout(() => Object.assign(screen, { asksHuman: true }), 100)
   setTimeout(() => Object.assign(screen, { asksHuman: false }), 5000)
-  expect(await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true }))).toEqual([true, 5250])
+  expect(await timed(prompts.submit('p', 'задача', { skipWait: true }))).toEqual([OK, 5250])
   expect(typed.map(({ at }) => at)).toEqual([0, 5250])
 })
 
 test('the application leaves a question about trust to the human, also when it opens after the text', async () => {
-  const submit = async () => (await timed(prompts.submitPrompt('p', 'yes', sendText, { skipWait: true })))[0]
+  const submit = async () => (await timed(prompts.submit('p', 'yes', { skipWait: true })))[0]
   setTimeout(() => Object.assign(screen, { asksForTrust: true }), 100)
-  expect([await submit(), await submit()]).toEqual([false, false])
+  const refusal = refused('ответить может только он сам')
+  expect([await submit(), await submit()]).toEqual([refusal, refusal])
   expect(typed.map(({ enter }) => enter)).toEqual([false])
-  expect(prompts.takeSubmitRefusal('p')).toContain('ответить может только он сам')
 })
 
 test('a screen without a prompt gets nothing, one that cannot tell gets the text in the end', async () => {
   screen.ready = false
-  expect(await timed(prompts.submitPrompt('p', 'задача', sendText))).toEqual([false, 19_800])
+  expect(await timed(prompts.submit('p', 'задача'))).toEqual([refused('ещё не готова'), 19_800])
   screen.ready = null
-  expect((await timed(prompts.submitPrompt('p', 'задача', sendText)))[0]).toBe(true)
+  expect((await timed(prompts.submit('p', 'задача')))[0]).toEqual(OK)
   expect(typed).toHaveLength(2)
 })
 
 test('a program that is ending gets no prompt, which its shell would run', async () => {
   screen.offScreen = true
-  expect((await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]).toBe(false)
+  expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toMatchObject({ ok: false })
   expect(typed).toEqual([])
 
   Object.assign(screen, undisturbed)
-  setTimeout(() => Object.assign(screen, { agentEnded: true }), 100)
-  expect((await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]).toBe(false)
+  setTimeout(() => Object.assign(screen, { atShell: true }), 100)
+  expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toEqual(refused('завершилась'))
   expect(typed.map(({ enter }) => enter)).toEqual([false])
-  expect(prompts.takeSubmitRefusal('p')).toContain('завершилась')
 })
 
 test('the Enter for a program that was restarted meanwhile does not go to the new one', async () => {
   setTimeout(() => prompts.forgetPane('p'), 100)
-  expect((await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]).toBe(false)
+  expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toEqual(refused('завершилась'))
   expect(typed.map(({ enter }) => enter)).toEqual([false])
-  expect(prompts.takeSubmitRefusal('p')).toContain('завершилась')
-  expect((await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]).toBe(true)
+  expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toEqual(OK)
 })
 
 test.each([
@@ -230,10 +226,10 @@ test.each([
   ['not behind a draft', { box: 'a draft' }, {}, [false, 0], []],
   ['not after a question that opens meanwhile', {}, { asksHuman: true }, [false, 350], ['/reload']],
   ['not with what the human adds', {}, { box: '/reload now' }, [false, 350], ['/reload']],
-  ['not into a shell', {}, { agentEnded: true }, [false, 350], ['/reload']],
+  ['not into a shell', {}, { atShell: true }, [false, 350], ['/reload']],
 ])('a command: %s', async (_name, before, after, answer, texts) => {
   Object.assign(screen, before)
   setTimeout(() => Object.assign(screen, { box: '/reload' }, after), 100)
-  expect(await timed(prompts.submitCommand('p', '/reload', sendText))).toEqual(answer)
+  expect(await timed(prompts.submitCommand('p', '/reload'))).toEqual(answer)
   expect(typed.map(({ text }) => text)).toEqual(texts)
 })

@@ -1,6 +1,6 @@
+import type { Clock } from '#main/base/timing'
+import { pause } from '#main/base/timing'
 import { serialQueues } from '#shared/base'
-import type { Clock } from '../clock.ts'
-import { pause } from './pause.ts'
 import type { InputState } from './readiness.ts'
 import { afterKeys } from './typed-line.ts'
 
@@ -21,20 +21,44 @@ const COMMAND_ENTER_DELAY_MS = 350
 const INPUT_REREADS = 6
 const MARK_LENGTH = 96
 
-const REFUSALS: Readonly<Record<Exclude<InputState, 'free'>, string>> = {
-  draft: 'в строке ввода терминала текст человека — задачу не печатаю, чтобы не склеить',
-  blocked: 'в терминале открыт список или диалог — задачу не печатаю',
+/** Why a text is not typed. `until`: what would make way for it. */
+export interface Obstacle {
+  reason: string
+  until?: 'ready' | 'answered' | 'sent'
 }
-const TRUST_IS_ASKED =
-  'программа в терминале спрашивает, доверяет ли человек папке: ответить может только он сам, в этой панели'
+
+export type Submitted = { ok: true } | ({ ok: false } & Obstacle)
+
+const DRAFT: Obstacle = {
+  reason: 'в строке ввода терминала текст человека — задачу не печатаю, чтобы не склеить',
+  until: 'sent',
+}
+const BLOCKED: Obstacle = {
+  reason: 'в терминале открыт список или диалог — задачу не печатаю',
+  until: 'answered',
+}
+const TRUST_IS_ASKED: Obstacle = {
+  reason: 'программа в терминале спрашивает, доверяет ли человек папке: ответить может только он сам, в этой панели',
+  until: 'answered',
+}
+const NOT_READY: Obstacle = { reason: 'программа в терминале ещё не готова принять текст', until: 'ready' }
 export const AGENT_ENDED = 'программа агента в терминале завершилась — задачу не печатаю'
+const ENDED: Obstacle = { reason: AGENT_ENDED }
+const NO_PROGRAM: Obstacle = { reason: 'терминал уже закрыт' }
+const STOPPED: Obstacle = { reason: 'остановлено' }
+const NO_TEXT: Obstacle = { reason: 'текст пустой' }
+const ASKED_MEANWHILE: Obstacle = {
+  reason: 'программа в терминале задала вопрос, пока печатался текст: он стоит в строке ввода, Enter не нажат',
+}
+
+const refused = ({ reason, until }: Obstacle): Submitted => ({ ok: false, reason, ...(until && { until }) })
 
 export interface ReadinessProbe {
   /** null when the pane's screen can't tell */
   promptReady(paneId: string): boolean | null
   inputState(paneId: string): InputState | null
-  /** The program's input line shows this text, which the human typed. */
-  showsTyped(paneId: string, text: string): boolean
+  /** The input line of the program, or of the shell, shows this text, which the human typed. */
+  showsTyped(paneId: string, text: string, atShell?: boolean): boolean
   /** By its screen or its status the program asks the human something: what is typed would answer it. */
   asksHuman(paneId: string): boolean
   /** The question is whether the user trusts the folder. */
@@ -45,16 +69,28 @@ export interface ReadinessProbe {
   readBuffer(paneId: string): string
   /** The screen shows no input line of a program that always has one: it is ending, or a list covers it. */
   offScreen(paneId: string): boolean
-  /** The pane's agent program has ended, and a shell would run what is typed. */
-  agentEnded(paneId: string): Promise<boolean>
+  /** A shell would run what is typed. */
+  atShell(paneId: string): Promise<boolean>
+  /** The pane was made as a shell, so that commands are meant for it. */
+  isShellPane(paneId: string): boolean
 }
 
 /** Types a text into a pane; false when it has no process. */
 export type SendText = (paneId: string, text: string, enter: boolean) => boolean
 
+interface Look {
+  /** A shell would run what is typed. */
+  atShell: boolean
+  obstacle?: Obstacle
+}
+
 export interface SubmitOptions {
-  /** The program is known to be up. */
+  /** The program is known to be up, unless it was started just now. */
   skipWait?: boolean
+  /** The text is for an agent program only: a shell would run it as a command. */
+  forAgent?: boolean
+  /** Ends the delivery, also between the text and its Enter. */
+  signal?: AbortSignal
 }
 
 /** Control characters would end the paste early and act as keys. */
@@ -66,6 +102,8 @@ export class PromptDelivery {
   private readonly waiters = new Map<string, Set<() => void>>()
   private readonly promptSeen = new Set<string>()
   private readonly refusals = new Map<string, string>()
+  /** when the program of each pane was started */
+  private readonly startedAt = new Map<string, number>()
   /** the line that the human has begun in a pane and not sent */
   private readonly drafts = new Map<string, string>()
   /** panes whose program has the text of a prompt, but not its Enter yet */
@@ -76,7 +114,15 @@ export class PromptDelivery {
   constructor(
     private readonly probe: ReadinessProbe,
     private readonly clock: Clock,
+    private readonly sendText: SendText,
   ) {}
+
+  /** A program was started in the pane; until it is up there is only its shell. */
+  noteStart(paneId: string): void {
+    this.ready.delete(paneId)
+    this.promptSeen.delete(paneId)
+    this.startedAt.set(paneId, this.clock.now())
+  }
 
   /** The pane's program gave a sign of life. */
   noteAgentEvent(paneId: string): void {
@@ -85,12 +131,19 @@ export class PromptDelivery {
     this.releaseWaiters(paneId)
   }
 
+  /** The program shows its input line, and has done so for long enough to listen to it. */
+  noteListening(paneId: string): void {
+    this.promptSeen.add(paneId)
+    this.noteAgentEvent(paneId)
+  }
+
   /** The pane's process ended. */
   forgetPane(paneId: string): void {
     this.ready.delete(paneId)
     this.promptSeen.delete(paneId)
     this.drafts.delete(paneId)
     this.typed.delete(paneId)
+    this.startedAt.delete(paneId)
     this.releaseWaiters(paneId)
   }
 
@@ -108,36 +161,33 @@ export class PromptDelivery {
   }
 
   /** False when the program did not get ready in time. */
-  async waitForReady(paneId: string): Promise<boolean> {
-    const floor = pause(this.clock, this.promptSeen.has(paneId) ? 0 : READY_FLOOR_MS)
-    const shown = await this.promptLine(paneId)
-    if (shown !== null) {
-      await floor
-      return shown
-    }
-    const [signalled] = await Promise.all([
-      this.signal(paneId),
-      this.promptSeen.has(paneId) ? undefined : pause(this.clock, READY_FLOOR_MS),
-    ])
-    // A pane that was only being created has a screen by now.
-    return (await this.promptLine(paneId)) ?? signalled
+  waitForReady(paneId: string): Promise<boolean> {
+    return this.readiness(paneId, false)
+  }
+
+  /** Types the text and presses Enter, or answers why not. */
+  submit(paneId: string, text: string, options: SubmitOptions = {}): Promise<Submitted> {
+    return this.deliveries.run(paneId, () => this.deliver(paneId, text, this.sendText, options))
   }
 
   /** True once the pane took the text and the Enter. */
-  submitPrompt(paneId: string, text: string, sendText: SendText, options: SubmitOptions = {}): Promise<boolean> {
-    return this.deliveries.run(paneId, () => this.deliver(paneId, text, sendText, options))
+  async submitPrompt(paneId: string, text: string, sendText: SendText, options: SubmitOptions = {}): Promise<boolean> {
+    const answer = await this.deliveries.run(paneId, () => this.deliver(paneId, text, sendText, options))
+    if (answer.ok) this.refusals.delete(paneId)
+    else this.refusals.set(paneId, answer.reason)
+    return answer.ok
   }
 
   /**
    * Types a command into a program that is at rest; false when it is not. The Enter follows only while the box holds just
    * the command: a question that opens meanwhile would be answered by it, and what the human adds would go too.
    */
-  submitCommand(paneId: string, command: string, sendText: SendText): Promise<boolean> {
-    const takes = async (text: string) => this.probe.restsWith(paneId, text) && !(await this.probe.agentEnded(paneId))
+  submitCommand(paneId: string, command: string): Promise<boolean> {
+    const takes = async (text: string) => this.probe.restsWith(paneId, text) && !(await this.probe.atShell(paneId))
     return this.deliveries.run(paneId, async () => {
-      if (!(await takes('')) || !sendText(paneId, command, false)) return false
+      if (!(await takes('')) || !this.sendText(paneId, command, false)) return false
       await pause(this.clock, COMMAND_ENTER_DELAY_MS)
-      return (await takes(command)) && sendText(paneId, '', true)
+      return (await takes(command)) && this.sendText(paneId, '', true)
     })
   }
 
@@ -148,7 +198,7 @@ export class PromptDelivery {
 
   /** Why the keys of an agent must not reach the pane now: nobody but the user says what he trusts. */
   async keysRefusal(paneId: string): Promise<string | undefined> {
-    return (await this.probe.asksForTrust(paneId)) ? TRUST_IS_ASKED : undefined
+    return (await this.probe.asksForTrust(paneId)) ? TRUST_IS_ASKED.reason : undefined
   }
 
   /** The screen shows a free input line; null when it can't tell. */
@@ -157,8 +207,8 @@ export class PromptDelivery {
   }
 
   /** A shell runs where the pane's agent program was. */
-  agentEnded(paneId: string): Promise<boolean> {
-    return this.probe.agentEnded(paneId)
+  async agentEnded(paneId: string): Promise<boolean> {
+    return !this.probe.isShellPane(paneId) && (await this.probe.atShell(paneId))
   }
 
   /** Why the last prompt was not typed; told once. */
@@ -168,41 +218,67 @@ export class PromptDelivery {
     return refusal
   }
 
-  private async deliver(paneId: string, text: string, sendText: SendText, options: SubmitOptions): Promise<boolean> {
+  private async deliver(paneId: string, text: string, type: SendText, options: SubmitOptions): Promise<Submitted> {
+    const { forAgent = false, signal } = options
     const prompt = withoutControls(text)
-    if (!prompt) return false
-    if (!options.skipWait && !(await this.waitForReady(paneId))) {
-      // An unreadable screen does not hold the prompt back.
-      if (!this.promptSeen.has(paneId) && this.shownReady(paneId) === false) {
-        if (this.probe.asksHuman(paneId)) this.refusals.set(paneId, REFUSALS.blocked)
-        return false
-      }
-    }
-    const refusal = (await this.shellRefusal(paneId)) ?? (await this.inputRefusal(paneId))
-    if (refusal) {
-      this.refusals.set(paneId, refusal)
-      return false
-    }
-    this.refusals.delete(paneId)
+    if (!prompt) return refused(NO_TEXT)
+    const unready = await this.startObstacle(paneId, options)
+    if (unready) return refused(unready)
+    const { obstacle, atShell } = await this.settled(() => this.look(paneId, forAgent))
+    if (signal?.aborted) return refused(STOPPED)
+    if (obstacle) return refused(obstacle)
+
     const before = this.probe.readBuffer(paneId)
-    if (!sendText(paneId, prompt, false)) return false
+    if (!type(paneId, prompt, false)) return refused(NO_PROGRAM)
     this.typed.add(paneId)
     await pause(this.clock, SUBMIT_DELAY_MS)
     await this.textTaken(paneId, before)
-    // A program that was ending when the text was typed has left it to its shell.
-    const ended = await this.probe.agentEnded(paneId)
-    const isAnswered = ended || (await this.questionAnswered(paneId))
-    const question = isAnswered ? await this.keysRefusal(paneId) : REFUSALS.blocked
-    if (question) {
-      this.refusals.set(paneId, question)
-      return false
+    if (!atShell) {
+      // A program that was ending when the text was typed has left it to its shell.
+      if (await this.probe.atShell(paneId)) return refused(ENDED)
+      if (!(await this.questionAnswered(paneId))) return refused(ASKED_MEANWHILE)
+      if (await this.probe.asksForTrust(paneId)) return refused({ reason: TRUST_IS_ASKED.reason })
     }
     // After a restart the text is gone, and the Enter would go to whatever the new program shows.
-    if (ended || !this.typed.delete(paneId)) {
-      this.refusals.set(paneId, AGENT_ENDED)
-      return false
+    if (!this.typed.delete(paneId)) return refused(ENDED)
+    if (signal?.aborted) return refused(STOPPED)
+    if (!type(paneId, '', true)) return refused(NO_PROGRAM)
+    await this.textSent(paneId)
+    return { ok: true }
+  }
+
+  /** Waits for a program that may still be starting; answers what it shows in place of an input line. */
+  private async startObstacle(paneId: string, { skipWait, forAgent = false }: SubmitOptions) {
+    // Where only a shell is left there is nothing to wait for.
+    if (!this.isStarting(paneId) && (skipWait || (await this.probe.atShell(paneId)))) return undefined
+    if (await this.readiness(paneId, true)) return undefined
+    // An unreadable screen does not hold the prompt back.
+    if (this.promptSeen.has(paneId) || this.shownReady(paneId) !== false) return undefined
+    const { obstacle, atShell } = await this.look(paneId, forAgent)
+    if (obstacle === BLOCKED && !this.probe.asksHuman(paneId)) return NOT_READY
+    return obstacle ?? (atShell || this.inputState(paneId) === 'free' ? undefined : NOT_READY)
+  }
+
+  private isStarting(paneId: string): boolean {
+    const startedAt = this.startedAt.get(paneId)
+    const isNew = startedAt !== undefined && this.clock.now() - startedAt < READY_CEILING_MS
+    return isNew && !this.ready.has(paneId) && !this.promptSeen.has(paneId)
+  }
+
+  /** `submits`: a program that asks the human something is not waited for, and one at work takes its next prompt. */
+  private async readiness(paneId: string, submits: boolean): Promise<boolean> {
+    const floor = pause(this.clock, this.promptSeen.has(paneId) ? 0 : READY_FLOOR_MS)
+    const shown = await this.promptLine(paneId, submits)
+    if (shown !== null) {
+      if (shown) await floor
+      return shown
     }
-    return sendText(paneId, '', true)
+    const [signalled] = await Promise.all([
+      this.signal(paneId),
+      this.promptSeen.has(paneId) ? undefined : pause(this.clock, READY_FLOOR_MS),
+    ])
+    // A pane that was only being created has a screen by now.
+    return (await this.promptLine(paneId, submits)) ?? signalled
   }
 
   /** A program draws what it has read. One that has drawn nothing at all yet can't be judged by that. */
@@ -219,6 +295,13 @@ export class PromptDelivery {
     await pause(this.clock, SUBMIT_DELAY_MS)
   }
 
+  /** OpenCode takes what follows an Enter too soon for a part of the prompt, and does not send it. */
+  private async textSent(paneId: string): Promise<void> {
+    for (let waited = 0; waited < TAKEN_CEILING_MS && this.inputState(paneId) === 'draft'; waited += POLL_MS) {
+      await pause(this.clock, POLL_MS)
+    }
+  }
+
   /** A program at work may ask while the text is typed: the Enter must not answer it. The text waits in its box. */
   private async questionAnswered(paneId: string): Promise<boolean> {
     for (let waited = 0; this.probe.asksHuman(paneId); waited += POLL_MS) {
@@ -229,14 +312,20 @@ export class PromptDelivery {
   }
 
   /** Null when the pane's screen can't tell, or its input line was seen before. */
-  private async promptLine(paneId: string): Promise<boolean | null> {
+  private async promptLine(paneId: string, submits: boolean): Promise<boolean | null> {
     if (this.promptSeen.has(paneId)) return null
     let since: number | undefined
+    let askedSince: number | undefined
     for (let waited = 0; waited <= READY_CEILING_MS; waited += POLL_MS) {
       if (waited > 0) await pause(this.clock, POLL_MS)
       const shown = this.shownReady(paneId)
       if (shown === null) return null
-      if (!shown) since = undefined
+      if (!submits || !this.probe.asksHuman(paneId)) askedSince = undefined
+      else {
+        askedSince ??= waited
+        if (waited - askedSince >= INPUT_REREADS * POLL_MS) return false
+      }
+      if (!shown && !(submits && this.takesNext(paneId))) since = undefined
       else {
         since ??= waited
         if (waited - since >= PROMPT_STABLE_MS) {
@@ -289,32 +378,37 @@ export class PromptDelivery {
     }
   }
 
-  private inputRefusal(paneId: string) {
-    return this.settled(async () => {
-      const question = await this.keysRefusal(paneId)
-      if (question) return question
-      // A program that ends leaves its screen first, and what is typed to its shell a moment later.
-      if (this.probe.asksHuman(paneId) || this.probe.offScreen(paneId)) return REFUSALS.blocked
-      const state = this.inputState(paneId)
-      const draft = this.drafts.get(paneId)
-      if (state !== 'blocked' && draft && this.probe.showsTyped(paneId, draft)) return REFUSALS.draft
-      return state === null || state === 'free' ? undefined : REFUSALS[state]
-    })
+  /** The program has been up for long and shows an empty input box: it works, and takes the next prompt meanwhile. */
+  private takesNext(paneId: string): boolean {
+    return !this.isStarting(paneId) && this.inputState(paneId) === 'free'
   }
 
-  /** A pane that has just started shows its shell until the agent program is up. */
-  private shellRefusal(paneId: string): Promise<string | undefined> {
-    return this.settled(async () => ((await this.probe.agentEnded(paneId)) ? AGENT_ENDED : undefined))
+  private async look(paneId: string, forAgent: boolean): Promise<Look> {
+    const atShell = await this.probe.atShell(paneId)
+    if (!atShell) return { atShell, obstacle: await this.inputObstacle(paneId) }
+    if (forAgent || !this.probe.isShellPane(paneId)) return { atShell, obstacle: ENDED }
+    const draft = this.drafts.get(paneId)
+    return { atShell, obstacle: draft && this.probe.showsTyped(paneId, draft, atShell) ? DRAFT : undefined }
   }
 
-  /** What speaks against typing may pass in a moment: read it again before it counts. */
-  private async settled(read: () => string | undefined | Promise<string | undefined>): Promise<string | undefined> {
-    let obstacle = await read()
-    for (let reread = 0; obstacle && reread < INPUT_REREADS; reread++) {
+  private async inputObstacle(paneId: string): Promise<Obstacle | undefined> {
+    if (await this.probe.asksForTrust(paneId)) return TRUST_IS_ASKED
+    // A program that ends leaves its screen first, and what is typed to its shell a moment later.
+    if (this.probe.asksHuman(paneId) || this.probe.offScreen(paneId)) return BLOCKED
+    const state = this.inputState(paneId)
+    const draft = this.drafts.get(paneId)
+    if (state !== 'blocked' && draft && this.probe.showsTyped(paneId, draft)) return DRAFT
+    return state === null || state === 'free' ? undefined : { draft: DRAFT, blocked: BLOCKED }[state]
+  }
+
+  /** What speaks against typing may pass in a moment: it is read again before it counts. */
+  private async settled(read: () => Promise<Look>): Promise<Look> {
+    let look = await read()
+    for (let reread = 0; look.obstacle && reread < INPUT_REREADS; reread++) {
       await pause(this.clock, POLL_MS)
-      obstacle = await read()
+      look = await read()
     }
-    return obstacle
+    return look
   }
 
   private shownReady(paneId: string): boolean | null {

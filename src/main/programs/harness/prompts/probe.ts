@@ -1,15 +1,15 @@
 import type { AgentStatusEvent } from '#shared/programs/harness'
-import { paneHarness } from '../pane-harness.ts'
+import { isShellPane, paneHarness } from '../pane-harness.ts'
 import { asksForTrust } from '../screens/question.ts'
 import { isOpenQuestion } from '../status/statuses.ts'
 import type { ReadinessProbe } from './delivery.ts'
 import {
   asksHuman,
+  harnessOnScreen,
   inputStateFor,
   offScreen,
   promptReadyFor,
   restsWith,
-  shownHarness,
   showsTyped,
 } from './readiness.ts'
 import { shellTakesInput } from './waiting-shell.ts'
@@ -30,12 +30,13 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
   const { rows, undimmed, statusOf, readBuffer, afterParsed } = sources
   const read = <T>(paneId: string, reader: (harness: string | undefined, rows: readonly string[]) => T | null) => {
     const shown = rows(paneId)
-    return shown ? reader(paneHarness(paneId) ?? shownHarness(shown), shown) : null
+    return shown ? reader(harnessOnScreen(paneHarness(paneId), shown), shown) : null
   }
   return {
     promptReady: (paneId) => read(paneId, promptReadyFor),
     inputState: (paneId) => read(paneId, (harness, shown) => inputStateFor(harness, shown, undimmed(paneId))),
-    showsTyped: (paneId, text) => read(paneId, (harness) => showsTyped(harness, undimmed(paneId), text)) ?? false,
+    showsTyped: (paneId, text, atShell = false) =>
+      read(paneId, (harness) => showsTyped(atShell ? undefined : harness, undimmed(paneId), text)) ?? false,
     asksHuman: (paneId) => isOpenQuestion(statusOf(paneId)) || (read(paneId, asksHuman) ?? false),
     async asksForTrust(paneId) {
       await new Promise<void>((resolve) => afterParsed(paneId, resolve))
@@ -47,7 +48,7 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
       (read(paneId, (harness, shown) => restsWith(harness, shown, undimmed(paneId), text)) ?? false),
     offScreen: (paneId) => read(paneId, offScreen) ?? false,
     readBuffer,
-    // In a shell pane the text is meant for the shell.
-    agentEnded: async (paneId) => paneHarness(paneId) !== undefined && (await shellTakesInput(paneId)),
+    atShell: shellTakesInput,
+    isShellPane,
   }
 }

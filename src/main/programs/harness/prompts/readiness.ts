@@ -1,5 +1,13 @@
 import { blockingDialog } from '../screens/blocking-dialog.ts'
-import { claudeBusy, claudeInputEmpty, claudeInputLine, claudeInputText, claudePromptReady } from '../screens/claude.ts'
+import {
+  claudeAsksToChoose,
+  claudeBusy,
+  claudeInputBox,
+  claudeInputEmpty,
+  claudeInputLine,
+  claudeInputText,
+  claudePromptReady,
+} from '../screens/claude.ts'
 import { codexInputEmpty, codexScreenStatus } from '../screens/codex.ts'
 import { opencodeInputEmpty, opencodeScreenStatus } from '../screens/opencode.ts'
 import { filled, type Rows } from '../screens/rows.ts'
@@ -44,13 +52,15 @@ export const restsWith = (harness: string | undefined, rows: Rows, undimmed: Row
 const INPUT_ROWS = 8
 const INPUT_ROW: Readonly<Record<string, RegExp>> = { claude: /^[❯>]\s(.+)/, opencode: /^\s*┃\s+(.+)/ }
 
-/** Whether the program's input line holds what the human typed, as far as it fits into one row. */
+/** Whether the input line of the program, or of a shell, holds what the human typed, as far as it fits into one row. */
 export function showsTyped(harness: string | undefined, rows: Rows, text: string): boolean {
-  const mark = INPUT_ROW[harness ?? '']
-  if (!mark) return false
-  const lines = filled(rows).slice(-INPUT_ROWS)
-  const shown = lines.flatMap((row) => mark.exec(row)?.[1]?.trim() || [])
   const [typed = ''] = text.trim().split('\n')
+  const lines = filled(rows).slice(-INPUT_ROWS)
+  // The last row of a shell is its prompt with the command that was begun.
+  if (!harness) return typed !== '' && lines.at(-1)?.trimEnd().endsWith(typed) === true
+  const mark = INPUT_ROW[harness]
+  if (!mark) return false
+  const shown = lines.flatMap((row) => mark.exec(row)?.[1]?.trim() || [])
   return shown.some((line) => typed !== '' && (line.startsWith(typed) || typed.startsWith(line)))
 }
 
@@ -69,9 +79,17 @@ const STATUS_READERS: Readonly<Record<string, (rows: Rows) => unknown>> = {
   opencode: opencodeScreenStatus,
 }
 
-/** The program that a human started in an ordinary shell, as far as its screen tells. */
-export const shownHarness = (rows: Rows): string | undefined =>
-  Object.keys(STATUS_READERS).find((harness) => STATUS_READERS[harness]?.(rows) !== undefined)
+/** The agent program that a human started in a shell or by a command of his own, as far as its screen tells. */
+export function shownHarness(rows: Rows): string | undefined {
+  // Its input line has the same hint below it as that of Codex.
+  if (claudeInputBox(rows)) return 'claude'
+  const shown = Object.keys(STATUS_READERS).find((harness) => STATUS_READERS[harness]?.(rows) !== undefined)
+  return shown ?? (claudeAsksToChoose(rows) ? 'claude' : undefined)
+}
+
+/** The program whose screen this is: a command of the user's own may have started any. */
+export const harnessOnScreen = (harness: string | undefined, rows: Rows): string | undefined =>
+  harness && harness in PROMPT_READERS ? harness : (shownHarness(rows) ?? harness)
 
 /** Whether the rows lack the input line of a program that draws one at all times. */
 export function offScreen(harness: string | undefined, rows: Rows): boolean {

@@ -1,6 +1,6 @@
-import type { Clock } from '../clock.ts'
+import type { Clock } from '#main/base/timing'
+import { pause } from '#main/base/timing'
 import type { Rows } from '../screens/rows.ts'
-import { pause } from './pause.ts'
 import { promptReady } from './readiness.ts'
 
 const POLL_MS = 250

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { systemClock } from '../clock.ts'
+import { systemClock } from '#main/base/timing'
 import { AutoContinue } from './auto-continue.ts'
 
 const UNREACHABLE = 'API Error: Unable to connect to API (ECONNREFUSED)'

@@ -1,4 +1,4 @@
-import type { Clock } from '../clock.ts'
+import type { Clock } from '#main/base/timing'
 import { type NetFailureKind, netFailureKind } from '../screens/net-failure.ts'
 import { RESUME_TEXT } from './turn-resume.ts'
 

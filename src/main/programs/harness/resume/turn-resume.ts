@@ -1,7 +1,7 @@
+import type { Clock } from '#main/base/timing'
 import { objectOrEmpty } from '#shared/base'
 import type { AgentStatus, TurnAgent, TurnOffer } from '#shared/programs/harness'
 import { HARNESS_CAPS, isHarnessId } from '#shared/programs/harness'
-import type { Clock } from '../clock.ts'
 
 export const RESUME_TEXT = 'Продолжай'
 

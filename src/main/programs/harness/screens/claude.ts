@@ -41,6 +41,10 @@ export function claudeBusy(rows: Rows): 'working' | 'waiting' | undefined {
   return claudeWorks(rows) ? 'working' : undefined
 }
 
+/** A question with numbered answers stands in place of the input box. */
+export const claudeAsksToChoose = (rows: Rows): boolean =>
+  claudeBusy(rows) === 'waiting' && rows.some((row) => NUMBERED_CHOICE.test(row.trim()))
+
 /** What stands in the input box; null when the rows show no box. A dim hint is no text. */
 export function claudeInputText(rows: Rows, undimmed: Rows): string | null {
   const input = inputRow(rows)

@@ -1,4 +1,4 @@
-import type { Clock } from '../clock.ts'
+import type { Clock } from '#main/base/timing'
 import { type PendingQuestion, readPendingClaudeQuestion } from '../transcripts/claude-transcript.ts'
 
 /** The question reaches the file a moment after the hook. */

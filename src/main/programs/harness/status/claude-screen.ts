@@ -1,5 +1,5 @@
+import type { Clock } from '#main/base/timing'
 import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
-import type { Clock } from '../clock.ts'
 import {
   claudeBusy,
   claudeInputBox,

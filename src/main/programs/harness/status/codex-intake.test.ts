@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { systemClock } from '#main/base/timing'
 import type { AgentStatus } from '#shared/programs/harness'
-import { systemClock } from '../clock.ts'
 import { createCodexIntake } from './codex-intake.ts'
 import { AgentStatuses } from './statuses.ts'
 

@@ -1,6 +1,6 @@
+import type { Clock } from '#main/base/timing'
 import { textOnly } from '#shared/base'
 import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
-import type { Clock } from '../clock.ts'
 import { codexHookStatus } from '../codex-hooks.ts'
 import { fullText } from '../transcripts/plain-text.ts'
 import type { AgentStatuses } from './statuses.ts'

@@ -1,5 +1,5 @@
+import type { Clock } from '#main/base/timing'
 import type { AgentStatus } from '#shared/programs/harness'
-import type { Clock } from '../clock.ts'
 
 /** A working program prints every second; after this much silence its process is looked for. */
 const QUIET_MS = 3000
@@ -11,19 +11,26 @@ export interface LostProgramsDeps {
   isGone(paneId: string): Promise<boolean>
   /** The program is gone, and its pane still counts as busy. */
   onLost(paneId: string): void
+  /** The human started the pane's program by hand in a shell, which nobody but he ends. */
+  isHandStarted(paneId: string): boolean
+  onHandStartedGone(paneId: string): void
 }
 
 /** Finds programs that ended in the middle of a turn, killed or broken: they report nothing, and their last screen stays. */
-export function createLostPrograms({ clock, statusOf, isGone, onLost }: LostProgramsDeps) {
+export function createLostPrograms(deps: LostProgramsDeps) {
+  const { clock, statusOf, isGone, onLost, isHandStarted, onHandStartedGone } = deps
   const looks = new Map<string, { cancel(): void }>()
   const lost = new Set<string>()
   const isBusy = (paneId: string) => ['working', 'waiting'].includes(statusOf(paneId) ?? '')
 
   async function look(paneId: string) {
     looks.delete(paneId)
-    if (!isBusy(paneId) || !(await isGone(paneId)) || !isBusy(paneId)) return
-    lost.add(paneId)
-    onLost(paneId)
+    if (!(isBusy(paneId) || isHandStarted(paneId)) || !(await isGone(paneId))) return
+    if (isBusy(paneId)) {
+      lost.add(paneId)
+      onLost(paneId)
+    }
+    if (isHandStarted(paneId)) onHandStartedGone(paneId)
   }
 
   return {

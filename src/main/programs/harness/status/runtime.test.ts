@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { systemClock } from '#main/base/timing'
 import type { AgentStatusEvent } from '#shared/programs/harness'
-import { systemClock } from '../clock.ts'
 import { CLAUDE, CODEX, NEW_CLAUDE, OPENCODE } from '../screens/recorded.ts'
 import { readClaudeHook } from './hook-post.ts'
-import { HarnessRuntime, type HarnessRuntimeDeps } from './runtime.ts'
+import { HarnessRuntime } from './runtime.ts'
 import { AgentStatuses } from './statuses.ts'
 
 let statuses: AgentStatuses
@@ -30,30 +30,30 @@ beforeEach(() => {
     (name: string) =>
     (...details: unknown[]) =>
       void told.push([name, ...details.slice(1)].join(' '))
-  const deps: HarnessRuntimeDeps = {
+  runtime = new HarnessRuntime({
     clock: systemClock,
     statuses,
-    publish(record, { message }) {
+    terminals: {
+      has: (paneId) => paneId === 'p',
+      notePane: tell('note'),
+      mirror: { rows: () => [...shown], scanOften: () => {} },
+    },
+    events: { emit: (event, ...details) => tell(event)(...details) },
+    titles: { title: tell('title'), opencodeSession: tell('session') },
+    prompts: { noteAgentEvent: () => {} },
+    autoContinue: {
+      prompted: tell('prompted'),
+      completed: tell('done'),
+      failure(...failure) {
+        tell('failure')(...failure)
+        return takesFailures
+      },
+    },
+    publish(record, _harness, message) {
       published.push(record)
       messages.push(message)
     },
-    completed: tell('completed'),
-    title: tell('title'),
-    ready: () => {},
-    sessionSwitched: tell('session'),
-    alive: (paneId) => paneId === 'p',
-    rows: () => shown,
-    notePane: tell('note'),
-    netFailure: (...failure) => {
-      tell('failure')(...failure)
-      return takesFailures
-    },
-    limitHit: tell('limit'),
-    prompted: tell('prompted'),
-    turnDone: tell('done'),
-    trackMirror: () => {},
-  }
-  runtime = new HarnessRuntime(deps)
+  })
 })
 afterEach(() => {
   runtime.forget('p')
@@ -261,7 +261,7 @@ it('follows the plugin of OpenCode in the order of its time', () => {
     'idle OpencodePlugin',
   ])
   expect(messages[1]).toBe('bash ls')
-  expect(told).toEqual(['prompted', 'title Вход', 'session ses_2', 'done', 'completed 42 40 ', 'prompted', 'done'])
+  expect(told).toEqual(['prompted', 'title Вход', 'session ses_2', 'done', 'answered 42 40 ', 'prompted', 'done'])
 })
 
 it('tells posts of OpenCode from the same millisecond apart by their numbers', () => {
@@ -293,7 +293,7 @@ it('leaves a failed turn of OpenCode working while it is tried again, and says w
   expect(statuses.agentStatusOf('p')).toBe('idle')
   plugin('session.execution.failed', { errorType: 'provider.quota', message: 'всё' })
   expect(statuses.agentStatusEventOf('p')).toMatchObject({ status: 'waiting', error: 'Кончилась квота провайдера' })
-  expect(told).toEqual(['prompted', ...Array(2).fill('failure opencode нет сети unreachable'), 'limit всё'])
+  expect(told).toEqual(['prompted', ...Array(2).fill('failure нет сети unreachable'), 'opencodeLimit всё'])
 })
 
 it('infers the turns of programs that report nothing', () => {

@@ -1,12 +1,19 @@
+import type { Clock } from '#main/base/timing'
+import type { Terminals } from '#main/programs/terminals'
+import type { Events } from '#shared/base'
 import type { AgentProvider, AgentStatus, AgentStatusEvent, HarnessId, HarnessSubject } from '#shared/programs/harness'
-import type { Clock } from '../clock.ts'
+import type { HarnessEvents } from '../events.ts'
 import { type OpencodePost, type OpencodeVerdict, opencodeVerdict } from '../opencode-verdict.ts'
-import { paneHarness, setPaneHarness } from '../pane-harness.ts'
+import { forgetReported, noteReported, paneHarness, setPaneHarness } from '../pane-harness.ts'
+import type { PromptDelivery } from '../prompts/delivery.ts'
+import { shownHarness } from '../prompts/readiness.ts'
+import type { AutoContinue } from '../resume/auto-continue.ts'
 import { claudeBusy } from '../screens/claude.ts'
 import { codexScreenStatus } from '../screens/codex.ts'
-import { codexFailureKind, type NetFailureKind } from '../screens/net-failure.ts'
+import { codexFailureKind } from '../screens/net-failure.ts'
 import { opencodeScreenStatus, opencodeTerminalTitle } from '../screens/opencode.ts'
 import type { Rows } from '../screens/rows.ts'
+import type { PaneTitles } from '../titles/pane-titles.ts'
 import { ClaudeScreenStatus } from './claude-screen.ts'
 import { HarnessScreenStatus, type ScreenAnswer } from './screen-status.ts'
 import type { AgentStatuses } from './statuses.ts'
@@ -24,23 +31,13 @@ const SCREEN_READERS: Partial<Record<HarnessId, [read: ScreenReader, event: stri
 export interface HarnessRuntimeDeps {
   clock: Clock
   statuses: AgentStatuses
+  terminals: Pick<Terminals, 'has' | 'notePane'> & { mirror: Pick<Terminals['mirror'], 'rows' | 'scanOften'> }
+  events: Pick<Events<HarnessEvents>, 'emit'>
+  titles: Pick<PaneTitles, 'title' | 'opencodeSession'>
+  prompts: Pick<PromptDelivery, 'noteAgentEvent'>
+  autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure'>
   /** `message`: what the program asks, for the list of what waits */
-  publish(record: AgentStatusEvent, info: { harness?: HarnessId; message?: string }): void
-  completed(paneId: string, text: string, endedAt: number, startedAt?: number): void
-  title(paneId: string, title: string): void
-  /** The program is up and answering. */
-  ready(paneId: string): void
-  sessionSwitched(paneId: string, sessionId: string): void
-  alive(paneId: string): boolean
-  /** the visible rows of the pane's screen; none while it has no screen */
-  rows(paneId: string): Rows | undefined
-  notePane(paneId: string, text: string): void
-  /** True when the turn will be continued automatically. */
-  netFailure(paneId: string, harness: HarnessId, text: string, kind: NetFailureKind): boolean
-  limitHit(paneId: string, text: string): void
-  prompted(paneId: string): void
-  turnDone(paneId: string): void
-  trackMirror(paneId: string, harness: HarnessId | undefined): void
+  publish(record: AgentStatusEvent, harness: HarnessId | undefined, message?: string): void
 }
 
 /** Knows which agent program each live pane runs and draws its status from everything but Claude Code's hooks. */
@@ -52,6 +49,7 @@ export class HarnessRuntime {
   private readonly claude: ClaudeScreenStatus
 
   constructor(private readonly deps: HarnessRuntimeDeps) {
+    const { terminals } = deps
     this.screen = new HarnessScreenStatus({
       clock: deps.clock,
       emit: (...verdict) => this.screenStatus(...verdict),
@@ -59,9 +57,9 @@ export class HarnessRuntime {
     this.claude = new ClaudeScreenStatus({
       clock: deps.clock,
       statusOf: (paneId) => deps.statuses.agentStatusEventOf(paneId),
-      rows: (paneId) => deps.rows(paneId) ?? [],
+      rows: (paneId) => terminals.mirror.rows(paneId) ?? [],
       record: (paneId, status, event, message) => this.record(paneId, status, event, undefined, message),
-      note: deps.notePane,
+      note: terminals.notePane,
     })
   }
 
@@ -71,11 +69,16 @@ export class HarnessRuntime {
 
   /** A new process starts in the pane. */
   track(paneId: string, pane: HarnessSubject | undefined): HarnessId | undefined {
-    const harness = setPaneHarness(paneId, pane)
+    setPaneHarness(paneId, pane)
+    return this.follow(paneId)
+  }
+
+  private follow(paneId: string): HarnessId | undefined {
+    const harness = paneHarness(paneId)
     for (const table of [this.opencodeAt, this.titles]) table.delete(paneId)
     this.claude.forget(paneId)
     this.screen.track(paneId, harness)
-    this.deps.trackMirror(paneId, harness)
+    this.scan(paneId, harness)
     return harness
   }
 
@@ -84,17 +87,35 @@ export class HarnessRuntime {
     const before = paneHarness(paneId)
     const harness = setPaneHarness(paneId, pane)
     if (!harness || harness !== before) return this.track(paneId, pane)
-    this.deps.trackMirror(paneId, harness)
+    this.scan(paneId, harness)
     return harness
+  }
+
+  /** The status of Codex is read from its screen. */
+  private scan(paneId: string, harness: HarnessId | undefined) {
+    this.deps.terminals.mirror.scanOften(paneId, harness === 'codex')
   }
 
   forget(paneId: string): void {
     this.track(paneId, undefined)
   }
 
-  /** The human may start Claude Code in an ordinary shell: its screen counts there as well. */
+  /**
+   * The human may start Claude Code in an ordinary shell, or by a command of his own: its screen counts there as well. A
+   * command may also have Claude Code work for it unseen.
+   */
   claudeReported(paneId: string): void {
-    if (this.deps.alive(paneId) && !paneHarness(paneId)) this.track(paneId, { agent: 'claude' })
+    const known = paneHarness(paneId)
+    const { terminals } = this.deps
+    if (!terminals.has(paneId)) return
+    if (known && !(known === 'generic' && shownHarness(terminals.mirror.rows(paneId) ?? []) === 'claude')) return
+    noteReported(paneId, 'claude')
+    this.follow(paneId)
+  }
+
+  /** The program that the human started by hand is gone, and the pane's own shell or command goes on. */
+  handStartedEnded(paneId: string): void {
+    if (forgetReported(paneId)) this.follow(paneId)
   }
 
   /** For a program that outlived the last run: what it reported then is lost, and one that waits prints nothing more. */
@@ -126,22 +147,23 @@ export class HarnessRuntime {
   }
 
   onCodexNetFailure(paneId: string, text: string): void {
-    if (this.deps.alive(paneId)) this.deps.netFailure(paneId, 'codex', text, codexFailureKind(text))
+    const { terminals, autoContinue } = this.deps
+    if (terminals.has(paneId)) autoContinue.failure(paneId, text, codexFailureKind(text))
   }
 
   /** A post of OpenCode's status plugin. From the first on, only the plugin decides for the process. */
   opencodeHook(post: OpencodePost): void {
     const { paneId, sessionID, event, ts } = post
-    const { alive, clock, ready, sessionSwitched } = this.deps
-    if (typeof paneId !== 'string' || !paneId || !alive(paneId)) return
+    const { terminals, clock, prompts, titles } = this.deps
+    if (typeof paneId !== 'string' || !paneId || !terminals.has(paneId)) return
     this.screen.pluginActive(paneId)
-    if (paneHarness(paneId) !== 'opencode') setPaneHarness(paneId, { agent: 'custom', engineId: 'opencode' })
+    noteReported(paneId, 'opencode')
     if (event === 'session.switched') {
-      if (typeof sessionID === 'string' && sessionID) sessionSwitched(paneId, sessionID)
+      if (typeof sessionID === 'string' && sessionID) titles.opencodeSession(paneId, sessionID)
       return
     }
     const verdict = opencodeVerdict(post)
-    if (verdict?.kind === 'ready') ready(paneId)
+    if (verdict?.kind === 'ready') prompts.noteAgentEvent(paneId)
     if (verdict?.kind === 'title') this.pushTitle(paneId, verdict.title)
     if (!verdict || verdict.kind === 'ready' || verdict.kind === 'title') return
 
@@ -151,22 +173,22 @@ export class HarnessRuntime {
     const clockSetBack = newest && newest.at > clock.now()
     if (newest && !clockSetBack && (at < newest.at || (at === newest.at && seq < newest.seq))) return
     this.opencodeAt.set(paneId, { at, seq })
-    ready(paneId)
+    prompts.noteAgentEvent(paneId)
     this.applyOpencode(paneId, verdict, at)
   }
 
   private applyOpencode(paneId: string, verdict: OpencodeVerdict, at: number) {
-    const { prompted, turnDone } = this.deps
+    const { autoContinue } = this.deps
     const record = (status: AgentStatus, error?: string, message?: string) =>
       this.record(paneId, status, 'OpencodePlugin', error, message)
     switch (verdict.kind) {
       case 'working':
-        if (verdict.started) prompted(paneId)
+        if (verdict.started) autoContinue.prompted(paneId)
         return record('working')
       case 'waiting':
         return record('waiting', undefined, verdict.message || OPENCODE_ASKS)
       case 'done':
-        turnDone(paneId)
+        autoContinue.completed(paneId)
         // an answer that is known already still ends the turn
         if (!this.complete(paneId, 'opencode', verdict, at)) record('idle')
         return
@@ -182,9 +204,9 @@ export class HarnessRuntime {
     { limit, net, error, message }: Extract<OpencodeVerdict, { kind: 'failed' }>,
     record: (status: AgentStatus, error?: string, message?: string) => void,
   ) {
-    const { limitHit, netFailure } = this.deps
-    if (limit) limitHit(paneId, message || error || '')
-    if (net && netFailure(paneId, 'opencode', message, net)) return
+    const { events, autoContinue } = this.deps
+    if (limit) events.emit('opencodeLimit', paneId, message || error || '')
+    if (net && autoContinue.failure(paneId, message, net)) return
     if (error) record('waiting', error, error)
     else record('idle')
   }
@@ -192,14 +214,14 @@ export class HarnessRuntime {
   private pushTitle(paneId: string, title: string) {
     if (this.titles.get(paneId) === title) return
     this.titles.set(paneId, title)
-    this.deps.title(paneId, title)
+    this.deps.titles.title(paneId, title)
   }
 
   private screenStatus(paneId: string, harness: HarnessId, status: AgentStatus, answer?: ScreenAnswer) {
     const opencode = harness === 'opencode'
-    if (status === 'working') this.deps.prompted(paneId)
+    if (status === 'working') this.deps.autoContinue.prompted(paneId)
     if (answer) {
-      this.deps.turnDone(paneId)
+      this.deps.autoContinue.completed(paneId)
       const startedAt = Number(answer.id.split(':').at(-1))
       this.complete(paneId, opencode ? 'opencode' : 'generic', answer, this.deps.clock.now(), startedAt)
       return
@@ -214,7 +236,7 @@ export class HarnessRuntime {
     const record = this.deps.statuses.handleAgentCompletion(paneId, agent, answer.id, answer.text, { heuristic })
     if (!record) return false
     this.publish(record)
-    this.deps.completed(paneId, answer.text, endedAt, startedAt)
+    this.deps.events.emit('answered', paneId, answer.text, endedAt, startedAt)
     return true
   }
 
@@ -224,6 +246,7 @@ export class HarnessRuntime {
   }
 
   private publish(record: AgentStatusEvent, message?: string) {
-    this.deps.publish(record, { harness: paneHarness(record.paneId), ...(message && { message }) })
+    this.deps.publish(record, paneHarness(record.paneId), message)
+    this.deps.prompts.noteAgentEvent(record.paneId)
   }
 }

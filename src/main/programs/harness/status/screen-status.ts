@@ -1,5 +1,5 @@
+import type { Clock } from '#main/base/timing'
 import type { AgentStatus, HarnessId } from '#shared/programs/harness'
-import type { Clock } from '../clock.ts'
 import { genericPromptReady, screenTail } from '../screens/generic.ts'
 import { opencodeScreenStatus } from '../screens/opencode.ts'
 import type { Rows } from '../screens/rows.ts'

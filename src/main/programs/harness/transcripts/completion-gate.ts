@@ -1,4 +1,4 @@
-import type { Clock } from '../clock.ts'
+import type { Clock } from '#main/base/timing'
 import type { CompletedTurn } from './claude-transcript.ts'
 
 /** Most answers are on the disk at once; a long one, or a busy disk, gets ten minutes in all. */

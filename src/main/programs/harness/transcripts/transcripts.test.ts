@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, it, vi } from 'vitest'
-import { systemClock } from '../clock.ts'
+import { systemClock } from '#main/base/timing'
 import {
   type CompletedTurn,
   completedClaudeTurn,

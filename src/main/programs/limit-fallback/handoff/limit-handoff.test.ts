@@ -3,7 +3,6 @@ import type { PaneLink } from '#main/programs/conversations'
 import { emptyPlan } from '#shared/programs/conversations'
 import type { LimitCandidateSpec, LimitNotice } from '#shared/programs/limits'
 import { createLimitHandoff } from './limit-handoff.ts'
-import { createRelaunch } from './relaunch.ts'
 
 const LIMIT: LimitNotice = { kind: 'weekly', source: 'hook', text: 'Limit', resetsAt: 7 }
 const OPUS: LimitCandidateSpec = { provider: 'claude', kind: 'model', label: 'Opus', model: 'opus' }
@@ -16,7 +15,12 @@ let messages: number
 let log: unknown[][]
 const seeds = { stashSeed: vi.fn(), dropSeed: vi.fn(), willContinue: () => false }
 const handoff = vi.fn(async () => ({
-  ...{ ok: true, conversationId: 'c', provider: 'codex' as const, sessionId: 'new', messages: 1, warnings: [] },
+  ok: true,
+  conversationId: 'c',
+  provider: 'codex' as const,
+  sessionId: 'new',
+  messages: 1,
+  warnings: [],
   patch: { agent: 'codex' as const, agentSessionId: 'new', resume: true },
 }))
 
@@ -26,7 +30,8 @@ const go = createLimitHandoff({
     prepareHandoffRequest: async (raw) => ({ ...(raw as { paneId: string; to: 'codex' }), customCommand: 'own' }),
     planHandoff: async () => ({
       ...emptyPlan('c', { provider: 'codex', level: 'digest', verifiedAgainst: 'n/a' }),
-      ...{ ok: true, messages },
+      ok: true,
+      messages,
     }),
     handoff,
   },
@@ -64,7 +69,10 @@ test.each([
   await go('p', candidate, LIMIT)
   expect(handoff).toHaveBeenCalledWith(
     expect.objectContaining({
-      ...{ fork: true, purpose: 'continue', crossAccount, customCommand: undefined },
+      fork: true,
+      purpose: 'continue',
+      crossAccount,
+      customCommand: undefined,
       env: { CODEX_HOME: `/${candidate.accountId}` },
       reason: { kind: 'limit', provider, text: 'Limit', resetsAt: 7 },
     }),
@@ -87,36 +95,4 @@ test.each<[string, Partial<PaneLink> | undefined, LimitCandidateSpec, number, st
   messages = count
   await expect(go('p', candidate, LIMIT)).rejects.toThrow(reason)
   expect([log, handoff.mock.calls, seeds.stashSeed.mock.calls]).toEqual([[], [], []])
-})
-
-interface Shown {
-  answer?: object
-  watched?: boolean
-  running?: boolean
-}
-
-test.each<[string, Shown, boolean, string[]]>([
-  ['the main window restarted', { answer: { restarted: true } }, true, []],
-  ['another window shows', { watched: true }, true, ['restart']],
-  ['no window shows', {}, true, ['kill', 'ensurePane']],
-  ['has no program', { running: false }, true, ['ensurePane']],
-])('a changed pane that %s', async (_, facts, result, steps) => {
-  const { answer = { restarted: false }, watched = false } = facts
-  let { running = true } = facts
-  const done: string[] = []
-  const change = createRelaunch({
-    has: () => running,
-    kill() {
-      done.push('kill')
-      running = false
-    },
-    isWatched: () => watched,
-    restartShown: () => done.push('restart') > 0,
-    async inPage(command) {
-      if (command !== 'setPaneOpts') done.push(command)
-      return answer
-    },
-  })
-  expect(await change('setPaneOpts', { paneId: 'p' })).toBe(result)
-  expect(done).toEqual(steps)
 })

@@ -1,10 +1,10 @@
 import type { Conversations, PaneLink } from '#main/programs/conversations'
 import type { Handoffs } from '#main/programs/handoffs'
 import { RESUME_TEXT } from '#main/programs/harness'
+import type { PaneHands } from '#main/programs/pane-hands'
 import type { HandoffResult } from '#shared/programs/conversations'
 import type { LimitCandidateSpec, LimitHandoffResult, LimitNotice } from '#shared/programs/limits'
 import type { LaunchPatch } from '#shared/programs/sessions'
-import type { ChangePane } from './relaunch.ts'
 
 const LIMIT_CONTINUATION_PROMPT =
   'Продолжи выполнение последнего запроса пользователя из перенесённой истории. Предыдущий агент остановился из-за ' +
@@ -17,7 +17,7 @@ export interface LimitHandoffDeps {
   pane(paneId: string): PaneLink | undefined
   conversations: Pick<Conversations, 'prepareHandoffRequest' | 'planHandoff' | 'handoff'>
   handoffs: Pick<Handoffs, 'seeds' | 'accountStoreEnv'>
-  changePane: ChangePane
+  changePane: PaneHands['change']
   /** Changes the pane's record only. */
   setOptions(change: { paneId: string; accountId: string; effort?: string }): Promise<unknown>
 }

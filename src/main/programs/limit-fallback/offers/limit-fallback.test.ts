@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { systemClock } from '#main/base/timing'
 import type { PaneLink } from '#main/programs/conversations'
-import { systemClock } from '#main/programs/harness'
 import type { AvailabilityStatus, LimitCandidateSpec, LimitFallbackOffer, LimitNotice } from '#shared/programs/limits'
 import { mergeLimit } from './limit.ts'
 import { type FallbackPolicy, LimitFallbackService } from './limit-fallback.ts'

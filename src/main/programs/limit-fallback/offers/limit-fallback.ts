@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
+import type { Clock } from '#main/base/timing'
 import type { PaneLink } from '#main/programs/conversations'
-import { type Clock, limitAutoResumed, limitNoticeOf } from '#main/programs/harness'
+import { limitAutoResumed, limitNoticeOf } from '#main/programs/harness'
 import { messageOf } from '#shared/base'
+import { programCan } from '#shared/programs/harness'
 import type {
   FallbackCandidate,
   LimitCandidateSpec,
@@ -72,9 +74,6 @@ const REDRAW_MS = 30_000
 /** A screen rounds the time of the reset. */
 const SAME_RESET_MS = 600_000
 
-const LIMITED: readonly string[] = ['claude', 'codex', 'opencode'] satisfies LimitedProgram[]
-const isLimited = (provider: string): provider is LimitedProgram => LIMITED.includes(provider)
-
 const refused = (error: string): Refusal => ({ ok: false, error })
 
 /** The same process in the same session, which may have become known only now. */
@@ -136,7 +135,7 @@ export class LimitFallbackService {
   report(paneId: string, notice: LimitNotice): void {
     const pane = this.deps.pane(paneId)
     const { mode } = this.deps.policy()
-    if (!pane || !isLimited(pane.provider) || mode === 'off') return
+    if (!pane || !programCan(pane.provider, 'limitOffers') || mode === 'off') return
     const episode = this.episodeOf(paneId, pane)
     if (this.switching.has(paneId)) return
     const sameKey = notice.key !== undefined && notice.key === episode?.key

@@ -1,5 +1,5 @@
+import type { Clock } from '#main/base/timing'
 import type { PaneLink } from '#main/programs/conversations'
-import type { Clock } from '#main/programs/harness'
 import { codexHome } from '#main/programs/sessions'
 import type { LimitNotice } from '#shared/programs/limits'
 import { findRollout, readCodexLimit } from './codex-limit.ts'

@@ -26,8 +26,13 @@ function written(records: object[], name = 'session.jsonl'): string {
 const TEXT = "You've hit your 5-hour limit · resets 3:08am (UTC)"
 const quota = { status: 'rejected', resetsAt: RESET / 1000, rateLimitType: 'five_hour', isUsingOverage: false }
 const failed = (fields: object = {}, text = TEXT) => ({
-  ...{ type: 'assistant', uuid: 'u1', isSidechain: false, isApiErrorMessage: true, error: 'rate_limit' },
-  ...{ message: { role: 'assistant', content: [{ type: 'text', text }] }, quotaLimits: quota },
+  type: 'assistant',
+  uuid: 'u1',
+  isSidechain: false,
+  isApiErrorMessage: true,
+  error: 'rate_limit',
+  message: { role: 'assistant', content: [{ type: 'text', text }] },
+  quotaLimits: quota,
   ...fields,
 })
 const user = (content: unknown, fields: object = {}) => ({ type: 'user', message: { content }, ...fields })
@@ -67,7 +72,9 @@ test.each([
 
 // As Codex 0.177.3 writes them.
 const event = (type: string, fields: object = {}, timestamp = '2026-12-27T00:08:37.950Z') => ({
-  ...{ timestamp, type: 'event_msg', payload: { type, ...fields } },
+  timestamp,
+  type: 'event_msg',
+  payload: { type, ...fields },
 })
 const SPENT = 'You’ve hit your usage limit. Try again at 3:08 AM.'
 const refused = (message = SPENT) =>
@@ -75,7 +82,9 @@ const refused = (message = SPENT) =>
 const told = (primary: object | null, secondary: object | null = null) =>
   event('token_count', { rate_limits: { limit_id: 'codex', primary, secondary } })
 const window = (used_percent: number, window_minutes: number, resetsAt: number) => ({
-  ...{ used_percent, window_minutes, resets_at: resetsAt / 1000 },
+  used_percent,
+  window_minutes,
+  resets_at: resetsAt / 1000,
 })
 const WEEK = Date.parse('2026-12-30T12:00Z')
 

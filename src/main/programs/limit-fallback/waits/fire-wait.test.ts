@@ -4,18 +4,20 @@ import type { ProviderAvailability } from '#shared/programs/limits'
 import { type FireWaitDeps, fireLimitWait } from './fire-wait.ts'
 
 const pane: PaneLink = { paneId: 'p', provider: 'codex', sessionId: 's', conversationId: 'c', cwd: '/w', spawnAt: 1 }
-const wait = { ...{ paneId: 'p', provider: 'codex' as const, sessionId: 's', conversationId: 'c' }, fireAt: 1 }
+const wait = { paneId: 'p', provider: 'codex' as const, sessionId: 's', conversationId: 'c', fireAt: 1 }
 const free: ProviderAvailability = { provider: 'codex', status: 'available', message: '', checkedAt: 1, limits: [] }
 const IDLE = ['› Ask Codex to do anything', '', '  gpt-6 default · /w']
 const later = Date.now() + 3_600_000
-const gone = async () => {
-  throw new Error('панель не найдена: p')
-}
+const refused = async () => ({ ok: false as const, reason: 'нет' })
 
 test.each<[string, Partial<FireWaitDeps>, object]>([
   ['is ready', {}, { status: 'done' }],
   ['does not run yet', { isRunning: () => false }, { status: 'retry' }],
-  ['was closed', { isRunning: () => false, ensurePane: gone }, { status: 'drop' }],
+  [
+    'was closed',
+    { isRunning: () => false, raise: async () => ({ ok: false, reason: 'терминал уже закрыт', closed: true }) },
+    { status: 'drop' },
+  ],
   ['is not known yet', { pane: () => undefined }, { status: 'retry' }],
   ['runs another session', { pane: () => ({ ...pane, sessionId: 'other' }) }, { status: 'drop' }],
   ['went on meanwhile', { standsStill: async () => false }, { status: 'drop' }],
@@ -24,26 +26,26 @@ test.each<[string, Partial<FireWaitDeps>, object]>([
     { check: async () => ({ ...free, status: 'exhausted', retryAt: later }) },
     { status: 'retry', at: later + 60_000 },
   ],
-  ['cannot be checked', { check: gone }, { status: 'done' }],
+  ['cannot be checked', { check: () => Promise.reject(new Error('offline')) }, { status: 'done' }],
   ['is at work', { statusOf: () => 'working' }, { status: 'retry' }],
   ['asks something', { rows: () => ['Do you trust this folder?', '› 1. Yes'] }, { status: 'retry' }],
-  ['holds a draft', { submit: async () => false }, { status: 'retry' }],
+  ['holds a draft', { submit: refused }, { status: 'retry' }],
 ])('a pane that %s', async (_, facts, outcome) => {
   const typed: string[] = []
   const resumed: string[] = []
   const deps: FireWaitDeps = {
     pane: () => pane,
     isRunning: () => true,
-    ensurePane: async () => ({ ok: true }),
+    raise: async () => ({ ok: true }),
     standsStill: async () => true,
     check: async () => free,
     statusOf: () => 'idle',
     rows: () => IDLE,
-    submit: async (_paneId, text) => typed.push(text) > 0,
+    submit: async (_paneId, text) => ({ ok: typed.push(text) > 0 }) as { ok: true },
     resumed: (paneId) => resumed.push(paneId),
     ...facts,
   }
-  expect(await fireLimitWait(deps, { ...wait, resetsAt: 1, armedAt: 1 })).toEqual(outcome)
+  expect(await fireLimitWait(deps, { ...wait, resetsAt: 1, armedAt: 1 }, new AbortController().signal)).toEqual(outcome)
   const done = 'status' in outcome && outcome.status === 'done'
   expect([typed, resumed]).toEqual(done ? [['Продолжай'], ['p']] : [[], []])
 })

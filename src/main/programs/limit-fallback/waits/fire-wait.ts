@@ -1,6 +1,6 @@
 import type { PaneLink } from '#main/programs/conversations'
 import { continuationReady, RESUME_TEXT } from '#main/programs/harness'
-import { messageOf } from '#shared/base'
+import type { PaneHands } from '#main/programs/pane-hands'
 import type { AgentStatus } from '#shared/programs/harness'
 import type { ProviderAvailability } from '#shared/programs/limits'
 import type { LimitWait, WaitOutcome } from './limit-waits.ts'
@@ -8,18 +8,14 @@ import type { LimitWait, WaitOutcome } from './limit-waits.ts'
 /** An account's windows may be reset a moment after the time that it names. */
 const RESET_SLACK_MS = 60_000
 
-export interface FireWaitDeps {
+export interface FireWaitDeps extends Pick<PaneHands, 'raise' | 'submit'> {
   pane(paneId: string): PaneLink | undefined
   isRunning(paneId: string): boolean
-  /** Has the main window start the pane. */
-  ensurePane(paneId: string): Promise<unknown>
   /** The pane's conversation still stands where its limit stopped it. */
   standsStill(pane: PaneLink): Promise<boolean>
   check(wait: LimitWait, cwd?: string): Promise<ProviderAvailability>
   statusOf(paneId: string): AgentStatus | undefined
   rows(paneId: string): readonly string[]
-  /** Types into an empty input line only; false when it was not to be. */
-  submit(paneId: string, text: string): Promise<boolean>
   /** The pane goes on. */
   resumed(paneId: string): void
 }
@@ -27,15 +23,15 @@ export interface FireWaitDeps {
 const RETRY: WaitOutcome = { status: 'retry' }
 
 /** Has a pane go on after its limit was reset, unless it has moved on or cannot take a prompt now. */
-export async function fireLimitWait(deps: FireWaitDeps, wait: LimitWait): Promise<WaitOutcome> {
+export async function fireLimitWait(
+  deps: FireWaitDeps,
+  wait: LimitWait,
+  signal: AbortSignal,
+): Promise<WaitOutcome> {
   const { paneId, provider, sessionId } = wait
   if (!deps.isRunning(paneId)) {
-    try {
-      await deps.ensurePane(paneId)
-      return RETRY
-    } catch (error) {
-      return messageOf(error).includes('не найдена') ? { status: 'drop' } : RETRY
-    }
+    const raised = await deps.raise(paneId)
+    return !raised.ok && raised.closed ? { status: 'drop' } : RETRY
   }
   const pane = deps.pane(paneId)
   // After a restart it takes a moment until it is known what runs in the panes.
@@ -50,7 +46,8 @@ export async function fireLimitWait(deps: FireWaitDeps, wait: LimitWait): Promis
   if (found?.status === 'exhausted' && retryAt > Date.now()) return { status: 'retry', at: retryAt + RESET_SLACK_MS }
 
   if (deps.statusOf(paneId) === 'working' || !continuationReady(provider, deps.rows(paneId))) return RETRY
-  if (!(await deps.submit(paneId, RESUME_TEXT))) return RETRY
+  const { ok } = await deps.submit(paneId, RESUME_TEXT, { wake: false, skipWait: true, forAgent: true, signal })
+  if (!ok) return RETRY
   deps.resumed(paneId)
   return { status: 'done' }
 }

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { systemClock } from '#main/programs/harness'
+import { systemClock } from '#main/base/timing'
 import { LimitWaits, type WaitOutcome, waitFile } from './limit-waits.ts'
 
 const MINUTE = 60_000
@@ -34,7 +34,11 @@ function createWaits(): LimitWaits {
   })
 }
 const wait = (paneId: string, minutes: number, provider: 'claude' | 'codex' = 'claude') => ({
-  ...{ paneId, provider, conversationId: 'c', sessionId: 's', resetsAt: Date.now() + minutes * MINUTE },
+  paneId,
+  provider,
+  conversationId: 'c',
+  sessionId: 's',
+  resetsAt: Date.now() + minutes * MINUTE,
 })
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 const stored = async () => {

@@ -1,4 +1,4 @@
-import type { Clock } from '#main/programs/harness'
+import type { Clock } from '#main/base/timing'
 import { idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
 
@@ -22,8 +22,8 @@ export type WaitOutcome = { status: 'done' | 'drop' } | { status: 'retry'; at?: 
 export interface LimitWaitsDeps {
   file: { load(): Promise<WaitFile>; write(file: WaitFile): Promise<void> }
   clock: Clock
-  /** Has the pane go on. */
-  fire(wait: LimitWait): Promise<WaitOutcome>
+  /** Has the pane go on, unless the wait was called off meanwhile. */
+  fire(wait: LimitWait, signal: AbortSignal): Promise<WaitOutcome>
   /** The pane could not go on yet, and the wait has another time now. */
   postponed(wait: LimitWait): void
   /** The wait ended and the pane does not go on. */
@@ -76,7 +76,7 @@ export const waitFile = (path: string) =>
 export class LimitWaits {
   private readonly waits = new Map<string, LimitWait>()
   private readonly timers = new Map<string, { cancel(): void }>()
-  private readonly firing = new Set<string>()
+  private readonly firing = new Map<string, AbortController>()
 
   constructor(private readonly deps: LimitWaitsDeps) {}
 
@@ -100,12 +100,14 @@ export class LimitWaits {
   arm(wait: Omit<LimitWait, 'fireAt' | 'armedAt' | 'attempts'>): number {
     const armedAt = this.deps.clock.now()
     const fireAt = Math.max(wait.resetsAt, armedAt) + WAIT_GRACE_MS[wait.provider]
+    this.firing.get(wait.paneId)?.abort()
     this.keep({ ...wait, fireAt, armedAt })
     return fireAt
   }
 
   cancel(paneId: string): boolean {
     const known = this.waits.delete(paneId)
+    this.firing.get(paneId)?.abort()
     this.stop(paneId)
     if (known) this.save()
     return known
@@ -141,8 +143,9 @@ export class LimitWaits {
   private async fire(wait: LimitWait): Promise<void> {
     const { paneId } = wait
     if (this.firing.has(paneId)) return
-    this.firing.add(paneId)
-    const outcome = await this.deps.fire(wait).catch((): WaitOutcome => ({ status: 'retry' }))
+    const firing = new AbortController()
+    this.firing.set(paneId, firing)
+    const outcome = await this.deps.fire(wait, firing.signal).catch((): WaitOutcome => ({ status: 'retry' }))
     this.firing.delete(paneId)
     // It was cancelled or replaced meanwhile.
     const current = this.waits.get(paneId)

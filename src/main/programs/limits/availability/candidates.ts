@@ -1,4 +1,5 @@
 import type { Network } from '#main/programs/network'
+import { HARNESS_CAPS, programCan } from '#shared/programs/harness'
 import type { LimitCandidateSpec } from '#shared/programs/limits'
 import { type AccountProvider, builtinAccountId, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 
@@ -19,10 +20,6 @@ export interface CandidateDeps {
   claudeDefaultAccountId: string
 }
 
-const NAMES: Record<AccountProvider, string> = { claude: 'Claude', codex: 'Codex' }
-
-const isProvider = (provider: string): provider is AccountProvider => provider in NAMES
-
 /** Another model of the same program in the same conversation. */
 function otherModel(provider: AccountProvider, limited = ''): Pick<LimitCandidateSpec, 'label' | 'model'> {
   if (provider === 'codex') return { label: 'Codex · основная модель (та же беседа)', model: '' }
@@ -41,10 +38,12 @@ export function limitCandidates(
     // Without a name Claude Code would get the policy's account.
     const named = provider === 'claude' && !['', builtinAccountId('claude')].includes(claudeDefaultAccountId)
     const accountId = named ? { accountId: builtinAccountId('claude') } : {}
-    return { provider, kind, label: `${NAMES[provider]} · основной`, ...accountId }
+    return { provider, kind, label: `${HARNESS_CAPS[provider].short} · основной`, ...accountId }
   }
   const spec = ({ provider, id, name, builtin }: Account, kind: Kind): LimitCandidateSpec =>
-    builtin ? main(provider, kind) : { provider, kind, label: `${NAMES[provider]} · ${name || id}`, accountId: id }
+    builtin
+      ? main(provider, kind)
+      : { provider, kind, label: `${HARNESS_CAPS[provider].short} · ${name || id}`, accountId: id }
   const usable = (wanted: AccountProvider) =>
     accounts.filter(({ id, provider, builtin, secret }) => {
       if (provider !== wanted || id === CLAUDE_ROUTER_ID) return false
@@ -52,7 +51,7 @@ export function limitCandidates(
     })
 
   if (pane.provider === 'opencode') return [main('claude', 'provider'), main('codex', 'provider')]
-  if (!isProvider(pane.provider)) return []
+  if (!programCan(pane.provider, 'accounts')) return []
   const own = pane.provider
   const other = own === 'claude' ? 'codex' : 'claude'
   const mainId = builtinAccountId(own)

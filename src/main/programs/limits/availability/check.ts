@@ -1,7 +1,7 @@
 import { profileEnv, stripNestedSessionMarkers } from '#main/base/platform'
 import type { Network } from '#main/programs/network'
 import { readClaudeOauth } from '#main/programs/network'
-import { singleFlight } from '#main/programs/sessions'
+import { sharedRuns } from '#shared/base'
 import type { AvailabilityStatus, ProviderAvailability } from '#shared/programs/limits'
 import { type AccountProvider, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import type { AppSettings } from '#shared/programs/settings'
@@ -38,8 +38,8 @@ function withoutDoubles(env: Env, named: Env): Env {
 
 /** Finds out whether an account can work now, without asking a model anything. */
 export function createAvailability({ commands, storedSecretEnv, network, usage }: AvailabilityDeps) {
-  const checks = singleFlight<ProviderAvailability>()
-  const codexProbes = singleFlight<Awaited<ReturnType<typeof codexReport>>>()
+  const checks = sharedRuns<ProviderAvailability>()
+  const codexProbes = sharedRuns<Awaited<ReturnType<typeof codexReport>>>()
 
   async function checkCodex(env: Env) {
     const command = commands().codexCmd.trim() || 'codex'
@@ -49,7 +49,11 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
   }
 
   const claudeIs = (status: AvailabilityStatus, message: string, more: Partial<ProviderAvailability> = {}) => ({
-    ...{ provider: 'claude' as const, status, message, checkedAt: Date.now(), limits: [] },
+    provider: 'claude' as const,
+    status,
+    message,
+    checkedAt: Date.now(),
+    limits: [],
     ...more,
   })
 

@@ -1,4 +1,5 @@
 import { objectOnly, objectOrEmpty, textOnly } from '#shared/base'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { AvailabilityStatus, LimitItem, ProviderAvailability } from '#shared/programs/limits'
 import type { AccountProvider } from '#shared/programs/network'
 import { normalizeUsage } from '../claude/usage.ts'
@@ -44,8 +45,6 @@ const SIGN_INS: Record<AccountProvider, (report: Fields) => { signedIn: boolean;
       }
     },
   }
-
-const PROGRAMS: Record<AccountProvider, string> = { claude: 'Claude Code', codex: 'Codex' }
 
 function judgeClaude(windows: readonly LimitItem[], now: number): Verdict {
   const stopped = windows.filter((item) => isUsedUp(item) || BLOCKED.test(item.severity))
@@ -93,7 +92,7 @@ export function assessAvailability(
 ): ProviderAvailability {
   const { signedIn, subscribed, plan = '' } = SIGN_INS[provider](objectOnly(report) ?? {})
   const known = { provider, checkedAt: now, limits: [] }
-  if (!signedIn) return { ...known, ...verdict('login-required', `Войдите в ${PROGRAMS[provider]}.`) }
+  if (!signedIn) return { ...known, ...verdict('login-required', `Войдите в ${HARNESS_CAPS[provider].label}.`) }
   if (!subscribed) {
     const message = 'Подключён другой способ оплаты. Доступ по подписке не подтверждён.'
     return { ...known, ...verdict('subscription-required', message) }

@@ -6,16 +6,15 @@ import type { Keychain } from '#desktop'
 import { NO_KEYCHAIN, openText, sealText } from '#main/base/platform'
 import type { Result } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
+import { HARNESS_CAPS, programCommand } from '#shared/programs/harness'
 import type { AccountPatch, AccountProvider, ProviderAccount } from '#shared/programs/network'
 import { type NetAccount, type PolicyFile, proxyIdIn } from '../policy-file.ts'
 import { cleanName } from '../proxies.ts'
 import { isLoginToken } from './login-token.ts'
 import { builtinSignIn, codexLoginFile, codexSignIn, copyCodexConfig } from './sign-ins.ts'
 
-const PROVIDERS = {
-  claude: { name: 'Claude', setting: 'claudeCmd', login: 'setup-token' },
-  codex: { name: 'Codex', setting: 'codexCmd', login: 'login' },
-} as const
+/** The argument by which each program signs in. */
+const LOGIN: Readonly<Record<AccountProvider, string>> = { claude: 'setup-token', codex: 'login' }
 
 /** Claude Code prefers a key to a login token, wherever it finds one: in the environment or in the user's settings. */
 const WITHOUT_KEYS = { ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '' }
@@ -26,7 +25,7 @@ interface Login {
 }
 
 export const signsIn = ({ provider }: NetAccount, command: string): boolean =>
-  command.trim().endsWith(` ${PROVIDERS[provider].login}`)
+  command.trim().endsWith(` ${LOGIN[provider]}`)
 
 /** The user's accounts of the agent programs. A Claude account is a token; a Codex account is a home of its own. */
 export function createAccounts(file: PolicyFile, keychain: Keychain, folder: string) {
@@ -79,7 +78,7 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
         await mkdir(codexHomeFor(id), { recursive: true, mode: PRIVATE_FOLDER })
         await copyCodexConfig(codexHomeFor(id))
       }
-      const named = cleanName(name) || PROVIDERS[provider].name
+      const named = cleanName(name) || HARNESS_CAPS[provider].short
       await file.change(({ accounts }) =>
         accounts.push({ id, provider, name: named, builtin: false, proxyId: '', strict: false }),
       )
@@ -125,8 +124,8 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
     loginCommand(id: string, commands: { claudeCmd: string; codexCmd: string }) {
       const account = getAccount(id)
       if (!account || account.builtin) return null
-      const { setting, login } = PROVIDERS[account.provider]
-      return { command: `${commands[setting].trim() || account.provider} ${login}`, title: `Вход: ${account.name}` }
+      const command = programCommand(account.provider, commands).trim() || account.provider
+      return { command: `${command} ${LOGIN[account.provider]}`, title: `Вход: ${account.name}` }
     },
   }
 }

@@ -1,4 +1,4 @@
-import type { ParsedProxy, ProxyServer } from '../links/proxy.ts'
+import type { ParsedProxy, ProxyServer } from '#main/base/http'
 
 const OUT = 'proxy'
 

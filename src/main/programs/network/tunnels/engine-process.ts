@@ -5,10 +5,10 @@ import { connect } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { stripVTControlCharacters } from 'node:util'
+import type { ParsedProxy } from '#main/base/http'
 import { guardLoopbackPort } from '#main/base/platform'
 import { messageOf, settledWithin } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER, pidAlive, platform } from '#shared/platform'
-import type { ParsedProxy } from '../links/proxy.ts'
 import { type Entrance, engineConfig, secretsOf } from './engine-config.ts'
 
 const POLL_MS = 50

@@ -5,10 +5,10 @@ import { existsSync } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { downloadChecked } from '#main/base/http'
 import { extractVersion } from '#main/base/platform'
 import { PRIVATE_FOLDER, platform } from '#shared/platform'
 import type { EngineStatus } from '#shared/programs/network'
-import { downloadChecked } from '../download.ts'
 
 const VERSION = '1.14.0'
 const VERSION_MS = 5000

@@ -5,9 +5,16 @@ import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, request, type ServerResponse } from 'node:http'
 import type { Socket } from 'node:net'
 import { type Duplex, pipeline } from 'node:stream'
+import {
+  authorization,
+  connectToProxy,
+  dial,
+  networkReason,
+  type ProxyServer,
+  splitAddress,
+  withoutBrackets,
+} from '#main/base/http'
 import { isOwnClient } from '#shared/platform'
-import { type ProxyServer, splitAddress, withoutBrackets } from '../links/proxy.ts'
-import { authorization, connectToProxy, dial, networkReason } from './dial.ts'
 import type { RunningTunnel } from './tunnel.ts'
 
 /** These describe one connection and are not passed on to the next. */

@@ -1,9 +1,8 @@
 import type { Dispatcher } from 'undici'
+import { networkReason, programsWay } from '#main/base/http'
 import { configuration } from '#main/base/platform'
 import { idOrNothing, objectOrEmpty } from '#shared/base'
 import type { Probe } from '#shared/programs/network'
-import { programsWay } from '../service-requests.ts'
-import { networkReason } from './dial.ts'
 
 const PROBE_MS = 10_000
 

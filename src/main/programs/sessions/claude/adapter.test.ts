@@ -61,9 +61,14 @@ describe('reading', () => {
     [
       'calls that ran side by side',
       [
-        ...[user('a', null), answer('u1', 'a', '1', use('t1')), answer('u2', 'u1', '1', use('t2'))],
-        ...[answer('u3', 'u2', '1', use('t3')), user('r3', 'u3', result('t3')), user('r1', 'u1', result('t1'))],
-        ...[user('r2', 'u2', result('t2')), answer('end', 'r2', '2')],
+        user('a', null),
+        answer('u1', 'a', '1', use('t1')),
+        answer('u2', 'u1', '1', use('t2')),
+        answer('u3', 'u2', '1', use('t3')),
+        user('r3', 'u3', result('t3')),
+        user('r1', 'u1', result('t1')),
+        user('r2', 'u2', result('t2')),
+        answer('end', 'r2', '2'),
       ],
       ['a', 't1\nt2\nt3', 'of t1', 'of t3', 'of t2', 'end'],
       [],
@@ -71,9 +76,12 @@ describe('reading', () => {
     [
       'what a compaction preserved',
       [
-        ...[user('early', null), user('a', 'early'), user('b', 'a')],
+        user('early', null),
+        user('a', 'early'),
+        user('b', 'a'),
         { type: 'system', subtype: 'compact_boundary', uuid: 'c', compactMetadata: { preservedMessages: boundary } },
-        ...[user('summary', 'c'), user('later', 'summary')],
+        user('summary', 'c'),
+        user('later', 'summary'),
       ],
       ['summary', 'a', 'b', 'later'],
       ['unchained:1', 'system:1'],
@@ -97,9 +105,14 @@ describe('reading', () => {
   it('tells what was open, with ids that stay the same', async () => {
     const uuid = 'aaaaaaaa-bbbb-4ccc-8ddd-eeeeeeeeeeee'
     const { session, cursor, ctx, put, path } = await read([
-      ...[queue('enqueue', 'taken'), queue('dequeue'), user(uuid, null, ' Почини\n вход', { cwd: '/q' })],
+      queue('enqueue', 'taken'),
+      queue('dequeue'),
+      user(uuid, null, ' Почини\n вход', { cwd: '/q' }),
       answer('u', uuid, '1', { ...use('t'), input: { command: 'ls' } }),
-      ...[queue('enqueue', 'A'), queue('enqueue', 'B'), queue('enqueue', 'C'), queue('remove', 'B')],
+      queue('enqueue', 'A'),
+      queue('enqueue', 'B'),
+      queue('enqueue', 'C'),
+      queue('remove', 'B'),
     ])
     expect(session.messages[0]?.id).toBe('m_0ef4f3f1af44d19cb9c7')
     expect(session.meta).toMatchObject({ title: 'Почини вход', cwd: '/q', model: 'opus', updatedAt: Date.parse(TIME) })

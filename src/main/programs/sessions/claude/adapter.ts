@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { idOrNothing, recordsOfLines } from '#shared/base'
-import { CAPS } from '../caps.ts'
+import { NATIVE_SESSIONS } from '../caps.ts'
 import { known } from '../fields.ts'
 import { firstOf, newestFile, readRange } from '../scan.ts'
 import type { SessionAdapter } from '../types.ts'
@@ -19,7 +19,14 @@ async function recordedVersion(folder: string): Promise<string | undefined> {
 }
 
 export const claudeAdapter: SessionAdapter = {
-  caps: CAPS.claude,
+  caps: {
+    provider: 'claude',
+    ...NATIVE_SESSIONS,
+    keepsToolCalls: true,
+    keepsReasoning: true,
+    cwdSensitive: false,
+    verifiedAgainst: 'claude 2.1.233',
+  },
   async probe({ home, cwd }) {
     if (!existsSync(home)) return { available: false, note: `нет каталога ${home}` }
     if (!existsSync(projectsDir(home))) return { available: true, note: 'сессий ещё нет' }

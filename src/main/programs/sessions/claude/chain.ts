@@ -1,8 +1,8 @@
 // A transcript is a tree: every record names its parent, and a prompt that was edited leaves a dead branch behind.
 
+import { forEachPaced } from '#main/base/timing'
 import type { CanonBlock } from '#shared/programs/canon'
 import type { Json } from '../fields.ts'
-import { forEachPaced } from '../stream/pacer.ts'
 
 /** A record of the user or the model. */
 export interface Spoken {

@@ -3,9 +3,10 @@ import { readdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { promisify } from 'node:util'
+import { sharedRuns } from '#shared/base'
 import { noteUnreadable } from '#shared/programs/canon'
 import { known, NO_TITLE } from '../fields.ts'
-import { lastActivity, latestFirst, mapLimit, readRange, readTailText, singleFlight } from '../scan.ts'
+import { lastActivity, latestFirst, mapLimit, readRange, readTailText } from '../scan.ts'
 import type { SessionRef } from '../types.ts'
 import { isSessionName, projectKey, projectsDir } from './project-key.ts'
 import { type ClaudeHead, type ClaudeNames, parseClaudeHead, tailTitles } from './titles.ts'
@@ -32,7 +33,7 @@ interface Scan {
 const scans = new Map<string, Scan>()
 /** Where a listing last found a session, by store and id. */
 const seen = new Map<string, string>()
-const shared = singleFlight<SessionRef[]>()
+const shared = sharedRuns<SessionRef[]>()
 
 const hasPrompt = ({ title, queued }: ClaudeHead): boolean => Boolean(title ?? queued)
 

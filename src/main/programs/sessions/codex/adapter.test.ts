@@ -58,8 +58,11 @@ describe('reading', () => {
   it('tells the kinds of items apart, and pairs calls with their results', async () => {
     const { session } = await storeWith([
       meta({ cli_version: '0.1', git: { branch: 'main' } }),
-      ...[message('developer', '<permissions x>'), message('user', ' <environment_context>')],
-      ...[message('user', `${HANDOFF_MARKER} перенос`), message('user', 'вопрос'), line('event_msg', {})],
+      message('developer', '<permissions x>'),
+      message('user', ' <environment_context>'),
+      message('user', `${HANDOFF_MARKER} перенос`),
+      message('user', 'вопрос'),
+      line('event_msg', {}),
       line('turn_context', { model: 'sol', effort: 'high' }),
       item({ type: 'reasoning', summary: [{ text: 'хм' }], encrypted_content: 'secret' }),
       ...['A', 'B'].map((name) => message('assistant', flattenCall({ name }))),
@@ -123,8 +126,15 @@ describe('writing', () => {
     const [{ timestamp, payload }, ...body] = lines
     expect(Object.entries(payload)).toEqual(
       Object.entries({
-        ...{ id: sessionId, session_id: sessionId, timestamp, cwd: '/p', originator: 'yeltocode' },
-        ...{ cli_version: '0.147.0', model_provider: 'openai', source: 'cli', history_mode: 'legacy' },
+        id: sessionId,
+        session_id: sessionId,
+        timestamp,
+        cwd: '/p',
+        originator: 'yeltocode',
+        cli_version: '0.147.0',
+        model_provider: 'openai',
+        source: 'cli',
+        history_mode: 'legacy',
       }),
     )
     const shown = [

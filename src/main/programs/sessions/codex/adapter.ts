@@ -1,7 +1,8 @@
 import { platform } from '#shared/platform'
-import { CAPS } from '../caps.ts'
+import { NATIVE_SESSIONS } from '../caps.ts'
 import { firstOf } from '../scan.ts'
 import type { SessionAdapter } from '../types.ts'
+import { CODEX_VERIFIED_VERSION } from './format.ts'
 import { listCodexSessions } from './listing.ts'
 import { codexCliVersion, findCodexRollout, rolloutOf } from './rollouts.ts'
 
@@ -11,7 +12,15 @@ function programOf(cmd: string): string {
 }
 
 export const codexAdapter: SessionAdapter = {
-  caps: CAPS.codex,
+  caps: {
+    provider: 'codex',
+    ...NATIVE_SESSIONS,
+    // Calls stay calls only when the user has asked for that.
+    keepsToolCalls: false,
+    keepsReasoning: false,
+    cwdSensitive: false,
+    verifiedAgainst: `codex-cli ${CODEX_VERIFIED_VERSION}`,
+  },
   async probe({ home, cmd }) {
     const program = programOf(cmd)
     const version = await codexCliVersion(home)

@@ -1,9 +1,10 @@
 import { stat } from 'node:fs/promises'
 import { sep } from 'node:path'
+import { sharedRuns } from '#shared/base'
 import { noteUnreadable } from '#shared/programs/canon'
 import { known, NO_TITLE } from '../fields.ts'
 import { comparablePath } from '../paths.ts'
-import { lastActivity, latestFirst, mapLimit, readTailText, singleFlight } from '../scan.ts'
+import { lastActivity, latestFirst, mapLimit, readTailText } from '../scan.ts'
 import type { SessionRef } from '../types.ts'
 import { type CodexHead, deepTitle, ensureHeads, heads } from './heads.ts'
 import { codexSessionsDir, rolloutFiles } from './rollouts.ts'
@@ -20,7 +21,7 @@ interface FileState {
 }
 
 const stats = new Map<string, FileState>()
-const shared = singleFlight<SessionRef[]>()
+const shared = sharedRuns<SessionRef[]>()
 
 function forgetGone(home: string, paths: readonly string[]) {
   const present = new Set(paths)

@@ -3,12 +3,12 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { forEachPaced } from '#main/base/timing'
 import { objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { isHandshake } from '#shared/programs/canon'
 import { asTitle, type Json, known } from '../fields.ts'
 import { readBytes } from '../scan.ts'
 import { hasColumns, openDatabase } from '../sqlite.ts'
-import { forEachPaced } from '../stream/pacer.ts'
 import { promptTitle } from './format.ts'
 
 const INDEX_MAX_BYTES = 2_097_152

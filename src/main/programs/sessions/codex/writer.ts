@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
+import { withProgress } from '#main/base/timing'
 import { cursorOf } from '../cursor.ts'
 import type { Json } from '../fields.ts'
-import { withProgress } from '../stream/pacer.ts'
 import { appendLines, encodeLines, writeWhole } from '../stream/write-lines.ts'
 import type { AdapterWriteRequest, AdapterWriteResult } from '../types.ts'
 import { rolloutLine } from './format.ts'

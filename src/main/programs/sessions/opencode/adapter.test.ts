@@ -174,8 +174,11 @@ describe('the messages of an import', () => {
 it('reads the exports of both versions, whatever they hold', async () => {
   const tool = (callID: string, state: object) => ({ type: 'tool', callID, tool: 'bash', state })
   const parts = [
-    ...[{ type: 'step-start' }, { type: 'text', text: 'скрыто', ignored: true }, 'мусор'],
-    ...[tool('a', { status: 'completed', output: { n: 1 } }), tool('b', { status: 'error', error: 'нет прав' })],
+    { type: 'step-start' },
+    { type: 'text', text: 'скрыто', ignored: true },
+    'мусор',
+    tool('a', { status: 'completed', output: { n: 1 } }),
+    tool('b', { status: 'error', error: 'нет прав' }),
     tool('c', { status: 'running', input: { command: 'sleep' } }),
   ]
   const failed = {
@@ -185,9 +188,14 @@ it('reads the exports of both versions, whatever they hold', async () => {
     state: { status: 'error', content: [], error: { message: 'сбой' } },
   }
   const messages = [
-    ...[{ info: { id: '1', role: 'assistant' }, parts }, { info: { role: 'system' } }, null],
-    ...[{ type: 'user', text: 'вот', files: [{ mediaType: 'image/png', name: 'a.png' }] }, { type: 'idle' }],
-    ...[{ type: 'x' }, { type: 'x' }, { type: 'assistant', content: [failed] }],
+    { info: { id: '1', role: 'assistant' }, parts },
+    { info: { role: 'system' } },
+    null,
+    { type: 'user', text: 'вот', files: [{ mediaType: 'image/png', name: 'a.png' }] },
+    { type: 'idle' },
+    { type: 'x' },
+    { type: 'x' },
+    { type: 'assistant', content: [failed] },
   ]
   const session = await parseExport({ info: { id: ID, model: { modelID: 'm' } }, messages }, '/p')
   expect(session.messages.map(({ blocks }) => blocksText(blocks))).toEqual([

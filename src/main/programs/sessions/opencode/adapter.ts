@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { CAPS } from '../caps.ts'
+import { NATIVE_SESSIONS } from '../caps.ts'
 import { known } from '../fields.ts'
 import type { SessionAdapter } from '../types.ts'
 import { findOnPath, splitCmd } from './command.ts'
@@ -11,7 +11,16 @@ import { cliVersion } from './version.ts'
 const ERROR_CHARS = 200
 
 export const opencodeAdapter: SessionAdapter = {
-  caps: CAPS.opencode,
+  caps: {
+    provider: 'opencode',
+    // It appends by a second import with the same ids.
+    ...NATIVE_SESSIONS,
+    keepsToolCalls: false,
+    keepsReasoning: false,
+    // An import takes its project from the folder that it runs in.
+    cwdSensitive: true,
+    verifiedAgainst: 'opencode 1.18.18, 2.0.29',
+  },
   /** The program decides, not its store, which an import creates. */
   async probe(ctx) {
     const env = envFor(ctx)

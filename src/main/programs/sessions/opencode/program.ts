@@ -1,9 +1,9 @@
 // OpenCode keeps its sessions in a database whose tables change between versions: everything is asked of the program.
 
 import { opencodeProfileEnv, pathOutsideProjects } from '#main/base/platform'
+import { parseJson } from '#main/base/timing'
 import { isTrusted } from '#main/base/trust'
 import { messageOf } from '#shared/base'
-import { parseJson } from '../stream/parse-json.ts'
 import type { AdapterContext } from '../types.ts'
 import { type Env, findOnPath, splitCmd } from './command.ts'
 import { LIST_TIMEOUT_MS, type OpencodeRunResult, runForBytes } from './run.ts'

@@ -1,3 +1,4 @@
+import { forEachPaced } from '#main/base/timing'
 import { idOrNothing, isRecord, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import {
   blocksText,
@@ -9,7 +10,6 @@ import {
 } from '#shared/programs/canon'
 import { type Json, known, Tally, timeOrNothing } from '../fields.ts'
 import { pendingOf, readMessage } from '../messages.ts'
-import { forEachPaced } from '../stream/pacer.ts'
 import type { SessionAdapter } from '../types.ts'
 import { attachmentOf, partsToBlocks } from './blocks.ts'
 import { folderOf } from './listing.ts'

@@ -1,8 +1,7 @@
 import { open } from 'node:fs/promises'
+import { AT_ONCE_BYTES, createPacer, parseJson } from '#main/base/timing'
 import { parsedOrNothing } from '#shared/base'
 import { readOpenFile } from '../scan.ts'
-import { createPacer } from './pacer.ts'
-import { AT_ONCE_BYTES, parseJson } from './parse-json.ts'
 
 const CHUNK_BYTES = 1_048_576
 const LF = 0x0a

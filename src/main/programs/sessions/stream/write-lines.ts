@@ -4,11 +4,10 @@ import { randomUUID } from 'node:crypto'
 import { constants, renameSync, statSync } from 'node:fs'
 import { copyFile, mkdir, open, readdir, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { createPacer, jsonPieces } from '#main/base/timing'
 import { PRIVATE_FILE, pidAlive, renameWithRetry } from '#shared/platform'
 import { isOpenElsewhere } from '../open-files.ts'
 import { readRange } from '../scan.ts'
-import { jsonPieces } from './json-pieces.ts'
-import { createPacer } from './pacer.ts'
 
 const BATCH_BYTES = 2_097_152
 const MAX_BYTES_PER_CHAR = 3

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { endWithApplication } from '#main/programs/chats'
+import { endWithApplication } from '#main/base/processes'
 import { platform } from '#shared/platform'
 import type { CommandResult } from '#shared/team/tasks'
 import { bareEnvironment } from '../environment.ts'

@@ -20,7 +20,7 @@ export const SkillAccess = ({ attachments, pending, error, onSwitch }: SkillAcce
         skillState && (
           <div key={switchKey(attachment, 'claude')} className="lib-access">
             <span className="ui-label">{label}</span>
-            {SKILL_AGENTS.map(([agent, agentName]) => {
+            {SKILL_AGENTS.map(({ value: agent, label: agentName }) => {
               const { installed, enabled } = skillState[agent]
               const key = switchKey(attachment, agent)
               return (

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { Button, Dialog, Hint, Notice, TextArea, Toggle } from '#pages/kit/ui'
 import { messageOf } from '#shared/base'
 import type { ImportCheck, ImportView, SkillAgent } from '#shared/library/items'
+import { programOptions, programsWith } from '#shared/programs/harness'
 import { CandidateRow } from './candidate-row.tsx'
 
 /** A pause in typing this long starts the look at the text. */
@@ -12,10 +13,7 @@ const PLACEHOLDER = `Вставьте что угодно:
 • npx skills add owner/repo · claude mcp add … · codex mcp add …
 • JSON с "mcpServers" из Cursor или Claude Desktop`
 
-const PROGRAMS = [
-  ['claude', 'Claude Code'],
-  ['codex', 'Codex'],
-] as const satisfies readonly (readonly [SkillAgent, string])[]
+const PROGRAMS = programOptions('skillsReach')
 
 interface Found {
   /** Tells this list from the next, whose candidates have the same keys. */
@@ -41,7 +39,7 @@ interface ImportDialogProps {
 export function ImportDialog({ close, onSearch }: ImportDialogProps) {
   const [text, setText] = useState('')
   const [found, setFound] = useState(NOTHING)
-  const [targets, setTargets] = useState<readonly SkillAgent[]>(['claude', 'codex'])
+  const [targets, setTargets] = useState<readonly SkillAgent[]>(programsWith('skillsReach'))
   const [error, setError] = useState('')
   const [looking, setLooking] = useState(false)
   const timer = useRef<number>(undefined)
@@ -102,14 +100,16 @@ export function ImportDialog({ close, onSearch }: ImportDialogProps) {
           <Button icon="search" onClick={scan}>
             Найти у меня в Claude Desktop, Cursor, VS Code, Codex…
           </Button>
-          {PROGRAMS.map(([id, label]) => (
+          {PROGRAMS.map(({ value: id, label }) => (
             <Toggle
               key={id}
               label={label}
               checked={targets.includes(id)}
               // In the order of the programs, whichever was ticked first.
               onChange={(on) =>
-                setTargets(PROGRAMS.map(([one]) => one).filter((one) => (one === id ? on : targets.includes(one))))
+                setTargets(
+                  PROGRAMS.map(({ value }) => value).filter((one) => (one === id ? on : targets.includes(one))),
+                )
               }
             />
           ))}

@@ -2,17 +2,13 @@ import { memo, useDeferredValue, useMemo } from 'react'
 import { Button, EmptyState, List, Picker, Progress, TextInput } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
 import type { CatalogItem } from '#shared/library/items'
+import { programOptions } from '#shared/programs/harness'
 import { categoryIcon, categoryName } from '../catalog/item.ts'
 import { byPopularity, categoriesOf, type Filter, findItems } from '../catalog/search.ts'
 import { LibraryCard } from './card.tsx'
 import type { LibraryFilter } from './use-filter.ts'
 
-const AGENTS = [
-  { value: 'all', label: 'Все' },
-  { value: 'claude', label: 'Claude Code' },
-  { value: 'codex', label: 'Codex' },
-  { value: 'yelto', label: 'ЙелтоКод' },
-]
+const AGENTS = [{ value: 'all', label: 'Все' }, ...programOptions('skillsReach'), { value: 'yelto', label: 'ЙелтоКод' }]
 
 /** These cards follow each key of a search at once, those below them a moment later. */
 const SCREENFUL = 30

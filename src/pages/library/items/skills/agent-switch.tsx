@@ -1,10 +1,7 @@
 import { tip } from '#pages/kit/ui'
-import type { SkillAgent } from '#shared/library/items'
+import { programOptions } from '#shared/programs/harness'
 
-export const SKILL_AGENTS = [
-  ['claude', 'Claude'],
-  ['codex', 'Codex'],
-] as const satisfies readonly (readonly [SkillAgent, string])[]
+export const SKILL_AGENTS = programOptions('skillsReach', 'short')
 
 /** What a click on the switch does. */
 export const switchHint = (on: boolean, agentName: string): string =>

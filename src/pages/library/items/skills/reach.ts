@@ -1,13 +1,13 @@
 import { plural } from '#pages/kit/format'
 import type { SkillReach } from '#shared/library/items'
+import { HARNESS_CAPS, programCan } from '#shared/programs/harness'
 import type { Pane, Workspace } from '#shared/window/state'
 
 export const EVERYWHERE: SkillReach = { mode: 'everywhere', workspaceIds: [], paneIds: [] }
 
 /** The agent programs that a reach holds for. */
-const AGENT_LABEL: Readonly<Record<string, string>> = { claude: 'Claude', codex: 'Codex' }
-
-export const agentLabel = ({ agent }: Pane): string | undefined => AGENT_LABEL[agent]
+export const agentLabel = ({ agent }: Pane): string | undefined =>
+  programCan(agent, 'skillsReach') ? HARNESS_CAPS[agent].short : undefined
 
 export function reachSummary(reach?: SkillReach): string {
   if (reach?.mode !== 'selected') return 'Везде'

@@ -41,7 +41,7 @@ export function SkillCard({ skill, pending, locked, ...actions }: SkillCardProps
         <p className="lib-card-text ui-clamp lib-missing">Без описания — агент его не выберет</p>
       )}
       <fieldset className="lib-switches" aria-label={`Доступ к ${name}`}>
-        {SKILL_AGENTS.map(([agent, agentName]) => (
+        {SKILL_AGENTS.map(({ value: agent, label: agentName }) => (
           <AgentSwitch
             key={agent}
             agentName={agentName}

@@ -2,8 +2,8 @@ import { useCallback, useRef, useState } from 'react'
 import { askUser, useLoad } from '#pages/kit/ui'
 import { messageOf } from '#shared/base'
 import type { MySkill, SkillAgent } from '#shared/library/items'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import { useProjectRoots } from '../catalog/projects.ts'
-import { SKILL_AGENTS } from './agent-switch.tsx'
 import { keyOf, placeOf, withoutRepeats } from './my-skill.ts'
 
 interface Pending {
@@ -37,7 +37,7 @@ export function useMySkills(tell: (text: string) => void) {
     switching.current = true
     setPending({ key: keyOf(skill), agent })
     setSwitchError('')
-    const [, agentName] = SKILL_AGENTS.find(([id]) => id === agent)!
+    const agentName = HARNESS_CAPS[agent].short
     let note = `${agentName}: скилл «${skill.slug}» ${enabled ? 'включён' : 'выключен'}.`
     if (agent === 'codex') note += ' Для текущей сессии Codex нужен перезапуск.'
     try {

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { type MessageExtra, useCommunity } from '#pages/model/community'
+import { type MessageExtra, sendMessage, useCommunity } from '#pages/model/community'
 import { CommunityError } from '#shared/online/community'
 
 interface Drafts {
@@ -41,7 +41,7 @@ export async function sendOnce(chat: string, text: string, extra: Omit<MessageEx
     if (unsure.get(chat) === message) unsure.delete(chat)
   }
   try {
-    await useCommunity.getState().send(chat, text, { ...extra, id: message.id })
+    await sendMessage(chat, text, { ...extra, id: message.id })
     settle()
   } catch (error) {
     if (!(error instanceof CommunityError) || !['offline', 'timeout'].includes(error.code)) settle()

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { Button, Notice } from '#pages/kit/ui'
-import { chatTitle, rt, useCommunity } from '#pages/model/community'
+import { chatTitle, lookAtChat, rt, useCommunity } from '#pages/model/community'
 import { useWorkspaceVisible } from '#pages/programs/terminal'
 import { messageOf } from '#shared/base'
 import type { CommunityChat, CommunityMessage } from '#shared/online/community'
@@ -55,7 +55,7 @@ function OpenConversation({ chat }: { chat: CommunityChat }) {
   const isVisible = useWorkspaceVisible()
   const isReadOnly = kind === 'channel' && !ADMINS.includes(role)
 
-  useEffect(() => (isVisible ? useCommunity.getState().look(id) : undefined), [id, isVisible])
+  useEffect(() => (isVisible ? lookAtChat(id) : undefined), [id, isVisible])
 
   const { ask, actions } = useMemo(() => {
     const ask = (t: string, fields: object) => {

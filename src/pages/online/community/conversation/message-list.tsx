@@ -1,7 +1,7 @@
 import { measureElement, useVirtualizer } from '@tanstack/react-virtual'
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { Button, EmptyState, observePlace, Progress } from '#pages/kit/ui'
-import { useCommunity } from '#pages/model/community'
+import { loadOlderMessages, openChat, useCommunity } from '#pages/model/community'
 import { useWorkspaceVisible } from '#pages/programs/terminal'
 import type { CommunityMessage } from '#shared/online/community'
 import { useIsOnline } from '../connection.tsx'
@@ -106,10 +106,7 @@ function Messages({ messages, ...props }: Props & { messages: readonly Community
     if (isLoading.current || isFull) return
     isLoading.current = true
     // The hint stays after a failure, and the next scrolling tries again.
-    await useCommunity
-      .getState()
-      .loadOlder(chat)
-      .catch(() => {})
+    await loadOlderMessages(chat).catch(() => {})
     isLoading.current = false
   }
 
@@ -173,6 +170,6 @@ export function MessageList(props: Props) {
       </div>
     )
   }
-  const again = <Button onClick={() => void useCommunity.getState().openChat(props.chat)}>Повторить</Button>
+  const again = <Button onClick={() => void openChat(props.chat)}>Повторить</Button>
   return <EmptyState actions={again}>Сообщения не загрузились.</EmptyState>
 }

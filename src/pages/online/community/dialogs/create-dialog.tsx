@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button, Dialog, Field, Notice, Segmented, TextInput, Toggle, useRunner } from '#pages/kit/ui'
-import { putChat, rt, useCommunity } from '#pages/model/community'
+import { openChat, putChat, rt } from '#pages/model/community'
 import './dialogs.css'
 
 type Kind = 'room' | 'group' | 'channel'
@@ -26,7 +26,7 @@ export function CreateDialog({ onClose }: { onClose(): void }) {
     run(async () => {
       const emoji = KINDS.find(({ value }) => value === kind)?.emoji
       const chat = putChat(await rt({ t: 'chat.create', kind, title: name, about, isPublic, emoji }))
-      if (chat) void useCommunity.getState().openChat(chat.id)
+      if (chat) void openChat(chat.id)
       onClose()
     })
 

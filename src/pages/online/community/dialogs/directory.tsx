@@ -1,6 +1,6 @@
 import { useCallback, useState } from 'react'
 import { Button, Dialog, Notice, Progress, TextInput, useLoad, useRunner } from '#pages/kit/ui'
-import { putChat, rt, useCommunity } from '#pages/model/community'
+import { openChat, putChat, rt, useCommunity } from '#pages/model/community'
 import { objectOrEmpty } from '#shared/base'
 import { type CommunityChat, chatOf, each } from '#shared/online/community'
 import { Face } from '../face.tsx'
@@ -20,7 +20,7 @@ export function Directory({ onClose }: { onClose(): void }) {
   const { busy, message, run } = useRunner()
 
   function open(id: string) {
-    void useCommunity.getState().openChat(id)
+    void openChat(id)
     onClose()
   }
 

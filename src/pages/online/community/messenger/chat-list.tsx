@@ -1,6 +1,6 @@
 import { useDeferredValue, useMemo, useState } from 'react'
 import { Badge, Button, IconButton, TextInput, VirtualList } from '#pages/kit/ui'
-import { chatTitle, useCommunity } from '#pages/model/community'
+import { chatTitle, openChat, useCommunity } from '#pages/model/community'
 import type { CommunityChat } from '#shared/online/community'
 import { Face } from '../face.tsx'
 import { chatFace, countText, findChats, KIND_LABEL, lastLine, time, unreadIn } from '../texts.ts'
@@ -31,13 +31,7 @@ export function ChatList({ onCreate, onDirectory }: Props) {
       </Button>
       <OnlineStrip />
       <VirtualList items={found} keyOf={({ id }) => id} rowHeight={ROW_HEIGHT}>
-        {(chat) => (
-          <ChatRow
-            chat={chat}
-            active={chat.id === activeChat}
-            onClick={() => void useCommunity.getState().openChat(chat.id)}
-          />
-        )}
+        {(chat) => <ChatRow chat={chat} active={chat.id === activeChat} onClick={() => void openChat(chat.id)} />}
       </VirtualList>
     </section>
   )

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { Badge, Button, EmptyState, Progress, tip } from '#pages/kit/ui'
-import { useCommunity } from '#pages/model/community'
+import { openChat, useCommunity } from '#pages/model/community'
 import { ScreenHeader } from '#pages/programs/harness'
 import type { RtStatus } from '#shared/online/community'
 import { CONNECTING, SwitchOnButton, useIsOnline, useIsSwitchedOff, useObstacle } from '../connection.tsx'
@@ -78,8 +78,7 @@ function Chats() {
   const Dialog = dialog && DIALOGS[dialog]
 
   useEffect(() => {
-    const { msgs, openChat } = useCommunity.getState()
-    if (isOnline && activeChat && !msgs[activeChat]) void openChat(activeChat)
+    if (isOnline && activeChat && !useCommunity.getState().msgs[activeChat]) void openChat(activeChat)
   }, [isOnline, activeChat])
 
   return (

@@ -1,10 +1,9 @@
 import { useEffect, useMemo, useState } from 'react'
 import { isPopoutWindow } from '#pages/kit/system'
-import { Button, EmptyState } from '#pages/kit/ui'
-import { chatTitle, LOBBY_CHAT, useCommunity } from '#pages/model/community'
+import { Button, EmptyState, RichPicker } from '#pages/kit/ui'
+import { chatTitle, LOBBY_CHAT, openChat, useCommunity } from '#pages/model/community'
 import { showCodeScreen } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
-import { Picker } from '#pages/online/games'
 import { useWorkspaceVisible } from '#pages/programs/terminal'
 import type { CommunityChat } from '#shared/online/community'
 import { CONNECTING, SwitchOnButton, useIsOnline, useIsSwitchedOff, useObstacle } from '../connection.tsx'
@@ -36,7 +35,7 @@ function ChatPicker({ chat, onChange }: { chat: string; onChange(chat: string): 
       })),
     [chats, profiles],
   )
-  return <Picker ariaLabel="Чат" value={chat} options={options} onChange={onChange} empty="Йелткодеры" />
+  return <RichPicker ariaLabel="Чат" value={chat} options={options} onChange={onChange} empty="Йелткодеры" />
 }
 
 function Disconnected() {
@@ -55,11 +54,11 @@ function UsersTab() {
   const isVisible = useWorkspaceVisible()
 
   useEffect(() => {
-    if (isOnline && isVisible) void useCommunity.getState().openChat(chatId)
+    if (isOnline && isVisible) void openChat(chatId)
   }, [isOnline, isVisible, chatId])
 
   function chooseNick() {
-    void useCommunity.getState().openChat(chatId)
+    void openChat(chatId)
     showCodeScreen()
     useStore.getState().openMessenger()
   }

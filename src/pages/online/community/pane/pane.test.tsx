@@ -4,7 +4,7 @@ import { act, fireEvent, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { press, renderPage } from '#pages/kit/ui/testing'
-import { useCommunity, useCommunityDock } from '#pages/model/community'
+import { applyFrame, countUnread, useCommunity, useCommunityDock } from '#pages/model/community'
 import { useStore } from '#pages/model/workspaces'
 import type { Pane } from '#shared/window/state'
 import { CommunityDock } from '../dock/dock.tsx'
@@ -74,10 +74,10 @@ test('what comes while a maximised neighbour covers the chat is not read', async
   await renderPage(<PaneBody pane={chatPane} workspaceId="w" root="/w" active onFocus={() => {}} />)
   await maximize('other')
   const msg = { chat: 'd', id: 'm', seq: 2, author: 2, text: 'ты тут?', at: 1 }
-  await act(async () => useCommunity.getState().apply({ t: 'msg', msg }))
-  expect(useCommunity.getState().unread()).toBe(1)
+  await act(async () => applyFrame({ t: 'msg', msg }))
+  expect(countUnread(useCommunity.getState().chats)).toBe(1)
   await maximize()
-  expect(useCommunity.getState().unread()).toBe(0)
+  expect(countUnread(useCommunity.getState().chats)).toBe(0)
 })
 
 test.each([

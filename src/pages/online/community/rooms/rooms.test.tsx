@@ -4,7 +4,7 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { press, renderPage } from '#pages/kit/ui/testing'
-import { useCommunity } from '#pages/model/community'
+import { applyFrame, useCommunity } from '#pages/model/community'
 import { useStore } from '#pages/model/workspaces'
 import type { RoomItem, RtAnswer, RtFrame } from '#shared/online/community'
 import { boxOf, letterSize, nextPlace } from './places.ts'
@@ -36,7 +36,7 @@ async function rtRequest(frame: RtFrame): Promise<RtAnswer> {
   if (frame.t === 'room.items') return { ok: true, data: [{ ...card, id: 'old', owner: 1 }, card] }
   if (frame.t !== 'profile.get') calls.push(frame.t === 'room.put' ? `put, live ${item.live}` : frame.t)
   if (frame.t === refused) return { ok: false, code: 'x', message: 'Отказ' }
-  if (frame.t === 'room.put') store().apply({ t: 'room.item', item: { ...item, room: 'r', owner: 1 } })
+  if (frame.t === 'room.put') applyFrame({ t: 'room.item', item: { ...item, room: 'r', owner: 1 } })
   return { ok: true, data: null }
 }
 
@@ -103,7 +103,7 @@ test('a suggestion stays until the pane has taken it', async () => {
   const suggest = (item: string, suggestion: string) =>
     act(async () => {
       const fields = { id: suggestion, room: 'r', item, from: 2, text: 'ls', status: 'pending' }
-      store().apply({ t: 'room.suggestion', suggestion: fields })
+      applyFrame({ t: 'room.suggestion', suggestion: fields })
     })
   await suggest('theirs', 's0')
   expect(screen.queryByRole('article', { name: 'Предложение' })).toBeNull()

@@ -148,14 +148,21 @@ test('only finished matches of known games become records', () => {
   }
   const profiles = { 8: { id: 8, name: 'Anna', avatar: '🦊' } }
   expect(matchRecord(match, 7, profiles)).toMatchObject({
-    ...{ at: 9, seat: 1, outcome: 'win', tc: '3 + 2', moves: [], rated: false, elo: undefined },
+    at: 9,
+    seat: 1,
+    outcome: 'win',
+    tc: '3 + 2',
+    moves: [],
+    rated: false,
+    elo: undefined,
     players: [
       { name: 'Йелткодер 8', kind: 'human', avatar: '🦊' },
       { name: 'Вы', kind: 'me' },
     ],
   })
   expect(matchRecord({ ...match, seats: [{ user: 8 }] }, 7, {})).toMatchObject({
-    ...{ seat: 0, outcome: 'none' },
+    seat: 0,
+    outcome: 'none',
     players: [{ name: 'Йелткодер 8' }, { name: '—' }],
   })
   for (const more of [{ status: 'aborted' }, { result: null }, { game: 'go' }]) {

@@ -1,4 +1,4 @@
-import type { GameOutcome, GameRecord } from './records.ts'
+import type { GameOutcome, GameRecord } from './game-record.ts'
 
 /** The moves of an online match may have come only with the service's own record of it. */
 function joined(local: GameRecord, remote: GameRecord | undefined): GameRecord {

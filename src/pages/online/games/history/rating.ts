@@ -1,5 +1,5 @@
 import type { BotLevel } from '#shared/online/games'
-import type { GameRecord } from './records.ts'
+import type { GameRecord } from './game-record.ts'
 
 /** The user's strength against the bots in one game. */
 export interface LocalRating {

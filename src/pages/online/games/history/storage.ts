@@ -1,8 +1,8 @@
 import { readStoredJson, writeStored } from '#pages/kit/system'
 import { objectOrEmpty, onlyObjects } from '#shared/base'
 import { isGameId } from '#shared/online/games'
+import type { GameRecord } from './game-record.ts'
 import type { LocalRating } from './rating.ts'
-import type { GameRecord } from './records.ts'
 
 export type Ratings = Readonly<Record<string, LocalRating>>
 

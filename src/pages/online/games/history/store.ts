@@ -1,8 +1,8 @@
 import { create } from 'zustand'
 import { useCommunity } from '#pages/model/community'
 import type { OnlineRatingCard } from '#shared/online/community'
+import type { GameRecord } from './game-record.ts'
 import { rate } from './rating.ts'
-import type { GameRecord } from './records.ts'
 import { type Kept, onKept, type Ratings, readKept, writeKept } from './storage.ts'
 
 const MOST_RECORDS = 400

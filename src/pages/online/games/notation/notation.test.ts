@@ -76,10 +76,19 @@ test('a copied game has its tags, and no name can break them', () => {
     termination: 'Мат',
   })
   expect(text.split('\n')).toEqual([
-    ...['[Event "YeltoCode"]', '[Site "YeltoCode"]', '[Date "2025.03.07"]', '[Round "-"]'],
-    ...[`[White "${'Анна К'.padEnd(120, 'к')}"]`, '[Black "Codex"]', '[Result "0-1"]'],
-    ...['[BlackElo "1400"]', '[TimeControl "180+2"]', '[Termination "Мат"]', ''],
-    ...['1. f3 e5 2. g4 Qh4# 0-1', ''],
+    '[Event "YeltoCode"]',
+    '[Site "YeltoCode"]',
+    '[Date "2025.03.07"]',
+    '[Round "-"]',
+    `[White "${'Анна К'.padEnd(120, 'к')}"]`,
+    '[Black "Codex"]',
+    '[Result "0-1"]',
+    '[BlackElo "1400"]',
+    '[TimeControl "180+2"]',
+    '[Termination "Мат"]',
+    '',
+    '1. f3 e5 2. g4 Qh4# 0-1',
+    '',
   ])
   expect(pgn([], { ...NAMES, result: '*' })).toMatch(/\[Date "\d{4}\.\d\d\.\d\d"\][\s\S]*"\]\n\n\*\n$/)
   const lines = pgn(Array<string>(300).fill('Nf3'), { ...NAMES, result: '*' }).split('\n\n')[1]!

@@ -1,6 +1,7 @@
 import { type BotLevel, type GameId, type GameResult, type GameState, gameDef, type Seat } from '#shared/online/games'
+import { HARNESS_CAPS, type ProgramWith } from '#shared/programs/harness'
 
-export type GameEngine = 'claude' | 'codex'
+export type GameEngine = ProgramWith<'oneShot'>
 
 export type PlayerSide =
   | { kind: 'me' }
@@ -56,7 +57,7 @@ export const resultOf = ({ end, game, state }: LocalGame): GameResult | null => 
 export function sideName(side: PlayerSide): string {
   if (side.kind === 'me') return 'Вы'
   if (side.kind === 'bot') return 'Бот'
-  return side.engine === 'claude' ? 'Claude Code' : 'Codex'
+  return HARNESS_CAPS[side.engine].label
 }
 
 export function newGame(id: number, game: GameId, sides: Sides, start?: GameState): LocalGame {

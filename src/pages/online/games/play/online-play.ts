@@ -1,4 +1,4 @@
-import { gamesV2, putChat, putMatch, rt, useCommunity } from '#pages/model/community'
+import { gamesV2, putChat, putMatch, rt, sendMessage, useCommunity } from '#pages/model/community'
 import { messageOf } from '#shared/base'
 import { matchOf, type OnlineMatch, type RtFrame } from '#shared/online/community'
 import type { GameId } from '#shared/online/games'
@@ -96,8 +96,8 @@ export function createOnlinePlay({ get, set }: GamesAccess) {
         if (!matchId) return
         const chat = putChat(await rt({ t: 'dm.open', user }))
         if (!chat) throw new Error('Приглашение не отправлено: чат с игроком не открылся.')
-        const { me, send } = useCommunity.getState()
-        await send(chat.id, '', { card: { kind: 'game', game: { matchId, game, from: me?.id ?? 0, mode: 'pvp' } } })
+        const from = useCommunity.getState().me?.id ?? 0
+        await sendMessage(chat.id, '', { card: { kind: 'game', game: { matchId, game, from, mode: 'pvp' } } })
       }),
     join: (id: string) => attempt(async () => openRemote((await askForMatch({ t: 'match.join', match: id })).id)),
     remoteMove: single((move: string) => attempt(() => ask('match.move', { move }))),

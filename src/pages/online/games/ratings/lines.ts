@@ -30,7 +30,11 @@ function botLine(key: string, { points, ...rating }: LocalRating): RatingLine | 
   const start = points[0] && { at: points[0].at - 1, elo: START_ELO }
   return {
     ...rating,
-    ...{ key, game, title: GAMES[game].title, sub: 'против ботов', online: false },
+    key,
+    game,
+    title: GAMES[game].title,
+    sub: 'против ботов',
+    online: false,
     points: start ? [start, ...points] : [],
   }
 }
@@ -44,7 +48,11 @@ function peopleLine({ key, ...rating }: OnlineRating, log: OnlineRatingCard['log
   const speed = speedLabel(game, key)
   return {
     ...rating,
-    ...{ key, game, title: GAMES[game].title, sub: speed ? `с людьми · ${speed}` : 'с людьми', online: true },
+    key,
+    game,
+    title: GAMES[game].title,
+    sub: speed ? `с людьми · ${speed}` : 'с людьми',
+    online: true,
     points: start ? [start, ...entries.map(({ at, elo }) => ({ at, elo }))] : [],
   }
 }

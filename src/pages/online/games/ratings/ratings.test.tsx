@@ -13,7 +13,13 @@ import { ladder, lastChange, ratingLines } from './lines.ts'
 
 const DAY = 86_400_000
 const rating = (more: Partial<LocalRating> = {}): LocalRating => ({
-  ...{ elo: 790, games: 1, wins: 0, losses: 1, draws: 0, best: 800, points: [{ at: 5, elo: 790 }] },
+  elo: 790,
+  games: 1,
+  wins: 0,
+  losses: 1,
+  draws: 0,
+  best: 800,
+  points: [{ at: 5, elo: 790 }],
   ...more,
 })
 const CARD: OnlineRatingCard = {

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { EmptyState, VirtualList } from '#pages/kit/ui'
-import { rt, useCommunity } from '#pages/model/community'
+import { ensureProfiles, rt, useCommunity } from '#pages/model/community'
 import { each, matchOf } from '#shared/online/community'
 import { GAMES, type GameDef, type GameId } from '#shared/online/games'
 import { GameGlyph } from '../boards/index.ts'
@@ -35,8 +35,8 @@ function useServerHistory() {
     if (!online || !caps.includes('games.v2')) return
     async function load() {
       const matches = each(matchOf, await rt({ t: 'match.history', limit: 50 }))
-      const { ensureProfiles, profiles } = useCommunity.getState()
       ensureProfiles(matches.flatMap(({ seats }) => seats.map(({ user }) => user)))
+      const { profiles } = useCommunity.getState()
       useGameHistory.getState().setRemote(matches.flatMap((match) => matchRecord(match, me ?? 0, profiles) ?? []))
     }
     // Without an answer the local records have to do.

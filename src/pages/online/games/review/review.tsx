@@ -33,7 +33,9 @@ export function Review({ record, profiles }: Props) {
   const def = gameDef(game)
   const state = line?.states[ply]
   const players = record.players.map((player, index) => ({
-    ...{ name: playerName(player, profiles), me: index === seat, avatar: player.avatar ?? FACE[player.kind] },
+    name: playerName(player, profiles),
+    me: index === seat,
+    avatar: player.avatar ?? FACE[player.kind],
     sub: [player.elo, index === 0 ? 'первый ход' : 'второй ход'].filter(Boolean).join(' · '),
     extra: index === record.winner && <span className="review-won">победа</span>,
   }))
@@ -99,7 +101,9 @@ export function Review({ record, profiles }: Props) {
         actions={[]}
         note={helped ? 'Была подсказка или возврат хода — без рейтинга' : undefined}
         over={{
-          ...{ title: OUT[outcome], reason, tone: outcome },
+          title: OUT[outcome],
+          reason,
+          tone: outcome,
           ...(elo && { elo: elo.after, delta: elo.after - elo.before }),
           buttons: [
             ...(canPlayOn

@@ -62,7 +62,12 @@ export function liveLocal(local: LocalGame): LiveGame {
   // The seats of a wide table have secrets, so it is always shown from one of them.
   const pov = own !== -1 || isWide(game) ? seat : -1
   return {
-    ...{ key: `l:${id}`, game, seat, pov, myTurn, local },
+    key: `l:${id}`,
+    game,
+    seat,
+    pov,
+    myTurn,
+    local,
     view: seenFrom(game, state, pov),
     legal: myTurn ? def.legalMoves(state, turn) : [],
     last: log.at(-1) ?? '',
@@ -96,7 +101,15 @@ export function liveMatch(match: OnlineMatch, user: number | undefined): LiveGam
   // Whoever only looks on has no seat of the two.
   const myTurn = status === 'playing' && turn === seat && match.seats[seat]?.user === user
   return {
-    ...{ key: `r:${id}`, game, seat, pov: seat, view, myTurn, last, result, match },
+    key: `r:${id}`,
+    game,
+    seat,
+    pov: seat,
+    view,
+    myTurn,
+    last,
+    result,
+    match,
     legal: myTurn ? legalOf(match, seat) : [],
     moves: history,
     onMove: (move) => void useGames.getState().remoteMove(move),

@@ -4,11 +4,12 @@ import { useCommunity } from '#pages/model/community'
 import { showCodeScreen } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import { GAMES, PERSONAS } from '#shared/online/games'
+import { HARNESS_CAPS, programOptions } from '#shared/programs/harness'
 import { GameGlyph } from '../boards/index.ts'
 import { Radios } from '../controls/radios.tsx'
 import { BOT_ELO, START_ELO, useGameHistory } from '../history/index.ts'
 import { META } from '../panel/index.ts'
-import { type GameEngine, type GameMode, LEVELS, useGames } from '../play/index.ts'
+import { type GameMode, LEVELS, useGames } from '../play/index.ts'
 import { SPEED_LABEL, speedOf, TIME_CONTROLS } from '../time-controls.ts'
 import { tint } from '../tint.ts'
 import { begin } from './begin.ts'
@@ -29,10 +30,7 @@ const LEVEL_OPTIONS = BOT_LEVELS.map((level) => ({
   title: `Сила около ${BOT_ELO[level]}`,
 }))
 
-const ENGINES: readonly { value: GameEngine; label: string; icon: GameEngine }[] = [
-  { value: 'claude', label: 'Claude Code', icon: 'claude' },
-  { value: 'codex', label: 'Codex', icon: 'codex' },
-]
+const ENGINES = programOptions('oneShot').map((option) => ({ ...option, icon: HARNESS_CAPS[option.value].icon }))
 
 const PERSONA_OPTIONS = PERSONAS.map(({ id, label, text }) => ({ value: id as string, label, title: text }))
 

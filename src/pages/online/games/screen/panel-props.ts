@@ -28,11 +28,19 @@ const resign: Action = {
 }
 const stop = (id: string, label: string): Action => ({ id, label, icon: ICONS.stop, onClick: () => store().resign() })
 const undo = (title: string, disabled: boolean): Action => ({
-  ...{ id: 'undo', label: 'Вернуть ход', icon: ICONS.undo, title, disabled },
+  id: 'undo',
+  label: 'Вернуть ход',
+  icon: ICONS.undo,
+  title,
+  disabled,
   onClick: () => store().takeback(),
 })
 const draw = (disabled: boolean): Action => ({
-  ...{ id: 'draw', label: 'Ничья', icon: ICONS.draw, title: 'Предложить ничью', disabled },
+  id: 'draw',
+  label: 'Ничья',
+  icon: ICONS.draw,
+  title: 'Предложить ничью',
+  disabled,
   onClick: () => store().offerDraw(),
 })
 

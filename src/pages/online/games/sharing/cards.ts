@@ -1,6 +1,7 @@
 import { computeRects, layoutFromPanes } from '#pages/model/layout'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import type { PaneShare } from '#shared/online/community'
+import { programOptions } from '#shared/programs/harness'
 import type { WorkCard } from '#shared/secrets'
 import type { Pane, Workspace } from '#shared/window/state'
 
@@ -18,9 +19,7 @@ const KIND: Readonly<Partial<Record<string, string>>> = {
 }
 
 export const AGENT_LABEL: Readonly<Record<string, string>> = {
-  claude: 'Claude Code',
-  codex: 'Codex',
-  opencode: 'OpenCode',
+  ...Object.fromEntries(programOptions('inMenus').map(({ value, label }) => [value, label])),
   shell: 'Терминал',
   browser: 'Браузер',
   other: 'Панель',

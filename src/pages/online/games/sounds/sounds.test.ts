@@ -31,7 +31,9 @@ class Output {
   destination = {}
   private param = () => ({ value: 0, setValueAtTime: () => {}, exponentialRampToValueAtTime: () => {} })
   private node = (name: string) => ({
-    ...{ gain: this.param(), frequency: this.param(), Q: this.param() },
+    gain: this.param(),
+    frequency: this.param(),
+    Q: this.param(),
     connect: (next: unknown) => next,
     start: (at: number) => started.push(`${name} ${at.toFixed(2)}`),
     stop: () => {},

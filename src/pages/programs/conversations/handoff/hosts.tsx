@@ -7,8 +7,9 @@ import { usePaneStatus } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { focusActiveTerminal, respawnPane } from '#pages/programs/terminal'
 import type { HandoffResult } from '#shared/programs/conversations'
+import { providerOfPane } from '#shared/programs/sessions'
 import type { Pane } from '#shared/window/state'
-import { providerLabel, providerOfPane } from '../programs.ts'
+import { providerLabel } from '../programs.ts'
 import { type PaneHandoffRequest, type PaneTransferRequest, useSessionStore } from '../store/store.ts'
 import { HandoffDialog } from './handoff-dialog.tsx'
 import { type HandoffTarget, switchPane, targetFor } from './switch-pane.ts'
@@ -69,7 +70,8 @@ function HandoffModal({ request }: { request: PaneHandoffRequest }) {
   }
   return (
     <HandoffDialog
-      {...{ paneId, target }}
+      paneId={paneId}
+      target={target}
       conversationId={conversationId ?? request.conversationId}
       onCancel={close}
       onDone={finish}

@@ -1,7 +1,8 @@
 import { useSettingsStore } from '#pages/model/settings'
-import { type SwitchPatch, useStore } from '#pages/model/workspaces'
+import { useStore } from '#pages/model/workspaces'
 import type { HandoffResult } from '#shared/programs/conversations'
-import type { ProviderId } from '#shared/programs/sessions'
+import { programCommand } from '#shared/programs/harness'
+import type { ProviderId, SwitchPatch } from '#shared/programs/sessions'
 import { type AgentKind, cid } from '#shared/window/state'
 import { PROVIDERS } from '../programs.ts'
 
@@ -12,9 +13,14 @@ export interface HandoffTarget {
   customCommand?: string
 }
 
+/** A program in a pane of kind "custom", which says by `engineId` what it runs. */
+const isNamed = (provider: ProviderId | undefined): provider is ProviderId =>
+  provider !== undefined && provider !== 'generic' && PROVIDERS[provider].agent === 'custom'
+
 export function targetFor(provider: ProviderId): HandoffTarget {
-  const { opencodeCmd } = useSettingsStore.getState().settings
-  const command = provider === 'opencode' && { customCommand: opencodeCmd || 'opencode' }
+  const command = isNamed(provider) && {
+    customCommand: programCommand(provider, useSettingsStore.getState().settings),
+  }
   return { provider, agent: PROVIDERS[provider].agent, ...command }
 }
 
@@ -23,7 +29,7 @@ function patchFromHandoff({ provider, customCommand }: HandoffTarget, result?: H
   return {
     ...written,
     customCommand: written.customCommand ?? customCommand,
-    engineId: written.engineId ?? (provider === 'opencode' ? 'opencode' : undefined),
+    engineId: written.engineId ?? (isNamed(provider) ? provider : undefined),
   }
 }
 

@@ -1,6 +1,6 @@
 import { useStore } from '#pages/model/workspaces'
 import type { BridgeProgress } from '#shared/programs/conversations'
-import { providerOfPane } from '../programs.ts'
+import { providerOfPane } from '#shared/programs/sessions'
 import { invalidateSessions } from './lists.ts'
 import { noteLink, useSessionStore } from './store.ts'
 

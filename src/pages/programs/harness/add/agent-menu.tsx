@@ -3,12 +3,14 @@ import { Icon, type IconName } from '#pages/kit/icons'
 import { ListPopover, tip } from '#pages/kit/ui'
 import { bumpQuickAction } from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
+import { PANE_KINDS } from '#pages/model/panes'
 import { openSessionPicker } from '#pages/programs/conversations'
+import { HARNESS_CAPS, type ProgramWith, programCan, programsWith } from '#shared/programs/harness'
 import type { AgentKind, Workspace } from '#shared/window/state'
 import { installText, LAPTOP } from '../engines/cards.tsx'
 import { launchEnginePane, useEnginesStore } from '../engines/store.ts'
 import { AgentPullButton } from '../pull/pull-button.tsx'
-import { launchAgentBatch, type PullAgent } from '../pull/queue.ts'
+import { launchAgentBatch } from '../pull/queue.ts'
 import { openPane } from './open-panes.ts'
 import './agent-menu.css'
 
@@ -62,8 +64,6 @@ export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
 
   const { engines, detect } = useEnginesStore()
   const noFolder = !workspace.root
-  const missingOpencode = engines.find(({ id, found }) => id === 'opencode' && found === false)
-  const missing = missingOpencode && `не найден в PATH · ${installText(missingOpencode)}`
 
   useEffect(() => void detect(), [detect])
 
@@ -74,30 +74,54 @@ export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
     act()
   }
 
-  const pull = (agent: PullAgent, name: string) => (
-    <AgentPullButton
-      agent={agent}
-      workspaceId={workspace.id}
-      role="menuitem"
-      className="ui-item agent-entry"
-      disabled={noFolder}
-      title={noFolder ? NO_FOLDER : undefined}
-      onLaunch={(count) => {
-        onClose()
-        launchAgentBatch(workspace.id, agent, count)
-      }}
-    >
-      <Face
-        glyph={<Icon name={agent} size={16} style={{ color: `var(--${agent})` }} />}
-        name={name}
-        sub={`${agent} в папке проекта`}
+  const title = noFolder ? NO_FOLDER : undefined
+
+  function agentEntry(program: ProgramWith<'inMenus'>) {
+    const { short, icon } = HARNESS_CAPS[program]
+    const sub = `${program} в папке проекта`
+    if (programCan(program, 'ownKind')) {
+      return (
+        <AgentPullButton
+          key={program}
+          agent={program}
+          workspaceId={workspace.id}
+          role="menuitem"
+          className="ui-item agent-entry"
+          disabled={noFolder}
+          title={title}
+          onLaunch={(count) => {
+            onClose()
+            launchAgentBatch(workspace.id, program, count)
+          }}
+        >
+          <Face
+            glyph={<Icon name={icon} size={16} style={{ color: PANE_KINDS[program].color }} />}
+            name={short}
+            sub={sub}
+          />
+        </AgentPullButton>
+      )
+    }
+    const absent = engines.find(({ id, found }) => id === program && found === false)
+    const missing = absent && `не найден в PATH · ${installText(absent)}`
+    return (
+      <Entry
+        key={program}
+        glyph={<Icon name={icon} size={16} />}
+        name={short}
+        sub={missing ?? sub}
+        disabled={noFolder}
+        hint={title ?? missing}
+        onClick={closing(`add-${program}`, () => launchEnginePane(workspace.id, program))}
       />
-    </AgentPullButton>
-  )
+    )
+  }
+
+  const [first, ...others] = programsWith('inMenus').map(agentEntry)
 
   return (
     <ListPopover at={at} align="end" backdrop onClose={onClose} label="Новая панель" role="menu" className="agent-menu">
-      {pull('claude', 'Claude')}
+      {first}
       {engines.some(({ id, found }) => id === LAPTOP && found) && (
         <Entry
           glyph={<Icon name="claude" size={16} />}
@@ -107,15 +131,7 @@ export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
           onClick={closing(undefined, () => launchEnginePane(workspace.id, LAPTOP))}
         />
       )}
-      {pull('codex', 'Codex')}
-      <Entry
-        glyph={<Icon name="opencode" size={16} />}
-        name="OpenCode"
-        sub={missing ?? 'opencode в папке проекта'}
-        disabled={noFolder}
-        hint={noFolder ? NO_FOLDER : missing}
-        onClick={closing('add-opencode', () => launchEnginePane(workspace.id, 'opencode'))}
-      />
+      {others}
       <Entry
         glyph={<Icon name="sessions" size={13} />}
         name="Из сессии…"

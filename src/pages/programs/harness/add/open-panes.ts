@@ -1,7 +1,9 @@
 import { isPopoutWindow, record } from '#pages/kit/system'
 import { useCommunityDock } from '#pages/model/community'
 import { useStore } from '#pages/model/workspaces'
+import { type HarnessId, programCan } from '#shared/programs/harness'
 import type { AgentKind, Pane, Workspace } from '#shared/window/state'
+import { launchEnginePane } from '../engines/store.ts'
 
 /** Brings the workspace's pane into view, if it has such a one. */
 function show(workspace: Workspace, fits: (pane: Pane) => boolean): boolean {
@@ -47,4 +49,10 @@ export function openPane(workspace: Workspace, kind: AgentKind): void {
     if (openBrowserPane(workspace)) record('browser_pane_added', { mode: 'workspace' })
   } else if (kind === 'phone') openPhonePane(workspace.id)
   else if (!ONCE.includes(kind) || !show(workspace, ({ agent }) => agent === kind)) add(workspace.id, kind)
+}
+
+/** Starts an agent program in a new pane of the workspace. */
+export function openAgentPane(workspace: Workspace, program: HarnessId): void {
+  if (programCan(program, 'ownKind')) openPane(workspace, program)
+  else launchEnginePane(workspace.id, program)
 }

@@ -1,59 +1,44 @@
 import type { ReactNode } from 'react'
-import { EngineLogo, Icon, letterMark } from '#pages/kit/icons'
+import { EngineLogo, Icon, isLogo, letterMark } from '#pages/kit/icons'
+import { PANE_KINDS } from '#pages/model/panes'
 import type { DetectedEngine } from '#shared/programs/engines'
+import { HARNESS_CAPS, type HarnessId, KNOWN_PROGRAMS, type ProgramWith, programCan } from '#shared/programs/harness'
 
 interface Card {
   id: string
   label: string
-  /** The program's name, by which it may be reported too. */
-  bin: string
   glyph: ReactNode
   color?: string
   /** What a pane of kind "custom" runs. */
   command: string
   /** How to get the program. */
   install: string
-  kind: 'claude' | 'codex' | 'custom'
+  kind: ProgramWith<'ownKind'> | 'custom'
 }
-
-const custom = (id: string, label: string, glyph: ReactNode, install: string): Card => ({
-  id,
-  label,
-  bin: id,
-  glyph,
-  command: id,
-  install,
-  kind: 'custom',
-})
-
-const icon = (name: string) => <Icon name={name} size={16} />
 
 /** The second subscription of a user, on another computer: offered only where its launcher was found. */
 export const LAPTOP = 'claude-laptop'
 
+const LAPTOP_CARD: Card = {
+  id: LAPTOP,
+  label: 'Claude Pro · ноутбук',
+  glyph: <Icon name="claude" size={16} />,
+  color: 'var(--claude)',
+  command: '',
+  install: 'Подключить ноутбук',
+  kind: 'custom',
+}
+
+function cardOf(id: HarnessId): Card {
+  const { label, product = label, icon, mark, install } = HARNESS_CAPS[id]
+  const glyph =
+    icon !== 'prompt' ? <Icon name={icon} size={16} /> : isLogo(id) ? <EngineLogo name={id} /> : letterMark(mark)
+  const card = { id, label: product, glyph, command: id, install }
+  return programCan(id, 'ownKind') ? { ...card, color: PANE_KINDS[id].color, kind: id } : { ...card, kind: 'custom' }
+}
+
 /** Every agent program that the application can run, in the order in which they are offered. */
-const ENGINE_CARDS: readonly Card[] = [
-  {
-    ...custom('claude', 'Claude Code', icon('claude'), 'npm i -g @anthropic-ai/claude-code'),
-    color: 'var(--claude)',
-    kind: 'claude',
-  },
-  {
-    ...custom(LAPTOP, 'Claude Pro · ноутбук', icon('claude'), 'Подключить ноутбук'),
-    color: 'var(--claude)',
-    command: '',
-  },
-  { ...custom('codex', 'Codex', icon('codex'), 'npm i -g @openai/codex'), color: 'var(--codex)', kind: 'codex' },
-  custom('cursor-agent', 'Cursor Agent', <EngineLogo name="cursor" />, 'curl https://cursor.com/install -fsS | bash'),
-  custom('gemini', 'Gemini CLI', <EngineLogo name="gemini" />, 'npm i -g @google/gemini-cli'),
-  custom('copilot', 'GitHub Copilot', <EngineLogo name="copilot" />, 'npm i -g @github/copilot'),
-  custom('grok', 'Grok Build', <EngineLogo name="grok" />, 'npm i -g @xai-official/grok'),
-  custom('opencode', 'OpenCode', icon('opencode'), 'npm i -g @opencode/cli'),
-  custom('aider', 'Aider', <EngineLogo name="aider" />, 'pip install aider-chat'),
-  custom('amp', 'Amp', letterMark('A'), 'npm i -g @sourcegraph/amp'),
-  custom('kimi', 'Kimi CLI', letterMark('K'), 'uv tool install kimi-cli'),
-  custom('droid', 'Factory Droid', letterMark('D'), 'см. https://docs.factory.ai/cli'),
-]
+const ENGINE_CARDS: readonly Card[] = KNOWN_PROGRAMS.map(cardOf).toSpliced(1, 0, LAPTOP_CARD)
 
 /** A card with what is known about its program on this computer. */
 export interface EngineCard extends Card {
@@ -69,7 +54,7 @@ export type EngineProbe = Pick<DetectedEngine, 'id' | 'found' | 'command' | 'ver
 export function mergeEngines(probes: readonly EngineProbe[] = []): EngineCard[] {
   const laptopReady = probes.some(({ id, found, command }) => id === LAPTOP && found && command)
   return ENGINE_CARDS.filter(({ id }) => id !== LAPTOP || laptopReady).map((card) => {
-    const probe = probes.find(({ id }) => id === card.id || id === card.bin)
+    const probe = probes.find(({ id }) => id === card.id)
     if (!probe) return card
     const { found, version, path, command, hint } = probe
     return {

@@ -1,10 +1,14 @@
 import { record } from '#pages/kit/system'
 import { bumpQuickAction } from '#pages/model/actions'
 import { useStore } from '#pages/model/workspaces'
+import { messageOf } from '#shared/base'
 import type { Workspace } from '#shared/window/state'
 import type { EngineCard } from '../engines/cards.tsx'
 import { addEnginePane } from '../engines/store.ts'
 import { showUndeliveredTask } from './undelivered-task.tsx'
+
+/** A new agent may ask first whether the user trusts the folder, and he may take his time over that. */
+const ANSWER_MS = 1_800_000
 
 /** Starts an agent with its first task; false when there was no pane to add. */
 export function launchWithPrompt(workspace: Workspace, engine: EngineCard, text: string): boolean {
@@ -15,7 +19,10 @@ export function launchWithPrompt(workspace: Workspace, engine: EngineCard, text:
   if (!paneId) return false
   if (kind !== 'custom') bumpQuickAction(`add-${kind}`)
   record('launch_with_prompt', { id })
-  const giveBack = () => showUndeliveredTask(engine.label, workspace.name, text)
-  yelto.paneSubmit?.(paneId, text).then((delivered) => delivered || giveBack(), giveBack)
+  const giveBack = (reason: string) => showUndeliveredTask({ agent: engine.label, workspace: workspace.name, text, reason })
+  yelto.paneSubmit?.(paneId, text, ANSWER_MS).then(
+    (given) => given.ok || giveBack(given.reason),
+    (error) => giveBack(messageOf(error)),
+  )
   return true
 }

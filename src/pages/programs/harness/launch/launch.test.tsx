@@ -31,7 +31,7 @@ const bridge = {
     return { exists: folders.has(path), isDir: folders.has(path), path }
   }),
   fsMkdir: vi.fn(async (path: string) => void folders.add(path)),
-  paneSubmit: vi.fn(async () => true),
+  paneSubmit: vi.fn(async () => ({ ok: true as const })),
   clipboardWrite: vi.fn(async () => {}),
 }
 
@@ -112,7 +112,7 @@ test('a first task survives its box until it is sent', async () => {
   await click('Gemini CLI: запустить с запросом')
   expect(field().value).toBe('Собери отчёт')
   await press('Enter')
-  expect(bridge.paneSubmit).toHaveBeenCalledWith(panes()?.[0]?.id, 'Собери отчёт')
+  expect(bridge.paneSubmit).toHaveBeenCalledWith(panes()?.[0]?.id, 'Собери отчёт', expect.any(Number))
   await draw()
   await click('Gemini CLI: запустить с запросом')
   expect(field().value).toBe('')

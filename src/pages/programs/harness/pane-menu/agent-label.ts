@@ -1,23 +1,22 @@
 import type { IconName } from '#pages/kit/icons'
 import type { PaneRuntime } from '#pages/model/pane-runtime'
-import { harnessOf } from '#shared/programs/harness'
+import { HARNESS_CAPS, harnessOf, type ProgramWith, programsWith } from '#shared/programs/harness'
 import type { Pane } from '#shared/window/state'
 import { modelLabel } from '../options/tables.ts'
 
-type ProgramId = 'claude' | 'codex' | 'opencode'
-
 export interface Program {
-  id: ProgramId
+  id: ProgramWith<'inMenus'>
   label: string
   icon: IconName
+  /** Model and effort can be chosen from here. */
+  model: boolean
 }
 
 /** The programs that can be set up from a pane's menu. */
-export const PROGRAMS: readonly Program[] = [
-  { id: 'claude', label: 'Claude', icon: 'claude' },
-  { id: 'codex', label: 'Codex', icon: 'codex' },
-  { id: 'opencode', label: 'OpenCode', icon: 'opencode' },
-]
+export const PROGRAMS = programsWith('inMenus').map((id): Program => {
+  const { short: label, icon, model } = HARNESS_CAPS[id]
+  return { id, label, icon, model }
+})
 
 /** The program of a pane that can be set up; nothing for shells and other commands. */
 export function programOf(pane: Pane): Program | undefined {
@@ -29,18 +28,16 @@ const FULL_RIGHTS = 'bypassPermissions'
 
 /** Program, model and effort as short as they fit beside a menu entry. */
 export function agentLabel(pane: Pane, program: Program): string {
-  if (program.id === 'opencode') {
-    return pane.permissionMode === FULL_RIGHTS ? 'opencode · без спроса' : 'opencode'
-  }
+  if (!program.model) return program.id + (pane.permissionMode === FULL_RIGHTS ? ' · без спроса' : '')
   const model = modelLabel(pane.agent, pane.model)
   return [program.label.toLowerCase(), model.toLowerCase(), pane.effort].filter(Boolean).join('·')
 }
 
 /** `running`: what the program was started with, when that is not what the pane is set to. */
 export function agentTooltip(pane: Pane, program: Program, running: PaneRuntime | undefined): string {
-  if (program.id === 'opencode') {
+  if (!program.model) {
     const rights = pane.permissionMode === FULL_RIGHTS ? 'режим «без спроса» (--auto)' : 'права по умолчанию'
-    return `OpenCode: ${rights}\nКлик — перенести беседу, режим прав, перезапуск`
+    return `${program.label}: ${rights}\nКлик — перенести беседу, режим прав, перезапуск`
   }
   const modelOf = ({ model }: PaneRuntime) => model && modelLabel(pane.agent, model)
   const started = running && ([modelOf(running), running.effort].filter(Boolean).join('·') || 'авто')

@@ -140,7 +140,7 @@ function ProgramOptions({ setting, onNote }: PartProps) {
   const offered = harnessCaps(program.id).permissionModes
   return (
     <>
-      {program.id !== 'opencode' && (
+      {program.model && (
         <>
           <Section title="Модель">
             {modelsOf(program.id, pane.model).map(({ value, label, title }) => (
@@ -162,6 +162,8 @@ function ProgramOptions({ setting, onNote }: PartProps) {
           </Section>
         </>
       )}
+      {offered.length > 0 && (
+<>
       <Section title="Режим прав">
         {PERMISSION_MODES.filter(({ value }) => value === '' || offered.includes(value)).map(
           ({ value, label, title, danger }) => (
@@ -180,6 +182,8 @@ function ProgramOptions({ setting, onNote }: PartProps) {
         )}
       </Section>
       <Hint>Режим прав меняется только при перезапуске панели.</Hint>
+</>
+)}
     </>
   )
 }
@@ -226,7 +230,7 @@ function Accounts({ setting, onNote, onClose }: PartProps & { onClose(): void })
 function Running({ pane, program }: { pane: Pane; program: Program }) {
   const runtime = usePaneRuntime(pane.id)
   const accounts = useNetSnapshot()
-  if (program.id === 'opencode' || !runtime || !isPaneRuntimeStale(runtime, pane)) return null
+  if (!program.model || !runtime || !isPaneRuntimeStale(runtime, pane)) return null
   const { model, effort, permissionMode, accountId } = runtime
   const known = accountsFor(accounts, program.id)
   const account = accountId ? (known.find(({ id }) => id === accountId)?.name ?? 'аккаунт') : known[1] && 'основной'

@@ -9,11 +9,18 @@ import {
   useSessionStore,
 } from '#pages/programs/conversations'
 import { respawnPane } from '#pages/programs/terminal'
-import type { ProviderId } from '#shared/programs/sessions'
+import { agentForProvider, PROVIDER_IDS, type ProviderId } from '#shared/programs/sessions'
 import type { AgentSetting } from './agent-actions.ts'
 import { Chip, Section } from './chips.tsx'
 
-const CHOICES = ['claude', 'codex', 'shell', 'opencode'] as const
+const hasOwnKind = (provider: ProviderId) => agentForProvider(provider) !== 'custom'
+const TARGETS = PROVIDER_IDS.filter((provider) => provider !== 'generic')
+
+const CHOICES: readonly (ProviderId | 'shell')[] = [
+  ...TARGETS.filter(hasOwnKind),
+  'shell',
+  ...TARGETS.filter((provider) => !hasOwnKind(provider)),
+]
 
 const labelOf = (choice: ProviderId | 'shell'): string => (choice === 'shell' ? 'Терминал' : providerLabel(choice))
 

@@ -21,15 +21,15 @@ function openAgentPopover(workspaceId: string, paneId: string, initialTarget?: P
   // A press on the menu's button, where it is anchored, leaves it open.
   closeAgentPopover()
   closeAgentPopover = showOverPage((close) => (
-    <PaneAgentPopover {...{ workspaceId, paneId, at, initialTarget }} onClose={close} />
+    <PaneAgentPopover workspaceId={workspaceId} paneId={paneId} at={at} initialTarget={initialTarget} onClose={close} />
   ))
 }
 
 function agentItem(workspaceId: string, pane: Pane, program: Program): MenuItem {
   const runtime = usePaneRuntimeStore.getState().runtime[pane.id]
-  const stale = program.id !== 'opencode' && isPaneRuntimeStale(runtime, pane)
+  const stale = program.model && isPaneRuntimeStale(runtime, pane)
   return {
-    label: program.id === 'opencode' ? 'Агент и права' : 'Модель и усилия',
+    label: program.model ? 'Модель и усилия' : 'Агент и права',
     icon: program.icon,
     hint: agentLabel(pane, program) + (stale ? ' ⚡' : ''),
     tooltip: agentTooltip(pane, program, stale ? runtime : undefined),

@@ -1,5 +1,6 @@
 import { createPortal } from 'react-dom'
-import { PULL_LABELS, type PullAgent } from './queue.ts'
+import { HARNESS_CAPS } from '#shared/programs/harness'
+import type { PullAgent } from './queue.ts'
 import './pull.css'
 
 /** In pixels. */
@@ -27,7 +28,7 @@ export function PullMeter({ agent, count, top, left }: PullMeterProps) {
   return createPortal(
     <div className="pull-meter" data-none={count === 0 || undefined} style={{ top, left }}>
       <i style={{ height: lineHeight(count, top, innerHeight) }} />
-      <output aria-live="polite" aria-label={count === 0 ? 'Отмена' : `${PULL_LABELS[agent]}: ${count}`}>
+      <output aria-live="polite" aria-label={count === 0 ? 'Отмена' : `${HARNESS_CAPS[agent].short}: ${count}`}>
         {count}
       </output>
     </div>,

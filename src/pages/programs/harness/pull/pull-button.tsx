@@ -1,8 +1,9 @@
 import type { ComponentProps } from 'react'
 import { tip } from '#pages/kit/ui'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import { usePull } from './gesture.ts'
 import { PullMeter } from './meter.tsx'
-import { PULL_LABELS, type PullAgent } from './queue.ts'
+import type { PullAgent } from './queue.ts'
 
 export interface AgentPullButtonProps extends Omit<ComponentProps<'button'>, 'title' | 'ref'> {
   agent: PullAgent
@@ -17,7 +18,7 @@ export interface AgentPullButtonProps extends Omit<ComponentProps<'button'>, 'ti
 export function AgentPullButton({
   agent,
   workspaceId,
-  title = `Запустить ${PULL_LABELS[agent]}`,
+  title = `Запустить ${HARNESS_CAPS[agent].short}`,
   onLaunch,
   className = '',
   ...rest

@@ -2,8 +2,9 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 're
 import { createPortal } from 'react-dom'
 import { Icon } from '#pages/kit/icons'
 import { occluderArea, tip } from '#pages/kit/ui'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import { lineHeight, METER } from './meter.tsx'
-import { PULL_LABELS, type PullGroup, useAgentPullQueue } from './queue.ts'
+import { type PullGroup, useAgentPullQueue } from './queue.ts'
 
 const EDGE = 8
 /** The readout with its icon, and air beside it. */
@@ -69,7 +70,7 @@ function PinnedMeter({ pin: { last, sum }, size }: { pin: Pin; size: { width: nu
       <button
         type="button"
         aria-label={`Убрать ${sum} ${agent} из очереди`}
-        {...tip(`${PULL_LABELS[agent]}: ${sum} · Убрать из очереди`)}
+        {...tip(`${HARNESS_CAPS[agent].short}: ${sum} · Убрать из очереди`)}
         onClick={(event) => {
           event.stopPropagation()
           useAgentPullQueue.getState().removeAnchor(workspaceId, anchor)

@@ -1,10 +1,9 @@
 import { create } from 'zustand'
 import { bumpQuickAction } from '#pages/model/actions'
 import { useStore } from '#pages/model/workspaces'
+import type { ProgramWith } from '#shared/programs/harness'
 
-export type PullAgent = 'claude' | 'codex'
-
-export const PULL_LABELS: Readonly<Record<PullAgent, string>> = { claude: 'Claude', codex: 'Codex' }
+export type PullAgent = ProgramWith<'ownKind'>
 
 /** More panes at once are no longer told apart on a screen. */
 export const AGENT_PULL_MAX = 12

@@ -14,11 +14,23 @@ import { initLimitFallback } from './watcher.ts'
 const NOW = new Date(2026, 0, 5, 12, 0).getTime()
 const RESET = new Date(2026, 0, 5, 18, 0).getTime()
 const codex: FallbackCandidate = {
-  ...{ id: 'codex:default', kind: 'provider', provider: 'codex', label: 'Codex · основной', status: 'ready' },
+  id: 'codex:default',
+  kind: 'provider',
+  provider: 'codex',
+  label: 'Codex · основной',
+  status: 'ready',
 }
 const offer: LimitFallbackOffer = {
-  ...{ id: 'o1', paneId: 'p', from: 'claude', to: 'codex', detectedAt: NOW, status: 'ready', mode: 'ask' },
-  ...{ limit: { kind: 'session', source: 'hook', resetsAt: RESET }, candidates: [codex], choice: codex.id },
+  id: 'o1',
+  paneId: 'p',
+  from: 'claude',
+  to: 'codex',
+  detectedAt: NOW,
+  status: 'ready',
+  mode: 'ask',
+  limit: { kind: 'session', source: 'hook', resetsAt: RESET },
+  candidates: [codex],
+  choice: codex.id,
 }
 
 const notifyShow = vi.fn()
@@ -31,7 +43,12 @@ beforeEach(() => {
   vi.clearAllMocks()
   main = fakeBridge({ notifyShow, limitFallbackContinue, limitFallbackList: async () => [{ ...offer, id: 'old' }] })
   const work: Workspace = {
-    ...{ id: 'w', name: 'Проект', root: '/w', layout: null, createdAt: 1, updatedAt: 1 },
+    id: 'w',
+    name: 'Проект',
+    root: '/w',
+    layout: null,
+    createdAt: 1,
+    updatedAt: 1,
     panes: [{ id: 'p', title: 'Вход', agent: 'claude' }],
   }
   useStore.setState({ loaded: true, workspaces: [work], activeWorkspaceId: 'w' })
@@ -72,7 +89,11 @@ test.each<[string, Partial<LimitFallbackOffer>, string]>([
           ...codex,
           status: 'blocked',
           availability: {
-            ...{ provider: 'codex', status: 'exhausted', message: '', checkedAt: 1, limits: [] },
+            provider: 'codex',
+            status: 'exhausted',
+            message: '',
+            checkedAt: 1,
+            limits: [],
             retryAt: RESET,
           },
         },

@@ -1,13 +1,8 @@
 import { twoDigits } from '#shared/base'
-import type { FallbackCandidate, LimitedProgram, LimitFallbackOffer } from '#shared/programs/limits'
+import { HARNESS_CAPS } from '#shared/programs/harness'
+import type { FallbackCandidate, LimitFallbackOffer } from '#shared/programs/limits'
 
 type Limit = LimitFallbackOffer['limit']
-
-export const PROGRAMS: Readonly<Record<LimitedProgram, string>> = {
-  claude: 'Claude',
-  codex: 'Codex',
-  opencode: 'OpenCode',
-}
 
 export const clockTime = (at: Date): string => `${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`
 
@@ -26,7 +21,7 @@ function kindText({ kind, model }: Limit): string {
 /** "Лимит Claude (сессия, до 18:00)" */
 export function offerTitle({ from, limit }: Pick<LimitFallbackOffer, 'from' | 'limit'>): string {
   const parts = [kindText(limit), limit.resetsAt ? `до ${fmtWhen(limit.resetsAt)}` : ''].filter(Boolean)
-  return `Лимит ${PROGRAMS[from]}${parts.length > 0 ? ` (${parts.join(', ')})` : ''}`
+  return `Лимит ${HARNESS_CAPS[from].short}${parts.length > 0 ? ` (${parts.join(', ')})` : ''}`
 }
 
 /** Why the conversation can't go on there. */

@@ -1,9 +1,10 @@
 import { isPopoutWindow } from '#pages/kit/system'
 import { findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { LimitFallbackOffer } from '#shared/programs/limits'
 import { showOffers } from './store.ts'
-import { clockTime, PROGRAMS } from './texts.ts'
+import { clockTime } from './texts.ts'
 
 function outlook({ mode, choice, waitAt, autoAt, limit: { resetsAt = 0 } }: LimitFallbackOffer): string {
   if (mode !== 'auto') return 'Можно продолжить в другом аккаунте или CLI — откройте панель.'
@@ -26,7 +27,7 @@ function announce(offer: LimitFallbackOffer): void {
     paneId: pane.id,
     title: pane.title,
     workspace: workspace.name,
-    text: `Лимит ${PROGRAMS[offer.from]}. ${text ? `${text}\n` : ''}${outlook(offer)}`,
+    text: `Лимит ${HARNESS_CAPS[offer.from].short}. ${text ? `${text}\n` : ''}${outlook(offer)}`,
     reason: 'waiting',
     sticky: false,
     ts: Date.now(),

@@ -15,8 +15,16 @@ const NOW = Date.parse('2026-05-01T12:00:00Z')
 const MINUTE = 60_000
 
 const item = (more: Partial<LimitItem> = {}): LimitItem => ({
-  ...{ provider: 'claude', kind: 'session', group: 'g', label: '5ч', percent: 30, severity: 'normal' },
-  ...{ resetsAt: NOW + 90 * MINUTE, isActive: true, fetchedAt: NOW, ...more },
+  provider: 'claude',
+  kind: 'session',
+  group: 'g',
+  label: '5ч',
+  percent: 30,
+  severity: 'normal',
+  resetsAt: NOW + 90 * MINUTE,
+  isActive: true,
+  fetchedAt: NOW,
+  ...more,
 })
 
 test.each([
@@ -59,7 +67,12 @@ afterEach(() => void vi.unstubAllGlobals())
 
 test('the details of a pooled limit name the account that is missing', async () => {
   const account = (id: string, label: string, more: Partial<PooledAccount>): PooledAccount => ({
-    ...{ id, label, resetsAt: 0, fetchedAt: NOW, status: 'ok', ...more },
+    id,
+    label,
+    resetsAt: 0,
+    fetchedAt: NOW,
+    status: 'ok',
+    ...more,
   })
   const accounts = [
     account('primary', 'Основной ПК', { percent: 30, email: 'a@b.c' }),

@@ -20,7 +20,11 @@ function openByKey(event: KeyboardEvent) {
 }
 
 const opensSettings = {
-  ...{ role: 'button', 'aria-label': HINT, tabIndex: 0, onClick: openLimits, onKeyDown: openByKey },
+  role: 'button',
+  'aria-label': HINT,
+  tabIndex: 0,
+  onClick: openLimits,
+  onKeyDown: openByKey,
   ...tip(`${HINT} — нажмите, чтобы выбрать, какие шкалы показывать`),
 }
 
@@ -30,7 +34,9 @@ export function LimitGauges() {
   const now = useLimitsStore((store) => store.now)
   if (limits.length === 0) return null
   const programs = LIMIT_PROVIDERS.map(({ id, label }) => ({
-    ...{ id, label, items: limits.filter(({ provider }) => provider === id) },
+    id,
+    label,
+    items: limits.filter(({ provider }) => provider === id),
   })).filter(({ items }) => items.length > 0)
   return (
     <div className="limit-gauges" {...(isPopoutWindow() ? tip(HINT) : opensSettings)}>

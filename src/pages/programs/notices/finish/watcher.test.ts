@@ -21,8 +21,14 @@ const panes: Pane[] = [
   { id: 'shell', title: 'Терминал', agent: 'shell' },
 ]
 const work: Workspace = {
-  ...{ id: 'w', name: 'Проект', root: '/w', layout: null, createdAt: 1, updatedAt: 1 },
-  ...{ panes, activePaneId: 'agent' },
+  id: 'w',
+  name: 'Проект',
+  root: '/w',
+  layout: null,
+  createdAt: 1,
+  updatedAt: 1,
+  panes,
+  activePaneId: 'agent',
 }
 
 let stop: () => void
@@ -38,7 +44,10 @@ const completion = (id: string, more: Partial<AgentCompletion> = {}): AgentCompl
   ...more,
 })
 const turn = (paneId: string, id: string): AgentStatusEvent => ({
-  ...{ paneId, status: 'idle', event: 'AgentTurnComplete', ts: 1 },
+  paneId,
+  status: 'idle',
+  event: 'AgentTurnComplete',
+  ts: 1,
   completion: completion(id),
 })
 const set = (settings: Partial<AppSettings>) => useSettingsStore.setState({ settings: { ...defaults, ...settings } })
@@ -78,8 +87,14 @@ test('a finished turn sounds and makes a card once, however often it is told', a
   expect(notifyShow.mock.calls.map(([{ paneId }]) => paneId)).toEqual(['agent', 'second', 'agent'])
   const ts = Date.now()
   expect(notifyShow).toHaveBeenCalledWith({
-    ...{ id: `agent:${ts}`, paneId: 'agent', title: 'Агент', workspace: 'Проект' },
-    ...{ text: 'Готово', reason: 'idle', sticky: true, ts },
+    id: `agent:${ts}`,
+    paneId: 'agent',
+    title: 'Агент',
+    workspace: 'Проект',
+    text: 'Готово',
+    reason: 'idle',
+    sticky: true,
+    ts,
   })
 })
 

@@ -53,8 +53,14 @@ async function notify(paneId: string, reason: Reason, finalText?: string): Promi
   const ts = Date.now()
   const sticky = reason === 'idle' && useSettingsStore.getState().settings.notifyStickyUntilReply
   const notice: FinishNotice = {
-    ...{ id: `${paneId}:${ts}`, paneId, title: pane.title, workspace: workspace.name },
-    ...{ text, reason, sticky, ts },
+    id: `${paneId}:${ts}`,
+    paneId,
+    title: pane.title,
+    workspace: workspace.name,
+    text,
+    reason,
+    sticky,
+    ts,
   }
   yelto.notifyShow(notice)
 }

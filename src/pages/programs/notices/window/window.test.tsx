@@ -15,8 +15,14 @@ const note =
 const settingsSave = vi.fn(async (change: object) => ({ ...defaults, ...change }))
 
 const notice = (paneId: string, more: Partial<FinishNotice> = {}): FinishNotice => ({
-  ...{ id: `${paneId}:${more.text ?? ''}`, paneId, title: paneId, workspace: 'w', text: `Готов ${paneId}` },
-  ...{ reason: 'idle', sticky: false, ts: Date.now() },
+  id: `${paneId}:${more.text ?? ''}`,
+  paneId,
+  title: paneId,
+  workspace: 'w',
+  text: `Готов ${paneId}`,
+  reason: 'idle',
+  sticky: false,
+  ts: Date.now(),
   ...more,
 })
 const post = (...args: Parameters<typeof notice>) => act(async () => main.emit('onNotifyAdd', notice(...args)))

@@ -42,7 +42,7 @@ export function createClipboard(core: PaneCore): Clipboard {
     const clean = sanitizePaste(text)
     if (!clean) return
     // A program that isn't there can't have asked for markers; without them each line end would submit.
-    if (core.sleep.takesInput) core.input.onTypedData(PASTE_START + clean + PASTE_END)
+    if (core.sleep.takesInput && !core.sleep.letsThrough(clean)) core.input.onTypedData(PASTE_START + clean + PASTE_END)
     else term.paste(clean)
   }
 

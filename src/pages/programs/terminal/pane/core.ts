@@ -21,7 +21,8 @@ export interface PaneView {
   startingAt: number | null
   /** Size of the long conversation that is being loaded, in MB; 0: none. */
   bigChatMb: number
-  sleep: { waking: boolean; preview: string; restart: boolean } | null
+  /** What is typed waits for a program: its preview, and what becomes of the pane. */
+  sleep: { state: 'asleep' | 'waking' | 'restarting' | 'starting'; preview: string } | null
   /** Input typed into a pane whose program has ended. */
   heldPreview: string
 }

@@ -92,18 +92,19 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
 
   const onTypedData = (data: string): void => {
     // The terminal answers its program at once, whatever the human is about to paste.
-    if (isTerminalReport(data)) take(data)
-    else order.add(() => take(data))
+    if (isTerminalReport(data)) return take(data)
+    // At once: the text field may bring the same text while this still waits for its turn.
+    remember(data)
+    order.add(() => take(data))
   }
 
   const take = (data: string): void => {
     const isReport = isTerminalReport(data)
-    if (core.sleep.takesInput) {
+    if (core.sleep.takesInput && !core.sleep.letsThrough(data)) {
       if (isReport || isMouseReport(data) || /^\x1b[\]P]/.test(data)) {
         if (core.sleep.waking) sendInput(data)
         return
       }
-      remember(data)
       core.sleep.takeSleepInput(data)
       return
     }
@@ -112,7 +113,6 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
     if (isReport) return
     useStore.getState().markPaneUsed(paneId)
     showPrompt()
-    remember(data)
     if (data.length <= 4) onSpaces(data.split(' ').length - 1)
     count(data)
     noteEdit()
@@ -122,7 +122,8 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
     sendInput,
     onTypedData,
     order,
-    typeKey: (text, { counts = false } = {}) =>
+    typeKey(text, { counts = false } = {}) {
+      if (counts) remember(text)
       order.add(() => {
         if (core.sleep.takesInput) {
           take(text)
@@ -131,10 +132,9 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
         sendInput(text)
         showPrompt()
         state.lastInputAt = performance.now()
-        if (!counts) return
-        remember(text)
-        count(text)
-      }),
+        if (counts) count(text)
+      })
+    },
     noteEdit,
     get revision() {
       return revision

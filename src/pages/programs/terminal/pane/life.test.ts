@@ -3,6 +3,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { noteFreshPane } from '#pages/model/records'
+import type { StartStage } from '#shared/programs/harness'
 import type { PtyExitEvent, PtySnapshot } from '#shared/programs/terminals'
 
 // The page subscribes once to both events when its first terminal opens.
@@ -219,20 +220,26 @@ describe('restart', () => {
     expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
   })
 
-  test('without a program to end it starts after the first check', async () => {
-    const { bridge } = await open()
+  test('without a program to end it starts at once, with one it waits for the end', async () => {
+    const ptyHas = vi.fn(async () => false)
+    const { bridge } = await open({ bridge: { ptyHas } })
     respawnPane('p1')
-    await pass(3900)
-    expect(bridge.ptySpawn).toHaveBeenCalledOnce()
-    await pass(200)
+    await pass(20)
     expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
+    ptyHas.mockResolvedValue(true)
+    respawnPane('p1')
+    await pass(5000)
+    expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
+    ptyHas.mockResolvedValue(false)
+    await pass(1000)
+    expect(bridge.ptySpawn).toHaveBeenCalledTimes(3)
   })
 
   test('a sleeping pane takes keys again after it', async () => {
     const { bridge, view, type } = await open()
     usePaneRuntimeStore.getState().noteAsleep('p1')
     respawnPane('p1')
-    await pass(4100)
+    await pass(20)
     expect(view().sleep).toBeNull()
     expect(usePaneRuntimeStore.getState().asleep).toEqual({})
     type('x')
@@ -257,21 +264,25 @@ describe('input without a program', () => {
   })
 
   test('what is typed while the pane wakes follows in order, the draft unsubmitted', async () => {
-    let ready: (ready: boolean) => void = () => {}
+    let reach: (stage: StartStage) => void = () => {}
     const { bridge, text, type, view } = await open({
       pane: { agent: 'claude' },
-      bridge: { paneAwaitReady: () => new Promise((resolve) => (ready = resolve)) },
+      bridge: { paneStartStage: () => new Promise((resolve) => (reach = resolve)) },
     })
+    reach('ready')
+    await pass(20)
     usePaneRuntimeStore.getState().noteAsleep('p1')
-    expect(view().sleep).toEqual({ waking: false, preview: '', restart: false })
+    expect(view().sleep).toEqual({ state: 'asleep', preview: '' })
     await exit(0)
     type('one\r')
     await pass(20)
     expect(text()).toContain('─── панель проснулась ───')
     type('two\rthree')
-    expect(view().sleep).toEqual({ waking: true, preview: 'one ⏎ two ⏎ three', restart: false })
-    ready(true)
-    await pass()
+    expect(view().sleep).toEqual({ state: 'waking', preview: 'one ⏎ two ⏎ three' })
+    for (const _ of ['one', 'two', 'three']) {
+      reach('ready')
+      await pass(20)
+    }
     expect(vi.mocked(bridge.paneSubmit).mock.calls).toEqual([
       ['p1', 'one'],
       ['p1', 'two'],
@@ -288,7 +299,7 @@ describe('input without a program', () => {
     expect(usePaneRuntimeStore.getState().asleep).toEqual({})
     await pass()
     noteAsleep('p1')
-    expect(view().sleep).toMatchObject({ waking: false })
+    expect(view().sleep).toMatchObject({ state: 'asleep' })
   })
 
   test('what a killed program left switched on ends with it, and its screen stays', async () => {
@@ -306,13 +317,13 @@ describe('input without a program', () => {
   })
 
   test('an exit before the delivery keeps the input for another Enter', async () => {
-    const { bridge, type, view } = await open({ bridge: { paneAwaitReady: () => new Promise(() => {}) } })
+    const { bridge, type, view } = await open({ bridge: { paneStartStage: () => new Promise(() => {}) } })
     await exit(1)
     type('one\r')
     await pass(20)
     await exit(1)
     expect(view()).toMatchObject({ ended: { exitCode: 1 }, heldPreview: 'one', sleep: null })
-    bridge.paneAwaitReady = vi.fn(async () => true)
+    bridge.paneStartStage = vi.fn(async () => 'ready' as const)
     Object.assign(yelto, bridge)
     type('\r')
     await pass()
@@ -320,12 +331,14 @@ describe('input without a program', () => {
   })
 
   test('a line that the program did not take is shown, a draft of several lines goes as one paste', async () => {
-    const { bridge, text, type } = await open({ bridge: { paneSubmit: vi.fn(async () => false) } })
+    const { bridge, text, type } = await open({
+      bridge: { paneSubmit: vi.fn(async () => ({ ok: false as const, reason: 'открыт список' })) },
+    })
     await exit(0)
     type('lost\r')
     type('\x1b[200~a\nb\x1b[201~')
     await pass()
-    expect(text()).toContain('не отправлено: lost')
+    expect(text()).toContain('не отправлено: lost (открыт список)')
     expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '<paste>a\rb</paste>')
   })
 
@@ -369,6 +382,109 @@ describe('input without a program', () => {
     expect(bridge.ptyResize).toHaveBeenLastCalledWith('p1', 100, 30)
     expect(bridge.ptySpawn).toHaveBeenCalledOnce()
     expect(usePaneRuntimeStore.getState()).toMatchObject({ exited: {}, asleep: {} })
+  })
+})
+
+describe('input while an agent program starts', () => {
+  /** The main process tells each stage once it is another than the known one. */
+  async function startAgent(fixture: PaneFixture = {}) {
+    let stage: StartStage = 'starting'
+    const paneStartStage = async (_paneId: string, known?: StartStage) => {
+      while (stage === known) await new Promise((resolve) => setTimeout(resolve, 10))
+      return stage
+    }
+    const pane = await open({ pane: { agent: 'claude' }, ...fixture, bridge: { paneStartStage, ...fixture.bridge } })
+    const reach = async (next: StartStage) => {
+      stage = next
+      await pass(50)
+    }
+    return { ...pane, reach }
+  }
+
+  test('keys and pastes of the first moment reach the program in order once it takes texts', async () => {
+    const { bridge, type, view, reach } = await startAgent()
+    expect(view().sleep).toBeNull()
+    type('one\r')
+    type('\x1b[200~two\rthree\x1b[201~')
+    type('\x1b[D four')
+    expect(view().sleep).toEqual({ state: 'starting', preview: 'one ⏎ two three four' })
+    expect(bridge.ptyInput).not.toHaveBeenCalled()
+    await reach('ready')
+    expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'one')
+    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '\x1b[200~two\nthree four\x1b[201~')
+    expect(view().sleep).toBeNull()
+    type('\x1b[D')
+    expect(bridge.ptyInput).toHaveBeenLastCalledWith('p1', '\x1b[D')
+  })
+
+  test('what is typed before the pane knows its program waits for that, unchanged', async () => {
+    const agent = openTestPane({ pane: { agent: 'claude' } })
+    agent.type('early')
+    expect(agent.bridge.ptyInput).not.toHaveBeenCalled()
+    await pass()
+    expect(agent.bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'early')
+    agent.terminal.close()
+    const shell = openTestPane({ bridge: live() })
+    closing.push(shell.terminal.close)
+    shell.type('\x1b[A')
+    expect(shell.bridge.ptyInput).not.toHaveBeenCalled()
+    await pass()
+    expect(shell.bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '\x1b[A')
+  })
+
+  test('a question gets the keys of him who has turned to it, and nothing that was typed before', async () => {
+    const { bridge, type, reach } = await startAgent()
+    type('fix')
+    await reach('asking')
+    type(' it\r')
+    expect(bridge.ptyInput).not.toHaveBeenCalled()
+    await pass(800)
+    type('\x1b[B')
+    type('\r')
+    expect(vi.mocked(bridge.ptyInput!).mock.calls).toEqual([
+      ['p1', '\x1b[B'],
+      ['p1', '\r'],
+    ])
+    await reach('starting')
+    type('next')
+    await reach('ready')
+    expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'fix it')
+    expect(bridge.ptyInput).toHaveBeenLastCalledWith('p1', 'next')
+  })
+
+  test('a shell in the place of the program gets nothing of it, and the user can read it', async () => {
+    const { bridge, type, text, reach } = await startAgent()
+    type('rm -r old\rdraft')
+    await reach('ended')
+    expect([bridge.ptyInput, bridge.paneSubmit].map((call) => vi.mocked(call!).mock.calls)).toEqual([[], []])
+    expect(text()).toMatch(/не отправлено: rm -r old.*не отправлено: draft/s)
+    type('ls')
+    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'ls')
+  })
+
+  test('Ctrl+C takes back what was typed, then breaks the start off', async () => {
+    const { bridge, type, view } = await startAgent()
+    type('oops\r')
+    type('\x03')
+    expect([view().sleep, vi.mocked(bridge.ptyInput!).mock.calls]).toEqual([null, []])
+    type('\x03')
+    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '\x03')
+  })
+
+  test('a restart takes what is typed while the old program ends, and a new view goes on', async () => {
+    const { bridge, type, terminal, reach } = await startAgent({ bridge: live() })
+    await reach('ready')
+    respawnPane('p1')
+    type('for the next')
+    await reach('starting')
+    expect(bridge.ptySpawn).not.toHaveBeenCalled()
+    await exit(0)
+    expect(bridge.ptySpawn).toHaveBeenCalledOnce()
+    terminal.close()
+    const next = await startAgent({ bridge: live() })
+    next.type(' one')
+    await next.reach('ready')
+    expect(next.bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'for the next one')
   })
 })
 

@@ -1,11 +1,14 @@
 import { useEffect, useState } from 'react'
 import { Button } from '#pages/kit/ui'
+import { HARNESS_CAPS, programCan } from '#shared/programs/harness'
 import type { ProgramEnd } from '#shared/programs/terminals'
 import type { AgentKind } from '#shared/window/state'
+import type { PaneView } from './core.ts'
 
-const PROGRAMS: Partial<Record<AgentKind, string>> = { claude: 'Claude', codex: 'Codex', shell: 'терминал' }
-
-const startingLabel = (agent: AgentKind): string => PROGRAMS[agent] ?? 'команду'
+function startingLabel(agent: AgentKind): string {
+  if (agent === 'shell') return 'терминал'
+  return programCan(agent, 'ownKind') ? HARNESS_CAPS[agent].short : 'команду'
+}
 
 function ElapsedSeconds({ since }: { since: number }) {
   const [now, setNow] = useState(Date.now)
@@ -42,15 +45,18 @@ export const QuestionBadge = () => (
   </div>
 )
 
-export function SleepBadge({ waking, preview, restart }: { waking: boolean; preview: string; restart: boolean }) {
-  const [state, hint] = waking
-    ? [restart ? 'Перезапускаю' : 'Просыпается', preview && `· отправлю: ${preview}`]
-    : preview
-      ? ['Спит', `· Enter — разбужу и отправлю: ${preview}`]
-      : ['Спит · напишите и нажмите Enter — проснётся', '']
+const COMING = { waking: 'Просыпается', restarting: 'Перезапускаю', starting: 'Запускаю' }
+
+export function SleepBadge({ state, preview }: NonNullable<PaneView['sleep']>) {
+  const [title, hint] =
+    state !== 'asleep'
+      ? [COMING[state], preview && `· отправлю: ${preview}`]
+      : preview
+        ? ['Спит', `· Enter — разбужу и отправлю: ${preview}`]
+        : ['Спит · напишите и нажмите Enter — проснётся', '']
   return (
     <div className="terminal-badge terminal-sleep" role="status">
-      <span>{state}</span>
+      <span>{title}</span>
       {hint && <span>{hint}</span>}
     </div>
   )

@@ -5,9 +5,8 @@ import { type ProgramEnd, type PtyExitEvent, RESTORED_SEPARATOR, untagSnapshot }
 import { BIG_CHAT_BYTES, RESUMABLE, START_OVERLAY_MAX_MS } from './constants.ts'
 import type { PaneCore, Size } from './core.ts'
 
-/** A killed process is looked for after this time, and then again and again until it is gone. */
-const RESPAWN_CHECK_MS = 4000
-const RESPAWN_RECHECK_MS = 1000
+/** Its exit may be missed: a killed process is looked for again and again until it is gone. */
+const RESPAWN_CHECK_MS = 1000
 
 export const dimLine = (text: string): string => `\r\n\x1b[2m─── ${text} ───\x1b[0m\r\n`
 const greyLine = (text: string): string => `\r\n\x1b[90m— ${text} —\x1b[0m\r\n`
@@ -75,7 +74,6 @@ export function createProcess(core: PaneCore): Process {
     earlyExit = undefined
     state.exited = false
     state.liveFrame = false
-    core.sleep.dropHeld()
     if (!size) fitting.fitTerminal()
     runtime().clearExit(paneId)
     starting.beginStarting()
@@ -110,6 +108,7 @@ export function createProcess(core: PaneCore): Process {
       rows,
     })
     byUser = false
+    core.sleep.followStart()
     runtime().noteLaunch(paneId, { model, effort, permissionMode, accountId })
     markPaneLaunched(paneId)
     yelto.statsRecord?.('agent_launched', { agent, paneId, ts: Date.now() })
@@ -117,6 +116,7 @@ export function createProcess(core: PaneCore): Process {
 
   const finishRespawn = (): void => {
     cancelRespawn()
+    core.sleep.interruptWake()
     // Input that was waiting for the old process goes to the new one.
     if (core.sleep.holding) {
       core.sleep.startWake(RESPAWN_LINE)
@@ -129,18 +129,21 @@ export function createProcess(core: PaneCore): Process {
   }
 
   const checkRespawn = async (): Promise<void> => {
+    const asked = respawnTimer
     const alive = await ask(yelto.ptyHas?.(paneId))
-    if (state.disposed || respawnTimer === undefined) return
+    if (state.disposed || asked === undefined || respawnTimer !== asked) return
     if (alive === false) finishRespawn()
-    else respawnTimer = setTimeout(checkRespawn, RESPAWN_RECHECK_MS)
+    else respawnTimer = setTimeout(checkRespawn, RESPAWN_CHECK_MS)
   }
 
   const respawn = (asked = false): void => {
     byUser ||= asked
     if (respawnTimer !== undefined) return
-    respawnTimer = setTimeout(checkRespawn, RESPAWN_CHECK_MS)
     suppressFinishSound(paneId)
+    core.sleep.expectStart()
     yelto.ptyKill?.(paneId)
+    // A pane that sleeps or has ended has nothing to wait for.
+    respawnTimer = setTimeout(checkRespawn, 0)
   }
 
   const handleExit = (event: PtyExitEvent): void => {
@@ -212,6 +215,7 @@ export function createProcess(core: PaneCore): Process {
     }
     const { model, effort, accountId } = pane
     runtime().noteLaunch(paneId, launch ?? { model, effort, accountId })
+    if ((await ask(yelto.paneStartStage?.(paneId))) === 'starting' && !state.disposed) core.sleep.followStart()
   }
 
   const showEnded = async (ended: ProgramEnd): Promise<void> => {
@@ -263,24 +267,34 @@ export function createProcess(core: PaneCore): Process {
     page.settings().paneSleepVisible !== false &&
     (runtime().asleep[paneId] === true || (await ask(yelto.paneIsAsleep?.(paneId))) === true)
 
+  const findProgram = async (): Promise<void> => {
+    // The first measurement must use the final cell size.
+    await ask(core.renderer.fontReady())
+    if (state.disposed) return
+    starting.traceMark('fonts')
+    const alive = await ask(yelto.ptyHas?.(paneId))
+    if (state.disposed) return
+    starting.traceMark('has')
+    if (alive) return attachToLive()
+    // It ended between the mount and the question.
+    if (earlyExit && respawnTimer === undefined) runtime().noteExit(paneId, earlyExit)
+    earlyExit = undefined
+    const ended = runtime().exited[paneId]
+    if (ended) return showEnded(ended)
+    const asleep = await sleeps()
+    if (state.disposed) return
+    return asleep ? showAsleep() : startNew()
+  }
+
   return {
     async attach() {
-      // The first measurement must use the final cell size.
-      await ask(core.renderer.fontReady())
-      if (state.disposed) return
-      starting.traceMark('fonts')
-      const alive = await ask(yelto.ptyHas?.(paneId))
-      if (state.disposed) return
-      starting.traceMark('has')
-      if (alive) return attachToLive()
-      // It ended between the mount and the question.
-      if (earlyExit && respawnTimer === undefined) runtime().noteExit(paneId, earlyExit)
-      earlyExit = undefined
-      const ended = runtime().exited[paneId]
-      if (ended) return showEnded(ended)
-      const asleep = await sleeps()
-      if (state.disposed) return
-      return asleep ? showAsleep() : startNew()
+      // Whether a program takes the first keys, or they wait for one, is known only then.
+      const letKeysGo = core.input.order.reserve()
+      try {
+        await findProgram()
+      } finally {
+        letKeysGo(() => {})
+      }
     },
     doSpawn,
     respawn,

@@ -1,102 +1,161 @@
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
+import { useAgentStatusStore } from '#pages/model/statuses'
+import { messageOf } from '#shared/base'
+import { harnessOf, START_QUESTION, type StartStage } from '#shared/programs/harness'
 import type { PaneCore, PaneView } from './core.ts'
-import { sanitizePaste } from './paste.ts'
+import { sanitizePaste, wrapPaste } from './paste.ts'
 import { ask, dimLine, PROGRAM_GONE } from './process.ts'
 import { emptyTyped, feedTyped, type TypedState, typedPreview, wakesPane } from './typed-input.ts'
 
 const WAKE_LINE = dimLine('панель проснулась')
 const RESTART_LINE = dimLine('перезапуск')
+const AGENT_ENDED = 'программа завершилась, а её оболочка выполнила бы текст как команды'
 /** One line, without anything that a terminal would obey. */
-const undeliveredLine = (text: string): string =>
-  dimLine(`не отправлено: ${sanitizePaste(text).replace(/[\r\n\t]+/g, ' ')}`)
+const undeliveredLine = (text: string, reason: string): string =>
+  dimLine(`не отправлено: ${sanitizePaste(text).replace(/[\r\n\t]+/g, ' ')} (${reason})`)
 
-/** The view of a sleeping pane goes when its workspace is hidden; what was typed into it waits here for the next. */
-const leftAsleep = new Map<string, TypedState>()
+/** A question that opens while the user types gets his keys only after a pause: he was not answering it. */
+const PAUSE_MS = 700
+const CTRL_C = '\x03'
 
-/** What is typed into a pane without a running program, and its delivery once there is one again. */
+/** What was typed for the next program of a pane whose view has gone: a sleeping pane has none while it is out of sight. */
+const left = new Map<string, TypedState>()
+
+/** What is typed into a pane without a running program, or while one starts, and its delivery once it takes texts. */
 export interface Sleep {
   enterSleep(): void
-  /** The pane sleeps, has ended or is waking: typed data comes here instead of going to the process. */
+  /** The pane sleeps, has ended or is starting: typed data comes here instead of going to the process. */
   readonly takesInput: boolean
   readonly waking: boolean
   /** Typed input waits for a program. */
   readonly holding: boolean
+  /** The key is for the program though it still starts: it answers a question, or breaks the start off. */
+  letsThrough(data: string): boolean
   takeSleepInput(data: string): void
   /** Starts the program and gives it what was typed; `line` tells so in the terminal. */
   startWake(line?: string): void
+  /** The program is about to be ended and started again: what is typed from now on is for the next one. */
+  expectStart(): void
+  /** A program was asked for, or is found starting. */
+  followStart(): void
   /** Numbered output came: somebody else may have started the program that this view takes for gone. */
   noteProgram(): void
   /** The program ended before it got everything. */
   interruptWake(): void
   leaveSleep(): void
-  dropHeld(): void
 }
 
 export function createSleep(core: PaneCore): Sleep {
   const { paneId, page, state, output, starting } = core
   let held: TypedState | undefined
   let wake: TypedState | undefined
-  /** A delivery goes on only while this still has its value: an exit or a newer wake ends it. */
+  let wakeState: 'waking' | 'restarting' | 'starting' = 'starting'
+  /** A delivery goes on only while this still has its value: an exit or a newer start ends it. */
   let wakeGen = 0
-  let wakeRestart = false
+  /** The starting program wants an answer. */
+  let asking = false
+  /** The user has turned to the question. */
+  let answering = false
+  let typedAt = Number.NEGATIVE_INFINITY
 
   const showBadge = (sleep: PaneView['sleep']): void => page.show({ sleep })
   const showWaking = (): void => {
-    if (wake) showBadge({ waking: true, preview: typedPreview(wake), restart: wakeRestart })
+    const preview = wake && typedPreview(wake)
+    // The overlay tells of an ordinary start already.
+    showBadge(preview || (wake && wakeState !== 'starting') ? { state: wakeState, preview: preview ?? '' } : null)
   }
 
-  const submit = async (line: string): Promise<boolean> => {
+  const isAsked = (): boolean => {
+    const status = useAgentStatusStore.getState().statuses[paneId]
+    // The application's own question before the start has a dialog, which takes its keys itself.
+    return asking || (status?.status === 'waiting' && !status.error && status.event !== START_QUESTION)
+  }
+
+  /** Answers why the program did not take the line. */
+  const submit = async (line: string): Promise<string | undefined> => {
     try {
-      return (await yelto.paneSubmit?.(paneId, line)) === true
-    } catch {
-      return false
+      const given = await yelto.paneSubmit?.(paneId, line)
+      return given?.ok === false ? given.reason : undefined
+    } catch (error) {
+      return messageOf(error)
     }
   }
 
+  const sendDraft = (draft: string): void => {
+    // A shell would run the lines of a raw text one by one. An agent's pane may not have drawn yet that it takes pastes.
+    if (harnessOf(page.pane())) core.input.sendInput(wrapPaste(draft))
+    else if (draft.includes('\n')) core.clipboard.pasteText(draft)
+    else core.input.sendInput(draft)
+  }
+
+  const endWake = (): TypedState => {
+    const rest = wake ?? emptyTyped()
+    wake = undefined
+    asking = false
+    wakeGen++
+    showBadge(null)
+    return rest
+  }
+
+  /** Gives the program what was typed for it, line by line, whenever it takes texts. */
   const deliver = async (generation: number): Promise<void> => {
     const isCurrent = (): boolean => !state.disposed && generation === wakeGen
-    try {
-      await yelto.paneAwaitReady?.(paneId)
-    } catch {
-      // Submitting waits for the program itself.
+    let known: StartStage = 'starting'
+    while (isCurrent()) {
+      const stage: StartStage = (await ask(yelto.paneStartStage?.(paneId, known))) ?? 'ready'
+      if (!isCurrent() || !wake) return
+      asking = stage === 'asking'
+      known = asking ? 'asking' : 'starting'
+      if (stage === 'starting' || asking) continue
+      const [line, ...rest] = wake.submitted
+      if (stage === 'ended') {
+        const { submitted, draft } = endWake()
+        for (const text of [...submitted, draft]) if (text.trim()) output.say(undeliveredLine(text, AGENT_ENDED))
+      } else if (line === undefined) {
+        const { draft } = endWake()
+        if (draft) sendDraft(draft)
+      } else {
+        wake = { draft: wake.draft, submitted: rest }
+        showWaking()
+        const refusal = await submit(line)
+        if (!refusal || state.disposed) continue
+        // The program shows a question: the line follows the answer.
+        if (isCurrent() && wake && isAsked()) wake = { draft: wake.draft, submitted: [line, ...wake.submitted] }
+        else output.say(undeliveredLine(line, refusal))
+      }
     }
-    while (isCurrent() && wake && wake.submitted.length > 0) {
-      const [line = '', ...rest] = wake.submitted
-      wake = { draft: wake.draft, submitted: rest }
-      showWaking()
-      const sent = await submit(line)
-      // The program may show a question: typing the line blindly could answer it.
-      if (!sent && !state.disposed) output.say(undeliveredLine(line))
-    }
-    if (!isCurrent() || !wake) return
-    const { draft } = wake
-    wake = undefined
-    showBadge(null)
-    // A shell would run the lines of a raw text one by one.
-    if (draft.includes('\n')) core.clipboard.pasteText(draft)
-    else if (draft) core.input.sendInput(draft)
+  }
+
+  /** What was typed so far belongs to the program that comes. */
+  const expect = (how: typeof wakeState): void => {
+    wakeState = how
+    wake = held ?? left.get(paneId) ?? emptyTyped()
+    held = undefined
+    left.delete(paneId)
+    asking = false
+    answering = false
+    page.show({ heldPreview: '' })
+    showWaking()
   }
 
   /** Gives what was typed to the program that `start` brings. */
   const wakeUp = (start: () => void): void => {
-    wakeRestart = !state.sleeping
+    expect(state.sleeping ? 'waking' : 'restarting')
     state.sleeping = false
     state.exited = false
-    wake = held ?? emptyTyped()
-    held = undefined
-    wakeGen++
     usePaneRuntimeStore.getState().clearAsleep(paneId)
-    page.show({ ended: null, heldPreview: '' })
-    showWaking()
+    page.show({ ended: null })
     start()
-    void deliver(wakeGen)
+    void deliver(++wakeGen)
   }
 
-  const startWake = (line?: string): void =>
+  const startWake = (line?: string): void => {
+    const note = line ?? (state.sleeping ? WAKE_LINE : RESTART_LINE)
     wakeUp(() => {
-      output.say(line ?? (wakeRestart ? RESTART_LINE : WAKE_LINE))
+      output.say(note)
       core.process.doSpawn()
     })
+  }
 
   /** A pane that is about to sleep out of sight may still print. */
   const restsInSight = (): boolean => state.exited || (state.sleeping && state.shown)
@@ -117,7 +176,7 @@ export function createSleep(core: PaneCore): Sleep {
   const hold = (typed: TypedState): void => {
     const preview = typedPreview(typed)
     held = preview ? typed : undefined
-    if (state.sleeping) showBadge({ waking: false, preview, restart: false })
+    if (state.sleeping) showBadge({ state: 'asleep', preview })
     else page.show({ heldPreview: preview })
   }
 
@@ -127,12 +186,13 @@ export function createSleep(core: PaneCore): Sleep {
     state.liveFrame = false
     starting.endStarting('sleep')
     output.say(PROGRAM_GONE)
-    hold(leftAsleep.get(paneId) ?? emptyTyped())
-    leftAsleep.delete(paneId)
+    hold(left.get(paneId) ?? emptyTyped())
+    left.delete(paneId)
   }
 
   core.onEnd(() => {
-    if (state.sleeping && held) leftAsleep.set(paneId, held)
+    const typed = wake ?? (state.sleeping ? held : undefined)
+    if (typed && typedPreview(typed)) left.set(paneId, typed)
   })
 
   core.onEnd(
@@ -155,9 +215,16 @@ export function createSleep(core: PaneCore): Sleep {
     get holding() {
       return held !== undefined
     },
+    letsThrough(data) {
+      if (!wake) return false
+      if (!isAsked()) answering = false
+      else answering ||= performance.now() - typedAt >= PAUSE_MS
+      return answering || (data === CTRL_C && !typedPreview(wake))
+    },
     takeSleepInput(data) {
       if (wake) {
-        wake = feedTyped(wake, data)
+        typedAt = performance.now()
+        wake = data === CTRL_C ? emptyTyped() : feedTyped(wake, data)
         showWaking()
         return
       }
@@ -172,25 +239,25 @@ export function createSleep(core: PaneCore): Sleep {
       else startWake()
     },
     startWake,
+    expectStart() {
+      if (!wake && !state.sleeping && !state.exited) expect('starting')
+    },
+    followStart() {
+      // A wake follows its program itself, and a shell takes keys from the first moment on.
+      if (wake || !(harnessOf(page.pane()) || left.has(paneId))) return
+      expect('starting')
+      void deliver(++wakeGen)
+    },
     noteProgram() {
       if (restsInSight()) void joinProgram()
     },
     interruptWake() {
-      if (!wake) return
-      const rest = wake
-      wake = undefined
-      wakeGen++
-      showBadge(null)
-      hold(rest)
+      if (wake) hold(endWake())
     },
     leaveSleep() {
       state.sleeping = false
       usePaneRuntimeStore.getState().clearAsleep(paneId)
       showBadge(null)
-    },
-    dropHeld() {
-      held = undefined
-      page.show({ heldPreview: '' })
     },
   }
 }

@@ -84,7 +84,7 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
       {startingAt !== null && !ended && !asks && (
         <StartOverlay agent={pane.agent} since={startingAt} bigChatMb={bigChatMb} />
       )}
-      {sleep && !ended && !asks && <SleepBadge {...sleep} />}
+      {sleep && !ended && (!asks || sleep.preview) && <SleepBadge {...sleep} />}
       {ended && <ExitBar end={ended} heldPreview={heldPreview} onRestart={() => opened.current?.restart()} />}
       <LimitFallbackBanner paneId={pane.id} />
     </div>

@@ -52,8 +52,8 @@ export function openTestPane(fixture: PaneFixture = {}) {
     ptyInput: vi.fn(),
     ptyResize: vi.fn(),
     ptyAck: vi.fn(),
-    paneAwaitReady: vi.fn(async () => true),
-    paneSubmit: vi.fn(async () => true),
+    paneStartStage: vi.fn<NonNullable<Yelto['paneStartStage']>>(async () => 'ready'),
+    paneSubmit: vi.fn(async () => ({ ok: true as const })),
     ...fixture.bridge,
   }
   Object.assign(yelto, bridge)

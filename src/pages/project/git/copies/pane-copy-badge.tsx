@@ -1,6 +1,7 @@
 import { type MouseEvent, useEffect, useReducer } from 'react'
 import { record } from '#pages/kit/system'
-import { Badge, FIRST_CLICK_ONLY, tip } from '#pages/kit/ui'
+import { Badge, FIRST_CLICK_ONLY, tellUser, tip } from '#pages/kit/ui'
+import { messageOf } from '#shared/base'
 import type { Pane } from '#shared/window/state'
 import { copyBadge, RELEASED_SHOWN_MS } from './copy-badge.ts'
 import { useParallel } from './store.ts'
@@ -26,9 +27,11 @@ export function PaneCopyBadge({ pane }: { pane: Pane }) {
   function askForRelease(event: MouseEvent) {
     event.stopPropagation()
     if (busy) return
-    yelto.paneSubmit?.(pane.id, 'Выпусти свою работу на прод.').catch((error: unknown) => {
-      console.warn('[parallel] просьба о выпуске не отправлена:', error)
-    })
+    const tell = (reason: string) => tellUser(`Просьба о выпуске не отправлена: ${reason}`)
+    yelto.paneSubmit?.(pane.id, 'Выпусти свою работу на прод.').then(
+      (given) => given.ok || tell(given.reason),
+      (error) => tell(messageOf(error)),
+    )
     record('parallel_release_click', { agent: pane.agent })
   }
   return (

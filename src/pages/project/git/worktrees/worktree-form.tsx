@@ -3,15 +3,16 @@ import { baseName, plural } from '#pages/kit/format'
 import { Button, Field, Hint, Notice, Progress, Segmented, TextInput, useLoad } from '#pages/kit/ui'
 import { readKept, writeKept } from '#pages/model/modes'
 import { messageOf } from '#shared/base'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import { MAX_WORKTREES, WORKTREE_PREFIX, type WorkspaceGitInfo } from '#shared/project/git'
 import type { AgentKind } from '#shared/window/state'
 import { ExistingWorktrees } from './existing-worktrees.tsx'
 import './worktrees.css'
 
 const AGENTS = [
-  { value: 'claude', label: 'Claude Code' },
+  { value: 'claude', label: HARNESS_CAPS.claude.label },
   { value: 'shell', label: '⌨ Терминал' },
-  { value: 'codex', label: 'Codex' },
+  { value: 'codex', label: HARNESS_CAPS.codex.label },
 ] as const
 const PREVIEWED = 4
 

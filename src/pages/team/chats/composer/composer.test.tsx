@@ -25,7 +25,12 @@ function Owner({ options: first, ...props }: Partial<ComposerProps>) {
       root="/p"
       busy={false}
       onStop={() => {}}
-      {...{ value, onChange, onSend, options, onOptions, attachments }}
+      value={value}
+      onChange={onChange}
+      onSend={onSend}
+      options={options}
+      onOptions={onOptions}
+      attachments={attachments}
       {...props}
     />
   )

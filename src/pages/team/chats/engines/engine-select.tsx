@@ -1,5 +1,6 @@
 import { Icon } from '#pages/kit/icons'
-import { CHAT_ENGINE_LABELS, CHAT_ENGINES, type ChatEngineId, normalizeChatEngine } from '#shared/programs/chats'
+import { CHAT_ENGINES, type ChatEngineId, normalizeChatEngine } from '#shared/programs/chats'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import { ChipSelect } from './chip-select.tsx'
 
 interface EngineSelectProps {
@@ -15,11 +16,11 @@ export const EngineSelect = ({ value, onChange, disabled, bare }: EngineSelectPr
     label="Движок беседы"
     title="Движок беседы"
     sign={!bare && <Icon name={value} size={13} />}
-    value={CHAT_ENGINE_LABELS[value]}
+    value={HARNESS_CAPS[value].label}
     current={value}
     items={CHAT_ENGINES.map((engine) => ({
       value: engine,
-      label: CHAT_ENGINE_LABELS[engine],
+      label: HARNESS_CAPS[engine].label,
       disabled: engine === 'opencode' && !yelto.openCodeConnection,
     }))}
     disabled={disabled}

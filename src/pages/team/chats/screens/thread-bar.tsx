@@ -4,6 +4,7 @@ import { Badge, Button, EditableLabel, FIRST_CLICK_ONLY, tip } from '#pages/kit/
 import { threadTitle, useThreads } from '#pages/model/chats'
 import { modelLabel } from '#pages/programs/harness'
 import type { ChatEngineId, ChatMeta, ChatStatus } from '#shared/programs/chats'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { Workspace } from '#shared/window/state'
 import { EngineSelect } from '../engines/engine-select.tsx'
 import { newThread } from '../new-thread.ts'
@@ -15,10 +16,8 @@ const STATUS_LABEL: Partial<Record<ChatStatus, { label: string; tone?: 'run' | '
   stopped: { label: 'Остановлен' },
 }
 
-const ENGINE_NAMES: Record<ChatEngineId, string> = { claude: 'Claude', codex: 'Codex', opencode: 'OpenCode' }
-
 function EngineChip({ engine, model }: { engine: ChatEngineId; model?: string }) {
-  const name = ENGINE_NAMES[engine]
+  const name = HARNESS_CAPS[engine].short
   const label = modelLabel(engine, model)
   return (
     <span className="thread-fact thread-engine" {...tip(`Движок: ${name}${label && ` · ${label}`}`)}>

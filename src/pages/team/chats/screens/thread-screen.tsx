@@ -4,7 +4,8 @@ import { useAttachments, useChatSessions, useChatStatus, useChatView, useThreads
 import { readKept, writeKept } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import { ChangesPanel } from '#pages/project/git'
-import { CHAT_ENGINE_LABELS, type ChatEngineId, type ChatMeta } from '#shared/programs/chats'
+import type { ChatEngineId, ChatMeta } from '#shared/programs/chats'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { Decide } from '../cards/card.tsx'
 import { Composer, type ComposerProps } from '../composer/composer.tsx'
 import { ChatTranscript, isBusy } from '../transcript/transcript.tsx'
@@ -152,7 +153,7 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
             root={root}
             busy={busy}
             disabled={!!movingTo}
-            notes={movingTo && [`Переношу беседу в ${CHAT_ENGINE_LABELS[movingTo]}…`]}
+            notes={movingTo && [`Переношу беседу в ${HARNESS_CAPS[movingTo].label}…`]}
             tokens={tokens}
             onEngineChange={readOnly ? undefined : changeEngine}
             placeholder={workspace && `Спросите о коде в «${workspace.name}» — приложите файл или папку`}

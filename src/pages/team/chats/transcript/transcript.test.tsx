@@ -17,7 +17,12 @@ const START: ChatEventBody = { type: 'turn.start', turnId, text: 'вопрос' 
 const END: ChatEventBody<'turn.end'> = { type: 'turn.end', turnId, status: 'ok' }
 const says = (text: string): ChatEventBody => ({ type: 'text.final', turnId, msgId: text, text })
 const asks = (more: Partial<ChatEventBody<'permission.request'>>): ChatEventBody => ({
-  ...{ type: 'permission.request', turnId, requestId: 'r', kind: 'command', toolName: 'Bash', title: 'Команда' },
+  type: 'permission.request',
+  turnId,
+  requestId: 'r',
+  kind: 'command',
+  toolName: 'Bash',
+  title: 'Команда',
   ...more,
 })
 /** One tool for each sign: "+" went well, "-" failed, "." still runs. */
@@ -41,7 +46,8 @@ const show = (...events: ChatEventBody[]) =>
       view={viewOf([START, ...events])}
       truncated={false}
       empty={null}
-      {...{ decide, implement }}
+      decide={decide}
+      implement={implement}
     />,
   )
 const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }))

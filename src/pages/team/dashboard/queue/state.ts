@@ -44,16 +44,36 @@ const NONE: ReadonlySet<string> = new Set()
 
 /** A panel as it opens. What the user has begun to write is no part of it: it waits for him while he looks at a pane. */
 export const openPanel = () => ({
-  ...{ open: NONE, unfolded: NONE, msgOpen: NONE, wideMedia: NONE },
-  ...{ offline: false, queueAll: false, focusWant: undefined },
+  open: NONE,
+  unfolded: NONE,
+  msgOpen: NONE,
+  wideMedia: NONE,
+  offline: false,
+  queueAll: false,
+  focusWant: undefined,
   ...readKept(),
 })
 
 export const useQueue = create<QueueState>()(() => ({
-  ...{ token: '', data: undefined, offline: false },
-  ...{ open: NONE, unfolded: NONE, msgOpen: NONE, wideMedia: NONE, sending: NONE },
-  ...{ drafts: {}, props: {}, picks: {}, errors: {}, msgs: {}, reopened: {} },
-  ...{ queueAll: false, mapOpen: false, skips: {}, morningHidden: '', focusWant: undefined },
+  token: '',
+  data: undefined,
+  offline: false,
+  open: NONE,
+  unfolded: NONE,
+  msgOpen: NONE,
+  wideMedia: NONE,
+  sending: NONE,
+  drafts: {},
+  props: {},
+  picks: {},
+  errors: {},
+  msgs: {},
+  reopened: {},
+  queueAll: false,
+  mapOpen: false,
+  skips: {},
+  morningHidden: '',
+  focusWant: undefined,
 }))
 
 export const queueState = useQueue.getState

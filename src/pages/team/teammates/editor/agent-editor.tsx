@@ -23,7 +23,8 @@ import {
 import { useSettingsStore } from '#pages/model/settings'
 import { useAgents } from '#pages/model/teammates'
 import { EFFORTS, useEnginesStore, useModelCatalogs } from '#pages/programs/harness'
-import { type AgentAccess, CHAT_ENGINE_LABELS } from '#shared/programs/chats'
+import type { AgentAccess } from '#shared/programs/chats'
+import { HARNESS_CAPS, programsWith } from '#shared/programs/harness'
 import type { TeammateAgent } from '#shared/team/teammates'
 import { REMOVE_QUESTION } from '../texts.ts'
 import { DraftBox } from './draft-box.tsx'
@@ -65,9 +66,9 @@ function EngineField({ form, edit }: FormProps) {
     void detect()
   }, [detect])
 
-  const option = (value: 'claude' | 'codex') => {
+  const option = (value: AgentForm['engine']) => {
     const { found, version } = engines.find(({ id }) => id === value) ?? {}
-    const label = CHAT_ENGINE_LABELS[value]
+    const label = HARNESS_CAPS[value].label
     if (found === false) {
       const title = 'CLI не найден — поставьте его и нажмите «Проверить снова»'
       return { value, label, title, aside: <Badge tone="warn">не найден</Badge> }
@@ -81,7 +82,7 @@ function EngineField({ form, edit }: FormProps) {
         <Segmented<AgentForm['engine']>
           label="Движок"
           value={form.engine}
-          options={[option('claude'), option('codex')]}
+          options={programsWith('model').map(option)}
           onChange={(engine) => edit({ engine })}
         />
         <Button

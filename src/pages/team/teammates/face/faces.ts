@@ -19,8 +19,14 @@ export const EYES_TITLES: Record<FaceEyes, string> = {
 }
 
 export const FACE_COLORS = [
-  ...['#5c8fff', '#2ec4a6', '#f0bc5c', '#b092e3'],
-  ...['#ff7a59', '#7656d8', '#4ade80', '#e8c87a'],
+  '#5c8fff',
+  '#2ec4a6',
+  '#f0bc5c',
+  '#b092e3',
+  '#ff7a59',
+  '#7656d8',
+  '#4ade80',
+  '#e8c87a',
 ] as const
 
 export const DEFAULT_FACE: AgentFace = { shape: 'round', color: FACE_COLORS[0], eyes: 'dots' }

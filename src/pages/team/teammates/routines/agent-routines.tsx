@@ -1,14 +1,12 @@
 import { useState } from 'react'
 import { Button, Notice, Progress } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
-import type { Routine, TeammateAgent } from '#shared/team/teammates'
+import type { Routine } from '#shared/team/teammates'
 import { Explained } from '../explained.tsx'
 import { RoutineEditor } from './routine-editor.tsx'
-import { RoutineRow } from './routine-row.tsx'
+import { type RoutineAgent, RoutineRow } from './routine-row.tsx'
 import { useAgentRoutines, useRoutines } from './store.ts'
 import './agent-routines.css'
-
-export type RoutineAgent = Pick<TeammateAgent, 'id' | 'canRunRoutines'>
 
 export function AgentRoutines({ agent }: { agent: RoutineAgent }) {
   const routines = useAgentRoutines(agent.id)

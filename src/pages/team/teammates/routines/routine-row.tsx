@@ -2,8 +2,7 @@ import { useEffect, useReducer } from 'react'
 import { fmtAge } from '#pages/kit/format'
 import { Button, IconButton, Spinner, tip } from '#pages/kit/ui'
 import { useAgents } from '#pages/model/teammates'
-import type { Routine, RoutineRun, RunStatus } from '#shared/team/teammates'
-import type { RoutineAgent } from './agent-routines.tsx'
+import type { Routine, RoutineRun, RunStatus, TeammateAgent } from '#shared/team/teammates'
 import { RemoveButton } from './remove-button.tsx'
 import { describeSchedule, fmtNextRun } from './schedule.ts'
 import { useRoutines } from './store.ts'
@@ -35,6 +34,8 @@ function LastRun({ agentId, run: { status, startedAt, error, chatId } }: { agent
     </>
   )
 }
+
+export type RoutineAgent = Pick<TeammateAgent, 'id' | 'canRunRoutines'>
 
 interface RoutineRowProps {
   routine: Routine

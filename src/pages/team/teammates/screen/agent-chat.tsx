@@ -18,13 +18,8 @@ import {
   totalTokens,
   untoldError,
 } from '#pages/team/chats'
-import {
-  accessToPermissionMode,
-  CHAT_ENGINE_LABELS,
-  type ChatEngineId,
-  type ChatMeta,
-  type EngineOptions,
-} from '#shared/programs/chats'
+import { accessToPermissionMode, type ChatEngineId, type ChatMeta, type EngineOptions } from '#shared/programs/chats'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { TeammateAgent } from '#shared/team/teammates'
 import { AgentFace } from '../face/agent-face.tsx'
 
@@ -182,7 +177,7 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
       }
       tokens={tokens}
       error={error ?? chatError}
-      notes={movingTo && id ? [`Переношу беседу в ${CHAT_ENGINE_LABELS[movingTo]}…`] : notes}
+      notes={movingTo && id ? [`Переношу беседу в ${HARNESS_CAPS[movingTo].label}…`] : notes}
       placeholder={`Дайте задачу — ${agent.name} возьмётся сразу`}
       textareaRef={input}
       voiceFrom="agent"

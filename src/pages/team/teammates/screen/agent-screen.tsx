@@ -1,6 +1,6 @@
 import { Button, IconButton, tip } from '#pages/kit/ui'
 import { type AgentSummary, summarizeAgent, useAgentChats, useAgents } from '#pages/model/teammates'
-import { CHAT_ENGINE_LABELS } from '#shared/programs/chats'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { TeammateAgent } from '#shared/team/teammates'
 import { AgentFace } from '../face/agent-face.tsx'
 import { AgentChat } from './agent-chat.tsx'
@@ -30,7 +30,7 @@ export function AgentScreen({ agent }: { agent: TeammateAgent }) {
         <AgentFace face={face} size={28} status={summary.status} />
         <div className="agent-bar-name">
           <h1>{name}</h1>
-          <small>Работает на {CHAT_ENGINE_LABELS[chat?.engine ?? engine]}</small>
+          <small>Работает на {HARNESS_CAPS[chat?.engine ?? engine].label}</small>
         </div>
         <span className="agent-state" data-status={summary.status} role="status">
           {statusLabel(summary)}

@@ -3,7 +3,7 @@ import { shallow } from 'zustand/shallow'
 import { openFolder } from '#pages/kit/links'
 import { type Anchor, Badge, FIRST_CLICK_ONLY, IconButton, Menu, type MenuEntry, tip } from '#pages/kit/ui'
 import { type AgentSummary, useAgents } from '#pages/model/teammates'
-import { CHAT_ENGINE_LABELS } from '#shared/programs/chats'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { TeammateAgent } from '#shared/team/teammates'
 import { AgentFace } from '../face/agent-face.tsx'
 import { newChat } from '../new-chat.ts'
@@ -29,7 +29,7 @@ function Row({ agent, active, summary, age }: AgentRowProps) {
   const row = useRef<HTMLLIElement>(null)
   const { id, name, face, engine, brief, home, pinned } = agent
   const { select, setPage, pin, remove } = useAgents.getState()
-  const engineLabel = CHAT_ENGINE_LABELS[engine]
+  const engineLabel = HARNESS_CAPS[engine].label
   const pinning = { label: pinned ? 'Открепить' : 'Закрепить', run: () => pin(id, !pinned) }
 
   useLayoutEffect(() => {

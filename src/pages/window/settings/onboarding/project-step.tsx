@@ -1,6 +1,7 @@
 import { Icon } from '#pages/kit/icons'
 import { Button, CopyButton, Notice, Progress } from '#pages/kit/ui'
 import type { ProgramCheck } from '#shared/programs/engines'
+import { programCan } from '#shared/programs/harness'
 import { hintParts } from './hint-parts.ts'
 import { Lines, StepText } from './step.tsx'
 import type { FirstProject } from './use-first-project.ts'
@@ -73,11 +74,9 @@ function ProgramBlock({ programs, disabled }: { programs: Programs; disabled: bo
   )
 }
 
-const AGENT_PROGRAMS = ['claude', 'codex', 'opencode']
-
 function noteOn(rows: readonly ProgramCheck[]): string | undefined {
   if (rows.length === 0) return
-  if (!rows.some(({ name, found }) => found && AGENT_PROGRAMS.includes(name))) {
+  if (!rows.some(({ name, found }) => found && programCan(name, 'inMenus'))) {
     return 'Для работы нужен хотя бы один агент — Claude Code, Codex или OpenCode. Установи его командой из подсказки выше и нажми «Проверить снова».'
   }
   return rows.some(({ found, required }) => !found && required)

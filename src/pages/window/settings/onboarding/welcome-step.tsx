@@ -41,7 +41,7 @@ const MARKS: readonly { name: string; tint: string; sign: ReactNode }[] = [
   { name: 'OpenCode', tint: '#eeeef4', sign: icon('opencode') },
   { name: 'GitHub Copilot', tint: '#c6b5f8', sign: <EngineLogo name="copilot" size={SIGN} /> },
   { name: 'Голосовой ввод', tint: '#96c9ba', sign: icon('mic') },
-  { name: 'Cursor', tint: '#eeeef4', sign: <EngineLogo name="cursor" size={SIGN} /> },
+  { name: 'Cursor', tint: '#eeeef4', sign: <EngineLogo name="cursor-agent" size={SIGN} /> },
 ]
 
 const RADIUS = 41

@@ -1,6 +1,6 @@
 import type { IconName } from '#pages/kit/icons'
 import type { MenuEntry, MenuItem } from '#pages/kit/ui'
-import { bumpQuickAction, quickWorkspaceAction } from '#pages/model/actions'
+import { AGENT_ACTIONS, bumpQuickAction, quickWorkspaceAction } from '#pages/model/actions'
 import { type DrawerTab, openDrawer, useChromeStore } from '#pages/model/modes'
 import type { Page } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
@@ -9,9 +9,7 @@ import type { Workspace } from '#shared/window/state'
 import { backgroundName } from '../views/backgrounds/choice.ts'
 
 const ADDED: readonly [label: string, icon: IconName, action: string, tooltip: string][] = [
-  ['Claude', 'claude', 'add-claude', 'Запустить claude в папке проекта'],
-  ['Codex', 'codex', 'add-codex', 'Запустить codex в папке проекта'],
-  ['OpenCode', 'opencode', 'add-opencode', 'Запустить opencode в папке проекта'],
+  ...AGENT_ACTIONS.map(({ id, icon, short, hint }) => [short, icon, id, hint] as (typeof ADDED)[number]),
   ['Терминал', 'terminal', 'add-shell', 'Чистая оболочка в папке проекта'],
   [
     'Браузер воркспейса',
@@ -48,7 +46,9 @@ const parallelItem = ({ id, parallel }: Workspace): MenuItem => ({
 /** Every action on a workspace, for the menu in the title bar. */
 export function workspaceMenu(page: Page, workspace: Workspace, popout: boolean): MenuEntry[] {
   const quick = (label: string, icon: IconName, action: string, more?: Partial<MenuItem>): MenuItem => ({
-    ...{ label, icon, run: () => quickWorkspaceAction(page, action) },
+    label,
+    icon,
+    run: () => quickWorkspaceAction(page, action),
     ...more,
   })
   const { id, panes, layoutMode = 'split', sound, background } = workspace

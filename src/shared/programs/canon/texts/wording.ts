@@ -1,6 +1,7 @@
 // What the three hand-off texts share.
 
 import { cut, foldSpaces } from '#shared/base'
+import { HARNESS_CAPS, isHarnessId } from '#shared/programs/harness'
 import type { ProviderId } from '#shared/programs/sessions'
 import { blocksText, stripHandoffs } from '../messages.ts'
 import type { CanonMessage, CanonReport, CanonRole, CanonSession } from '../types.ts'
@@ -22,12 +23,8 @@ export const ROLE_TITLE: Readonly<Record<CanonRole, string>> = {
   tool: 'Инструмент',
 }
 
-const PROVIDER_LABEL: Readonly<Record<ProviderId, string>> = {
-  claude: 'Claude Code',
-  codex: 'Codex CLI',
-  opencode: 'OpenCode',
-  generic: 'другой CLI',
-}
+/** Where a text calls a program otherwise than its label does. */
+const PROVIDER_LABEL: Readonly<Partial<Record<ProviderId, string>>> = { codex: 'Codex CLI', generic: 'другой CLI' }
 
 const DROP_LABEL: Readonly<Record<string, string>> = {
   reasoning: 'блоки рассуждений (thinking)',
@@ -46,10 +43,11 @@ const TRUNC_LABEL: Readonly<Record<string, string>> = {
   text: 'текст сообщений',
 }
 
-export const labelOf = (labels: Readonly<Record<string, string>>, key: string): string =>
-  Object.hasOwn(labels, key) ? labels[key]! : key
+export const labelOf = (labels: Readonly<Record<string, string>>, key: string, otherwise = key): string =>
+  Object.hasOwn(labels, key) ? labels[key]! : otherwise
 
-export const providerLabel = (provider: string): string => labelOf(PROVIDER_LABEL, provider)
+export const providerLabel = (provider: string): string =>
+  isHarnessId(provider) ? labelOf(PROVIDER_LABEL, provider, HARNESS_CAPS[provider].label) : provider
 
 export function isHandshake(message: string | Pick<CanonMessage, 'blocks' | 'handoff'>): boolean {
   if (typeof message === 'string') return message.trimStart().startsWith(HANDOFF_MARKER)

@@ -1,3 +1,4 @@
+import { words } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
 
 /** All that a read-only chat may use. */
@@ -7,13 +8,17 @@ const MODES = ['default', 'manual', 'auto', 'dontAsk', 'acceptEdits', 'plan', 'b
 const EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max']
 
 /** The last pair sends permission requests to us; the tools for questions and plans exist only with it. */
-const STREAMS = [
-  ...['-p', '--output-format', 'stream-json', '--input-format', 'stream-json'],
-  ...['--verbose', '--include-partial-messages', '--replay-user-messages', '--permission-prompt-tool', 'stdio'],
-]
+const STREAMS = words(`
+  -p --output-format stream-json --input-format stream-json --verbose --include-partial-messages
+  --replay-user-messages --permission-prompt-tool stdio
+`)
 const READ_ONLY = [
-  ...['--safe-mode', '--restricted', '--tools', CLAUDE_READ_TOOLS.join(',')],
-  ...['--disable-slash-commands', '--strict-mcp-config'],
+  '--safe-mode',
+  '--restricted',
+  '--tools',
+  CLAUDE_READ_TOOLS.join(','),
+  '--disable-slash-commands',
+  '--strict-mcp-config',
 ]
 
 export const isModel = (model = ''): boolean => /^[\w.[\]/:-]{1,60}$/.test(model)

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
+import { type Exit, type Place, startProgram } from '#main/base/processes'
 import { objectOrEmpty, withDeadline } from '#shared/base'
 import type { KillReason } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
-import { type Exit, notFoundText, type Place, startProgram } from '../program.ts'
+import { notFoundText } from '../program.ts'
 
 const CONTROL_TIMEOUT_MS = 5000
 /** The time between closing its input and the kill, in which the program finishes its transcript. */

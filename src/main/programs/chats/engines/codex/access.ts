@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path'
-import { isRecord, objectOrEmpty } from '#shared/base'
+import { isRecord, objectOrEmpty, words } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import { mcpServersOf } from './shared.ts'
@@ -7,20 +7,14 @@ import { mcpServersOf } from './shared.ts'
 // What Codex may do in a chat, in the words of its configuration.
 
 /** `code_mode_host` is not among them: newer models run every command through it, and could not even read. */
-const CODEX_READ_ONLY_FEATURES = [
-  ...['plugins', 'apps', 'hooks', 'multi_agent', 'multi_agent_v2', 'computer_use', 'browser_use'],
-  ...[
-    'browser_use_external',
-    'in_app_browser',
-    'code_mode',
-    'skill_mcp_dependency_install',
-    'request_permissions_tool',
-  ],
-]
-const TOOL_FEATURES = [
-  ...['code_mode_host', 'shell_tool', 'unified_exec', 'view_image', 'image_generation', 'sleep_tool', 'skill_search'],
-  ...['memories', 'goals', 'in_app_chat', 'tool_suggest', 'network_tool', 'agent_message_board'],
-]
+const CODEX_READ_ONLY_FEATURES = words(`
+  plugins apps hooks multi_agent multi_agent_v2 computer_use browser_use browser_use_external in_app_browser code_mode
+  skill_mcp_dependency_install request_permissions_tool
+`)
+const TOOL_FEATURES = words(`
+  code_mode_host shell_tool unified_exec view_image image_generation sleep_tool skill_search memories goals
+  in_app_chat tool_suggest network_tool agent_message_board
+`)
 
 const switchedOff = (features: string[]) => Object.fromEntries(features.map((name) => [`features.${name}`, false]))
 

@@ -1,6 +1,7 @@
+import { type Place, startProgram } from '#main/base/processes'
 import { objectOrEmpty, withDeadline } from '#shared/base'
 import { type Fields, firstText } from '../fields.ts'
-import { type Place, startProgram, startupErrorText } from '../program.ts'
+import { startupErrorText } from '../program.ts'
 
 const REQUEST_TIMEOUT_MS = 30_000
 

@@ -1,8 +1,8 @@
 import { type IncomingMessage, request } from 'node:http'
-import { parseJson } from '#main/programs/sessions'
+import { readMessages } from '#main/base/processes'
+import { parseJson } from '#main/base/timing'
 import { objectOrEmpty } from '#shared/base'
 import { type Fields, firstText } from '../fields.ts'
-import { readMessages } from '../read-messages.ts'
 
 /** For all but a prompt and the event stream, which last as long as they must. The first one opens the project. */
 const REQUEST_TIMEOUT_MS = 60_000

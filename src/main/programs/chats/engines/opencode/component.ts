@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { findProgram } from '#main/base/processes'
 import { objectOrEmpty } from '#shared/base'
 import { fileDigest, platform } from '#shared/platform'
-import { askVersion, findProgram } from '../program.ts'
+import { askVersion } from '../program.ts'
 import { managedOpenCodeEnvironment } from './environment.ts'
 
 const MANAGED_OPENCODE_VERSION = '1.18.31'

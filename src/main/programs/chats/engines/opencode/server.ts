@@ -1,11 +1,12 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import { guardLoopbackPort } from '#main/base/platform'
+import { type Program, startProgram } from '#main/base/processes'
 import { untrustedSettings } from '#main/base/trust'
 import { withDeadline } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import type { ChatEngineConfig } from '../../engine.ts'
-import { exitOf, type Program, startProgram } from '../program.ts'
+import { exitOf } from '../program.ts'
 import { createClient } from './client.ts'
 import { findOpenCode } from './component.ts'
 import {

@@ -1,0 +1,125 @@
+import type { ProviderId, SwitchPatch } from '#shared/programs/sessions'
+import type { AddMode, AgentKind, AgentOpts, LayoutMode, Pane, PaneBrowser, Workspace } from '#shared/window/state'
+
+/** A pane as the page describes it. */
+export type ListedPane = Pick<
+  Pane,
+  | 'id'
+  | 'title'
+  | 'agent'
+  | 'model'
+  | 'effort'
+  | 'agentSessionId'
+  | 'conversationId'
+  | 'accountId'
+  | 'cwd'
+  | 'customCommand'
+  | 'engineId'
+  | 'browser'
+>
+
+/** A workspace as the page describes it, with its defaults filled in. */
+export type ListedWorkspace = Pick<Workspace, 'id' | 'name' | 'root' | 'browserProfileId'> &
+  Required<Pick<Workspace, 'archived' | 'layoutMode'>> & { panes: ListedPane[] }
+
+interface PaneId {
+  paneId: string
+}
+
+interface WorkspaceId {
+  workspaceId: string
+}
+
+interface Done {
+  ok: true
+}
+
+interface NewWorkspace {
+  name?: string
+  root?: string
+}
+
+/** Without an agent it is a custom pane when there is a command, and a shell otherwise. */
+interface NewPane extends WorkspaceId, Partial<Pick<Pane, 'agent' | 'title' | 'model' | 'effort' | 'engineId'>> {
+  command?: string
+  mode?: AddMode
+  browser?: Partial<PaneBrowser>
+}
+
+interface Command<Payload, Answer> {
+  payload: Payload
+  answer: Answer
+}
+
+/** What the main process can ask of the main window's page, which owns the workspaces. */
+interface Commands {
+  list: Command<object, { activeWorkspaceId?: string; workspaces: ListedWorkspace[] }>
+  /** Without panes it gets its first one, which the answer leaves out. */
+  createWorkspace: Command<
+    NewWorkspace & { panes?: Partial<Pick<Pane, 'agent' | 'model' | 'effort' | 'title'>>[] },
+    WorkspaceId & { paneIds: string[] }
+  >
+  createWorkspaceBackground: Command<NewWorkspace, WorkspaceId>
+  setActiveWorkspace: Command<WorkspaceId, Done>
+  renameWorkspace: Command<WorkspaceId & { name: string }, Done & WorkspaceId & { name: string }>
+  /** Answers how many panes it had. */
+  closeWorkspace: Command<WorkspaceId, Done & WorkspaceId & { panes: number }>
+  archiveWorkspace: Command<WorkspaceId & { archived?: boolean }, Done & WorkspaceId & { archived: boolean }>
+  setWorkspaceLayout: Command<WorkspaceId & { mode: LayoutMode }, Done & WorkspaceId & { mode: LayoutMode }>
+
+  openScreen: Command<Partial<WorkspaceId> & { screen: string }, Done & { screen: string }>
+  setCanvasAuto: Command<{ on?: boolean; count?: number }, Done & { on: boolean; count: number; panes: unknown[] }>
+  /** Adds a pane, or all panes of a workspace; answers how many these were. */
+  addToCanvas: Command<
+    Partial<PaneId & WorkspaceId>,
+    Done & ((PaneId & { panes?: undefined }) | (WorkspaceId & { panes: number }))
+  >
+
+  /** The pane's id is empty where the workspace has no folder. */
+  createPane: Command<NewPane & { activate?: boolean }, PaneId>
+  /** The user stays where they are, and the pane's program starts although no window shows it. */
+  createPaneBackground: Command<NewPane, PaneId & { background?: true }>
+  resumeTaskSession: Command<
+    WorkspaceId & {
+      session: { provider: ProviderId; id: string; title?: string; conversationId?: string }
+      model?: string
+      effort?: string
+    },
+    PaneId
+  >
+  /** Starts the pane's program when it has none, or wakes it. */
+  ensurePane: Command<PaneId, Done & ({ alive: true; spawned?: undefined } | { spawned: true; alive?: undefined })>
+  closePane: Command<PaneId, Done>
+  switchPaneAgent: Command<
+    PaneId & { agent?: AgentKind; patch?: SwitchPatch & { agent?: AgentKind }; bindOnly?: boolean },
+    Done & PaneId & { respawned: boolean } & Partial<Pick<Pane, 'agent' | 'agentSessionId' | 'conversationId'>>
+  >
+  bindCodexSession: Command<PaneId & { sessionId: string }, Done>
+  bindConversation: Command<PaneId & { conversationId: string }, Done>
+  /** A title that the user gave is locked, and stays. */
+  renamePane: Command<PaneId & { title: string }, Done & PaneId & { title: string; applied: boolean; locked: boolean }>
+  /** An empty option is cleared, a missing one stays. */
+  setPaneOpts: Command<PaneId & AgentOpts & { restart?: boolean }, Done & PaneId & { restarted: boolean }>
+  respawnPane: Command<PaneId, Done & PaneId & { restarted: boolean }>
+  focusPane: Command<PaneId, Done & PaneId & WorkspaceId>
+  maximizePane: Command<PaneId, Done & PaneId & { maximized: boolean }>
+  addWorktreePanes: Command<
+    WorkspaceId & { agent?: AgentKind; items?: { cwd?: string; title?: string }[] },
+    Done & WorkspaceId & { paneIds: string[] }
+  >
+}
+
+export type PageCommand = keyof Commands
+export type CommandPayload<Name extends PageCommand> = Commands[Name]['payload']
+export type CommandAnswer<Name extends PageCommand> = Commands[Name]['answer']
+
+/** Runs a command in the main window's page; rejects with the page's own words, or when it doesn't answer. */
+export type InPage = <Name extends PageCommand>(
+  command: Name,
+  payload: CommandPayload<Name>,
+) => Promise<CommandAnswer<Name>>
+
+/** The page's side. */
+export type CommandHandlers = {
+  [Name in PageCommand]: (payload: CommandPayload<Name>) => CommandAnswer<Name> | Promise<CommandAnswer<Name>>
+}

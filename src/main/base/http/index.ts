@@ -1,0 +1,14 @@
+export { authorization, connectToProxy, dial, networkReason } from './dial.ts'
+export { downloadChecked } from './download.ts'
+export { NAME_LENGTH, type ParsedText, parseProxyText } from './links/parse.ts'
+export {
+  factsOf,
+  holdsSecret,
+  type ParsedProxy,
+  type ProxyServer,
+  splitAddress,
+  withoutBrackets,
+} from './links/proxy.ts'
+export { checkedAddress, fetchPinned, requestPinned } from './pinned-request.ts'
+export { connectToService, fetchAsPrograms, fetchBySystemProxy, programsWay } from './service-requests.ts'
+export { systemWayOut } from './system-proxy.ts'

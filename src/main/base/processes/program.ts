@@ -1,0 +1,96 @@
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { encodeFrame, pickEnv, platform } from '#shared/platform'
+import { readMessages } from './read-messages.ts'
+import { endWithApplication } from './watchdog.ts'
+
+const STDERR_KEPT = 4000
+/** What the program started may keep its pipes open for ever; its own last words are read long before this. */
+const LAST_WORDS_MS = 1000
+
+export interface Place {
+  cwd: string
+  env: Record<string, string>
+}
+
+export interface Exit {
+  /** null after a signal or a failed start */
+  code: number | null
+  /** its end */
+  stderr: string
+  started: boolean
+}
+
+export type Program = ReturnType<typeof startProgram>
+
+export const findProgram = (name: string, { env }: Pick<Place, 'env'>) => platform.locate(name, { env })
+
+/** A program that we speak with. It ends with all that it started, at the latest when the application does. */
+export function startProgram(path: string, args: readonly string[], { cwd, env }: Place) {
+  // The system would blame the program for it.
+  if (!existsSync(cwd)) throw new Error(`Рабочая папка не найдена: ${cwd}`)
+  const plan = platform.spawnPlan(path, args, pickEnv(env, 'ComSpec'))
+  // On Windows Node itself keeps children that are not detached in a job that ends with this process.
+  const child = spawn(plan.bin, plan.args, {
+    cwd,
+    env,
+    detached: !platform.isWindows,
+    windowsHide: true,
+    windowsVerbatimArguments: plan.verbatim,
+  })
+  const { pid, stdin, stdout } = child
+  const release = pid && !platform.isWindows ? endWithApplication(pid) : undefined
+  const timers: NodeJS.Timeout[] = []
+  let stderr = ''
+  let running = true
+  let allRead = async () => {}
+
+  const exited = new Promise<Exit>((resolve) => {
+    const end = (code: number | null) => {
+      running = false
+      for (const timer of timers) clearTimeout(timer)
+      for (const stream of child.stdio) stream?.destroy()
+      void allRead().then(() => resolve({ code, stderr: stderr.trim(), started: pid !== undefined }))
+    }
+    child.on('error', (error) => {
+      stderr += `\n${error.message}`
+      end(null)
+    })
+    child.once('exit', (code) => {
+      running = false
+      release?.()
+      timers.push(setTimeout(() => setImmediate(end, code), LAST_WORDS_MS))
+    })
+    child.once('close', end)
+  })
+  child.stderr.setEncoding('utf8').on('data', (piece: string) => {
+    stderr = (stderr + piece).slice(-STDERR_KEPT)
+  })
+
+  function kill(afterMs = 0) {
+    if (!running || !pid) return
+    if (afterMs > 0) timers.push(setTimeout(kill, afterMs))
+    else void platform.killProcessTree(pid)
+  }
+  // A program that no longer reads is usually ending, and its exit says why. Otherwise it is of no use.
+  stdin.on('error', () => kill(LAST_WORDS_MS))
+
+  return {
+    stdout,
+    exited,
+    kill,
+    /** Hands over each JSON record that the program prints on a line; `exited` comes after the last one. */
+    onMessage(take: (message: Record<string, unknown>) => void) {
+      allRead = readMessages(stdout, take)
+    },
+    /** False when its input is closed. */
+    write(message: object): boolean {
+      if (!stdin.writable) return false
+      stdin.write(encodeFrame(message))
+      return true
+    },
+    closeInput(lastText = '') {
+      if (stdin.writable) stdin.end(lastText)
+    },
+  }
+}

@@ -1,0 +1,40 @@
+// What the page of a tab may do beyond itself: open windows, save files, ask for a login, show dialogs.
+
+import type { Agents } from './agents/agents.ts'
+import { noteForAgent } from './agents/notes.ts'
+import { createExternalRequests, type ExternalDeps } from './external.ts'
+import { createWindowRule, type WindowRuleDeps } from './popups.ts'
+import { askForLogin, askInTab, createPageDialogs, type LoginQuestionDeps } from './questions.ts'
+import { humanFacing, type TabPlace } from './records.ts'
+import type { PageAnswers } from './views.ts'
+
+export interface AnswersDeps extends ExternalDeps, WindowRuleDeps, LoginQuestionDeps {
+  answerForAgent: Agents['answerDialog']
+}
+
+export function createAnswers(deps: AnswersDeps) {
+  return function answersFor(place: TabPlace): PageAnswers {
+    const { pane, tab } = place
+    const onExternal = createExternalRequests(deps, place)
+    const windows = createWindowRule(deps, place, onExternal)
+    const dialogs = createPageDialogs(deps.dialogs)
+    return {
+      handlers: {
+        windowOpen: windows.windowOpen,
+        download: (download) =>
+          deps.onDownload(download, humanFacing(place) ? pane.owner : undefined, {
+            notify: (text) => deps.showNotice(pane, text),
+            note: (text) => noteForAgent(tab, text),
+          }),
+        login: askForLogin(deps, place),
+        dialog: async (question, signal) =>
+          deps.answerForAgent(place, question, signal) ?? askInTab(place, dialogs, question, signal),
+      },
+      follow(view) {
+        view.surface.on('gesture', windows.noteGesture)
+        view.on('external', onExternal)
+        view.on('navigated', ({ sameDocument }) => sameDocument || dialogs.reset())
+      },
+    }
+  }
+}

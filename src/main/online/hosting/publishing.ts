@@ -1,0 +1,199 @@
+import { lookup } from 'node:dns/promises'
+import { basename, resolve } from 'node:path'
+import { objectOrEmpty, text } from '#shared/base'
+import {
+  type DeployRequest,
+  type DeployResult,
+  HOSTING_APP_NAME,
+  type HostingServer,
+  hostingAppName,
+} from '#shared/online/hosting'
+import { appOf, type Checks } from './checks.ts'
+import { HostError } from './errors.ts'
+import type { Jobs } from './jobs.ts'
+import { APP_LOCK_MS, isHostFailure, type Link, targetOf } from './link.ts'
+import type { Project } from './project/thread.ts'
+import type { Servers, ServersDeps } from './servers.ts'
+
+const INFO_MS = 60_000
+const SETUP_MS = 1_800_000
+const VARIABLES_MS = 120_000
+const DEPLOY_MS = 2_700_000
+const MOST_SKIPPED_PATHS = 10
+
+export interface PublishingDeps {
+  servers: Pick<Servers, 'server'>
+  checks: Checks
+  link: Link
+  jobs: Jobs
+  domainOfAddress: ServersDeps['domainOfAddress']
+  /** The mode in which servers get certificates; empty for the script's own choice. */
+  tls: string
+  /** Where servers fetch Docker's images; empty for the public registry. */
+  mirror: string
+  openProject(folder: string): Promise<Project>
+}
+
+/** Prepares servers for apps and publishes projects on them, one at a time for each server. */
+export function createPublishing(deps: PublishingDeps) {
+  const { servers, checks, link, jobs, domainOfAddress, tls, mirror, openProject } = deps
+  /** Servers on which something is published or prepared. */
+  const busy = new Set<string>()
+  const preparing = new Map<string, Promise<HostingServer>>()
+  /** Rented servers that were prepared by themselves in this run. */
+  const prepared = new Set<string>()
+
+  async function appsDomain(server: HostingServer): Promise<string> {
+    if (server.appsDomain) return server.appsDomain
+    const found = await lookup(server.host ?? '', 4).catch(() => undefined)
+    const domain = domainOfAddress(found?.address ?? null)
+    if (domain) return domain
+    throw new HostError('NO_DOMAIN', 'Не удалось определить IPv4-адрес сервера для адресов приложений')
+  }
+
+  async function ensureRuntime(server: HostingServer, line: (text: string) => void): Promise<void> {
+    await link.ensureScript(server, line)
+    const domain = await appsDomain(server)
+    const info = objectOrEmpty(await link.host(server, ['info'], { timeoutMs: INFO_MS }))
+    if (info.ready === true && info.domain === domain) {
+      const { RUNTIME_VERSION } = await link.runtime()
+      // Another look would cost two more connections.
+      return checks.noteInfo(server, RUNTIME_VERSION, info)
+    }
+    line('Готовлю сервер: Docker и HTTPS для приложений (первый раз несколько минут)...')
+    const args = ['setup', '--domain', domain, ...(tls ? ['--tls', tls] : []), ...(mirror ? ['--mirror', mirror] : [])]
+    await link.host(server, args, { onLine: line, timeoutMs: SETUP_MS + APP_LOCK_MS })
+    await checks.run(server)
+  }
+
+  const preparationEnd = async ({ id }: HostingServer) => {
+    await preparing.get(id)?.catch(() => {})
+  }
+
+  async function runPrepare(serverId: string, by?: string): Promise<HostingServer> {
+    const server = await servers.server(serverId)
+    targetOf(server)
+    if (busy.has(server.id)) throw new HostError('BUSY', 'С этим сервером уже идёт работа')
+    busy.add(server.id)
+    const job = jobs.start({ kind: 'prepare', serverId: server.id, by })
+    try {
+      await ensureRuntime(server, (line) => jobs.line(job, line))
+      jobs.line(job, 'Сервер готов к публикации приложений')
+      jobs.finish(job)
+    } catch (error) {
+      if (isHostFailure(error)) checks.noteFailure(server, error)
+      jobs.finish(job, error)
+      throw error
+    } finally {
+      busy.delete(server.id)
+    }
+    // The cloud may not answer just now; the server is ready all the same.
+    return servers.server(serverId).catch(() => ({ ...server, ...checks.of(server.id) }))
+  }
+
+  /** Makes the server ready for apps; whoever asks while that runs gets its outcome. */
+  function prepare(serverId: string, by?: string): Promise<HostingServer> {
+    let running = preparing.get(serverId)
+    if (!running) {
+      running = runPrepare(serverId, by).finally(() => preparing.delete(serverId))
+      preparing.set(serverId, running)
+    }
+    return running
+  }
+
+  async function publish(
+    server: HostingServer,
+    name: string,
+    { root, syncEnv }: DeployRequest,
+    line: (text: string) => void,
+  ): Promise<DeployResult> {
+    line('Собираю файлы проекта...')
+    const project = await openProject(root)
+    try {
+      const { files, bytes, env, envFiles, envSkipped, skipped, skippedPaths } = project.summary
+      const secrets = skipped.secret > 0 ? `, пропущено ключей: ${skipped.secret}` : ''
+      line(`Файлов: ${files}, ${(bytes / 1_048_576).toFixed(1)} МБ${secrets}`)
+      if (skippedPaths.length > 0) {
+        const more = skippedPaths.length > MOST_SKIPPED_PATHS ? ' и др.' : ''
+        const named = skippedPaths.slice(0, MOST_SKIPPED_PATHS).join(', ')
+        line(`Не отправлены (.env, ключи, .gitignore): ${named}${more}`)
+      }
+      await ensureRuntime(server, line)
+      const names = syncEnv === false ? [] : Object.keys(env)
+      if (names.length > 0) {
+        const args = ['env', name, '--change', '--no-restart']
+        const input = JSON.stringify({ set: env })
+        // The server tells which of the variables it keeps as they are.
+        await link.host(server, args, { input, onLine: line, timeoutMs: VARIABLES_MS + APP_LOCK_MS })
+        line(`Переменные из ${envFiles.join(' и ')}: ${names.join(', ')}`)
+      }
+      if (envSkipped.length > 0) line(`Не перенесены переменные: ${envSkipped.join(', ')}`)
+      line('Отправляю проект на сервер...')
+      const input = await project.pack()
+      const timeoutMs = DEPLOY_MS + APP_LOCK_MS
+      const reply = objectOrEmpty(await link.host(server, ['deploy', name], { input, onLine: line, timeoutMs }))
+      const { notice, ...app } = reply
+      return {
+        app: appOf(app),
+        ...(notice ? { notice: text(notice) } : undefined),
+        ...(names.length > 0 && { envKeys: names }),
+        files,
+        bytes,
+      }
+    } finally {
+      project.close()
+    }
+  }
+
+  return {
+    prepare,
+
+    /** A newly rented server is prepared as soon as it has an address, so that its first publication is quick. */
+    prepareNew({ id, source, simulated, status, host, runtime }: HostingServer) {
+      const isNew = source === 'cloud' && !simulated && status === 'active' && host
+      if (!isNew || prepared.has(id) || busy.has(id)) return
+      if (runtime.state === 'ready' || runtime.state === 'unreachable') return
+      prepared.add(id)
+      prepare(id).catch((error) => console.warn('[hosting] сервер не подготовлен:', error))
+    },
+
+    /** Makes the server ready without a job of its own, after a preparation that runs already. */
+    async ensureReady(server: HostingServer): Promise<void> {
+      await preparationEnd(server)
+      await ensureRuntime(server, () => {})
+    },
+
+    async deploy(
+      request: DeployRequest,
+      { by, onJob }: { by?: string; onJob?(id: string): void } = {},
+    ): Promise<DeployResult> {
+      const server = await servers.server(request.serverId)
+      targetOf(server)
+      if (!request.root) throw new HostError('NO_PROJECT', 'Выберите папку проекта')
+      const name = request.name ? request.name.toLowerCase() : hostingAppName(basename(resolve(request.root)))
+      if (!HOSTING_APP_NAME.test(name)) {
+        throw new HostError('INVALID_NAME', 'Имя приложения: латиница, цифры и дефис, до 32 символов')
+      }
+      await preparationEnd(server)
+      if (busy.has(server.id)) {
+        throw new HostError('BUSY', 'На этот сервер уже идёт публикация. Дождитесь её конца.')
+      }
+      busy.add(server.id)
+      const job = jobs.start({ kind: 'deploy', serverId: server.id, app: name, root: request.root, by })
+      onJob?.(job.id)
+      try {
+        const result = await publish(server, name, request, (line) => jobs.line(job, line))
+        checks.noteApp(server, result.app)
+        jobs.finish(job, undefined, result)
+        return result
+      } catch (error) {
+        jobs.finish(job, error)
+        throw error
+      } finally {
+        busy.delete(server.id)
+      }
+    },
+  }
+}
+
+export type Publishing = ReturnType<typeof createPublishing>

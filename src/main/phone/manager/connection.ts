@@ -1,0 +1,260 @@
+import { messageOf } from '#shared/base'
+import type { PhoneDevice, PhoneLink } from '#shared/phone'
+import { type AndroidDriver, type IosDriver, PhoneError, PhoneStepError } from '../driver.ts'
+import type { LiveScreen } from './live-screen.ts'
+import type { PhonePrefs } from './prefs.ts'
+
+/** A connection that broke is tried so many times, after pauses that double; then it waits for the user. */
+const MOST_FAILURES = 5
+const FIRST_PAUSE_MS = 2000
+
+const ALLOW_DEBUGGING = 'Разрешите отладку'
+const ALLOW_DEBUGGING_STEP = `${ALLOW_DEBUGGING} на телефоне: в окне «Разрешить отладку по USB?» нажмите «Разрешить» (отметьте «Всегда»)`
+const OFFLINE = 'adb видит телефон, но он не отвечает (offline). Переподключите кабель'
+
+/** What the user wants of a phone; nothing yet of one that was never connected. */
+export type Wish =
+  /**
+   * Somebody connected the phone: when it comes back, it is connected again. Until then the pages miss it by this name,
+   * or not at all when the name is empty.
+   */
+  | { kind: 'connected'; missedAs: string }
+  /** The user has let go of the phone: nothing connects it again but a request. */
+  | { kind: 'released' }
+
+/** By the phone's id. A wish outlives the connection: it holds for a phone that vanishes and comes back. */
+export type Wishes = Map<string, Wish>
+
+export interface ConnectionDeps {
+  id: string
+  driver: AndroidDriver | IosDriver
+  live: Pick<LiveScreen, 'restart' | 'stop'>
+  prefs: PhonePrefs
+  wishes: Wishes
+  /** Reads what is shown of a phone that has just connected. */
+  onConnected(): Promise<void>
+  /** Something that the pages show is different. */
+  changed(): void
+}
+
+/** The connection with one phone: what is shown of it, and all that makes, breaks or renews it. */
+export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 'stage' | 'step' | 'error'> {
+  state: PhoneDevice['state'] = 'off'
+  /** The ways to the phone that the last scan saw. */
+  links: PhoneLink[] = []
+  stage?: string
+  step?: string
+  error?: string
+
+  /** Shared by all who ask for the connection while it is made. */
+  private attempt?: Promise<void>
+  /** Runs of the switch to wireless use; the phone may vanish from adb's list meanwhile. */
+  private switches = 0
+  /** Attempts that have failed since the last good one, or the last that the user asked for. */
+  private failures = 0
+  /** Before this time no further attempt is made unasked. */
+  private retryAt = 0
+
+  constructor(private readonly deps: ConnectionDeps) {}
+
+  /** Not to be touched by a scan: the phone may well be unseen at this moment. */
+  get isBusy(): boolean {
+    return this.attempt !== undefined || this.switches > 0
+  }
+
+  get awaitsPermission(): boolean {
+    return this.state === 'human' && this.step?.startsWith(ALLOW_DEBUGGING) === true
+  }
+
+  private get wish(): Wish | undefined {
+    return this.deps.wishes.get(this.deps.id)
+  }
+
+  private get isReleased(): boolean {
+    return this.wish?.kind === 'released'
+  }
+
+  private want(missedAs: string) {
+    this.deps.wishes.set(this.deps.id, { kind: 'connected', missedAs })
+  }
+
+  /** Ends what the human had to do, or read of an error. */
+  private show(state: 'off' | 'connecting' | 'ready') {
+    this.state = state
+    this.step = undefined
+    this.error = undefined
+    this.deps.changed()
+  }
+
+  private needHuman(step: string) {
+    this.state = 'human'
+    this.step = step
+  }
+
+  private fail(reason: string) {
+    this.state = 'error'
+    this.error = reason
+  }
+
+  private noteFailure(error: unknown) {
+    if (error instanceof PhoneStepError) this.needHuman(error.step)
+    else this.fail(messageOf(error))
+  }
+
+  private async attemptNow(prefer: PhoneLink): Promise<void> {
+    const { id, driver, live, prefs, onConnected, changed } = this.deps
+    if (!this.wish) this.want('')
+    this.show('connecting')
+    try {
+      await driver.connect(prefer)
+      if (this.isReleased) {
+        // The user has changed his mind meanwhile.
+        await driver.disconnect()
+        this.state = 'off'
+        return
+      }
+      this.want(prefs.nameOf(id) ?? driver.info().name)
+      this.state = 'ready'
+      this.failures = 0
+      await onConnected()
+      live.restart()
+    } catch (error) {
+      this.retryAt = Date.now() + FIRST_PAUSE_MS * 2 ** this.failures++
+      if (this.isReleased) this.state = 'off'
+      // While the phone switches to wireless use, the switch tells how it went.
+      else if (this.switches === 0) this.noteFailure(error)
+      throw error
+    } finally {
+      this.stage = undefined
+      this.attempt = undefined
+      changed()
+    }
+  }
+
+  private async establish(prefer?: PhoneLink): Promise<void> {
+    // Whatever is shown of the phone meanwhile, its connection holds.
+    if (!this.attempt && this.deps.driver.ready() && !prefer) return this.show('ready')
+    this.attempt ??= this.attemptNow(prefer ?? (this.links.includes('usb') ? 'usb' : 'wifi'))
+    return this.attempt
+  }
+
+  /** At the user's or an agent's request. */
+  async connect(prefer?: PhoneLink): Promise<void> {
+    this.failures = 0
+    // A connection that the user has cancelled takes a moment to end, and only fails whoever joins it.
+    const before = this.wish
+    if (this.isReleased) await this.attempt?.catch(() => {})
+    if (this.isReleased) {
+      // The user has cancelled this connection too.
+      if (this.wish !== before) throw new PhoneError('cancelled', 'подключение отменено')
+      this.deps.wishes.delete(this.deps.id)
+    }
+    return this.establish(prefer)
+  }
+
+  /** Connects in the background, unless the user has let go of the phone; the outcome stands in the state. */
+  connectUnasked(prefer?: PhoneLink): void {
+    if (!this.isReleased) this.establish(prefer).catch(() => {})
+  }
+
+  /** A cable that was pulled for a moment, or a phone that restarted, must not cost the user a click. */
+  reconnect(): void {
+    if (this.wish?.kind !== 'connected' || this.isBusy || this.deps.driver.ready()) return
+    if (this.state === 'human' || this.error === OFFLINE) return
+    if (this.failures < MOST_FAILURES && Date.now() >= this.retryAt) this.connectUnasked()
+  }
+
+  async disconnect(): Promise<void> {
+    const { id, driver, live, prefs, wishes, changed } = this.deps
+    wishes.set(id, { kind: 'released' })
+    live.stop()
+    if (driver.os === 'ios' && driver.ready() && driver.wirelessInfo().ready) {
+      // Nobody on its network is asked for a password, and only a cable can start it again anyway.
+      prefs.set('ios', id, { ...prefs.of('ios', id), wireless: false })
+    }
+    await driver.disconnect()
+    this.state = 'off'
+    changed()
+  }
+
+  /**
+   * Nobody has looked at the phone for minutes. An Android phone's screen stays awake as long as it is connected;
+   * whoever comes back gets it connected anew.
+   */
+  async rest(othersWatched: boolean): Promise<void> {
+    const { id, driver, wishes, changed } = this.deps
+    if (driver.os !== 'android' || !driver.ready() || this.isBusy) return
+    if (!this.isReleased) {
+      // Whoever looks at phones now looks at another one: the next scan must not connect this one again.
+      if (othersWatched) wishes.delete(id)
+      // Nobody misses the phone, should its cable be pulled from now on.
+      else this.want('')
+    }
+    await driver.disconnect().catch((error) => console.error('[phone] отключение:', error))
+    this.state = 'off'
+    changed()
+  }
+
+  /** Answers what the user should know. An Android phone has to be connected. */
+  async switchToWireless(): Promise<string> {
+    const { id, driver, live, wishes, changed } = this.deps
+    const isIphone = driver.os === 'ios'
+    // An iPhone is set up anew for wireless use, which takes a minute; some can't be reached before.
+    if (isIphone) this.show('connecting')
+    this.switches++
+    if (this.isReleased) wishes.delete(id)
+    let message: string
+    try {
+      message = await driver.enableWireless()
+    } catch (error) {
+      if (this.isReleased) this.state = 'off'
+      // The phone may have refused before anything was changed.
+      else if (isIphone && driver.ready()) this.show('ready')
+      else if (isIphone) this.noteFailure(error)
+      throw error
+    } finally {
+      this.switches--
+      changed()
+    }
+    if (this.isReleased) {
+      await this.disconnect()
+      return message
+    }
+    const link = driver.link()
+    if (!link || this.state !== 'ready') await this.connect(link ?? undefined).catch(() => {})
+    // Somebody may have found it ready and asked for its picture in the middle of the switch.
+    else live.restart()
+    return message
+  }
+
+  /** What a running attempt is doing, for the user. */
+  noteStage(text: string): void {
+    this.stage = text
+    this.deps.changed()
+  }
+
+  /** The phone was ready and no longer is, though nobody disconnected it. */
+  noteLoss(reason: string): void {
+    // A running attempt says itself what went wrong, and the next scan makes a new one.
+    if (this.attempt) return
+    this.fail(reason)
+    this.deps.changed()
+  }
+
+  /** The human's last input has failed, or has not. */
+  noteInput(failure?: string): void {
+    if (!failure && !this.error) return
+    this.error = failure
+    this.deps.changed()
+  }
+
+  /** The phone's state in adb's list, as a scan reads it. */
+  noteAdbState(adbState: string): void {
+    if (this.isBusy) return
+    if (adbState === 'unauthorized') {
+      this.needHuman(ALLOW_DEBUGGING_STEP)
+      this.error = undefined
+    } else if (adbState === 'offline') this.fail(OFFLINE)
+    else if (this.awaitsPermission || this.error === OFFLINE) this.show('off')
+  }
+}

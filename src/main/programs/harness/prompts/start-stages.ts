@@ -1,0 +1,123 @@
+import type { Clock } from '#main/base/timing'
+import { pause } from '#main/base/timing'
+import type { StartStage } from '#shared/programs/harness'
+import { blockingDialog } from '../screens/blocking-dialog.ts'
+import type { Rows } from '../screens/rows.ts'
+import type { ReadinessProbe } from './delivery.ts'
+
+const POLL_MS = 200
+/** A program draws its input line before it listens to it. */
+const SHOWN_MS = 600
+/** A program whose screen we can't read is up when it pauses, or after so long. */
+const PAUSE_MS = 1000
+const UNREADABLE_MS = 3000
+/** A shell that still waits so long after its launch command has got the command back. */
+const ENDED_MS = 3000
+/** The shell's echo of the launch command changes the screen as well, but only for so long. */
+const ECHO_MS = 500
+/** A screen of the program's own that stands still like this waits for the user, whatever it shows. */
+const UNKNOWN_MS = 6000
+/** The first start of a program may take long, and shows nothing. */
+const SILENT_MS = 120_000
+
+export interface StartSources {
+  rows(paneId: string): Rows
+  probe: Pick<ReadinessProbe, 'promptReady' | 'asksHuman' | 'atShell' | 'isShellPane'>
+  clock: Clock
+  /** The pane's program shows its input line and listens to it. */
+  listens(paneId: string): void
+}
+
+interface Start {
+  /** when the launch command was typed; none while the launch is being prepared */
+  launchedAt?: number
+  frame: string
+  changedAt: number
+  /** since when the program shows its input line */
+  shownAt?: number
+}
+
+/** Follows the programs that start in panes until they take texts. */
+export class StartStages {
+  private readonly starts = new Map<string, Start>()
+  private readonly waiting = new Map<string, Set<() => void>>()
+
+  constructor(private readonly sources: StartSources) {}
+
+  /** A program is wanted in the pane. */
+  begin(paneId: string): void {
+    this.starts.set(paneId, { frame: '', changedAt: this.sources.clock.now() })
+    this.noteOutput(paneId)
+  }
+
+  launched(paneId: string): void {
+    const start = this.starts.get(paneId)
+    if (start) start.launchedAt = this.sources.clock.now()
+  }
+
+  /** The pane has no program any more. */
+  forget(paneId: string): void {
+    this.starts.delete(paneId)
+    this.noteOutput(paneId)
+  }
+
+  noteOutput(paneId: string): void {
+    const waiting = this.waiting.get(paneId)
+    if (!waiting) return
+    this.waiting.delete(paneId)
+    for (const go of waiting) go()
+  }
+
+  /** Answers as soon as the stage is another than the known one. */
+  async next(paneId: string, known?: StartStage): Promise<StartStage> {
+    while (true) {
+      const stage = await this.read(paneId)
+      if (stage !== known) return stage
+      // A question may stand there for days.
+      if (stage !== 'starting') await this.output(paneId)
+      await pause(this.sources.clock, POLL_MS)
+    }
+  }
+
+  private output(paneId: string): Promise<void> {
+    return new Promise((resolve) => {
+      const waiting = this.waiting.get(paneId) ?? new Set()
+      this.waiting.set(paneId, waiting.add(resolve))
+    })
+  }
+
+  private async read(paneId: string): Promise<StartStage> {
+    const { probe } = this.sources
+    const start = this.starts.get(paneId)
+    if (!start) return probe.asksHuman(paneId) ? 'asking' : 'ready'
+    if (start.launchedAt === undefined) return 'starting'
+    const stage = probe.isShellPane(paneId) ? 'ready' : await this.readScreen(paneId, start, start.launchedAt)
+    // What the program asks later is read without its start.
+    if ((stage === 'ready' || stage === 'ended') && this.starts.get(paneId) === start) this.starts.delete(paneId)
+    return stage
+  }
+
+  private async readScreen(paneId: string, start: Start, launchedAt: number): Promise<StartStage> {
+    const { probe, rows, clock, listens } = this.sources
+    const now = clock.now()
+    const frame = rows(paneId).join('\n')
+    if (frame !== start.frame) Object.assign(start, { frame, changedAt: now })
+    const still = now - Math.max(start.changedAt, launchedAt)
+    if (probe.asksHuman(paneId) || blockingDialog(frame)) return 'asking'
+
+    const shown = probe.promptReady(paneId)
+    start.shownAt = shown ? (start.shownAt ?? now) : undefined
+    const isUp =
+      shown === null
+        ? still >= PAUSE_MS || now - launchedAt >= UNREADABLE_MS
+        : shown && now - start.shownAt! >= SHOWN_MS
+    if (isUp && !(await probe.atShell(paneId))) {
+      if (shown) listens(paneId)
+      return 'ready'
+    }
+    if (still < ENDED_MS) return 'starting'
+    if (await probe.atShell(paneId)) return 'ended'
+    const hasDrawn = frame.trim() !== '' && start.changedAt - launchedAt > ECHO_MS
+    return still >= (hasDrawn ? UNKNOWN_MS : SILENT_MS) ? 'asking' : 'starting'
+  }
+}

@@ -1,0 +1,24 @@
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { startProxyTo, startTarget } from '#main/base/http/testing'
+import { createPlanner, type PlanDeps } from './plan.ts'
+import { requestBy } from './tunnels/request.ts'
+
+afterEach(() => vi.unstubAllEnvs())
+
+test('who asks a model service for a program goes by the proxy that the program goes by', async () => {
+  const target = await startTarget()
+  onTestFinished(target.close)
+  const proxy = await startProxyTo(target.url)
+  onTestFinished(proxy.close)
+  vi.stubEnv('ALL_PROXY', proxy.link)
+  vi.stubEnv('HTTP_PROXY', '')
+  vi.stubEnv('HTTPS_PROXY', '')
+  const read = () => ({ accounts: [], policy: {} })
+  const deps = { file: { read }, routeOf: async () => ({ way: 'direct' }) } as unknown as PlanDeps
+  const usage = await createPlanner(deps).fetchForProvider('codex', 'http://vendor.test:82/usage')
+  expect(await usage?.text()).toBe('ответ цели')
+  const signal = AbortSignal.timeout(10_000)
+  const { body } = await requestBy({}, 'http://vendor.test:83/chat', { method: 'GET', signal })
+  expect(await body.text()).toBe('ответ цели')
+  expect(proxy.asked).toEqual(['vendor.test:82', 'vendor.test:83'])
+})

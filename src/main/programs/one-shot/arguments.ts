@@ -1,0 +1,56 @@
+import { words } from '#shared/base'
+import type { ProgramWith } from '#shared/programs/harness'
+
+export type Provider = ProgramWith<'oneShot'>
+
+interface ModelOptions {
+  /** Empty or absent for the program's own. */
+  model?: string
+  effort?: string
+}
+
+export const modelArgs = ({ model, effort }: ModelOptions): string[] => [
+  ...(model ? ['--model', model] : []),
+  ...(effort ? ['--effort', effort] : []),
+]
+
+interface ClaudeOptions {
+  /** Holds what the program is told about itself. */
+  promptFile: string
+  /** Takes the place of the program's own system prompt. */
+  isWholePrompt?: boolean
+  /** Absent for a program that stays and takes one message after the other. */
+  maxTurns?: number
+}
+
+/** Claude Code without a terminal. What it may use comes behind. */
+export const claudeArgs = ({ promptFile, isWholePrompt, maxTurns }: ClaudeOptions): string[] => [
+  '-p',
+  ...(maxTurns ? [] : ['--input-format', 'stream-json']),
+  ...words('--output-format stream-json --verbose'),
+  ...(maxTurns ? ['--max-turns', String(maxTurns)] : []),
+  isWholePrompt ? '--system-prompt-file' : '--append-system-prompt-file',
+  promptFile,
+]
+
+/** Nobody is there to answer its questions. */
+export const CODEX_ASKS_NOBODY = 'approval_policy="never"'
+
+interface CodexOptions extends ModelOptions {
+  /** As in its configuration file. */
+  settings: readonly string[]
+  answerFile?: string
+}
+
+/** Codex without a terminal, which changes nothing and takes its prompt from the standard input. */
+export function codexArgs({ settings, answerFile, model, effort }: CodexOptions): string[] {
+  const known = effort === 'xhigh' || effort === 'max' ? 'high' : effort
+  return [
+    ...words('exec --json --skip-git-repo-check -s read-only'),
+    ...settings.flatMap((setting) => ['-c', setting]),
+    ...(answerFile ? ['--output-last-message', answerFile] : []),
+    ...(model ? ['-m', model] : []),
+    ...(known ? ['-c', `model_reasoning_effort=${JSON.stringify(known)}`] : []),
+    '-',
+  ]
+}

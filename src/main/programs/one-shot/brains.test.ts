@@ -1,0 +1,71 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ClaudeBrain } from './claude-brain.ts'
+import { codexTurn } from './codex-turn.ts'
+
+let cwd: string
+let brain: ClaudeBrain | undefined
+beforeEach(() => {
+  cwd = mkdtempSync(join(tmpdir(), 'brains-'))
+})
+afterEach(() => {
+  brain?.kill()
+  rmSync(cwd, { recursive: true, force: true })
+})
+
+const goesOn = new AbortController().signal
+const print = (...records: object[]) =>
+  `cat <<'END'\n${records.map((record) => JSON.stringify(record)).join('\n')}\nEND`
+const place = (script: string) => {
+  const bin = join(cwd, 'program')
+  writeFileSync(bin, `#!/bin/bash\n${script}`, { mode: 0o755 })
+  return { bin, cwd, model: '', effort: '', env: {} }
+}
+/** A Claude Code that does this for each message, which is in `$line`. */
+function claude(script: string) {
+  brain = new ClaudeBrain({ ...place(`while read -r line; do\n${script}\ndone`), briefingPath: '/b' })
+  return brain
+}
+
+const says = (text: string) => ({ type: 'assistant', message: { content: [{ type: 'text', text }] } })
+test.each([
+  ['its result', print(says('думаю'), { type: 'result', result: 'Да' }), { ok: true, text: 'Да' }],
+  ['its sentences', print(says('а'), says(' '), says('б'), { type: 'result', result: '' }), { ok: true, text: 'а\nб' }],
+  ['a failure', print({ type: 'result', subtype: 'error_x' }), { ok: false, error: 'ответ с ошибкой: error_x' }],
+  ['last words', 'echo "No conversation found" >&2; exit 1', { sessionMissing: true, rejectedFlag: false }],
+  ['an older version', 'echo "unknown option --tools" >&2; exit 1', { sessionMissing: false, rejectedFlag: true }],
+])('Claude Code answers with %s', async (_name, script, answer) => {
+  expect(await claude(script).ask('вопрос', goesOn)).toMatchObject(answer)
+})
+
+test('one Claude Code takes message after message, and ends with a stop', async () => {
+  const asked = claude(
+    `echo $$ > pid; case "$line" in *третий*) sleep 600;; esac\n${print({ type: 'result', result: 'Да' })}`,
+  )
+  const pid = () => Number(readFileSync(join(cwd, 'pid'), 'utf8'))
+  await asked.ask('первый', goesOn)
+  const first = pid()
+  rmSync(join(cwd, 'pid'))
+  await asked.ask('второй', goesOn)
+  expect(pid()).toBe(first)
+  rmSync(join(cwd, 'pid'))
+
+  const stop = new AbortController()
+  const answer = asked.ask('третий', stop.signal)
+  await vi.waitFor(() => expect(pid()).toBe(first), 10_000)
+  stop.abort()
+  expect(await answer).toEqual({ ok: false, error: 'остановлено', stopped: true })
+  await vi.waitFor(() => expect(existsSync(`/proc/${first}`)).toBe(false), 10_000)
+  expect(await asked.ask('ещё', goesOn)).toEqual({ ok: true, text: 'Да' })
+})
+
+const message = (text: string) => ({ item: { type: 'agent_message', text } })
+test.each([
+  ['its last message', `${print(message('думаю'), message('Да'))}\nexit 1`, { ok: true, text: 'Да' }],
+  ['its last words', 'echo "нет сети" >&2', { ok: false, error: 'нет сети' }],
+  ['nothing', 'exit 3', { ok: false, error: 'Codex завершился с кодом 3' }],
+])('Codex answers with %s', async (_name, script, answer) => {
+  expect(await codexTurn({ ...place(script), prompt: 'вопрос', signal: goesOn })).toEqual(answer)
+})

@@ -1,0 +1,33 @@
+import { messageOf } from '#shared/base'
+import { type BrainAnswer, briefly, STOPPED, TURN_TIMEOUT_MS } from './answer.ts'
+import { CODEX_ASKS_NOBODY, codexArgs } from './arguments.ts'
+import { saidIn } from './said.ts'
+import { runToEnd, type Start } from './start.ts'
+
+export interface CodexTurn extends Pick<Start, 'cwd' | 'env' | 'signal'> {
+  bin: string
+  model: string
+  effort: string
+  prompt: string
+}
+
+/** One message to Codex, in a process of its own. */
+export async function codexTurn({ bin, model, effort, prompt, ...place }: CodexTurn): Promise<BrainAnswer> {
+  let answer: string | undefined
+  try {
+    const exit = await runToEnd(bin, {
+      ...place,
+      args: codexArgs({ settings: [CODEX_ASKS_NOBODY], model, effort }),
+      input: prompt,
+      timeoutMs: TURN_TIMEOUT_MS,
+      onLine(line) {
+        answer = saidIn('codex', line).result?.trim() ?? answer
+      },
+    })
+    if (exit.isLate || place.signal.aborted) return STOPPED
+    if (answer !== undefined) return { ok: true, text: answer }
+    return { ok: false, error: briefly(exit.stderr) || `Codex завершился с кодом ${exit.code}` }
+  } catch (error) {
+    return { ok: false, error: messageOf(error) }
+  }
+}

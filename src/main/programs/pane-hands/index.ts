@@ -1,0 +1,1 @@
+export { createPaneHands, type PaneHands, type SubmitOptions } from './subsystem.ts'

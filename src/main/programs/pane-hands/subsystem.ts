@@ -1,0 +1,177 @@
+import type { Subsystem } from '#main/base/subsystem'
+import { type Clock, pause, systemClock } from '#main/base/timing'
+import type { Harness } from '#main/programs/harness'
+import type { Terminals } from '#main/programs/terminals'
+import type { Shell } from '#main/window/shell'
+import { createEvents, messageOf } from '#shared/base'
+import type { Delivered } from '#shared/programs/terminals'
+import { createChange } from './change.ts'
+
+/** A launch may have to wait for the network guard and for the program's version. */
+const START_MS = 15_000
+/** Agent programs take some seconds to end. */
+const END_MS = 10_000
+const START_POLL_MS = 100
+/** How often it is looked whether the human has made way for a text. */
+const LOOK_MS = 500
+
+const PROMPT_MAX = 100_000
+
+const NO_TEXT = 'текст пустой'
+const TOO_LONG = 'текст длиннее 100 000 знаков'
+const CLOSED = 'терминал уже закрыт'
+const NO_TERMINAL = 'в этой панели нет терминала'
+const NOT_STARTED = 'программа в терминале не запустилась'
+const STOPPED = 'остановлено'
+const ASKED_BEFORE_START = 'перед запуском программы нужен ответ человека: доверяет ли он папке'
+
+/** `closed`: there is no such pane any more. */
+type Raised = { ok: true } | { ok: false; reason: string; closed?: true }
+type Ensured = { ok: true; fresh: boolean } | Exclude<Raised, { ok: true }>
+
+type Pressed = { ok: true } | { ok: false; reason: string; asksForTrust?: true }
+
+export interface WaitOptions {
+  /** Ends the wait; a text is not typed then, or stays without its Enter. */
+  signal?: AbortSignal
+  /**
+   * How long the human may take to answer a question that stands in the way. Without it the reason comes at once: that is
+   * for what he has just clicked.
+   */
+  wait?: number
+  /** Hears once why the text has to wait for the human. */
+  onWait?(reason: string): void
+}
+
+export interface SubmitOptions extends WaitOptions {
+  /** Starts the pane's program when it has none, or wakes it. Left out, it does. */
+  wake?: boolean
+  /** A line that the human has begun is waited for as well. */
+  behindDraft?: boolean
+  /** The text is for an agent program only: a shell would run it as a command. */
+  forAgent?: boolean
+  /** The program is known to be up, unless it has only just been started. */
+  skipWait?: boolean
+}
+
+export interface PaneHandsEvents {
+  /** Somebody is about to give the pane something: it must not fall asleep now. */
+  wanted: [paneId: string]
+}
+
+export interface PaneHandsDeps {
+  shell: Pick<Shell, 'inPage'>
+  terminals: Pick<Terminals, 'has' | 'isEnding' | 'kill' | 'on' | 'sendText' | 'write' | 'watchers'>
+  harness: Pick<Harness, 'prompts' | 'statusOf'>
+  clock?: Clock
+}
+
+/** The one way in which the application gives a text to a pane, or changes it, whether a window shows the pane or not. */
+export function createPaneHands({ shell, terminals, harness, clock = systemClock }: PaneHandsDeps) {
+  const { prompts } = harness
+  const events = createEvents<PaneHandsEvents>('pane-hands')
+
+  async function until(holds: () => boolean, ms: number): Promise<boolean> {
+    const end = clock.now() + ms
+    while (!holds() && clock.now() < end) await pause(clock, START_POLL_MS)
+    return holds()
+  }
+
+  /** Has the main window start the pane's program when it has none, or wake it; its process comes a little later. */
+  async function raise(paneId: string): Promise<Raised> {
+    try {
+      const { spawned } = await shell.inPage('ensurePane', { paneId })
+      return spawned || terminals.has(paneId) ? { ok: true } : { ok: false, reason: NO_TERMINAL }
+    } catch (error) {
+      const reason = messageOf(error)
+      return reason.includes('не найдена') ? { ok: false, reason: CLOSED, closed: true } : { ok: false, reason }
+    }
+  }
+
+  /** The same, and waits for the process. `fresh`: the pane had none. */
+  async function ensure(paneId: string, { signal, wait = 0, onWait }: WaitOptions = {}): Promise<Ensured> {
+    events.emit('wanted', paneId)
+    if (terminals.has(paneId) && !terminals.isEnding(paneId)) return { ok: true, fresh: false }
+    await until(() => !terminals.has(paneId), END_MS)
+
+    let refused = false
+    const forget = terminals.on('released', (released) => {
+      refused ||= released === paneId
+    })
+    try {
+      const raised = await raise(paneId)
+      if (!raised.ok) return raised
+      const isOver = () => terminals.has(paneId) || refused || signal?.aborted === true
+      // The application may ask whether the user trusts the folder before it starts anything there.
+      const isAsked = () => harness.statusOf(paneId) === 'waiting'
+      await until(() => isOver() || isAsked(), START_MS)
+      if (!isOver() && isAsked() && wait > 0) {
+        onWait?.(ASKED_BEFORE_START)
+        await until(() => isOver() || !isAsked(), wait)
+        await until(isOver, START_MS)
+      }
+      if (terminals.has(paneId)) return { ok: true, fresh: true }
+      if (signal?.aborted) return { ok: false, reason: STOPPED }
+      return { ok: false, reason: isAsked() ? ASKED_BEFORE_START : NOT_STARTED }
+    } finally {
+      forget()
+    }
+  }
+
+  /** Types the text into the pane's program and presses Enter, or answers why not: never into a question or a draft. */
+  async function submit(paneId: string, text: string, options: SubmitOptions = {}): Promise<Delivered> {
+    const { signal, wait = 0, onWait, wake = true, behindDraft = false, forAgent, skipWait } = options
+    const end = clock.now() + wait
+    const ensured = wake ? await ensure(paneId, options) : undefined
+    if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
+    const isUp = skipWait && !ensured?.fresh
+    for (let told = false; ; told = true) {
+      const answer = await prompts.submit(paneId, text, { skipWait: isUp, forAgent, signal })
+      if (answer.ok) return answer
+      const { reason, until: way } = answer
+      if (!way || (way === 'sent' && !behindDraft) || clock.now() >= end) return { ok: false, reason }
+      if (!told) onWait?.(reason)
+      const inTheWay = () => prompts.asksHuman(paneId) || (behindDraft && prompts.hasDraft(paneId))
+      do await pause(clock, LOOK_MS)
+      while (inTheWay() && terminals.has(paneId) && !signal?.aborted && clock.now() < end)
+    }
+  }
+
+  /**
+   * Gives the pane raw keys, or a text with or without Enter, which go to whatever it shows. Only whether a folder is
+   * trusted nobody answers but the user.
+   */
+  async function press(paneId: string, keys: string | { text: string; enter: boolean }): Promise<Pressed> {
+    const ensured = await ensure(paneId)
+    if (!ensured.ok) return { ok: false, reason: ensured.reason }
+    if (ensured.fresh) await prompts.waitForReady(paneId)
+    const refusal = await prompts.keysRefusal(paneId)
+    if (refusal) return { ok: false, reason: refusal, asksForTrust: true }
+    if (typeof keys === 'string') terminals.write(paneId, keys)
+    else if (!terminals.sendText(paneId, keys.text, keys.enter)) return { ok: false, reason: CLOSED }
+    return { ok: true }
+  }
+
+  const subsystem = {
+    requests: {
+      async 'pane:submit'(paneId, text, waitMs = 0) {
+        if (!paneId) return { ok: false, reason: CLOSED }
+        if (!text.trim()) return { ok: false, reason: NO_TEXT }
+        if (text.length > PROMPT_MAX) return { ok: false, reason: TOO_LONG }
+        return submit(paneId, text, { wait: waitMs, behindDraft: waitMs > 0 })
+      },
+    },
+  } satisfies Subsystem
+
+  return {
+    ...subsystem,
+    on: events.on,
+    raise,
+    ensure,
+    submit,
+    press,
+    change: createChange({ shell, terminals, ensure }),
+  }
+}
+
+export type PaneHands = ReturnType<typeof createPaneHands>

@@ -1,0 +1,13 @@
+import { claudeHome } from '#main/base/platform'
+import type { SessionStore } from '../types.ts'
+import { claudeAdapter } from './adapter.ts'
+import { locateTranscript } from './listing.ts'
+
+export const claudeStore: SessionStore = {
+  adapter: claudeAdapter,
+  homeVariable: 'CLAUDE_CONFIG_DIR',
+  home: (env) => env.CLAUDE_CONFIG_DIR || claudeHome(),
+  locateForPane: (sessionId, { home, cwd }) => locateTranscript(home, cwd, sessionId, { shallow: true }),
+  universal: true,
+  continueBudget: 300_000,
+}

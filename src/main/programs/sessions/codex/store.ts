@@ -1,0 +1,14 @@
+import { codexHome } from '#main/base/platform'
+import type { SessionStore } from '../types.ts'
+import { codexAdapter } from './adapter.ts'
+import { locateCodexRollout } from './rollouts.ts'
+
+export const codexStore: SessionStore = {
+  adapter: codexAdapter,
+  homeVariable: 'CODEX_HOME',
+  home: (env) => env.CODEX_HOME || codexHome(),
+  locateForPane: (sessionId, { home }) => locateCodexRollout(sessionId, home),
+  universal: true,
+  continueBudget: 420_000,
+  changesFiles: true,
+}

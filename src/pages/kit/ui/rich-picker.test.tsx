@@ -1,0 +1,50 @@
+// @vitest-environment happy-dom
+
+import { act, fireEvent, screen } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+import { placeList } from './place-list.ts'
+import { RichPicker } from './rich-picker.tsx'
+import { renderPage } from './testing.ts'
+
+const view = { width: 1000, height: 800 }
+
+test.each([
+  ['40 px above the edge', { left: 10, top: 732, bottom: 760, width: 120 }, { left: 10, bottom: 74, maxHeight: 716 }],
+  ['with enough room below', { left: 10, top: 470, bottom: 500, width: 120 }, { left: 10, top: 506, maxHeight: 284 }],
+  ['near the right edge', { left: 950, top: 0, bottom: 28, width: 40 }, { left: 792, top: 34, maxHeight: 756 }],
+])('the list of a button %s', (_, button, place) =>
+  expect(placeList(button, view)).toEqual({ ...place, minWidth: 200, maxWidth: 320 }),
+)
+
+const options = ['a', 'b', 'c'].map((value) => ({ value, label: `Чат ${value}`, badge: value === 'b' ? 3 : 0 }))
+const button = () => screen.getByRole('combobox', { name: 'Чат' })
+const lit = () => document.getElementById(button().getAttribute('aria-activedescendant') ?? '')?.textContent
+const press = (...keys: string[]) => keys.map((key) => fireEvent.keyDown(button(), { key }))
+
+test('the keyboard opens the list, moves within it and chooses', async () => {
+  const onChange = vi.fn()
+  await renderPage(<RichPicker ariaLabel="Чат" value="x" options={options} onChange={onChange} empty="Йелткодеры" />)
+  expect(button().textContent).toBe('Йелткодеры')
+  press('ArrowDown')
+  expect(lit()).toBe('Чат a')
+  press('ArrowUp', 'ArrowDown')
+  expect(lit()).toBe('Чат b3')
+  press('End', 'ArrowDown', 'Enter')
+  expect(onChange.mock.calls).toEqual([['c']])
+  expect(screen.queryByRole('listbox')).toBeNull()
+  expect(document.activeElement).toBe(button())
+  // Tab has to move the focus on.
+  press('Enter')
+  expect(press('Tab')).toEqual([true])
+  expect(screen.queryByRole('listbox')).toBeNull()
+})
+
+test('whatever happens beside the list closes it', async () => {
+  await renderPage(<RichPicker ariaLabel="Чат" value="b" options={options} onChange={() => {}} />)
+  for (const event of [new Event('pointerdown'), new Event('resize'), new Event('blur')]) {
+    fireEvent.click(button())
+    expect(screen.getByRole('option', { selected: true }).textContent).toBe('Чат b3')
+    act(() => void window.dispatchEvent(event))
+    expect(screen.queryByRole('listbox')).toBeNull()
+  }
+})

@@ -1,0 +1,9 @@
+/**
+ * Who gets what the user types while an agent program starts.
+ * `starting`: nobody yet; a shell may still wait for the launch command.
+ * `asking`: the program wants an answer from him, which is no text for its input box.
+ * `ready`: the program takes texts.
+ * `ended`: a shell stands where the program was, and would run them.
+ */
+export type StartStage = 'starting' | 'asking' | 'ready' | 'ended'
+export const START_STAGES = ['starting', 'asking', 'ready', 'ended'] as const satisfies readonly StartStage[]
