@@ -65,7 +65,7 @@ function store(place: Place): void {
   }
 }
 
-const rowOf = (page: Page, title: string) => page.locator('.thread-open', { hasText: title })
+const rowOf = (page: Page, title: string) => page.locator('.thread-row > button', { hasText: title })
 
 /** From the click to the picture that has the chat's last words. */
 const openingMs = (page: Page, title: string): Promise<number> =>
@@ -114,8 +114,11 @@ async function streaming(page: Page, cwd: string): Promise<Figure[]> {
   }
   // The start of eight programs is not what is measured.
   await sendAll('ответь готов')
-  await until('all programs', async () => (await page.locator('.thread-open', { hasText: 'готов' }).count()) === CHATS)
-  await until('their rest', async () => (await page.locator('.thread-slot .ui-spinner').count()) === 0)
+  await until(
+    'all programs',
+    async () => (await page.locator('.thread-row > button', { hasText: 'готов' }).count()) === CHATS,
+  )
+  await until('their rest', async () => (await page.locator('.thread-row .ui-spinner').count()) === 0)
   await rowOf(page, 'stream 0').click()
   await sendAll(`поток ${PIECES_A_SECOND * (MEASURED_S + 4)} ${PIECES_A_SECOND}`)
   await page.locator('.chat-turn:last-child .md', { hasText: '100@' }).waitFor()

@@ -7,9 +7,9 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createMemoryDesktop, type ViewHandlers, type WebView } from '#desktop'
+import { closeServer, listenOn } from '#main/base/http/testing'
 import { CdpDriver, type CdpDriverOptions, PageLog, type PickRef, type RawPick } from '#main/browser/automation'
 import { createPartition, type EnginePartition } from '../../src/desktop/web/partition.ts'
-import { closeServer, listenOn } from '../../src/main/base/http/testing.ts'
 import { removeFolder } from '../remove-folder.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'driver-'))

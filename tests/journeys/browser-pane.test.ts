@@ -3,7 +3,7 @@
 import { createServer } from 'node:http'
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { closeServer, listenOn } from '../../src/main/base/http/testing.ts'
+import { closeServer, listenOn } from '#main/base/http/testing'
 import { until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { onScreen } from './support/screen.ts'

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
-import { closeServer, listenOn } from '../../src/main/base/http/testing.ts'
+import { closeServer, listenOn } from '#main/base/http/testing'
 import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, workspace } from './support/terminal.ts'
 

@@ -2,7 +2,7 @@
 
 import { createServer } from 'node:http'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { closeServer, listenOn } from '../../src/main/base/http/testing.ts'
+import { closeServer, listenOn } from '#main/base/http/testing'
 import { createAgentUser } from './support/agents.ts'
 import { createToolAgents } from './support/tool-agents.ts'
 

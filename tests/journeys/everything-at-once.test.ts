@@ -4,10 +4,11 @@ import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, write
 import { createServer } from 'node:http'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { closeServer, listenOn } from '../../src/main/base/http/testing.ts'
-import { installScrcpy, startAdb, TestPhone } from '../phones/android/index.ts'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { closeServer, listenOn } from '#main/base/http/testing'
+import { installScrcpy } from '../phones/android/index.ts'
 import { createAgentUser, isRunning, statusOf } from './support/agents.ts'
+import { createAndroid } from './support/android.ts'
 import { until } from './support/application.ts'
 import { installExtension, NOTES } from './support/extensions.ts'
 import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
@@ -18,8 +19,6 @@ const AGENTS = [{ agent: 'claude' }, { agent: 'claude' }, { agent: 'codex' }, { 
 /** Longer than any test. */
 const WORK = 'думай 3600'
 
-let adb: Awaited<ReturnType<typeof startAdb>>
-let phone: TestPhone
 let site = ''
 /** The cookies with which the page was asked for. */
 const visits: (string | undefined)[] = []
@@ -42,14 +41,7 @@ beforeAll(async () => {
   site = `http://localhost:${await listenOn(server)}`
 })
 afterAll(() => closeServer(server))
-beforeEach(async () => {
-  adb = await startAdb()
-  phone = await new TestPhone().start()
-})
-afterEach(async () => {
-  await phone.stop()
-  await adb.stop()
-})
+const android = createAndroid()
 const user = createAgentUser()
 
 /** Every process that was started in the user's home, and so by the application or one of its own. */
@@ -85,7 +77,7 @@ async function startEverything() {
   user.makeRepository()
   installEndlessSsh()
   installScrcpy(user.path('.yeltocode'))
-  await adb.plug(phone)
+  await android.adb.plug(android.phone)
   const browser = { scope: 'workspace', tabs: [{ url: `${site}/start` }], activeIndex: 0 }
   const panes = [
     shellPane('shell'),
@@ -94,7 +86,7 @@ async function startEverything() {
   ]
   user.write('.config/YeltoCode/settings.json', SETTLED)
   user.write('.config/YeltoCode/state.json', savedState(workspace('w1', user.agents.project, panes)))
-  const page = await user.start(adb.env)
+  const page = await user.start(android.adb.env)
   await installExtension({ page, pageWith: user.pageWith }, NOTES, user.agents.project)
 
   const agents: string[] = []
@@ -153,7 +145,7 @@ test('a quit saves it all in time and leaves no process', { timeout: 300_000 }, 
   expect(await user.quit()).toBe(0)
   expect(performance.now() - asked).toBeLessThan(LIMIT_MS)
   await until('the end of all processes', () => running().length === 0)
-  expect((await adb.run('forward', '--list')).trim()).toBe('')
+  expect((await android.adb.run('forward', '--list')).trim()).toBe('')
 
   expect(state().panes.map(({ id }: { id: string }) => id)).toEqual(['shell', 'site', 'phone', ...agents])
   expect(state().panes[1].browser.tabs).toMatchObject([{ url: `${site}/page` }])
@@ -175,7 +167,7 @@ test('after a crash the next start brings it all back', { timeout: 300_000 }, as
   await user.crashMain()
   visits.length = 0
 
-  const page = await user.start(adb.env)
+  const page = await user.start(android.adb.env)
   for (const paneId of before.agents) {
     await until(`the status of ${paneId}`, async () => (await statusOf(page, paneId)) === 'working')
     await screenShows(page, paneId, WORK)

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { closeServer, listenOn } from '../../src/main/base/http/testing.ts'
+import { closeServer, listenOn } from '#main/base/http/testing'
 import { createAgentUser } from './support/agents.ts'
 import { until } from './support/application.ts'
 

@@ -1,27 +1,21 @@
 // An agent with the tools that its program was given, and an Android phone behind the real adb.
 
 import sharp from 'sharp'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { installScrcpy, startAdb, TestPhone, uiDump } from '../phones/android/index.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { installScrcpy, uiDump } from '../phones/android/index.ts'
 import { createAgentUser } from './support/agents.ts'
+import { createAndroid } from './support/android.ts'
 import { SETTLED } from './support/terminal.ts'
 import { createToolAgents } from './support/tool-agents.ts'
 
 /** A message to the scrcpy server that pastes a text, which follows this much. */
 const PASTE = { kind: 9, head: 14 }
 
-/** It draws its texts itself, so that only the picture has them. */
+/** A game draws its texts itself, so that only the picture has them. */
 const GAME = `<svg xmlns="http://www.w3.org/2000/svg" width="1080" height="2400"><rect width="100%" height="100%" fill="#fff"/>
   <text x="200" y="1200" font-size="100" font-family="sans-serif">Новая игра</text></svg>`
 
-let adb: Awaited<ReturnType<typeof startAdb>>
-let phone: TestPhone
-// Stands before the user's own clean-up, and so runs after it: the application must not see the phone go.
-afterEach(async () => {
-  await phone.stop()
-  await adb.stop()
-})
-
+const android = createAndroid()
 const user = createAgentUser()
 const startAgent = createToolAgents(user)
 
@@ -33,20 +27,18 @@ const chatWith = (typed: string) =>
   ])
 
 beforeEach(async () => {
-  adb = await startAdb()
-  phone = await new TestPhone().start()
-  phone.dump = chatWith('Сообщение')
-  phone.onControl = (message) => {
-    if (message[0] === PASTE.kind) phone.dump = chatWith(message.subarray(PASTE.head).toString())
+  android.phone.dump = chatWith('Сообщение')
+  android.phone.onControl = (message) => {
+    if (message[0] === PASTE.kind) android.phone.dump = chatWith(message.subarray(PASTE.head).toString())
   }
-  await adb.plug(phone)
+  await android.adb.plug(android.phone)
   installScrcpy(user.path('.yeltocode'))
   user.write('.yeltocode/phone/prefs.json', { used: true })
   user.write('.config/YeltoCode/settings.json', { ...SETTLED, browserMcp: false, hostingMcp: false })
 })
 
 async function startWithAgent() {
-  const page = await user.start(adb.env)
+  const page = await user.start(android.adb.env)
   const use = await startAgent()
   const say = async (tool: string, input?: object) => (await use(`phone_${tool}`, input))[0]!.text
   return { page, use, say }
@@ -68,12 +60,12 @@ test('an agent reads the screen, types, taps and asks the human', async () => {
   )
 
   // The phone moves: what was done counts all the same.
-  phone.dump = undefined
-  phone.control.length = 0
+  android.phone.dump = undefined
+  android.phone.control.length = 0
   expect(await say('tap', { ref: 'e3' })).toMatch(/^нажал e3 «Отправить»\n/)
-  await expect.poll(() => phone.control.map((message) => message.slice(20, 36))).toContain('0000020b000004b5')
-  await expect.poll(() => phone.touched).toBe(false)
-  phone.dump = chatWith('')
+  await expect.poll(() => android.phone.control.map((message) => message.slice(20, 36))).toContain('0000020b000004b5')
+  await expect.poll(() => android.phone.touched).toBe(false)
+  android.phone.dump = chatWith('')
 
   const request = page.getByRole('alert').filter({ hasText: 'Агент просит: введи код' })
   const [answer] = await Promise.all([
@@ -82,8 +74,8 @@ test('an agent reads the screen, types, taps and asks the human', async () => {
   ])
   expect(answer).toMatch(/^человек нажал «Готово»\napp: org\.demo\.app · 1080×2400\n/)
 
-  phone.dump = uiDump('org.demo.game', [{ kind: 'View', at: [0, 0, 1080, 2400], clickable: false }])
-  phone.png = await sharp(Buffer.from(GAME)).png().toBuffer()
+  android.phone.dump = uiDump('org.demo.game', [{ kind: 'View', at: [0, 0, 1080, 2400], clickable: false }])
+  android.phone.png = await sharp(Buffer.from(GAME)).png().toBuffer()
   expect(await say('snapshot')).toBe('app: org.demo.game · 1080×2400 · текст по OCR\ne1 ocr "Новая игра"')
   expect(await say('tap', { text: 'новая игра' })).toMatch(/^нажал e1 «Новая игра»\n/)
   const [picture, places] = await use('phone_screenshot')
@@ -98,5 +90,5 @@ test("no word of an agent is run by the phone's shell", async () => {
   await say('app', { action: 'close', name: word })
   await say('app', { action: 'url', url: `tg://${word}` })
   // Apps are opened by the scrcpy server, without the shell.
-  expect(phone.commands.flat().filter((each) => each.includes('reboot'))).toEqual([word, `tg://${word}`])
+  expect(android.phone.commands.flat().filter((each) => each.includes('reboot'))).toEqual([word, `tg://${word}`])
 })

@@ -2,24 +2,14 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { installScrcpy, makeFilm, startAdb, TestPhone } from '../phones/android/index.ts'
+import { expect, test } from 'vitest'
+import { installScrcpy, makeFilm } from '../phones/android/index.ts'
+import { createAndroid } from './support/android.ts'
 import { until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, shellPane, workspace } from './support/terminal.ts'
 
-let adb: Awaited<ReturnType<typeof startAdb>>
-let phone: TestPhone
-
-beforeEach(async () => {
-  adb = await startAdb()
-  phone = await new TestPhone().start()
-})
-// Before those of the journey, which come to their end first then: a picture of a failure still shows the phone.
-afterEach(async () => {
-  await phone.stop()
-  await adb.stop()
-})
+const android = createAndroid()
 const journey = createJourney()
 
 const PANE = '[data-pane-id="p1"]'
@@ -29,7 +19,7 @@ async function start(): Promise<Page> {
   journey.place.write('app/settings.json', SETTLED)
   journey.place.write('app/state.json', savedState(workspace('w1', journey.place.home, panes)))
   installScrcpy(journey.place.data)
-  const { page } = await journey.start({ env: adb.env })
+  const { page } = await journey.start({ env: android.adb.env })
   return page
 }
 
@@ -68,39 +58,39 @@ async function typeRussian(page: Page, text: string) {
 }
 
 /** What the phone was told beside the request for a key frame. */
-const told = () => phone.control.filter((message) => message !== '11')
+const told = () => android.phone.control.filter((message) => message !== '11')
 
 // Fields of a message: a place on the picture of 576 × 1280, and its size.
 const MIDDLE = '000001200000028002400500'
 const NO_BUTTONS = '0000000000000000'
 
 test('the film plays, and hand, wheel and keyboard reach the phone', { timeout: 120_000 }, async () => {
-  phone.png = await sharp({ create: { width: 108, height: 240, channels: 3, background: 'red' } })
+  android.phone.png = await sharp({ create: { width: 108, height: 240, channels: 3, background: 'red' } })
     .png()
     .toBuffer()
-  await adb.plug(phone)
+  await android.adb.plug(android.phone)
   const page = await start()
   await showsBlue(page)
   const { x, y } = await middleOf(page)
 
   await page.mouse.move(x, y)
   await page.mouse.down()
-  await until('the finger', () => phone.touched)
+  await until('the finger', () => android.phone.touched)
   expect(told()).toEqual([`0200${'0'.repeat(16)}${MIDDLE}ffff${NO_BUTTONS}`])
   await page.mouse.move(x, y - 40, { steps: 4 })
   await page.mouse.move(x, 0)
   await page.mouse.up()
-  await until('the lifted finger', () => !phone.touched)
+  await until('the lifted finger', () => !android.phone.touched)
   expect(told().at(-1)).toMatch(/^0201.{16}0000012000000000/)
 
-  phone.control.length = 0
+  android.phone.control.length = 0
   await page.mouse.move(x, y)
   await page.mouse.wheel(0, 300)
   await until('the wheel', () => told().length > 0)
   // A wheel's place is in whole pixels of the window.
   expect(told()).toEqual([expect.stringMatching(/^0300000(?:11|12).00000(?:27|28).024005000000e80000000000$/)])
 
-  phone.control.length = 0
+  android.phone.control.length = 0
   await typeRussian(page, 'привет')
   // Letters that come more than a moment apart travel by themselves.
   const typed = () => told().map((message) => Buffer.from(message, 'hex').subarray(14).toString())
@@ -115,20 +105,20 @@ test('the film plays, and hand, wheel and keyboard reach the phone', { timeout: 
 })
 
 test('a pulled cable is told, and the picture comes back by itself', { timeout: 120_000 }, async () => {
-  await adb.plug(phone)
+  await android.adb.plug(android.phone)
   const page = await start()
   await showsBlue(page)
-  await adb.unplug(phone)
+  await android.adb.unplug(android.phone)
   await page.getByText('«Тестовый телефон»: связь пропала').waitFor()
-  phone.film = makeFilm({ w: 1280, h: 576, colour: '#cc3322' })
-  await adb.plug(phone)
+  android.phone.film = makeFilm({ w: 1280, h: 576, colour: '#cc3322' })
+  await android.adb.plug(android.phone)
   await shows(page, 0xcc, 0x33, 0x22)
 
   const { x, y } = await middleOf(page)
   await page.mouse.move(x, y)
   await page.mouse.down()
-  await until('the finger', () => phone.touched)
+  await until('the finger', () => android.phone.touched)
   // Closed by a key, the pane gets no word of the mouse any more.
   await page.locator(`${PANE} [aria-label="Закрыть панель"]`).evaluate((button: HTMLElement) => button.click())
-  await until('no finger on the phone', () => !phone.touched)
+  await until('no finger on the phone', () => !android.phone.touched)
 })

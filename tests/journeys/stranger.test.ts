@@ -68,7 +68,7 @@ test.each(['clone', 'archive'] as const)('in every view of a stranger’s %s not
   const { folder, marks } = strangersProject(form)
   user.write('.config/YeltoCode/state.json', savedState(workspace('w1', folder, [])))
   appendFileSync(user.path('.bash_profile'), 'export PATH="node_modules/.bin:$PATH"\n')
-  const page = await user.start({ AGENT_OPENCODE_VERSION: '1.19.5' }, folder)
+  const page = await user.start({ AGENT_OPENCODE_VERSION: '1.19.5' }, { cwd: folder })
   await lookEverywhere(page)
   await questionsAnswered()
   expect(marks()).toEqual([])

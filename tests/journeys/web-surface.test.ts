@@ -15,7 +15,7 @@ import {
   type WebHit,
   type WebView,
 } from '#desktop'
-import { closeServer, listenOn } from '../../src/main/base/http/testing.ts'
+import { closeServer, listenOn } from '#main/base/http/testing'
 import { freePort } from '../free-port.ts'
 import { removeFolder } from '../remove-folder.ts'
 import { attachTo } from './support/application.ts'

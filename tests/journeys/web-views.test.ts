@@ -18,9 +18,9 @@ import {
   type WebViewEvents,
   type WindowOpenRequest,
 } from '#desktop'
+import { closeServer, listenOn } from '#main/base/http/testing'
 import { pidAlive } from '#shared/platform'
 import { createPartition, type EnginePartition, type WholeView } from '../../src/desktop/web/partition.ts'
-import { closeServer, listenOn } from '../../src/main/base/http/testing.ts'
 import { removeFolder } from '../remove-folder.ts'
 
 const WORLD = 'test'

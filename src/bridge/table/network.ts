@@ -1,4 +1,5 @@
 import { fields, idOrNothing, oneOf, type Result, text, textOnly, unlessFalse } from '#shared/base'
+import { programsWith } from '#shared/programs/harness'
 import {
   type AccountPatch,
   type AddedProxies,
@@ -23,7 +24,7 @@ const policyPatch = fields<Partial<NetPolicy>>({
   claudeAccountId: textOnly,
 })
 const accountPatch = fields<AccountPatch>({ name: textOnly, proxyId: textOnly, strict: flagOnly })
-const provider = oneOf(['claude', 'codex'], 'claude')
+const provider = oneOf(programsWith('accounts'), 'claude')
 
 export const network = {
   netSnapshot: request('net:snapshot').answers<NetSnapshot>(),

@@ -83,6 +83,26 @@ it.runIf(process.platform === 'linux')(
   },
 )
 
+it('keeps keys behind the launch command, and answers the shell at once', async () => {
+  const launched = vi.fn()
+  const seen = await new Promise<string>((resolve) => {
+    let out = ''
+    const base = spec(`stty raw -echo; printf '\\033[c'; head -c 12 | od -c -An | tr -d ' \\n'`)
+    const program = new PaneProgram(base, {
+      launched,
+      output: (data) => {
+        if (!out) for (const piece of ['a', '\x1b[?1;2c', 'b']) program.write(piece)
+        out += data
+      },
+      exit: () => resolve(out),
+    })
+    program.begin({ ...base, launchCmd: 'go' })
+    expect(launched).not.toHaveBeenCalled()
+  })
+  expect(seen).toContain(String.raw`033[?1;2cgo\rab`)
+  expect(launched).toHaveBeenCalledOnce()
+})
+
 it('types a long text whole into a program that reads late', async () => {
   const text = 'слово '.repeat(5000)
   const seen = await new Promise<string>((resolve) => {

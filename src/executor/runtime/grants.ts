@@ -1,11 +1,11 @@
 import { isRecord } from '#shared/base'
 import { pathKey } from '#shared/platform'
+import { programCan } from '#shared/programs/harness'
 import type { ExecutorConfiguration, ExecutorSettings, TaskGrant } from '#shared/team/executor'
 import { isUuid, type TaskRecord } from '#shared/team/tasks'
 
 const MOST_GRANTS = 50
 const MOST_GRANT = 500_000
-const ENGINES: readonly string[] = ['claude', 'codex', 'opencode']
 /** The main process says every few seconds at the latest that it is there. */
 const LEASE_MS = 15_000
 
@@ -17,7 +17,8 @@ function checkedGrant(value: unknown): TaskGrant {
   const { taskId, root, plans, environment, background } = value
   if (!isUuid(taskId) || typeof root !== 'string' || !root || typeof background !== 'boolean') throw wrong()
   if (!isRecord(plans) || !isRecord(environment) || JSON.stringify(value).length > MOST_GRANT) throw wrong()
-  const fits = ([engine, plan]: [string, unknown]) => ENGINES.includes(engine) && isRecord(plan) && isRecord(plan.env)
+  const fits = ([engine, plan]: [string, unknown]) =>
+    programCan(engine, 'chats') && isRecord(plan) && isRecord(plan.env)
   if (!Object.entries(plans).every(fits)) throw new Error('Некорректная сетевая политика')
   return structuredClone(value) as unknown as TaskGrant
 }

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Button, IconButton, Notice, TextInput } from '#pages/kit/ui'
+import { IconButton, Notice, TextEntry } from '#pages/kit/ui'
 import { call } from './calls.ts'
 
 interface NewFolderProps {
@@ -14,7 +14,6 @@ export function NewFolder({ inside, onCreated, onCancel }: NewFolderProps) {
   const [error, setError] = useState('')
 
   async function create() {
-    if (!name.trim()) return
     const made = await call('create', inside, name.trim())
     if ('error' in made) setError(made.error)
     else onCreated(made.path)
@@ -29,7 +28,7 @@ export function NewFolder({ inside, onCreated, onCancel }: NewFolderProps) {
         onCancel()
       }}
     >
-      <TextInput
+      <TextEntry
         autoFocus
         label="Имя новой папки"
         placeholder="Имя новой папки"
@@ -38,11 +37,9 @@ export function NewFolder({ inside, onCreated, onCancel }: NewFolderProps) {
           setName(text)
           setError('')
         }}
-        onEnter={create}
+        action="Создать"
+        onSubmit={create}
       />
-      <Button disabled={!name.trim()} onClick={create}>
-        Создать
-      </Button>
       <IconButton icon="close" label="Не создавать" onClick={onCancel} />
       {error && <Notice kind="fail">Папка не создана: {error}.</Notice>}
     </fieldset>

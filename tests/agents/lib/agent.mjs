@@ -4,6 +4,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 /** How long a turn works when its prompt asks for nothing else. */
 const TURN_MS = Number(process.env.AGENT_TURN_MS ?? 300)
 const SPINNER_MS = 500
+/** The real programs show nothing for one to five seconds. */
+const START_MS = Number(process.env.AGENT_START_MS ?? 0)
 const KEYS = /\x1b\[[0-9;?]*[ -/]*[@-~]|\x1bO.|\x1b\r|[\s\S]/gu
 const VERSION_REPLY = /\x1bP[^\x1b]*\x1b\\/g
 const UNFINISHED_KEY = /\x1b\[[0-9;?]*$/
@@ -20,11 +22,21 @@ export const fail = (text) => {
   process.exit(1)
 }
 
+/** Takes its time until the program draws. What is typed meanwhile waits in the terminal, or is lost when it `losesKeys`. */
+export async function startUp({ losesKeys = false } = {}) {
+  const { stdin } = process
+  const lose = () => {}
+  if (losesKeys && stdin.isTTY) stdin.setRawMode(true).on('data', lose)
+  await sleep(START_MS)
+  stdin.off('data', lose)
+}
+
 /**
  * Runs one program on the terminal. `program` draws its rows (`box`, `question`, `echo`, `reply`) and is told what
  * happens (`started`, `tool`, `asked`, `answered`, `failed`, `ending`, `finished`, `interrupted`, `renamed`, `closing`).
  * `stopsAtSecondEsc`: the first one only asks for it. `refusalStops`: a refused question ends the turn.
  * `takesPromptBack`: a turn that is stopped before it did anything leaves its prompt in the box, and no mark.
+ * `isDeaf`: what is typed now is lost.
  * `questions`: further words that make it ask, each with the rows of its question.
  */
 export function runAgent(program, log) {
@@ -105,9 +117,10 @@ export function runAgent(program, log) {
   async function perform(prompt) {
     const echoAt = history.length
     lastPrompt = prompt
-    turn = new AbortController()
+    const current = new AbortController()
+    turn = current
     stopping = false
-    const state = { signal: turn.signal, answer: `Готово: ${prompt.split('\n')[0]}`, limit: undefined }
+    const state = { signal: current.signal, answer: `Готово: ${prompt.split('\n')[0]}`, limit: undefined }
     print(...program.echo(prompt))
     try {
       await program.started(prompt)
@@ -115,7 +128,7 @@ export function runAgent(program, log) {
         const [verb, ...rest] = part.trim().split(/\s+/)
         await steps[verb.toLowerCase()]?.(rest.join(' '), state)
       }
-      await sleep(TURN_MS, undefined, { signal: turn.signal })
+      await sleep(TURN_MS, undefined, { signal: current.signal })
       if (failuresLeft > 0) {
         failuresLeft--
         print(...(await program.failed('network')))
@@ -137,6 +150,8 @@ export function runAgent(program, log) {
         draft = prompt
       } else print(...(await program.interrupted()))
     }
+    // The next prompt may come while the hooks of this turn run.
+    if (turn && turn !== current) return
     turn = undefined
     paint()
     if (queue.length > 0) await perform(queue.shift())
@@ -202,6 +217,7 @@ export function runAgent(program, log) {
   stdin.on('data', (data) => {
     const typed = data.replace(VERSION_REPLY, '')
     if (typed) log.input(typed)
+    if (program.isDeaf?.()) return
     const text = carried + typed
     // a paste's end mark may arrive in two pieces
     carried = text.match(UNFINISHED_KEY)?.[0] ?? ''

@@ -4,7 +4,7 @@ import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, statS
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { dim, fail, flagValue, runAgent } from './agent.mjs'
+import { dim, fail, flagValue, runAgent, startUp } from './agent.mjs'
 import { serveChat } from './claude-chat.mjs'
 import { runTools } from './claude-tools.mjs'
 import { openLog } from './log.mjs'
@@ -325,6 +325,7 @@ const program = {
   },
 }
 
+await startUp()
 const terminal = runAgent(program, log)
 process.stdout.write('\x1b[>0q') // asks for the terminal's version
 

@@ -4,7 +4,7 @@ import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, write
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { parse, stringify } from 'smol-toml'
-import { dim, fail, flagValue, runAgent } from './agent.mjs'
+import { dim, fail, flagValue, runAgent, startUp } from './agent.mjs'
 import { runExec, serveApp } from './codex-chat.mjs'
 import { openLog } from './log.mjs'
 
@@ -366,6 +366,7 @@ const program = {
 }
 
 const untrusted = HOOK_EVENTS.flatMap(hooksFor).filter((hook) => !hook.trusted)
+await startUp()
 const screen = runAgent(program, log)
 screen.print(`>_ OpenAI Codex (v${VERSION})`, `   model: ${model} ${effort}`, `   directory: ${cwd}`, '')
 if (untrusted.length > 0) screen.print(`⚠ ${untrusted.length} hooks are not trusted and do not run.`, '')

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, fstatSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { fail, flagValue, runAgent } from './agent.mjs'
+import { fail, flagValue, runAgent, startUp } from './agent.mjs'
 import { openLog } from './log.mjs'
 import { serve } from './opencode-chat.mjs'
 
@@ -253,7 +253,12 @@ function renamed(title) {
 
 const bar = 'tab agents  ctrl+p commands'
 
+/** For the first prompt it changes to another screen, and loses what is typed meanwhile. */
+const SCREEN_MS = 200
+let deafUntil = 0
+
 const program = {
+  isDeaf: () => Date.now() < deafUntil,
   echo: (prompt) => [`  ┃ ${prompt.replaceAll('\n', '\n  ┃ ')}`, ''],
   reply: (text) => [`     ${text}`, ''],
 
@@ -277,6 +282,7 @@ const program = {
   ],
 
   async started(prompt) {
+    if (session.messages.length === 0) deafUntil = Date.now() + SCREEN_MS
     emit('session.execution.started')
     keep('user', prompt)
     if (!session.info.title) renamed(prompt.split('\n')[0].slice(0, 40))
@@ -318,6 +324,7 @@ const program = {
 }
 
 const disposers = await loadPlugins()
+await startUp({ losesKeys: true })
 runAgent(program, log)
 process.stdout.write('\x1b]0;OpenCode\x07')
 emit('session.created')

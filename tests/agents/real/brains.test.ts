@@ -75,6 +75,7 @@ test.each(['claude', 'codex'] as const)(
         terminals: place.terminals,
         network: place.network,
         harness: place.harness,
+        paneHands: place.paneHands,
         speaker: silentSpeaker,
         report: async () => {},
       })

@@ -1,9 +1,9 @@
 import { realpathSync } from 'node:fs'
 import { request } from 'node:http'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startTarget } from '#main/base/http/testing'
 import { startSocks } from '#main/programs/network/testing'
 import { sessionRegistry } from '#main/programs/sessions'
-import { startTarget } from '../../../src/main/base/http/testing.ts'
 import { type RealPanes, startPanes } from './panes.ts'
 import { PROGRAMS as PROGRAM_FOLDER } from './programs.ts'
 

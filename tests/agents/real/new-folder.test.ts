@@ -31,13 +31,12 @@ function startOwnAgent(folder: string, events: AgentRunEvent[]) {
         },
       }),
     },
-    terminals: place.terminals,
     network: place.network,
     harness: place.harness,
-    appTools: { runSession: () => expect.fail('The grammar knows this command') },
+    paneHands: place.paneHands,
+    appTools: { runSession: () => expect.fail('The grammar knows this command'), on: () => () => {} },
     speaker: silentSpeaker,
-    registerPane() {},
-    describeAgents: () => '',
+    subAgents: place.subAgents,
   })
 }
 

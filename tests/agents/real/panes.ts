@@ -6,6 +6,7 @@ import { createControl } from '#main/app/control'
 import { createContinuation } from '#main/programs/continuation'
 import { createTestHarness } from '#main/programs/harness/testing'
 import { createPaneHands } from '#main/programs/pane-hands'
+import { createSubAgents } from '#main/programs/sub-agents'
 import type { SpawnOptions } from '#main/programs/terminals'
 import { testSettings } from '#main/programs/terminals/testing'
 import type { AgentStatusEvent } from '#shared/programs/harness'
@@ -75,7 +76,7 @@ export async function startPanes() {
   const { terminals, harness, network, shell } = createTestHarness(settings)
   shell.inPage.mockImplementation(async (cmd, payload) => {
     commands.push({ cmd, payload: { ...payload } })
-    return { ok: true }
+    return { ok: true, spawned: true }
   })
   const paneHands = createPaneHands({ shell, terminals, harness })
   const continuation = createContinuation({ shell: { ...shell, on: () => () => {} }, terminals, harness, paneHands })
@@ -88,6 +89,7 @@ export async function startPanes() {
     posts.push(body as Record<string, unknown>)
     take(body)
   }
+  const subAgents = createSubAgents(terminals)
   const control = createControl({
     settings,
     shell: { ...shell, ui: noWindows },
@@ -102,6 +104,7 @@ export async function startPanes() {
     conversations: { flushLinks: async () => {} },
     threads: { freeze: () => 0 },
     ownAgent: { submit: () => expect.fail('There is no agent of our own here') },
+    subAgents,
     copies: { parallelHandle: () => expect.fail('There are no copies here') },
     browser: { agents: noBrowser, ensureBrowserPane: noBrowser },
   })
@@ -114,6 +117,7 @@ export async function startPanes() {
     await vi.waitUntil(() => !requests['pty:has'](PANE), { timeout: 15_000 })
   }
   return {
+    subAgents,
     home,
     project,
     write,

@@ -84,8 +84,8 @@ export function createAgentUser() {
     /** Nothing until it has been saved. */
     savedPane: () => user.read('.config/YeltoCode/state.json').workspaces[0].panes[0],
 
-    async start(env: Record<string, string> = {}, cwd?: string): Promise<Page> {
-      const started = await journey.start({ env: { ...environment(), ...env }, cwd })
+    async start(env: Record<string, string> = {}, where: { cwd?: string; program?: string } = {}): Promise<Page> {
+      const started = await journey.start({ env: { ...environment(), ...env }, ...where })
       const control = user.path('.yeltocode/control.json')
       await until(
         'the control service',

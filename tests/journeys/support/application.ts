@@ -129,6 +129,8 @@ export interface StartOptions {
   args?: string[]
   /** The folder in which the user starts it. */
   cwd?: string
+  /** The main program of another build. */
+  program?: string
 }
 
 /** A user who has settings has been here before: no toast of an achievement covers what he looks at. */
@@ -142,9 +144,9 @@ function unlockEverything(place: Place, env: Record<string, string> = {}): void 
 }
 
 /** A process of the application that nobody is attached to. */
-export function launch({ place, display, env, args = [], cwd }: StartOptions) {
+export function launch({ place, display, env, args = [], cwd, program = PROGRAM }: StartOptions) {
   unlockEverything(place, env)
-  const child = spawn(process.execPath, [PROGRAM, ...args], {
+  const child = spawn(process.execPath, [program, ...args], {
     cwd,
     env: {
       PATH: process.env.PATH,

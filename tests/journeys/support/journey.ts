@@ -26,7 +26,7 @@ interface JourneyOptions {
   shared?: boolean
 }
 
-type Launch = Pick<StartOptions, 'env' | 'args' | 'cwd'>
+type Launch = Pick<StartOptions, 'env' | 'args' | 'cwd' | 'program'>
 
 interface Launched {
   child: ChildProcess

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { createRoot } from 'react-dom/client'
-import { TerminalPool, TerminalSlot, WorkspaceVisibility } from '#pages/programs/terminal'
+import { WorkspaceVisibility } from '#pages/model/panes'
+import { TerminalPool, TerminalSlot } from '#pages/programs/terminal'
 import type { Pane } from '#shared/window/state'
 import { main } from './fake-main.ts'
 import '#pages/kit/themes'

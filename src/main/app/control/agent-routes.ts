@@ -1,7 +1,7 @@
 import type { SubmitOptions } from '#main/programs/pane-hands'
+import { type AgentRecord, agentView } from '#main/programs/sub-agents'
 import { foldSpaces, textOrEmpty } from '#shared/base'
 import type { AgentKind } from '#shared/window/state'
-import { type AgentRecord, agentView } from './agent-registry.ts'
 import { aTerminalKind, aText, checked, orEmpty } from './checked-body.ts'
 import { createPane, wantBackground } from './pane-routes.ts'
 import { sanitize } from './text.ts'

@@ -5,7 +5,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, type Mock, test, vi } from 'vitest'
 import { fakePage } from '#bridge/testing'
 import { configuration } from '#main/base/platform'
-import { testSettings } from '#main/programs/terminals/testing'
+import { createSubAgents } from '#main/programs/sub-agents'
+import { createTestTerminals, testSettings } from '#main/programs/terminals/testing'
 import type { AgentPlan } from '#shared/assistant'
 import { freePort } from '../../../../tests/free-port.ts'
 import { ControlService } from './control-service.ts'
@@ -66,6 +67,7 @@ beforeEach(async () => {
     browser: { agents: unused, ensureBrowserPane: unused },
     copies: { parallelHandle: unused },
     ownAgent: { submit: unused },
+    subAgents: createSubAgents(createTestTerminals([])),
     prepareUpdate: async () => ({ panes: 0, chats: 0 }),
   }
   await service.startControlServer(deps)
@@ -216,23 +218,11 @@ test('an agent starts another in the background and is told its outcome', async 
   expect(given).toEqual([['boss', line, expect.objectContaining({ behindDraft: true, forAgent: true })]])
   expect(await call('POST', '/agents/done', {}, { 'x-yelto-pane': 'stranger' })).toMatchObject({ status: 404 })
 
-  service.unregisterPane('p1')
-  service.unregisterPane('p2')
+  for (const paneId of ['p1', 'p2']) deps.subAgents.unregisterPane(paneId)
   const { agents } = (await call('GET', '/agents?workspace=w2')).value as { agents: object[] }
   expect(agents).toMatchObject([{ status: 'done' }, { status: 'closed', finishedAt: expect.any(Number) }])
   expect(agents[0]).not.toHaveProperty('prompt')
-  expect(service.describeAgents()).toBe('Тесты#a1: done')
-})
-
-test('the registry forgets the oldest agents that have finished, never one at work', () => {
-  const register = (paneId: string) => service.registerAgentPane({ paneId, workspaceId: 'w', title: paneId })
-  register('first')
-  for (let pane = 0; pane < 250; pane++) {
-    register(`done${pane}`)
-    service.unregisterPane(`done${pane}`)
-  }
-  register('last')
-  expect(service.describeAgents()).toBe('first#a1: running, last#a252: running')
+  expect(deps.subAgents.describeAgents()).toBe('Тесты#a1: done')
 })
 
 test('a pane is renamed with one clean line', async () => {

@@ -8,7 +8,6 @@ import {
   writeInstanceJson,
 } from '#main/base/platform'
 import { type Clock, systemClock } from '#main/base/timing'
-import { type AgentPane, AgentRegistry } from './agent-registry.ts'
 import { agentRoutes } from './agent-routes.ts'
 import { browserRoute } from './browser-routes.ts'
 import { paneRoutes } from './pane-routes.ts'
@@ -26,17 +25,11 @@ const FAMILIES: readonly [prefix: string, route: Route][] = [
   ['/browser/', browserRoute],
 ]
 
-/**
- * The way into the application for everything outside its windows: hook scripts, tools and agents in panes. It also
- * keeps the registry of sub-agents.
- */
+/** The way into the application for everything outside its windows: hook scripts, tools and agents in panes. */
 export class ControlService {
-  private readonly agents: AgentRegistry
   private service?: LoopbackService
 
-  constructor(private readonly clock: Clock = systemClock) {
-    this.agents = new AgentRegistry(clock)
-  }
+  constructor(private readonly clock: Clock = systemClock) {}
 
   /** Resolves once programs can find the service. */
   async startControlServer(deps: ControlDeps): Promise<void> {
@@ -67,26 +60,13 @@ export class ControlService {
     this.service?.stop()
   }
 
-  /** A pane that the application's own agent started; answers its agent id. */
-  registerAgentPane(pane: AgentPane): string {
-    return this.agents.register({ ...pane, origin: 'yelt' }).agentId
-  }
-
-  describeAgents(): string {
-    return this.agents.describeAgents()
-  }
-
-  unregisterPane(paneId: string): void {
-    this.agents.unregisterPane(paneId)
-  }
-
   private async route(
     deps: ControlDeps,
     { method, path, query, body, header, callerWaits }: LoopbackCall,
   ): Promise<Answer> {
     const call: Call = {
       deps,
-      agents: this.agents,
+      agents: deps.subAgents,
       clock: this.clock,
       path,
       query,

@@ -1,6 +1,5 @@
 import type { Subsystem } from '#main/base/subsystem'
 import type { Terminals } from '#main/programs/terminals'
-import type { AgentPane } from './agent-registry.ts'
 import { ControlService } from './control-service.ts'
 import { type PrepareUpdateDeps, prepareUpdate } from './prepare-update.ts'
 import type { ControlDeps } from './types.ts'
@@ -14,7 +13,6 @@ export interface ControlSubsystemDeps
 /** The way in to the agents for everything outside the windows: the HTTP service for hooks, tools and other agents. */
 export function createControl(deps: ControlSubsystemDeps) {
   const service = new ControlService()
-  deps.terminals.on('released', (paneId) => service.unregisterPane(paneId))
 
   async function startServer() {
     try {
@@ -32,9 +30,5 @@ export function createControl(deps: ControlSubsystemDeps) {
   return {
     start: [{ name: 'control', needs: ['window'], run: startServer }],
     quit: { finals: [{ name: 'controlFile', run: stopServer }] },
-    /** Notes a pane that the application's own agent has started. */
-    registerAgentPane: (pane: AgentPane) => service.registerAgentPane(pane),
-    /** What the registered agents do, in one line. */
-    describeAgents: () => service.describeAgents(),
-  } satisfies Subsystem & Record<string, unknown>
+  } satisfies Subsystem
 }

@@ -4,10 +4,10 @@ import type { Clock } from '#main/base/timing'
 import type { Browser } from '#main/browser/panes'
 import type { Harness } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
+import type { AgentRegistry } from '#main/programs/sub-agents'
 import type { Terminals } from '#main/programs/terminals'
 import type { Copies } from '#main/project/copies'
 import type { Shell } from '#main/window/shell'
-import type { AgentRegistry } from './agent-registry.ts'
 
 /** What the control service reaches in the application. */
 export interface ControlDeps {
@@ -19,6 +19,7 @@ export interface ControlDeps {
   copies: Pick<Copies, 'parallelHandle'>
   browser: Pick<Browser, 'agents' | 'ensureBrowserPane'>
   ownAgent: Pick<OwnAgentService, 'submit'>
+  subAgents: AgentRegistry
   /** Saves what an update from outside would lose. */
   prepareUpdate(): Promise<{ panes: number; chats: number }>
 }

@@ -39,6 +39,7 @@ import { createPaneHands } from '#main/programs/pane-hands'
 import { createSessions, sessionRegistry } from '#main/programs/sessions'
 import { createSkills } from '#main/programs/skills'
 import { createSleep } from '#main/programs/sleep'
+import { createSubAgents } from '#main/programs/sub-agents'
 import { createTerminals, type LaunchStage } from '#main/programs/terminals'
 import { createCopies } from '#main/project/copies'
 import { createDesignNotes } from '#main/project/design-notes'
@@ -98,6 +99,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       historyFilters: [redactLoginTokens],
     }),
   )
+  const subAgents = createSubAgents(terminals)
   const network = add(createNetwork({ settings, shell, stored, terminals }))
   /** Where services of this process and its programs listen. */
   const ownPorts = () => [...loopbackPorts(), ...network.tunnelPorts()]
@@ -139,22 +141,12 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       endChat: (chatId): Promise<void> => threads.manager.closeExtensionSession(chatId),
     }),
   )
+  const library = add(createLibrary({ dist, shell, stored, network, copies }))
   const skills = add(
     createSkills({
       opener: systemOpener,
       changeProject: copies.changeProject,
-      removedLibrarySkill: (...removed): Promise<void> => library.removedLibrarySkill(...removed),
-      recordEvent: (...event): void => statistics.recordEvent(...event),
-    }),
-  )
-  const library = add(
-    createLibrary({
-      dist,
-      shell,
-      stored,
-      network,
-      copies,
-      recordEvent: (...event): void => statistics.recordEvent(...event),
+      removedLibrarySkill: library.removedLibrarySkill,
     }),
   )
   add(createDiscovery({ dist, shell, stored, copies, library, ownPorts }))
@@ -200,10 +192,10 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     }),
   )
   const routines = add(createRoutines({ settings, shell, agents, threads }))
-  const tasks = add(createTasks({ threads, backgroundWorktrees: (): string[] => executor.worktrees() }))
   const executor = add(
     createExecutorClient({ dist, settings, shell, keys: stored.keys, network, extensionSessions, harness, threads }),
   )
+  const tasks = add(createTasks({ threads, backgroundWorktrees: executor.worktrees }))
   add(createTaskBoard({ shell, tasks, background: executor.tasks }))
   const appTools = add(
     createAppTools({
@@ -218,7 +210,6 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       threads,
       routines,
       createFolder: (name) => createProjectFolder(name, workspacesRoot(settings.current().yeltWorkspacesRoot)),
-      say: (line): void => ownAgent.say(line),
     }),
   )
   const ownAgent = add(
@@ -226,13 +217,12 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       userData,
       settings,
       shell,
-      terminals,
       network,
       harness,
+      paneHands,
       appTools,
       speaker,
-      registerPane: (pane) => void control.registerAgentPane(pane),
-      describeAgents: (): string => control.describeAgents(),
+      subAgents,
     }),
   )
   const workspaceAgents = add(
@@ -242,6 +232,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       terminals,
       network,
       harness,
+      paneHands,
       speaker,
       report: (report): Promise<void> => globalAgent.onReport(report),
     }),
@@ -290,9 +281,10 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       families: [hosting.tools, phone.tools, community.gameTools],
     }),
   )
-  const control = add(
+  add(
     createControl({
       ownAgent,
+      subAgents,
       threads,
       conversations,
       copies,
@@ -313,7 +305,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   add(createProjectNotes())
   add(createProjectSetup())
   add(createIntegrations({ keychain: stored.keychain }))
-  const statistics = add(createStatistics({ dist, userData, shell, network, account, terminals }))
+  add(createStatistics({ dist, userData, shell, network, account, terminals, skills, library }))
 
   // What happens before a pane's program starts, in this order. Each stage may amend the launch or refuse it.
   const stages = checkAllListed(all, [

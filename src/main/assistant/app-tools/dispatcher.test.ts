@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest'
+import type { Pane } from '#shared/window/state'
 import { rankTaskSessions } from './dispatcher.ts'
 import { startTools } from './testing.ts'
 
 const NOTICE = 'Your organization has disabled\x1b[0m Claude  subscription access for Claude Code'
 
 async function startDispatcher() {
-  const panes = [
+  const panes: Pick<Pane, 'id' | 'agent' | 'agentSessionId' | 'customCommand'>[] = [
     { id: 'p1', agent: 'claude', agentSessionId: 's1' },
     { id: 'p2', agent: 'codex' },
     { id: 'sh', agent: 'shell' },

@@ -2,7 +2,14 @@ import type { InPage, ListedPane } from '#bridge'
 import type { Conversations } from '#main/programs/conversations'
 import type { Harness } from '#main/programs/harness'
 import { CODEX_FALLBACK_NOTICE } from '#main/programs/one-shot'
-import { type HarnessId, harnessOf, type ModelCatalog } from '#shared/programs/harness'
+import {
+  HARNESS_CAPS,
+  harnessOf,
+  type ModelCatalog,
+  type ModelProvider,
+  programCan,
+  reportsTurns,
+} from '#shared/programs/harness'
 import type { Caller } from './caller.ts'
 import type { Panes } from './panes.ts'
 import type { SessionText } from './session-text.ts'
@@ -19,7 +26,6 @@ const HINT =
 const BUSY = 'Панель занята, ждёт человека или её готовность неизвестна. Дождись idle либо создай новую панель.'
 
 const MODEL = /^[\w.\-[\]/:]{1,60}$/
-const ASSIGNABLE: readonly (HarnessId | undefined)[] = ['claude', 'codex', 'opencode']
 const EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max', 'ultra']
 
 export interface DispatcherDeps {
@@ -81,7 +87,7 @@ export class TaskDispatcher {
   async context(workspaceId: string, query: string): Promise<object> {
     const { panes, models } = this.deps
     const workspace = await this.workspace(workspaceId)
-    const modelsOf = (provider: 'claude' | 'codex'): Promise<ModelCatalog> => models(provider, false)
+    const modelsOf = (provider: ModelProvider): Promise<ModelCatalog> => models(provider, false)
     const [rows, claude, codex] = await Promise.all([
       this.sessionsIn(workspace.root),
       modelsOf('claude'),
@@ -105,7 +111,7 @@ export class TaskDispatcher {
   async resume(workspaceId: string, sessionId: string): Promise<object> {
     const { root } = await this.workspace(workspaceId)
     const session = await this.session(root, sessionId)
-    if (session.provider !== 'claude' && session.provider !== 'codex') {
+    if (!programCan(session.provider, 'ownKind')) {
       throw new Error('Для распределения поддерживаются Claude и Codex')
     }
     const { paneId } = await this.deps.inPage('resumeTaskSession', { workspaceId, session })
@@ -151,8 +157,11 @@ export class TaskDispatcher {
     const workspace = await this.workspace(workspaceId)
     const pane = workspace.panes.find(({ id }) => id === paneId)
     if (!pane) throw new Error('Панель агента не найдена в выбранном воркспейсе')
-    if (harnessOf(pane) === 'opencode' && (model || effort)) {
-      throw new Error('У OpenCode модель выбирается в нём самом: отправь задачу без model и effort')
+    const harness = harnessOf(pane)
+    if (harness && !HARNESS_CAPS[harness].model && (model || effort)) {
+      throw new Error(
+        `У ${HARNESS_CAPS[harness].label} модель выбирается в нём самом: отправь задачу без model и effort`,
+      )
     }
     const isRefused = () => pane.agent === 'claude' && panes.accessDisabled(paneId)
     if (isRefused() && panes.statusOf(paneId)?.status !== 'working') return this.giveToCodex(task)
@@ -215,7 +224,7 @@ export class TaskDispatcher {
     const { workspaces } = await this.deps.inPage('list', {})
     const found = workspaces.find((workspace) => workspace.id === id)
     if (!found || found.archived || !found.root) throw new Error('Выберите существующий неархивный воркспейс')
-    return { root: found.root, panes: found.panes.filter((pane) => ASSIGNABLE.includes(harnessOf(pane))) }
+    return { root: found.root, panes: found.panes.filter((pane) => reportsTurns(harnessOf(pane))) }
   }
 
   private async sessionsIn(root: string) {

@@ -12,6 +12,7 @@ import type { ChatService } from '#main/team/chat-service'
 import type { Routines } from '#main/team/routines'
 import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
+import { createEvents } from '#shared/base'
 import type { ChatMeta } from '#shared/programs/chats'
 import { createAgentMessages } from './agent-messages.ts'
 import type { Caller } from './caller.ts'
@@ -28,7 +29,7 @@ const FOR_TEAMMATES = 'Доступны только agent_list и agent_message
 const FOR_OWN_AGENT =
   'Ты управляешь приложением YeltoCode — рабочим столом для CLI-агентов. Начинай с app_snapshot: все id берутся оттуда. Задачу агенту в панели давай законченным ТЗ (он не видит вашей переписки), потом pane_wait и pane_output, чтобы узнать результат. Короткие реплики человеку — через say.'
 
-export interface AppToolsDeps extends Pick<ToolDeps, 'say' | 'createFolder'> {
+export interface AppToolsDeps extends Pick<ToolDeps, 'createFolder'> {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'ui' | 'inPage'>
   terminals: Terminals
@@ -41,9 +42,16 @@ export interface AppToolsDeps extends Pick<ToolDeps, 'say' | 'createFolder'> {
   routines: Pick<Routines, 'list' | 'runNow'>
 }
 
+interface AppToolsEvents {
+  /** A line of an agent to the user. */
+  said: [line: string]
+}
+
 /** The application's own server of tools, for agents that drive it or write to each other. It starts with its first session. */
 export function createAppTools(given: AppToolsDeps) {
-  const { settings, shell, terminals, harness, agents, threads, routines, say, createFolder } = given
+  const { settings, shell, terminals, harness, agents, threads, routines, createFolder } = given
+  const events = createEvents<AppToolsEvents>('app-tools')
+  const say = (line: string) => events.emit('said', line)
   const callers = new Map<string, Caller>()
   const { inPage } = shell
   const panes = createPanes({ terminals, harness, paneHands: given.paneHands, inPage })
@@ -143,6 +151,7 @@ export function createAppTools(given: AppToolsDeps) {
       'agent:message': async (from, to, text) => void (await sendAgentMessage(from, to, text)),
     },
     quit: { kills: [{ name: 'appTools', run: async () => (await server)?.stop() }] },
+    on: events.on,
     /** For one run of the application's own agent. */
     runSession: () => open(),
     /** For a chat of a teammate agent; nothing for one that may not write to others. */

@@ -1,4 +1,5 @@
 import { onTestFinished, vi } from 'vitest'
+import { fakePage, listed } from '#bridge/testing'
 import { createMemoryDesktop } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
 import type { AgentContext } from '#main/programs/chats'
@@ -6,22 +7,6 @@ import { createDataFolder, createTestManager } from '#main/programs/chats/testin
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { AgentStatusEvent } from '#shared/programs/harness'
 import { type AppToolsDeps, createAppTools } from './subsystem.ts'
-
-interface TestPane {
-  id: string
-  agent: string
-  model?: string
-  agentSessionId?: string
-  customCommand?: string
-}
-
-interface TestWorkspace {
-  id: string
-  name: string
-  root: string
-  archived: boolean
-  panes: TestPane[]
-}
 
 const card = (id: string, name: string, more = {}) => {
   const rest = { brief: 'б'.repeat(400), access: 'full' as const, places: [], writeSkills: false, engine: 'claude' }
@@ -36,7 +21,7 @@ export async function rpc(url: string, method: string, params: object = {}) {
 }
 
 /** The tools with teammates and chats in memory, and with panes that take whatever is sent to them. */
-export function startTools(workspaces: TestWorkspace[] = []) {
+export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
   createDataFolder()
   const agents = [card('ann', 'Аня'), card('bob', 'Боря'), card('mute', 'Тихон', { canMessageAgents: false })]
   const registry = {
@@ -52,15 +37,14 @@ export function startTools(workspaces: TestWorkspace[] = []) {
   const broadcast = vi.fn()
   const settings = createSettingsInForce()
 
-  const alive = new Set(workspaces.flatMap(({ panes }) => panes.map(({ id }) => id)))
+  const alive = new Set(workspaces.flatMap(({ panes = [] }) => panes.map(({ id }) => id)))
   const statuses = new Map<string, Partial<AgentStatusEvent>>()
   const buffers = new Map<string, string>()
   const typed: string[] = []
   const commands: { command: string; payload: Record<string, unknown> }[] = []
-  const inPage = vi.fn(async (command: string, payload: object): Promise<unknown> => {
-    if (command === 'list') return { activeWorkspaceId: workspaces[0]?.id, workspaces }
-    const given = payload as Record<string, unknown>
-    commands.push({ command, payload: given })
+  const inPage = fakePage().mockImplementation(async (command, payload) => {
+    if (command === 'list') return listed(workspaces, workspaces[0]?.id)
+    commands.push({ command, payload: { ...payload } })
     return command === 'createWorkspace'
       ? { workspaceId: 'new', paneIds: ['p8', 'p9'] }
       : { ok: true, spawned: true, paneId: 'p9' }
@@ -115,8 +99,8 @@ export function startTools(workspaces: TestWorkspace[] = []) {
       runNow: async (id: string) => (id === 'rt-1' ? { chatId: 'c' } : Promise.reject(new Error('рутина не найдена'))),
     },
     createFolder: async (name: string) => `/новые/${name}`,
-    say,
   } as unknown as AppToolsDeps)
+  tools.on('said', say)
   onTestFinished(async () => tools.quit.kills[0]?.run())
 
   /** Calls tools as a run of the application's own agent; a failed call answers its reason. */

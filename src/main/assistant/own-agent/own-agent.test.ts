@@ -30,17 +30,15 @@ function start({ settings, ...fakes }: Fakes = {}) {
     createPane: () => ({ paneId: 'fresh' }),
     createPaneBackground: () => ({ paneId: 'fresh' }),
   })
-  const submitPrompt = vi.fn<OwnAgentDeps['submitPrompt']>(async () => true)
+  const submit = vi.fn<OwnAgentDeps['submit']>(async () => ({ ok: true }))
   const abort = vi.fn()
   const deps: OwnAgentDeps = {
     settings: () => ({ ...defaults, yeltWorkspacesRoot: '/new', ...settings }),
     inPage,
-    submitPrompt,
+    submit,
     createFolder: async (name) => `/new/${name}`,
-    registerPane: vi.fn(),
-    describeAgents: () => 'Тесты#a1: running',
+    subAgents: { register: vi.fn(), describeAgents: () => 'Тесты#a1: running' },
     asksHuman: () => false,
-    takeRefusal: () => undefined,
     emit: (event) => events.push(event),
     clock: systemClock,
     grammar: () => BASE_GRAMMAR,
@@ -56,18 +54,18 @@ function start({ settings, ...fakes }: Fakes = {}) {
   const agent = new OwnAgent(deps)
   const asked = (name: string) => inPage.mock.calls.filter(([command]) => command === name).map(([, given]) => given)
   const told = () => events.map(({ phase, step, text }) => `${phase} ${step}: ${text}`)
-  return { agent, events, told, asked, submitPrompt, inPage, abort }
+  return { agent, events, told, asked, submit, inPage, abort }
 }
 
 const say = (text: string) => ({ text })
 
 test('a command becomes a pane at work, and the user stays where they are', async () => {
-  const { agent, events, told, asked, submitPrompt } = start()
+  const { agent, events, told, asked, submit } = start()
   const answer = await agent.submit(say('открой новый терминал клод и проверь тесты'))
   expect(answer).toMatchObject({ plan: { source: 'router', confidence: 0.92 } })
   await vi.runAllTimersAsync()
   expect(asked('createPaneBackground')).toEqual([{ workspaceId: 'w', agent: 'claude', title: 'Тесты' }])
-  expect(submitPrompt.mock.calls.map((call) => call.slice(0, 2))).toEqual([['fresh', 'проверь тесты']])
+  expect(submit.mock.calls.map((call) => call.slice(0, 2))).toEqual([['fresh', 'проверь тесты']])
   const summary = 'Новый claude-терминал в «shop»: проверь тесты'
   expect(told()).toEqual([
     `start 0: ${summary}`,
@@ -165,8 +163,8 @@ test('a stop ends a command and an agreed plan that wait for the window', async 
 })
 
 test('a stop ends a plan before its next step', async () => {
-  const { promise, release } = held(true)
-  const { agent, told, asked } = start({ ...planner(comparison), submitPrompt: () => promise })
+  const { promise, release } = held({ ok: true as const })
+  const { agent, told, asked } = start({ ...planner(comparison), submit: () => promise })
   await agent.submit(say('сравни claude и codex'))
   await vi.advanceTimersByTimeAsync(0)
   const before = told()
@@ -193,11 +191,11 @@ const comparison = {
 }
 
 test("a planner's plan opens a workspace in a new folder and gives both agents the same task", async () => {
-  const { agent, asked, submitPrompt, told } = start(planner(comparison))
+  const { agent, asked, submit, told } = start(planner(comparison))
   await agent.submit(say('сравни claude и codex'))
   await vi.runAllTimersAsync()
   expect(asked('createWorkspace')).toMatchObject([{ name: 'Бот', root: '/new/Бот' }])
-  expect(submitPrompt.mock.calls.map((call) => call.slice(0, 2))).toEqual([
+  expect(submit.mock.calls.map((call) => call.slice(0, 2))).toEqual([
     ['new-1', task],
     ['new-2', task],
   ])
@@ -228,23 +226,31 @@ test('a model cannot close a pane without the user', async () => {
 })
 
 test('a new program that asks first gets its task after the answer', async () => {
-  let asks = true
-  const submitPrompt = vi.fn(async () => !asks)
-  const { agent, told } = start({ submitPrompt, asksHuman: () => asks })
+  let answer = () => {}
+  const submit: OwnAgentDeps['submit'] = async (_paneId, _text, { wait, onWait } = {}) => {
+    expect(wait).toBe(120_000)
+    onWait?.('открыт список')
+    await new Promise<void>((resolve) => {
+      answer = resolve
+    })
+    return { ok: true }
+  }
+  const { agent, told } = start({ submit })
   await agent.submit(say('новый клод проверь тесты'))
   await vi.advanceTimersByTimeAsync(60_000)
   expect(told().at(-1)).toBe('step 2: терминал спрашивает тебя — ответь ему, и я отправлю задачу')
-  asks = false
+  answer()
   await vi.runAllTimersAsync()
-  expect(submitPrompt).toHaveBeenCalledTimes(2)
   expect(told().at(-1)).toMatch(/^done/)
 })
+
+const refused = (reason: string) => async () => ({ ok: false as const, reason })
 
 test.each<[name: string, command: string, fakes: Fakes, error: string]>([
   [
     'nobody answers the new program',
     'новый клод проверь тесты',
-    { submitPrompt: async () => false, asksHuman: () => true },
+    { submit: refused('открыт список'), asksHuman: () => true },
     'шаг 2/2: терминал ждёт твоего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог',
   ],
   [
@@ -256,14 +262,8 @@ test.each<[name: string, command: string, fakes: Fakes, error: string]>([
   [
     "the human's own text stands in the pane",
     'терминал 1 проверь тесты',
-    { submitPrompt: async () => false, takeRefusal: () => 'там черновик' },
+    { submit: refused('там черновик') },
     'шаг 1/1: там черновик',
-  ],
-  [
-    'the program is gone',
-    'терминал 1 проверь тесты',
-    { submitPrompt: async () => false },
-    'шаг 1/1: панель не приняла текст (процесс уже закрыт?)',
   ],
 ])('a task is reported as not sent when %s', async (_name, command, fakes, error) => {
   const { agent, events } = start(fakes)

@@ -6,7 +6,7 @@ import { systemClock } from '#main/base/timing'
 import type { Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import { abortEngine, runEngine } from '#main/programs/one-shot'
-import type { Terminals } from '#main/programs/terminals'
+import type { PaneHands } from '#main/programs/pane-hands'
 import type { Voice } from '#main/voice'
 import type { Shell } from '#main/window/shell'
 import { SAY_PLAN_ID } from '#shared/assistant'
@@ -16,15 +16,15 @@ import { OwnAgent, type OwnAgentDeps } from './own-agent.ts'
 import { createProjectFolder, workspacesRoot } from './project-folder.ts'
 import { createAgentRuns } from './runs/index.ts'
 
-export interface OwnAgentSubsystemDeps extends Pick<OwnAgentDeps, 'registerPane' | 'describeAgents'> {
+export interface OwnAgentSubsystemDeps extends Pick<OwnAgentDeps, 'subAgents'> {
   /** Here agent programs work, and leave their temporary files. */
   userData: string
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'inPage' | 'ui'>
-  terminals: Pick<Terminals, 'sendText'>
   network: Pick<Network, 'envForProvider'>
   harness: Pick<Harness, 'prompts'>
-  appTools: Pick<AppTools, 'runSession'>
+  paneHands: Pick<PaneHands, 'submit'>
+  appTools: Pick<AppTools, 'runSession' | 'on'>
   speaker: Voice['speaker']
 }
 
@@ -36,8 +36,7 @@ const isFolder = (path: string) =>
 
 /** The application's own agent: commands in plain Russian become work on the application. */
 export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
-  const { userData, settings, shell, terminals, network, harness, appTools, speaker } = deps
-  const { prompts } = harness
+  const { userData, settings, shell, network, harness, paneHands, appTools, speaker } = deps
   /** The last command was spoken, and so are the answers to it. */
   let spokenTo = false
 
@@ -55,10 +54,8 @@ export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
     createFolder: (name) => createProjectFolder(name, workspacesRoot(settings.current().yeltWorkspacesRoot)),
     folderExists: isFolder,
     grammar: () => loadGrammar(yeltoPath('yelt-grammar.json')),
-    asksHuman: (paneId) => prompts.asksHuman(paneId),
-    submitPrompt: (paneId, prompt, stopped) =>
-      prompts.submitPrompt(paneId, prompt, (...typed) => !stopped() && terminals.sendText(...typed)),
-    takeRefusal: (paneId) => prompts.takeSubmitRefusal(paneId),
+    asksHuman: (paneId) => harness.prompts.asksHuman(paneId),
+    submit: paneHands.submit,
     envFor: network.envForProvider,
     cwd: userData,
     runEngine,
@@ -67,6 +64,9 @@ export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
     emit,
     clock: systemClock,
   })
+  appTools.on('said', (text) =>
+    emit({ planId: agent.currentAgentPlanId() ?? SAY_PLAN_ID, phase: 'step', step: 0, total: 0, text, say: true }),
+  )
 
   return {
     requests: {
@@ -88,16 +88,6 @@ export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
     },
     quit: { kills: [{ name: 'yeltAgent', run: () => void agent.cancel() }] },
     submit: (command: Parameters<OwnAgent['submit']>[0]) => agent.submit(command),
-    /** A line of the agent to the user. */
-    say: (line: string) =>
-      emit({
-        planId: agent.currentAgentPlanId() ?? SAY_PLAN_ID,
-        phase: 'step',
-        step: 0,
-        total: 0,
-        text: line,
-        say: true,
-      }),
   } satisfies Subsystem & Record<string, unknown>
 }
 

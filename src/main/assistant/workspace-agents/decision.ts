@@ -1,6 +1,7 @@
 import { asEffort, asModel } from '#main/programs/chats'
 import type { PlanEffort } from '#shared/assistant'
 import { isRecord, parsedOrNothing, textOrEmpty } from '#shared/base'
+import { HARNESS_CAPS, type ProgramWith, programCan } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
 
 const SEND_MAX = 8
@@ -11,7 +12,7 @@ export type DecisionAction =
   | { kind: 'send'; paneId: string; text: string }
   | {
       kind: 'new'
-      agent: 'claude' | 'codex' | 'opencode'
+      agent: ProgramWith<'inMenus'>
       text: string
       title?: string
       model?: string
@@ -46,9 +47,9 @@ export function extractJson(text: string): Record<string, unknown> | undefined {
 }
 
 function newPane({ agent, model, effort, title }: Record<string, unknown>, text: string): DecisionAction {
-  const program = agent === 'codex' || agent === 'opencode' ? agent : 'claude'
+  const program = programCan(agent, 'inMenus') ? agent : 'claude'
   const named = { title: oneLine(textOrEmpty(title), TITLE_MAX) || undefined }
-  if (program === 'opencode') return { kind: 'new', agent: program, text, ...named }
+  if (!HARNESS_CAPS[program].model) return { kind: 'new', agent: program, text, ...named }
   return {
     kind: 'new',
     agent: program,

@@ -1,6 +1,8 @@
 // Brings tasks into panes, one at a time, and ties each answer to the task that it answers.
 
 import { type Clock, pause } from '#main/base/timing'
+import type { TurnEnd } from '#main/programs/harness'
+import type { PaneHands } from '#main/programs/pane-hands'
 import { messageOf, serialQueues } from '#shared/base'
 import type { AgentStatus } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
@@ -8,17 +10,20 @@ import type { DelegatedJobs } from './jobs.ts'
 import type { WorkspaceLog } from './log.ts'
 import type { AgentRecords, PendingPaneTask } from './records.ts'
 
-const BUSY_POLL_MS = 1000
+/** How long a task waits for its pane, and for the human whom the pane asks. */
 const BUSY_MAX_MS = 30 * 60_000
-/** A turn that was interrupted reports no end, but its program shows a free input line. */
-const FREE_SIGHTINGS = 3
 const HOLD_MS = 15_000
 const HOLD_POLL_MS = 250
 const PENDING_TTL_MS = 3 * 60 * 60_000
 const IDLE_MIN_AFTER_SEND_MS = 5000
 const IDLE_GRACE_MS = 20_000
 const RESULT = 1200
-const NO_ANSWER = 'терминал закончил ход без ответа'
+const ASKS = 'спрашивает тебя — ответь ему там, и я отправлю задачу'
+const TURN_ENDS: Record<TurnEnd, string> = {
+  stopped: 'ход терминала прерван',
+  failed: 'ход терминала оборвался ошибкой',
+  silent: 'терминал закончил ход без ответа',
+}
 
 export interface DeliveryTarget {
   paneId: string
@@ -33,20 +38,18 @@ export interface DeliveriesDeps {
   log: WorkspaceLog
   jobs: DelegatedJobs
   clock: Clock
-  disposed(): boolean
-  ensurePane(paneId: string): Promise<unknown>
   statusOf(paneId: string): AgentStatus | undefined
-  promptReady(paneId: string): boolean | null
-  /** After a stop nothing is typed any more. */
-  submitPrompt(paneId: string, text: string, signal: AbortSignal): Promise<boolean>
-  takeRefusal(paneId: string): string | undefined
+  /** The pane's turn lost the network, and goes on when that is back. */
+  willContinue(paneId: string): boolean
+  submit: PaneHands['submit']
   /** A pane has answered; the task is none that only the user waits for. */
   answered(paneId: string, task: PendingPaneTask, answer: string): void
 }
 
 export class PaneDeliveries {
   private readonly typing = serialQueues()
-  private readonly generations = new Map<string, number>()
+  /** ends the delivery that is under way when its pane is closed */
+  private readonly closings = new Map<string, AbortController>()
   private readonly idleChecks = new Map<string, { cancel(): void }>()
   private readonly lastSent = new Map<string, string>()
 
@@ -63,7 +66,7 @@ export class PaneDeliveries {
     signal: AbortSignal,
     requestId?: string,
   ): Promise<void> {
-    const { log, jobs } = this.deps
+    const { records, log, jobs, clock } = this.deps
     const { paneId, title, agent, created } = target
     const route = log.add(workspaceId, {
       kind: 'route',
@@ -75,28 +78,21 @@ export class PaneDeliveries {
       ...(created && { created }),
     })
     await this.typing.run(paneId, async () => {
-      const generation = this.generation(paneId)
-      const task: PendingPaneTask = {
-        workspaceId,
-        task: oneLine(text, 300),
-        title,
-        at: this.deps.clock.now(),
-        ...(requestId && { requestId }),
-      }
-      const error = await this.type(target, task, text, generation, signal).catch(messageOf)
+      const at = clock.now()
+      const error = await this.type(workspaceId, target, text, signal).catch(messageOf)
       log.put(workspaceId, { ...route, ...(error ? { state: 'failed', error } : { state: 'delivered' }) })
-      if (error !== undefined) {
-        this.drop(paneId, task)
-        jobs.finish(requestId, { error: error || 'Терминал не принял задачу' })
-        return
-      }
-      task.delivered = true
-      this.lastSent.set(paneId, task.task)
-      this.deps.records.persist()
+      if (error) return jobs.finish(requestId, { error })
+      const task = oneLine(text, 300)
+      this.lastSent.set(paneId, task)
       if (agent === 'shell') {
         const summary = `Команда отправлена в терминал «${title}»; его вывод YeltoAgent не читает.`
-        jobs.finish(requestId, { summary })
-      } else await this.holdUntilStarted(paneId, task, generation)
+        return jobs.finish(requestId, { summary })
+      }
+      const sent: PendingPaneTask = { workspaceId, task, title, at, sentAt: clock.now(), delivered: true }
+      if (requestId) sent.requestId = requestId
+      records.pending.set(paneId, [...(records.pending.get(paneId) ?? []), sent])
+      records.persist()
+      await this.holdUntilStarted(paneId, sent)
     })
   }
 
@@ -105,14 +101,14 @@ export class PaneDeliveries {
     const { records, log, jobs, clock } = this.deps
     const answer = text.trim()
     let head = this.head(paneId)
-    while (head?.sentAt && clock.now() - head.sentAt > PENDING_TTL_MS) {
+    while (head && clock.now() - head.sentAt > PENDING_TTL_MS) {
       this.drop(paneId, head)
       if (records.has(head.workspaceId))
         log.add(head.workspaceId, { kind: 'note', text: `«${head.title}»: ответа так и не было` })
       jobs.finish(head.requestId, { error: 'Ответа от терминала не было' })
       head = this.head(paneId)
     }
-    if (!head?.delivered || !answer || this.isBefore(head, endedAt) || this.isBefore(head, startedAt)) return
+    if (!head || !answer || this.isBefore(head, endedAt) || this.isBefore(head, startedAt)) return
     this.drop(paneId, head)
     if (!records.has(head.workspaceId)) return
     log.add(head.workspaceId, { kind: 'result', paneId, title: head.title, text: answer.slice(0, RESULT) })
@@ -120,11 +116,11 @@ export class PaneDeliveries {
   }
 
   /** The pane's turn brought no answer: its next one must not be taken for this task's. */
-  onTurnEnded(paneId: string, reason = NO_ANSWER, endedAt = this.deps.clock.now()): void {
+  onTurnEnded(paneId: string, end: TurnEnd): void {
     const { records, log, jobs } = this.deps
     const head = this.head(paneId)
-    // Until the text is in, an end is that of the turn before.
-    if (!head?.delivered || this.isBefore(head, endedAt)) return
+    if (!head) return
+    const reason = TURN_ENDS[end]
     this.drop(paneId, head)
     if (records.has(head.workspaceId)) log.add(head.workspaceId, { kind: 'note', text: `«${head.title}»: ${reason}` })
     jobs.finish(head.requestId, { error: reason })
@@ -132,13 +128,14 @@ export class PaneDeliveries {
 
   /** For programs that report no end of a turn. */
   onPaneIdle(paneId: string): void {
-    const { clock, statusOf } = this.deps
+    const { clock, statusOf, willContinue } = this.deps
     const head = this.head(paneId)
-    if (!head?.delivered || clock.now() - (head.sentAt ?? 0) < IDLE_MIN_AFTER_SEND_MS) return
+    if (!head || clock.now() - head.sentAt < IDLE_MIN_AFTER_SEND_MS) return
     this.idleChecks.get(paneId)?.cancel()
     const check = clock.after(IDLE_GRACE_MS, () => {
       this.idleChecks.delete(paneId)
-      if (this.head(paneId) === head && statusOf(paneId) === 'idle') this.onTurnEnded(paneId)
+      if (this.head(paneId) === head && statusOf(paneId) === 'idle' && !willContinue(paneId))
+        this.onTurnEnded(paneId, 'silent')
     })
     this.idleChecks.set(paneId, check)
   }
@@ -150,11 +147,10 @@ export class PaneDeliveries {
     const tasks = this.deps.records.pending.get(paneId) ?? []
     this.deps.records.pending.delete(paneId)
     this.lastSent.delete(paneId)
-    this.generations.set(paneId, this.generation(paneId) + 1)
+    this.closings.get(paneId)?.abort()
     if (tasks.length === 0) return
     this.deps.records.persist()
-    for (const { requestId, delivered } of tasks)
-      if (delivered) this.deps.jobs.finish(requestId, { error: 'Терминал закрыт до ответа' })
+    for (const { requestId } of tasks) this.deps.jobs.finish(requestId, { error: 'Терминал закрыт до ответа' })
   }
 
   forgetTasksOf(workspaceId: string): void {
@@ -162,15 +158,11 @@ export class PaneDeliveries {
       if (tasks.some((task) => task.workspaceId === workspaceId)) this.forgetPane(paneId)
   }
 
-  private generation(paneId: string): number {
-    return this.generations.get(paneId) ?? 0
-  }
-
   private head(paneId: string): PendingPaneTask | undefined {
     return this.deps.records.pending.get(paneId)?.[0]
   }
 
-  private isBefore({ sentAt = 0 }: PendingPaneTask, time: number): boolean {
+  private isBefore({ sentAt }: PendingPaneTask, time: number): boolean {
     return time > 0 && time < sentAt
   }
 
@@ -182,48 +174,28 @@ export class PaneDeliveries {
     records.persist()
   }
 
-  /** Answers why the pane did not get the text; the empty text for an unknown reason. */
-  private async type(
-    { paneId, agent }: DeliveryTarget,
-    task: PendingPaneTask,
-    text: string,
-    generation: number,
-    signal: AbortSignal,
-  ): Promise<string | undefined> {
-    const { ensurePane, records, clock, submitPrompt, takeRefusal } = this.deps
-    await ensurePane(paneId)
-    const refused = await this.waitFree(paneId, generation, signal)
-    if (refused) return refused
-    if (agent !== 'shell') {
-      task.sentAt = clock.now()
-      records.pending.set(paneId, [...(records.pending.get(paneId) ?? []), task])
-    }
-    if (await submitPrompt(paneId, text, signal)) return undefined
-    if (signal.aborted) return 'остановлено'
-    return takeRefusal(paneId) ?? 'терминал не принял текст'
-  }
-
-  private async waitFree(paneId: string, generation: number, signal: AbortSignal): Promise<string | undefined> {
-    const { clock, disposed, statusOf, promptReady } = this.deps
-    const since = clock.now()
-    for (let sightings = 0; ; await pause(clock, BUSY_POLL_MS)) {
-      if (this.generation(paneId) !== generation || disposed()) return 'терминал закрыт до отправки'
-      if (signal.aborted) return 'остановлено'
-      const status = statusOf(paneId)
-      if (status !== 'working' && status !== 'waiting') return undefined
-      sightings = status === 'working' && promptReady(paneId) ? sightings + 1 : 0
-      if (sightings >= FREE_SIGHTINGS) return undefined
-      if (clock.now() - since > BUSY_MAX_MS) return 'терминал занят слишком долго — задачу не отправил'
-    }
+  /** Answers why the pane did not get the text. */
+  private async type(workspaceId: string, { paneId, title }: DeliveryTarget, text: string, stop: AbortSignal) {
+    const { log, submit } = this.deps
+    const closed = new AbortController()
+    this.closings.set(paneId, closed)
+    const answer = await submit(paneId, text, {
+      signal: AbortSignal.any([stop, closed.signal]),
+      afterTurn: true,
+      wait: BUSY_MAX_MS,
+      onWait: () => log.add(workspaceId, { kind: 'note', text: `«${title}» ${ASKS}` }),
+    })
+    this.closings.delete(paneId)
+    if (answer.ok) return undefined
+    return closed.signal.aborted ? 'терминал закрыт до отправки' : answer.reason
   }
 
   /** The next task for the pane must find it at work. */
-  private async holdUntilStarted(paneId: string, task: PendingPaneTask, generation: number) {
-    const { clock, disposed, statusOf, records } = this.deps
+  private async holdUntilStarted(paneId: string, task: PendingPaneTask) {
+    const { clock, statusOf, records } = this.deps
     if (!statusOf(paneId)) return
     for (let waited = 0; waited < HOLD_MS; waited += HOLD_POLL_MS) {
-      const isPending = records.pending.get(paneId)?.includes(task)
-      if (this.generation(paneId) !== generation || disposed() || statusOf(paneId) === 'working' || !isPending) return
+      if (statusOf(paneId) === 'working' || !records.pending.get(paneId)?.includes(task)) return
       await pause(clock, HOLD_POLL_MS)
     }
   }

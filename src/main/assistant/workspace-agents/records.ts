@@ -26,7 +26,7 @@ export interface WorkspaceAgentRecord {
   codexHistory: string[]
 }
 
-/** A task that was typed into a pane, or is about to be, and waits for the pane's answer. */
+/** A task that was typed into a pane and waits for the pane's answer. */
 export interface PendingPaneTask {
   workspaceId: string
   /** One line. */
@@ -35,10 +35,9 @@ export interface PendingPaneTask {
   at: number
   /** Of the task that the global agent gave. */
   requestId?: string
-  /** Just before the typing. */
-  sentAt?: number
-  /** The pane took it. */
-  delivered?: boolean
+  /** When the pane had taken it. */
+  sentAt: number
+  delivered: true
 }
 
 const freshRecord = (): WorkspaceAgentRecord => ({
@@ -94,11 +93,7 @@ export class AgentRecords {
           this.records.has(workspaceId) &&
           clock.now() - Number(sentAt) < PENDING_RESTORE_MS,
       )
-      if (known.length > 0)
-        this.pending.set(
-          paneId,
-          known.map((task) => ({ ...task, delivered: true })),
-        )
+      if (known.length > 0) this.pending.set(paneId, known)
     }
   }
 
@@ -153,13 +148,9 @@ export class AgentRecords {
       try {
         if (this.damaged) await copyFile(this.stateFile, `${this.stateFile}.broken-${Date.now()}`)
         this.damaged = false
-        const delivered = [...this.pending].flatMap(([paneId, tasks]) => {
-          const kept = tasks.filter((task) => task.delivered)
-          return kept.length > 0 ? [[paneId, kept] as const] : []
-        })
         const compact = { pretty: false, backup: false }
         await writeJsonAtomic(this.stateFile, Object.fromEntries(this.records), compact)
-        await writeJsonAtomic(this.pendingFile, Object.fromEntries(delivered), compact)
+        await writeJsonAtomic(this.pendingFile, Object.fromEntries(this.pending), compact)
       } catch (error) {
         console.warn('[YeltoAgent/ws] состояние не записано:', error)
       }

@@ -1,5 +1,5 @@
 import type { ListedPane } from '#bridge'
-import { type AgentStatus, harnessLabel, harnessOf } from '#shared/programs/harness'
+import { type AgentStatus, harnessLabel, harnessOf, reportsTurns } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
 
 export type RosterPane = Pick<ListedPane, 'id' | 'title' | 'agent' | 'model' | 'effort' | 'customCommand' | 'engineId'>
@@ -21,7 +21,6 @@ const STATUS_WORD: Record<AgentStatus, string> = {
   waiting: 'ждёт человека',
   idle: 'свободен',
 }
-const REPORTS_ENDS = ['claude', 'codex', 'opencode']
 
 /** Shells, and the panes whose program is known. */
 export const routablePanes = (panes: readonly RosterPane[]): RosterPane[] =>
@@ -37,7 +36,7 @@ function rosterLine(
   const kind = pane.agent === 'custom' && harness ? harnessLabel(harness) : pane.agent
   const who = [kind, pane.model, pane.effort].filter(Boolean).join(' · ')
   const state = status ? STATUS_WORD[status] : alive ? 'свободен' : 'не запущен (поднимется при отправке)'
-  const mark = harness && !REPORTS_ENDS.includes(harness) ? ' | конец хода по затиханию' : ''
+  const mark = harness && !reportsTurns(harness) ? ' | конец хода по затиханию' : ''
   return [
     `- id: ${pane.id} | «${oneLine(pane.title || kind, 80)}» | ${who} | ${state}${mark}`,
     task && `  последняя задача: ${oneLine(task, 300)}`,

@@ -2,8 +2,10 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakePage } from '#bridge/testing'
 import { systemClock } from '#main/base/timing'
 import { type BrainAnswer, STOPPED } from '#main/programs/one-shot'
+import { createPaneHands } from '#main/programs/pane-hands'
 import type { WorkspaceAgentEvent, WorkspaceReport } from '#shared/assistant'
 import type { AgentStatus } from '#shared/programs/harness'
 import type { AgentKind } from '#shared/window/state'
@@ -14,6 +16,8 @@ const pane = (id: string, agent: AgentKind = 'claude') => ({ id, title: `Пан 
 let dir: string
 let service: WorkspaceAgents
 let statuses: Record<string, AgentStatus>
+/** The programs ask whether the user trusts their folder. */
+let asks: boolean
 /** What the brain says to each message, in order. */
 let answers: (BrainAnswer | object)[]
 const heard: string[] = []
@@ -22,6 +26,26 @@ const spoken: string[] = []
 const reports: WorkspaceReport[] = []
 /** What looking a workspace up waits for, time by time. */
 let lookUps: (Promise<void> | undefined)[]
+
+/** Their panes are all up; one that asks takes nothing. */
+const hands = () =>
+  createPaneHands({
+    shell: { inPage: fakePage() },
+    terminals: { has: () => true, isEnding: () => false } as never,
+    harness: {
+      statusOf: (id) => statuses[id],
+      prompts: {
+        promptReady: () => false,
+        asksHuman: () => asks,
+        async submit(paneId: string, text: string) {
+          if (asks) return { ok: false, reason: 'доверяет ли человек папке', until: 'answered' }
+          typed.push(`${paneId}: ${text}`)
+          statuses[paneId] = 'working'
+          return { ok: true }
+        },
+      } as never,
+    },
+  })
 
 const start = () =>
   new WorkspaceAgents({
@@ -35,17 +59,11 @@ const start = () =>
       return id === 'w' ? { id, name: 'shop', panes: [pane('a'), pane('q', 'shell')] } : undefined
     },
     createPane: async () => 'n',
-    ensurePane: async () => {},
     statusOf: (id) => statuses[id],
+    willContinue: () => false,
     alive: () => true,
     essence: async () => ({}),
-    promptReady: () => false,
-    submitPrompt: async (paneId, text) => {
-      typed.push(`${paneId}: ${text}`)
-      statuses[paneId] = 'working'
-      return true
-    },
-    takeRefusal: () => undefined,
+    submit: hands().submit,
     emit: (_event: WorkspaceAgentEvent) => {},
     speak: (reply) => void spoken.push(reply),
     report: (report) => void reports.push(report),
@@ -87,6 +105,7 @@ beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   dir = mkdtempSync(join(tmpdir(), 'ws-agents-'))
   statuses = { a: 'idle' }
+  asks = false
   answers = []
   lookUps = []
   for (const list of [heard, typed, spoken, reports]) list.length = 0
@@ -131,15 +150,52 @@ test('a busy pane gets its task when it is free, and never one that waits for th
   expect(typed).toHaveLength(1)
 })
 
+test.each([40_000, 10 * 60_000])('a question that the human answers after %i ms holds a task up', async (ms) => {
+  delete statuses.a
+  asks = true
+  answers = [sends('раз')]
+  await service.submit({ workspaceId: 'w', text: 'раз' })
+  await until(() => expect(kinds()).toEqual(['user', 'reply', 'route sending', 'note']))
+  expect(service.view('w').log.at(-1)).toMatchObject({
+    text: '«Пан a» спрашивает тебя — ответь ему там, и я отправлю задачу',
+  })
+  await wait(ms)
+  expect(typed).toEqual([])
+  asks = false
+  await delivered()
+  expect(typed).toEqual(['a: раз'])
+})
+
+test('a pane that never gets free ends the wait, and so do its own end and a stop', async () => {
+  statuses.a = 'working'
+  answers = [sends('раз'), sends('два'), sends('три')]
+  const sending = async (text: string) => {
+    await service.submit({ workspaceId: 'w', text })
+    await until(() => expect(kinds().at(-1)).toBe('route sending'))
+  }
+  const failed = (error: string) =>
+    until(() => expect(service.view('w').log).toContainEqual(expect.objectContaining({ state: 'failed', error })))
+  await sending('раз')
+  await wait(30 * 60_000)
+  await failed('терминал занят слишком долго — задачу не отправил')
+  await sending('два')
+  service.deliveries.forgetPane('a')
+  await failed('терминал закрыт до отправки')
+  await sending('три')
+  service.cancel('w')
+  await failed('остановлено')
+  expect(typed).toEqual([])
+})
+
 test('the end of the turn before the task says nothing about it', async () => {
   statuses.a = 'working'
   answers = [sends('раз')]
   await service.submit({ workspaceId: 'w', text: 'раз' })
   await until(() => expect(kinds()).toContain('route sending'))
-  service.deliveries.onTurnEnded('a', 'ход терминала прерван')
+  service.deliveries.onTurnEnded('a', 'stopped')
   statuses.a = 'idle'
   await delivered()
-  service.deliveries.onTurnEnded('a', 'ход терминала прерван')
+  service.deliveries.onTurnEnded('a', 'stopped')
   expect(kinds()).toEqual(['user', 'reply', 'route delivered', 'note'])
 })
 

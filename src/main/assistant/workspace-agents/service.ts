@@ -24,7 +24,7 @@ export type RosterWorkspace = Pick<ListedWorkspace, 'id' | 'name'> & { panes: Ro
 
 export interface WorkspaceAgentsDeps
   extends Omit<BrainsDeps, 'records'>,
-    Pick<DeliveriesDeps, 'ensurePane' | 'promptReady' | 'submitPrompt' | 'takeRefusal'>,
+    Pick<DeliveriesDeps, 'submit' | 'willContinue'>,
     RosterDeps {
   /** Nothing for one that is gone or in the archive. */
   workspace(id: string): Promise<RosterWorkspace | undefined>
@@ -73,7 +73,6 @@ export class WorkspaceAgents {
       records: this.records,
       log: this.log,
       jobs: this.jobs,
-      disposed: () => this.isDisposed,
       answered: (...answer) => this.takeAnswer(...answer),
     })
   }

@@ -6,27 +6,29 @@ import { systemClock } from '#main/base/timing'
 import type { Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import { findEngine } from '#main/programs/one-shot'
+import type { PaneHands } from '#main/programs/pane-hands'
 import type { Terminals } from '#main/programs/terminals'
 import type { Voice } from '#main/voice'
 import type { Shell } from '#main/window/shell'
 import type { WorkspaceReport } from '#shared/assistant'
+import { harnessCaps, programCan, programCommand } from '#shared/programs/harness'
 import { AgentRecords } from './records.ts'
 import { WorkspaceAgents, type WorkspaceAgentsDeps } from './service.ts'
 
 export interface WorkspaceAgentsSubsystemDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'inPage'>
-  terminals: Pick<Terminals, 'has' | 'sendText' | 'on'>
+  terminals: Pick<Terminals, 'has' | 'on'>
   network: Pick<Network, 'envForProvider'>
-  harness: Pick<Harness, 'prompts' | 'statusOf' | 'lastExchange' | 'on'>
+  harness: Pick<Harness, 'statusOf' | 'willContinue' | 'lastExchange' | 'on'>
+  paneHands: Pick<PaneHands, 'submit'>
   speaker: Voice['speaker']
   /** Hears what became of a task that the global agent gave. */
   report(report: WorkspaceReport): Promise<void>
 }
 
 export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
-  const { settings, shell, terminals, network, harness, speaker } = deps
-  const { prompts } = harness
+  const { settings, shell, terminals, network, harness, paneHands, speaker } = deps
   const dir = yeltoPath('yelt-agent')
   let service: WorkspaceAgents | undefined
 
@@ -36,8 +38,9 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
   }
 
   const createPane: WorkspaceAgentsDeps['createPane'] = async (workspaceId, { agent, title, model, effort }) => {
-    const command = settings.current().opencodeCmd || 'opencode'
-    const program = agent === 'opencode' ? { agent: 'custom' as const, engineId: agent, command } : { agent }
+    const program = programCan(agent, 'ownKind')
+      ? { agent }
+      : { agent: 'custom' as const, engineId: agent, command: programCommand(agent, settings.current()) }
     const { paneId } = await shell.inPage('createPaneBackground', { workspaceId, ...program, title, model, effort })
     return paneId || undefined
   }
@@ -52,17 +55,14 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       findEngine,
       workspace,
       createPane,
-      ensurePane: (paneId) => shell.inPage('ensurePane', { paneId }),
       statusOf: harness.statusOf,
+      willContinue: harness.willContinue,
       alive: terminals.has,
       async essence(paneId) {
         const { ask, answer } = await harness.lastExchange(paneId)
         return { task: ask, answer }
       },
-      promptReady: (paneId) => prompts.promptReady(paneId),
-      submitPrompt: (paneId, prompt, signal) =>
-        prompts.submitPrompt(paneId, prompt, (...typed) => !signal.aborted && terminals.sendText(...typed)),
-      takeRefusal: (paneId) => prompts.takeSubmitRefusal(paneId),
+      submit: paneHands.submit,
       emit: (event) => shell.broadcast('yelt:ws', event),
       speak: (reply) => settings.current().yeltVoiceReply && speaker.say(reply, 'high'),
       report: (report) =>
@@ -74,15 +74,11 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
   harness.on('answered', (paneId, answer, endedAt, startedAt) =>
     service?.deliveries.onCompletion(paneId, answer, endedAt, startedAt),
   )
-  harness.on('claudeHook', ({ paneId, event, lastAssistantMessage }) => {
-    if (event === 'Stop' && !lastAssistantMessage.trim()) service?.deliveries.onTurnEnded(paneId)
-  })
-  harness.on('status', ({ paneId, status, event, completion }, program) => {
-    // Told only of turns that nobody continues.
-    if (event === 'StopFailure') return service?.deliveries.onTurnEnded(paneId, 'ход терминала оборвался ошибкой')
-    if (status !== 'idle' || completion) return
-    if (program === 'codex') service?.deliveries.onPaneIdle(paneId)
-    else if (event === 'Interrupted') service?.deliveries.onTurnEnded(paneId, 'ход терминала прерван')
+  harness.on('unanswered', (paneId, end) => service?.deliveries.onTurnEnded(paneId, end))
+  harness.on('status', ({ paneId, status, completion }, program) => {
+    // Claude Code tells the end of every turn, and its answer may come minutes later.
+    if (status !== 'idle' || completion || !program || harnessCaps(program).status === 'hooks') return
+    service?.deliveries.onPaneIdle(paneId)
   })
   terminals.on('exited', ({ paneId }) => service?.deliveries.forgetPane(paneId))
 

@@ -4,6 +4,7 @@ import { openText, sealText } from '#main/base/platform'
 import { objectOrEmpty, oneOf, textOnly, textOrEmpty } from '#shared/base'
 import { type BrowserRunConfig, RUN_PROVIDERS, type RunProvider } from '#shared/browser'
 import { atomicJsonFile } from '#shared/platform'
+import { programCan } from '#shared/programs/harness'
 
 type Stored = Omit<BrowserRunConfig, 'hasKey'> & {
   /** By provider. */
@@ -40,7 +41,7 @@ function checked(value: unknown, former: Stored): Stored {
   const known = oneOf(RUN_PROVIDERS, undefined)(provider)
   const sure = typeof minConfidence === 'number' && minConfidence >= 0 && minConfidence <= 1
   if (!known || !MODEL.test(textOrEmpty(model)) || !sure) refuse('Проверьте настройки модели')
-  if (planner !== 'codex' && planner !== 'claude') refuse('Выберите Claude Code или Codex для общего плана')
+  if (!programCan(planner, 'oneShot')) refuse('Выберите Claude Code или Codex для общего плана')
   const address = textOnly(localUrl)?.trim() ?? refuse('Проверьте адрес локальной модели')
   const url = URL.canParse(address) ? new URL(address) : undefined
   if (address.length > MAX_ADDRESS || (address && !/^https?:$/.test(url?.protocol ?? ''))) {

@@ -1,7 +1,8 @@
+import type { ExtensionSelection } from '#shared/library/items'
 import type { Credential, ExtensionManager } from '#main/library/extensions'
 import type { NetPlan } from '#main/programs/chats'
 
-export type Engine = 'claude' | 'codex'
+export type Engine = ExtensionSelection['engine']
 type Env = Record<string, string>
 
 export type AiProvider = NonNullable<ReturnType<ExtensionManager['providers']['ai']['get']>>

@@ -8,6 +8,7 @@ import type { Network } from '#main/programs/network'
 import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
 import { objectOrEmpty } from '#shared/base'
 import { writeJsonAtomic } from '#shared/platform'
+import { programCan } from '#shared/programs/harness'
 import { codexOverrides, withKeyCommand } from './plan.ts'
 import type { Session, Sessions } from './sessions.ts'
 
@@ -73,7 +74,7 @@ export function createExtensionSessions({ extensions, network, terminals, endCha
 
   async function extendLaunch({ options, extras }: Launch) {
     const { paneId: key, agent, cwd } = options
-    if (agent !== 'claude' && agent !== 'codex') return
+    if (!programCan(agent, 'oneShot')) return
     const { env, pinnedEnv = {}, settingsEnv, mainFolder: root = cwd } = extras
     const plan = withKeyCommand(await prepare({ env, settingsEnv, model: extras.model }, { key, root, engine: agent }))
     const { block, model, apiKeyHelper, mcpServers, providerConfig } = plan

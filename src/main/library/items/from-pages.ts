@@ -2,6 +2,7 @@
 
 import { idOrNothing, objectOrEmpty, oneOf, text, textOnly, textOrEmpty } from '#shared/base'
 import type { AttachmentRoot, CatalogSkillSwitch, InstallRequest, InstallScope } from '#shared/library/items'
+import { programsWith } from '#shared/programs/harness'
 
 type Fields = Record<string, unknown>
 
@@ -26,7 +27,7 @@ export const skillSwitch = ({ itemId, scope, cwd, agent, enabled }: Fields): Ski
   itemId: text(itemId),
   scope: scopeOf(scope),
   cwd: textOnly(cwd)?.trim() || undefined,
-  agent: oneOf(['claude', 'codex'], undefined)(agent),
+  agent: oneOf(programsWith('skillsReach'), undefined)(agent),
   enabled: enabled === true,
 })
 

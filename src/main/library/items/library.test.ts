@@ -19,7 +19,9 @@ const remote = (id: string): CatalogItem =>
 const readJson = (...path: string[]) => JSON.parse(readFileSync(join(...path), 'utf8'))
 
 test('a server with a key: the key is in no file, no command line and no line for the user', async () => {
-  const { agents, keys, preview, install, progress, recordEvent } = openLibrary([remote('demo')])
+  const { agents, keys, preview, install, progress, on } = openLibrary([remote('demo')])
+  const installed = vi.fn()
+  on('installed', installed)
   const request = { itemId: 'mcp:test/demo', scope: 'project', cwd: agents.project, inputs: { authorization: KEY } }
   const record = `{"type":"http","url":"https://mcp.example.test/mcp","headers":{"Authorization":"Bearer \${Authorization}"}}`
   const command = `claude mcp add-json demo '${record}' -s project`
@@ -41,7 +43,7 @@ test('a server with a key: the key is in no file, no command line and no line fo
     ['done', 'Готово'],
   ])
   expect(keys.storedSecretEnv()).toEqual({ Authorization: KEY })
-  expect(recordEvent).toHaveBeenCalledWith('library_installed', { id: 'mcp:test/demo' })
+  expect(installed).toHaveBeenCalledWith('mcp:test/demo')
   const leaks = spawnSync('grep', ['-rl', KEY, agents.home, '--exclude-dir=agent-log'], { encoding: 'utf8' })
   expect(leaks.stdout).toBe('')
 

@@ -6,6 +6,7 @@ import { removeSkillVisibility } from '#main/programs/skills'
 import type { Copies } from '#main/project/copies'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
+import { createEvents } from '#shared/base'
 import type { CatalogItem, InstallScope } from '#shared/library/items'
 import type { LoadedState } from '#shared/window/state'
 import { catalogFolder } from './catalog/cache.ts'
@@ -30,15 +31,15 @@ export interface LibraryDeps {
   stored: Pick<ProfileData, 'on' | 'keys' | 'keychain'>
   network: Pick<Network, 'envForLocalWork'>
   copies: Pick<Copies, 'changeProject'>
-  /** Counts for the user's own statistics. */
-  recordEvent(name: string, payload: Record<string, unknown>): void
+}
+
+interface LibraryEvents {
+  installed: [itemId: string]
 }
 
 /** The catalog of MCP servers, plugins and skills, and their way into the agent programs. */
-export function createLibrary(
-  { dist, shell, stored, network, copies, recordEvent }: LibraryDeps,
-  read = readInThread(dist),
-) {
+export function createLibrary({ dist, shell, stored, network, copies }: LibraryDeps, read = readInThread(dist)) {
+  const events = createEvents<LibraryEvents>('library')
   const catalog = createCatalog({
     folder: catalogFolder(),
     addresses: configuration.libraryCatalog,
@@ -121,7 +122,7 @@ export function createLibrary(
       async 'library:install'(raw, page) {
         const request = installRequest(raw)
         const result = await parts().installer.install(request, reportTo(page, request.itemId))
-        if (result.ok) recordEvent('library_installed', { id: result.itemId })
+        if (result.ok) events.emit('installed', result.itemId)
         return result
       },
       'library:uninstall'(raw, page) {
@@ -150,6 +151,7 @@ export function createLibrary(
 
   return {
     ...subsystem,
+    on: events.on,
     getCatalog: catalog.get,
     findItem,
     cancelInstall: (itemId: string) => parts().installer.cancel(itemId),

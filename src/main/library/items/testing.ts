@@ -60,7 +60,6 @@ export function openLibrary(items: CatalogItem[], { keychain = testKeychain() } 
     send: (_channel: string, line: InstallProgress) => void progress.push(line),
   }
   const keys = createKeyStore({ folder: yeltoDir(), keychain })
-  const recordEvent = vi.fn()
   const library = createLibrary(
     {
       dist: '',
@@ -68,7 +67,6 @@ export function openLibrary(items: CatalogItem[], { keychain = testKeychain() } 
       stored: { on: () => () => {}, keys, keychain } as never,
       network: { envForLocalWork: async () => ({}) },
       copies: { changeProject: (_root, _paths, change) => change() },
-      recordEvent,
     },
     readCatalog,
   )
@@ -78,7 +76,7 @@ export function openLibrary(items: CatalogItem[], { keychain = testKeychain() } 
     agents,
     keys,
     progress,
-    recordEvent,
+    on: library.on,
     install: (request: object) => requests['library:install'](request as never, page as never),
     uninstall: (request: object) => requests['library:uninstall'](request as never, page as never),
     preview: (request: object) => requests['library:preview'](request as never),

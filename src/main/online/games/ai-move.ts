@@ -8,6 +8,7 @@ import {
   gameDef,
   type Seat,
 } from '#shared/online/games'
+import { programCan } from '#shared/programs/harness'
 import { parseAiMove } from './answer.ts'
 import { aiPrompt } from './prompt.ts'
 
@@ -28,8 +29,6 @@ export interface AiMoveDeps {
 
 const levelOf = (level: unknown) => Math.min(3, Math.max(1, Number(level) || 2))
 
-const isEngine = (engine: unknown): engine is EngineQuestion['engine'] => engine === 'claude' || engine === 'codex'
-
 /** A move of an agent program, or of the built-in bot when the program has none to offer: no game waits for ever. */
 export async function gameAiMove(request: unknown, deps: AiMoveDeps): Promise<AiMoveReply> {
   const { engine, persona, model, level, ...asked }: { [Name in keyof AiMoveRequest]?: unknown } =
@@ -44,7 +43,7 @@ export async function gameAiMove(request: unknown, deps: AiMoveDeps): Promise<Ai
     const question = { game: def.id, state, seat, level: levelOf(level), seed: Date.now() }
     return { move: await deps.botMove(question), source: 'bot', ...(note && { note }) }
   }
-  if (!isEngine(engine)) return botInstead()
+  if (!programCan(engine, 'oneShot')) return botInstead()
   const env = await deps.env(engine)
   if (!env) return botInstead('Защита сети: прокси движка недоступен — ходит встроенный бот')
 

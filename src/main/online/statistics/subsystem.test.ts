@@ -15,16 +15,18 @@ afterEach(() => rmSync(userData, { recursive: true }))
 
 test('panes that were closed one after the other never ran at once', async () => {
   const terminals = createEvents<{ exited: [PtyExitEvent] }>('test')
-  const { requests, recordEvent, quit } = createStatistics({
+  const { requests, quit } = createStatistics({
     dist: '',
     userData,
     shell: { broadcast: () => {} },
     network: {} as Network,
     account: { getAccount: async () => ({}), on: () => () => {} },
     terminals: terminals as unknown as StatisticsDeps['terminals'],
+    skills: { on: () => () => {} },
+    library: { on: () => () => {} },
   })
   for (const paneId of ['a', 'b', 'c']) {
-    recordEvent('agent_launched', { agent: 'shell', paneId })
+    requests['stats:record']('agent_launched', { agent: 'shell', paneId })
     // Its view has gone by now, and says nothing.
     terminals.emit('exited', { paneId, exitCode: 0 })
   }

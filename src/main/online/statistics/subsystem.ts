@@ -1,7 +1,9 @@
 import { join } from 'node:path'
 import { lazy, type Subsystem } from '#main/base/subsystem'
+import type { Library } from '#main/library/items'
 import type { AccountService } from '#main/online/account'
 import type { Network } from '#main/programs/network'
+import type { Skills } from '#main/programs/skills'
 import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { text } from '#shared/base'
@@ -16,10 +18,13 @@ export interface StatisticsDeps {
   network: Pick<Network, 'listAccountsSync' | 'codexHomeFor'>
   account: Pick<AccountService, 'getAccount' | 'on'>
   terminals: Pick<Terminals, 'on'>
+  skills: Pick<Skills, 'on'>
+  library: Pick<Library, 'on'>
 }
 
 /** What the user did and achieved, and how many tokens the agents spent. All of it stays on this machine. */
-export function createStatistics({ dist, userData, shell, network, account, terminals }: StatisticsDeps) {
+export function createStatistics(deps: StatisticsDeps) {
+  const { dist, userData, shell, network, account, terminals, skills, library } = deps
   let loading: Promise<StatsStore> | undefined
   /** Events that come while the file is being read wait here, in their order. */
   const stats = () =>
@@ -50,7 +55,10 @@ export function createStatistics({ dist, userData, shell, network, account, term
     if (loading) recordEvent('agent_exited', { paneId })
   })
 
-  const subsystem = {
+  skills.on('created', (id) => recordEvent('skill_created', { id }))
+  library.on('installed', (id) => recordEvent('library_installed', { id }))
+
+  return {
     requests: {
       'stats:get': async () => (await stats()).getStatsSnapshot(),
       'stats:record': (name, payload) => recordEvent(text(name), payload),
@@ -60,5 +68,4 @@ export function createStatistics({ dist, userData, shell, network, account, term
     // Twice: the pages report their last typing while they close.
     quit: { saves: [flush], finals: [flush] },
   } satisfies Subsystem
-  return { ...subsystem, recordEvent }
 }

@@ -33,12 +33,7 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
     afterParsed: (paneId, action) => mirror.afterParsed(paneId, action),
   })
   const prompts = new PromptDelivery(probe, clock, (...typed) => terminals.sendText(...typed))
-  const starts = new StartStages({
-    rows: (paneId) => mirror.rows(paneId) ?? [],
-    probe,
-    clock,
-    listens: (paneId) => prompts.noteListening(paneId),
-  })
+  const starts = new StartStages({ rows: (paneId) => mirror.rows(paneId) ?? [], probe, prompts, clock })
   terminals.on('launching', (paneId) => starts.begin(paneId))
   terminals.on('launched', (paneId) => starts.launched(paneId))
   terminals.on('output', (paneId) => starts.noteOutput(paneId))

@@ -82,11 +82,16 @@ export function createAgentService(deps: AgentServiceDeps) {
     questions: new ClaudeQuestions((paneId, question) => broadcast('agent:question', { paneId, ...question }), clock),
     autoContinue,
     asks: (paneId) => asksHuman('claude', mirror.rows(paneId) ?? []),
-    publish: (record, message) => publish(record, 'claude', message),
+    publish(record, message) {
+      publish(record, 'claude', message)
+      // Told only of turns that nobody continues.
+      if (record.event === 'StopFailure') events.emit('unanswered', record.paneId, 'failed')
+    },
     ready: (paneId) => prompts.noteAgentEvent(paneId),
     reported(post) {
       runtime.claudeReported(post.paneId)
       events.emit('claudeHook', post)
+      if (post.event === 'Stop' && !post.lastAssistantMessage.trim()) events.emit('unanswered', post.paneId, 'silent')
     },
     noteClaudeSession: titles.claudeSession,
     notePane: terminals.notePane,
@@ -123,8 +128,9 @@ export function createAgentService(deps: AgentServiceDeps) {
     statusOf: (paneId) => statuses.agentStatusOf(paneId),
     isGone: async (paneId) => paneHarness(paneId) !== undefined && (await shellTakesInput(paneId)),
     onLost(paneId) {
-      if (paneHarness(paneId) === 'codex') onCodexStatus(paneId, 'idle')
-      else runtime.programLost(paneId)
+      if (paneHarness(paneId) !== 'codex') return runtime.programLost(paneId)
+      onCodexStatus(paneId, 'idle')
+      events.emit('unanswered', paneId, 'stopped')
     },
     isHandStarted,
     onHandStartedGone(paneId) {
@@ -139,6 +145,7 @@ export function createAgentService(deps: AgentServiceDeps) {
       if (!lostPrograms.isLeftOver(paneId, status)) codex.shown(paneId, status)
     },
     onNetFailure: (paneId, failure) => runtime.onCodexNetFailure(paneId, failure),
+    onStopped: (paneId) => events.emit('unanswered', paneId, 'stopped'),
     onTitle: titles.title,
     onSession: titles.codexSession,
   })

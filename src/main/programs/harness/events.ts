@@ -1,12 +1,20 @@
 import type { AgentStatusEvent, HarnessId } from '#shared/programs/harness'
 import type { ClaudeHookPost } from './claude-hooks.ts'
 
+/** How a turn ended that brought no answer: `stopped` by the human or with its program, `failed`, or without a word. */
+export type TurnEnd = 'stopped' | 'failed' | 'silent'
+
 /** What the agents in panes do. */
 export interface HarnessEvents {
   /** The pane's status changed, or its agent finished an answer. */
   status: [record: AgentStatusEvent, harness: HarnessId | undefined]
   /** Follows the `status` of a finished answer, with its whole text. `startedAt`: of answers read from the screen. */
   answered: [paneId: string, text: string, endedAt: number, startedAt?: number]
+  /**
+   * The pane's turn has ended without an answer, and nobody continues it. A turn of Codex that failed, or of a program that
+   * reports nothing, only turns the `status` to idle.
+   */
+  unanswered: [paneId: string, end: TurnEnd]
   /** A hook of the pane's own Claude Code reported; stale posts and those of sub-agents are left out. */
   claudeHook: [post: ClaudeHookPost]
   /** OpenCode's turn failed on a usage limit. */

@@ -13,6 +13,8 @@ export type OpencodeVerdict =
   | { kind: 'waiting'; message: string }
   | { kind: 'done'; id: string; text: string }
   | { kind: 'stopped' }
+  /** The turn ended without a word. */
+  | { kind: 'silent' }
   | { kind: 'failed'; net?: OpencodeNetFailure; error?: string; message: string; limit?: true }
 
 const OPENCODE_NET_ERRORS: ReadonlyMap<string, OpencodeNetFailure> = new Map([
@@ -63,7 +65,7 @@ export function opencodeVerdict(post: OpencodePost): OpencodeVerdict | undefined
       return { kind: 'waiting', message: textOrEmpty(post.message).slice(0, 300) }
     case 'session.execution.succeeded': {
       const answer = textOrEmpty(post.text).trim()
-      if (!answer) return { kind: 'stopped' }
+      if (!answer) return { kind: 'silent' }
       return { kind: 'done', id: `${textOrEmpty(post.sessionID)}:${post.eventId || post.ts || ''}`, text: answer }
     }
     case 'session.execution.interrupted':

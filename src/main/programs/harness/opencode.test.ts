@@ -110,7 +110,7 @@ it.each<[OpencodePost, ReturnType<typeof opencodeVerdict>]>([
     { event: 'session.execution.succeeded', sessionID: 'a', eventId: 'e', text: ' x ' },
     { kind: 'done', id: 'a:e', text: 'x' },
   ],
-  [{ event: 'session.execution.succeeded', text: ' ' }, { kind: 'stopped' }],
+  [{ event: 'session.execution.succeeded', text: ' ' }, { kind: 'silent' }],
   [{ event: 'form.replied' }, { kind: 'working', started: false }],
   [
     { event: 'permission.asked', message: 7 },

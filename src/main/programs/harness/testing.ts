@@ -1,13 +1,17 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { join } from 'node:path'
 import { vi } from 'vitest'
 import { fakePage } from '#bridge/testing'
 import { createMemoryKeychain } from '#desktop'
+import { closeServer, listenOn } from '#main/base/http/testing'
 import type { Settings } from '#main/base/platform'
 import { createNetwork } from '#main/programs/network'
 import type { Terminals } from '#main/programs/terminals'
 import { createTestTerminals } from '#main/programs/terminals/testing'
 import { launchServices } from './launch-services.ts'
 import { createBuildSpawnSpec } from './spawn-spec.ts'
-import { createHarness, type HarnessDeps } from './subsystem.ts'
+import { createHarness, type Harness, type HarnessDeps } from './subsystem.ts'
 
 const unused = () => Promise.reject(new Error('Nothing is stored in this test'))
 
@@ -45,4 +49,19 @@ export function createTestHarness(settings: Settings) {
   const network = createNetwork({ settings, shell, stored, terminals })
   const links = paneLinksInMemory(terminals)
   return { shell, terminals, network, harness: createHarness({ settings, shell, stored, terminals, links, network }) }
+}
+
+/** Takes what the hooks and plugins of agent programs with this home folder post, as the control service does. */
+export async function receiveHooks(harness: Harness, home: string, onPost: (event: unknown) => void = () => {}) {
+  const server = createServer(async (request, answer) => {
+    const body = JSON.parse(Buffer.concat(await request.toArray()).toString())
+    const [, program] = /^\/hook\/(claude|codex|opencode)$/.exec(request.url ?? '') ?? []
+    harness.hooks[program as keyof Harness['hooks']](body)
+    onPost(body.event)
+    answer.end('{"ok":true}')
+  })
+  const port = await listenOn(server)
+  mkdirSync(join(home, '.yeltocode'), { recursive: true })
+  writeFileSync(join(home, '.yeltocode/control.json'), JSON.stringify({ port, token: 'secret' }))
+  return () => closeServer(server)
 }

@@ -9,7 +9,7 @@ import type { PaneHands } from '#main/programs/pane-hands'
 import { sessionRegistry } from '#main/programs/sessions'
 import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
-import { HARNESS_CAPS } from '#shared/programs/harness'
+import { HARNESS_CAPS, programCan } from '#shared/programs/harness'
 import type { LimitFallbackOffer } from '#shared/programs/limits'
 import { createLimitHandoff } from './handoff/limit-handoff.ts'
 import { LimitFallbackService } from './offers/limit-fallback.ts'
@@ -95,7 +95,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     }),
     hasDraft: (paneId) => harness.prompts.hasDraft(paneId),
     arm: ({ paneId, conversationId, provider, sessionId, accountId }, resetsAt) =>
-      provider === 'claude' || provider === 'codex'
+      programCan(provider, 'limits')
         ? waits.arm({ paneId, conversationId, provider, sessionId, ...(accountId && { accountId }), resetsAt })
         : undefined,
     disarm: (paneId) => void waits.cancel(paneId),

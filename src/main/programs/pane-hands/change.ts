@@ -9,7 +9,7 @@ const EXIT_POLLS = 80
 
 export interface ChangeDeps {
   shell: Pick<Shell, 'inPage'>
-  terminals: Pick<Terminals, 'has' | 'kill' | 'watchers'>
+  terminals: Pick<Terminals, 'has' | 'kill'> & { watchers: Pick<Terminals['watchers'], 'isWatched' | 'send'> }
   /** Starts the pane's program when it has none. */
   ensure(paneId: string): Promise<{ ok: boolean }>
 }

@@ -60,8 +60,12 @@ class TestPane {
   screen = () => terminals.mirror.screen(this.paneId)
   start = () => terminals.requests['pty:spawnBackground'](this.options)
   press = (data: string) => terminals.requests['pty:input']({ paneId: this.paneId, data, binary: false })
-  /** Its program has come up. */
-  ready = () => harness.prompts.waitForReady(this.paneId)
+  /** Its program has come up, and Claude Code has said so. */
+  async ready() {
+    await harness.prompts.waitForReady(this.paneId)
+    if (!this.screen().includes('Claude Code')) return
+    harness.hooks.claude({ paneId: this.paneId, event: 'SessionStart', firedAt: Date.now(), source: 'startup' })
+  }
   shows = (text: string | RegExp) => vi.waitFor(() => expect(this.screen()).toMatch(text), BUSY)
   /** All that was typed into the agent programs of the pane. */
   taken = () =>

@@ -14,6 +14,9 @@ const END_MS = 10_000
 const START_POLL_MS = 100
 /** How often it is looked whether the human has made way for a text. */
 const LOOK_MS = 500
+const TURN_LOOK_MS = 1000
+/** A turn that was stopped may report no end, but its program keeps showing a free input line. */
+const FREE_LOOKS = 3
 
 const PROMPT_MAX = 100_000
 
@@ -23,6 +26,8 @@ const CLOSED = 'терминал уже закрыт'
 const NO_TERMINAL = 'в этой панели нет терминала'
 const NOT_STARTED = 'программа в терминале не запустилась'
 const STOPPED = 'остановлено'
+const BUSY = 'терминал занят слишком долго — задачу не отправил'
+const AWAITS_HUMAN = 'программа в терминале ждёт ответа человека'
 const ASKED_BEFORE_START = 'перед запуском программы нужен ответ человека: доверяет ли он папке'
 
 /** `closed`: there is no such pane any more. */
@@ -46,6 +51,8 @@ export interface WaitOptions {
 export interface SubmitOptions extends WaitOptions {
   /** Starts the pane's program when it has none, or wakes it. Left out, it does. */
   wake?: boolean
+  /** The text waits for the end of a turn that is under way, for up to `wait`: the next answer is then its own. */
+  afterTurn?: boolean
   /** A line that the human has begun is waited for as well. */
   behindDraft?: boolean
   /** The text is for an agent program only: a shell would run it as a command. */
@@ -118,19 +125,39 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
     }
   }
 
+  /** Waits until the pane's agent neither works nor waits for the human; false when it still does in the end. */
+  async function turnOver(paneId: string, end: number, signal?: AbortSignal, onAsked?: () => void): Promise<boolean> {
+    for (let free = 0; !signal?.aborted; await pause(clock, TURN_LOOK_MS)) {
+      const status = harness.statusOf(paneId)
+      free = status === 'working' && prompts.promptReady(paneId) ? free + 1 : 0
+      if ((status !== 'working' && status !== 'waiting') || free >= FREE_LOOKS) return true
+      if (status === 'waiting') onAsked?.()
+      if (clock.now() >= end) return false
+    }
+    return true
+  }
+
   /** Types the text into the pane's program and presses Enter, or answers why not: never into a question or a draft. */
   async function submit(paneId: string, text: string, options: SubmitOptions = {}): Promise<Delivered> {
-    const { signal, wait = 0, onWait, wake = true, behindDraft = false, forAgent, skipWait } = options
+    const { signal, wait = 0, onWait, wake = true, afterTurn, behindDraft = false, forAgent, skipWait } = options
     const end = clock.now() + wait
     const ensured = wake ? await ensure(paneId, options) : undefined
     if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
     const isUp = skipWait && !ensured?.fresh
-    for (let told = false; ; told = true) {
+    let isTold = false
+    const tell = (reason: string) => {
+      if (!isTold) onWait?.(reason)
+      isTold = true
+    }
+    while (true) {
+      const isFree = !afterTurn || (await turnOver(paneId, end, signal, () => tell(AWAITS_HUMAN)))
+      if (signal?.aborted) return { ok: false, reason: STOPPED }
+      if (!isFree) return { ok: false, reason: BUSY }
       const answer = await prompts.submit(paneId, text, { skipWait: isUp, forAgent, signal })
       if (answer.ok) return answer
       const { reason, until: way } = answer
       if (!way || (way === 'sent' && !behindDraft) || clock.now() >= end) return { ok: false, reason }
-      if (!told) onWait?.(reason)
+      if (way !== 'ready') tell(reason)
       const inTheWay = () => prompts.asksHuman(paneId) || (behindDraft && prompts.hasDraft(paneId))
       do await pause(clock, LOOK_MS)
       while (inTheWay() && terminals.has(paneId) && !signal?.aborted && clock.now() < end)

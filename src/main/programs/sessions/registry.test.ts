@@ -4,8 +4,12 @@ import { contextFor, createSessionRegistry, providerForAgent } from './registry.
 import type { SessionAdapter } from './types.ts'
 
 it('knows whose conversation a pane holds', () => {
-  expect(providerForAgent('custom', '/usr/bin/OpenCode --standalone')).toBe('opencode')
-  expect(providerForAgent('custom', 'aider')).toBe('generic')
+  const ofCommand = (customCommand: string) => providerForAgent('custom', customCommand)
+  expect(
+    ['/usr/bin/OpenCode --standalone', 'cd api && opencode', 'FAST=1 npx -y opencode@latest'].map(ofCommand),
+  ).toEqual(['opencode', 'opencode', 'opencode'])
+  // It edits a file of that name.
+  expect(['aider', 'vim opencode.json'].map(ofCommand)).toEqual(['generic', 'generic'])
   expect(providerForAgent('codex')).toBe('codex')
   expect(providerForAgent('new')).toBeUndefined()
   expect(() => providerForAgent('shell')).toThrow('у панели «shell» нет беседы: переносить нечего')

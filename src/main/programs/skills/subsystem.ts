@@ -1,23 +1,27 @@
 import type { SystemOpener } from '#desktop'
 import type { Subsystem } from '#main/base/subsystem'
+import { createEvents } from '#shared/base'
 import { createOwnSkills, type OwnSkillsDeps } from './own/own-skills.ts'
 import { slashSkills } from './slash-skills.ts'
 
 export interface SkillsDeps extends OwnSkillsDeps {
   opener: Pick<SystemOpener, 'openPath' | 'showInFolder'>
-  /** Counts for the user's own statistics. */
-  recordEvent(name: string, payload: Record<string, unknown>): void
+}
+
+interface SkillsEvents {
+  created: [slug: string]
 }
 
 /** The skills of the user and of his projects, and which agent programs and panes see them. */
-export function createSkills({ opener, recordEvent, ...deps }: SkillsDeps) {
+export function createSkills({ opener, ...deps }: SkillsDeps) {
+  const events = createEvents<SkillsEvents>('skills')
   const skills = createOwnSkills(deps)
   return {
     requests: {
       'skills:list': skills.list,
       async 'skills:create'(request) {
         const reply = await skills.createSkill(request)
-        if (reply.ok) recordEvent('skill_created', { id: reply.slug })
+        if (reply.ok) events.emit('created', reply.slug)
         return reply
       },
       'skills:update': skills.updateSkill,
@@ -32,6 +36,7 @@ export function createSkills({ opener, recordEvent, ...deps }: SkillsDeps) {
         else if (folder) await opener.openPath(folder)
       },
     },
+    on: events.on,
     /** The skills that a chat's composer offers as commands. */
     slashSkills: slashSkills(skills.list),
   } satisfies Subsystem & Record<string, unknown>

@@ -1,11 +1,12 @@
 import type { Events } from '#shared/base'
+import { isTypedByHuman } from '#shared/programs/terminals'
 import type { PtyBackend } from './backend.ts'
 import type { TerminalEvents } from './events.ts'
 
 /** Keeps what is typed into a pane whose program is still on its way, and types it as soon as there is one. */
 export class EarlyInput {
   /** by pane, from the wish for a program to its start */
-  private readonly held = new Map<string, (string | Buffer)[]>()
+  private readonly held = new Map<string, string[]>()
 
   constructor(
     private readonly backend: () => PtyBackend,
@@ -25,7 +26,8 @@ export class EarlyInput {
 
   write(paneId: string, data: string | Buffer): void {
     const held = this.held.get(paneId)
-    if (held && !this.backend().has(paneId)) held.push(data)
-    else this.backend().write(paneId, data)
+    if (!held || this.backend().has(paneId)) this.backend().write(paneId, data)
+    // A new program has not asked for what the terminal reports.
+    else if (typeof data === 'string' && isTypedByHuman(data)) held.push(data)
   }
 }

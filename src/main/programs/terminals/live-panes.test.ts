@@ -134,6 +134,26 @@ test('two spawns at once start one program; a kill stops a spawn that is still p
   expect(outputOf(page)).not.toMatch(/first|second/)
 })
 
+test('what is typed while a start is prepared reaches the program, also a later one, and reports do not', async () => {
+  const page = new TestPage()
+  let plan = () => {}
+  terminals = createTestTerminals([page])
+  terminals.stages.push({ name: 'plan', run: () => new Promise((resolve) => (plan = () => resolve(undefined))) })
+  const { requests } = terminals
+  const type = (data: string) => requests['pty:input']({ paneId: 't1', data, binary: false })
+  type('nobody ')
+  requests['pty:spawn'](command('t1', 'read line; echo "got $line."'))
+  type('one ')
+  type('\x1b[I')
+  requests['pty:kill']({ paneId: 't1' })
+  requests['pty:spawn'](command('t1', 'read line; echo "got $line."'))
+  type('two\r')
+  await new Promise(setImmediate)
+  plan()
+  requests['pty:watch']('t1', page.page)
+  await until(() => outputOf(page).includes('got one two.'))
+})
+
 test.each([
   { name: 'a stage that refuses', block: 'Нет сети', text: '\r\n\x1b[33mНет сети\x1b[0m\r\n' },
   { name: 'a stage that fails', block: undefined, text: '\r\nНе удалось запустить панель: сломано\r\n' },

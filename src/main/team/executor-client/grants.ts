@@ -6,6 +6,7 @@ import type { Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import { inspectWorkspace } from '#main/team/tasks'
 import type { ChatEngineId } from '#shared/programs/chats'
+import { agentForProvider } from '#shared/programs/sessions'
 import type { GrantPlan, TaskGrant } from '#shared/team/executor'
 import { type TaskCreateInput, type TaskRecord, taskIsReadOnly, taskMode } from '#shared/team/tasks'
 
@@ -84,7 +85,7 @@ export async function grantFor(
 
   const plans: TaskGrant['plans'] = {}
   for (const engine of new Set(engines)) {
-    const agent = engine === 'opencode' ? 'custom' : engine
+    const agent = agentForProvider(engine)
     const pane = { paneId: `executor:${id}:${engine}`, cwd: root, agent, ...PSEUDO_PANE }
     const guarded = await network.planSpawn(pane)
     const extended =

@@ -1,6 +1,5 @@
-import { ErrorBoundary } from '#pages/kit/ui'
+import { ErrorBoundary, YIELDS_KEYBOARD } from '#pages/kit/ui'
 import { type Layer, usePage } from '#pages/model/parts'
-import { YIELDS_KEYBOARD } from '#pages/programs/terminal'
 
 /** The layers of one place that the window shows at this moment. */
 export function Layers({ shown }: { shown(layer: Layer): boolean }) {

@@ -1,8 +1,7 @@
 import { useState } from 'react'
 import { Button, Field, Group, Hint, type Option, Row, TextInput, tip } from '#pages/kit/ui'
-import { useSettingsStore } from '#pages/model/settings'
+import { SettingPicker, SettingText, SettingToggle, useSettingsStore } from '#pages/model/settings'
 import { play } from '#pages/voice'
-import { SettingPicker, SettingText, SettingToggle } from '#pages/window/settings'
 import { messageOf } from '#shared/base'
 
 const VOICES: readonly Option[] = [

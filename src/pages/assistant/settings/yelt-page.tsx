@@ -1,8 +1,7 @@
 import { pickFolder, record } from '#pages/kit/system'
 import { Button, Field, Group, type Option, Picker, Row, TextInput } from '#pages/kit/ui'
-import { useSettingsStore } from '#pages/model/settings'
-import { useModelCatalogs } from '#pages/programs/harness'
-import { SettingNumber, SettingPicker, SettingToggle } from '#pages/window/settings'
+import { useModelCatalogs } from '#pages/model/agent-options'
+import { SettingNumber, SettingPicker, SettingToggle, useSettingsStore } from '#pages/model/settings'
 import type { AppSettings } from '#shared/programs/settings'
 import { SpeechGroup } from './speech-group.tsx'
 

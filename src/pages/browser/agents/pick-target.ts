@@ -4,15 +4,16 @@ import { record } from '#pages/kit/system'
 import { browserStateOf } from '#pages/model/browser'
 import { findPane } from '#pages/model/records'
 import { lastAgentPane, useStore } from '#pages/model/workspaces'
+import { typeIntoPane } from '#pages/programs/terminal'
 import type { PickView } from '#shared/browser'
-import { harnessOf } from '#shared/programs/harness'
+import { harnessOf, programCan } from '#shared/programs/harness'
 import type { Pane, Workspace } from '#shared/window/state'
 import { pickMention } from './pick-words.ts'
 
 type Inserted = { ok: true; title: string } | { ok: false; title?: string; reason: 'no-agent' | 'dead' | 'failed' }
 
-const isAgentPane = (pane: Pane | undefined): boolean =>
-  pane?.agent === 'claude' || pane?.agent === 'codex' || (pane?.agent === 'custom' && harnessOf(pane) === 'opencode')
+/** A pane whose program gets the browser's tools. */
+const isAgentPane = (pane: Pane | undefined): boolean => programCan(harnessOf(pane), 'browserMcp')
 
 /** The pane to which the browser belongs, else the one that the human uses or used last. */
 export function agentPaneFor(
@@ -43,7 +44,7 @@ export async function insertPickMention(browserPaneId: string, pick: PickView): 
   const { id, title } = target
   try {
     if ((await yelto.ptyHas?.(id)) === false) return { ok: false, title, reason: 'dead' }
-    yelto.ptyInput?.(id, pickMention(pick))
+    typeIntoPane(id, pickMention(pick))
     return { ok: true, title }
   } catch (error) {
     console.error('[browser] не удалось вставить упоминание элемента:', error)

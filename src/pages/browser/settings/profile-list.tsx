@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { Button, Hint, IconButton, Row, TextInput, tip } from '#pages/kit/ui'
+import { Button, Hint, IconButton, Row, TextEntry, TextInput, tip } from '#pages/kit/ui'
 import type { BrowserProfile, BrowserProfiles } from '#shared/browser'
 import { ProfileDot, refreshProfiles, setProfiles, useBrowserProfiles } from '../profiles.tsx'
 
@@ -91,7 +91,6 @@ export function ProfileList() {
     void work.finally(() => setBusy(false))
   }
   function add() {
-    if (busy || !newName.trim()) return
     setNewName('')
     wait(change(yelto.browserProfilesCreate?.(newName.trim())))
   }
@@ -115,16 +114,15 @@ export function ProfileList() {
         </Hint>
       )}
       <Row>
-        <TextInput
+        <TextEntry
           value={newName}
           label="Имя нового профиля"
           placeholder="Имя нового профиля"
           onChange={setNewName}
-          onEnter={add}
+          action="+ Профиль"
+          busy={busy}
+          onSubmit={add}
         />
-        <Button disabled={busy || !newName.trim()} onClick={add}>
-          + Профиль
-        </Button>
       </Row>
       <Row>
         <Button

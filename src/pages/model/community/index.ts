@@ -1,3 +1,4 @@
+export { AGENT_LABEL, paneShare, STATUS_LABEL, workCard } from './cards.ts'
 export {
   countUnread,
   loadOlderMessages,

@@ -1,1 +1,2 @@
 export { hasOwnBar, isNative, kindOf, PANE_KINDS } from './kinds.ts'
+export { usePaneShown, useWorkspaceVisible, WorkspaceVisibility } from './visibility.ts'

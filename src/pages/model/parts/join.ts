@@ -18,6 +18,7 @@ export function joinParts(parts: readonly PagePart[]): Page {
     drawerTabs: join('drawerTabs'),
     sidebarSections: join('sidebarSections'),
     titleTools: join('titleTools'),
+    gauges: join('gauges'),
     workspaceFeet: join('workspaceFeet'),
     settingsPages: join('settingsPages'),
     actions: join('actions'),

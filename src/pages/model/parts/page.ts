@@ -22,6 +22,8 @@ export interface Page {
   sidebarSections: List<string, SidebarSection>
   /** Small controls of the title bar, before the bell. */
   titleTools: List<string, ComponentType>
+  /** In the title bar and in the heads of screens, before their own controls. */
+  gauges: List<string, ComponentType>
   workspaceFeet: List<string, WorkspaceFoot>
   settingsPages: List<SettingsSectionId, ComponentType<SettingsPageProps>>
   /** What hotkeys, the palette, the quick bar and the workspace menu run. */

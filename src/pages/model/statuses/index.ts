@@ -1,4 +1,5 @@
 export { type Activity, useActivityTexts, useAgentActivity } from './activity.ts'
+export { AgentStatusIcon } from './status-icon.tsx'
 export { initAgentStatuses, useAgentStatusStore, useAsksToStart, usePaneFinishedAt, usePaneStatus } from './store.ts'
 export {
   AGENT_STATUS_TITLES,

@@ -11,6 +11,7 @@ import {
   updateSplitSizes,
 } from '#pages/model/layout'
 import { patchPane, sameRect, syncTiledCanvas, withGeoms } from '#pages/model/records'
+import { programCan } from '#shared/programs/harness'
 import { DEFAULT_H, DEFAULT_W, type Pane, type PaneGeom, type Workspace } from '#shared/window/state'
 import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './state.ts'
 
@@ -83,7 +84,7 @@ export function arrangeActions(set: SetStore, get: GetStore): ArrangeActions {
     setActivePane(workspaceId, paneId) {
       const workspace = workspaceById(get(), workspaceId)
       const agent = workspace?.panes.find((pane) => pane.id === paneId)?.agent
-      if (agent === 'claude' || agent === 'codex') lastAgentPanes.set(workspaceId, paneId)
+      if (programCan(agent, 'ownKind')) lastAgentPanes.set(workspaceId, paneId)
       get().markPaneUsed(paneId)
       if (!workspace) return
       const { activePaneId, maximizedPaneId } = workspace

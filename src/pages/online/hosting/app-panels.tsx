@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import { Button, Hint, IconButton, Row, TextInput, useLoad } from '#pages/kit/ui'
+import { Button, Hint, IconButton, Row, TextEntry, useLoad } from '#pages/kit/ui'
 import type { EnvChange, HostedApp, HostingServer } from '#shared/online/hosting'
 import { errText } from './format.ts'
 import { Failure, Log } from './parts.tsx'
@@ -79,16 +79,15 @@ export function EnvPanel({ server, app }: PanelProps) {
         {names?.length === 0 && 'Переменных нет'}
       </div>
       <Row>
-        <TextInput
+        <TextEntry
           label="Новая переменная"
           placeholder="BOT_TOKEN=123456:abc"
           value={line}
           onChange={setLine}
-          onEnter={save}
+          action="Сохранить"
+          busy={saving}
+          onSubmit={save}
         />
-        <Button disabled={saving || !line.trim()} onClick={save}>
-          Сохранить
-        </Button>
       </Row>
       <Failure>{error}</Failure>
     </div>
@@ -130,16 +129,15 @@ export function DomainsPanel({ server, app, busy, run }: PanelProps) {
         )}
       </div>
       <Row>
-        <TextInput
+        <TextEntry
           label="Домен"
           placeholder="shop.example.com"
           value={domain}
           onChange={(text) => setDomain(text.trim())}
-          onEnter={() => domain && void bind()}
+          action="Привязать"
+          busy={busy[key]}
+          onSubmit={bind}
         />
-        <Button disabled={!domain || busy[key]} onClick={bind}>
-          Привязать
-        </Button>
       </Row>
     </div>
   )

@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useState } from 'react'
 import { Badge, Button, IconButton, Notice, Progress, tip } from '#pages/kit/ui'
+import { ScreenHeader } from '#pages/model/headers'
 import { openAccount } from '#pages/online/account'
-import { ScreenHeader } from '#pages/programs/harness'
 import { type HostingServer, KEY_REFUSED } from '#shared/online/hosting'
 import { isUsable, rub } from './format.ts'
 import { OrderPanel } from './order-panel.tsx'
@@ -76,7 +76,7 @@ function Screen() {
 
   return (
     <>
-      <ScreenHeader title="Хостинг" add={false}>
+      <ScreenHeader title="Хостинг">
         {canOrder && cloud.wallet && (
           <span {...tip('Баланс облака YeltoCode')}>
             <Badge>{rub(cloud.wallet.available)}</Badge>
@@ -149,7 +149,7 @@ export const HostingView = () => (
       <Screen />
     ) : (
       <>
-        <ScreenHeader title="Хостинг" add={false} />
+        <ScreenHeader title="Хостинг" />
         <p className="hosting-page">Хостинг появится после обновления приложения.</p>
       </>
     )}

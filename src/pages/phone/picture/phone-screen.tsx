@@ -9,8 +9,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import { Badge, Progress, tip } from '#pages/kit/ui'
-import { KEEPS_KEYBOARD } from '#pages/programs/terminal'
+import { Badge, KEEPS_KEYBOARD, Progress, tip } from '#pages/kit/ui'
 import type { PhoneDevice, PhoneInputEvent } from '#shared/phone'
 import { createPointer } from '../input/pointer.ts'
 import type { createTyping } from '../input/typing.ts'

@@ -1,11 +1,9 @@
 export { AddAgentButton, PaneAddButton } from './add/add-buttons.tsx'
 export { openAgentPane, openBrowserPane, openPane } from './add/open-panes.ts'
-export { ScreenHeader } from './add/screen-header.tsx'
+
 export { launchEnginePane, useEnginesStore, useLaptopEngine } from './engines/store.ts'
 export { LaunchGrid } from './launch/launch-grid.tsx'
-export { refreshModels, useModelCatalogs, useModelStore } from './options/catalogs.ts'
-export { EFFORTS, modelLabel, PERMISSION_MODES } from './options/tables.ts'
+
 export { AgentPullButton } from './pull/pull-button.tsx'
 export { AgentPullPins } from './pull/pull-pins.tsx'
 export { launchAgentBatch } from './pull/queue.ts'
-export { AgentStatusIcon } from './status/status-icon.tsx'

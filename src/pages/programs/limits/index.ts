@@ -1,2 +1,1 @@
 export { LimitFallbackBanner } from './fallback/banner.tsx'
-export { LimitGauges } from './gauges/limit-gauges.tsx'

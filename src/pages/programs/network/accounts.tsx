@@ -10,6 +10,7 @@ import {
   Notice,
   Picker,
   Row,
+  TextEntry,
   TextInput,
   Toggle,
 } from '#pages/kit/ui'
@@ -59,18 +60,17 @@ function TokenField({ id, onDone }: { id: string; onDone(): void }) {
   return (
     <>
       <Row>
-        <TextInput
+        <TextEntry
           autoFocus
           type="password"
           label="Токен Claude Code"
           placeholder="sk-ant-oat…"
           value={token}
           onChange={setToken}
-          onEnter={save}
+          action="Сохранить"
+          busy={busy}
+          onSubmit={save}
         />
-        <Button disabled={busy || !token.trim()} onClick={save}>
-          Сохранить
-        </Button>
       </Row>
       {error && <Notice kind="fail">{error}</Notice>}
     </>

@@ -1,6 +1,1 @@
 export { playFinishSound } from './finish/watcher.ts'
-export { initAgentMedia } from './media/watcher.ts'
-export { soundName } from './sound/choice.ts'
-export { audioOutput, playSound } from './sound/player.ts'
-export { BUILTIN_SOUNDS } from './sound/presets.ts'
-export { SoundPicker } from './sound/sound-picker.tsx'

@@ -1,7 +1,7 @@
 import type { PagePart } from '#pages/model/parts'
 import { initFinishSounds } from './finish/watcher.ts'
 import { initPaneUsage } from './pane-usage.ts'
-import { soundItems } from './sound/pane-menu.tsx'
+import { soundItems } from './sound-menu.tsx'
 
 export const noticesPart: PagePart = {
   watchers: { finishSounds: initFinishSounds, paneUsage: initPaneUsage },

@@ -1,5 +1,5 @@
 export { openLink } from './links/open-link.ts'
-export { focusActiveTerminal, isTypingElsewhere, KEEPS_KEYBOARD, YIELDS_KEYBOARD } from './pane/cursor.ts'
+export { focusActiveTerminal, isTypingElsewhere } from './pane/cursor.ts'
 export { noteMotionAbove } from './pane/flood-frames.ts'
 export {
   attachments,
@@ -12,4 +12,3 @@ export { typeIntoPane } from './pane/type-into-pane.ts'
 export type { BubbleRule } from './pool/bubble.ts'
 export { TerminalPool } from './pool/terminal-pool.tsx'
 export { TerminalSlot } from './pool/terminal-slot.tsx'
-export { usePaneShown, useWorkspaceVisible, WorkspaceVisibility } from './pool/visibility.ts'

@@ -1,7 +1,7 @@
 import { lazyView } from '#pages/kit/ui'
 import { openUrlInPane } from '#pages/model/browser'
 import type { PagePart } from '#pages/model/parts'
-import { initAgentMedia } from '#pages/programs/notices'
+import { initAgentMedia } from './answers/watcher.ts'
 import { showMedia } from './show-media.ts'
 
 export const mediaPart: PagePart = {

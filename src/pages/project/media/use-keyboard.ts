@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react'
-import { useWorkspaceVisible } from '#pages/programs/terminal'
+import { useWorkspaceVisible } from '#pages/model/panes'
 
 /** Keeps the keyboard in the pane while it is the active one. `src` is the address of what it shows. */
 export function useKeyboard(root: RefObject<HTMLElement | null>, active: boolean, src: string): void {

@@ -125,7 +125,7 @@ test.each(chats)('a row of the team tells %s', async (_, some, told) => {
   onTestFinished(() => void vi.useRealTimers())
   useChatMetas.setState({ metas: some.map((more, index) => agentChat(String(index), 'a', more)) })
   const page = await renderPage(withParts(<SidebarAgents />))
-  expect(page.querySelector('.agent-slot')?.textContent).toBe(told)
+  expect(page.querySelector('.ui-row-slot')?.textContent).toBe(told)
 })
 
 test('pinned agents stand apart, and only beside others', async () => {

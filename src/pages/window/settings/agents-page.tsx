@@ -1,7 +1,14 @@
 import { Group, Hint, type Option } from '#pages/kit/ui'
-import { AGENT_ACCESS_OPTIONS, LAUNCH_EFFORT_OPTIONS, useSettingsStore } from '#pages/model/settings'
+import {
+  AGENT_ACCESS_OPTIONS,
+  LAUNCH_EFFORT_OPTIONS,
+  SettingNumber,
+  SettingPicker,
+  SettingText,
+  SettingToggle,
+  useSettingsStore,
+} from '#pages/model/settings'
 import type { AppSettings } from '#shared/programs/settings'
-import { SettingNumber, SettingPicker, SettingText, SettingToggle } from './setting-controls.tsx'
 import { ClaudeConfigGroup } from './terminal/claude-config.tsx'
 
 const LIMIT_OPTIONS: readonly Option<AppSettings['limitFallbackMode']>[] = [

@@ -1,10 +1,9 @@
 import { useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Button, Group, Hint, IconButton, type Option, Picker, Row, Slider } from '#pages/kit/ui'
-import { useOwnSounds, useSettingsStore } from '#pages/model/settings'
-import { BUILTIN_SOUNDS, playSound, SoundPicker } from '#pages/programs/notices'
+import { SettingNumber, SettingToggle, useOwnSounds, useSettingsStore } from '#pages/model/settings'
+import { BUILTIN_SOUNDS, playSound, SoundPicker } from '#pages/model/sounds'
 import { CUSTOM_SOUND, SOUND_OFF } from '#shared/programs/settings'
-import { SettingNumber, SettingToggle } from './setting-controls.tsx'
 
 const INLINE = { display: 'inline', verticalAlign: -1 }
 

@@ -1,5 +1,5 @@
 import { Group } from '#pages/kit/ui'
-import { SettingToggle } from './setting-controls.tsx'
+import { SettingToggle } from '#pages/model/settings'
 
 export const PrivacyPage = () => (
   <Group>

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { Button, ErrorBoundary, IconButton, modalDepth, tip } from '#pages/kit/ui'
+import { Button, ErrorBoundary, IconButton, KEEPS_KEYBOARD, modalDepth, tip } from '#pages/kit/ui'
 import { closeSettingsAndFlush, type SettingsSectionId, useSettingsOpen } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
-import { focusActiveTerminal, KEEPS_KEYBOARD } from '#pages/programs/terminal'
+import { focusActiveTerminal } from '#pages/programs/terminal'
 import { NAV } from './nav/sections.ts'
 import './settings.css'
 

@@ -252,6 +252,10 @@ export const programCan = <Column extends Ability>(id: unknown, ability: Column)
 export const programOptions = <Column extends Ability>(ability: Column, name: 'label' | 'short' = 'label') =>
   programsWith(ability).map((value) => ({ value, label: HARNESS_CAPS[value][name] }))
 
+/** Its turns end with a report, not only with silence. */
+export const reportsTurns = (id: HarnessId | undefined): boolean =>
+  id !== undefined && HARNESS_CAPS[id].completion === 'native'
+
 /** The row of a harness; the "generic" row for an id without one. */
 export const harnessCaps = (id: string): HarnessCaps => HARNESS_CAPS[isHarnessId(id) ? id : 'generic']
 

@@ -1,5 +1,7 @@
 import type { InPage } from '#bridge'
-import { type Clock, pause } from '#main/base/timing'
+import type { Clock } from '#main/base/timing'
+import type { PaneHands } from '#main/programs/pane-hands'
+import type { AgentRegistry } from '#main/programs/sub-agents'
 import type { AgentOutcome, AgentPlan, AgentRunEvent, PaneSpec, PlanAction } from '#shared/assistant'
 import { promptPreview } from '#shared/assistant'
 import { messageOf } from '#shared/base'
@@ -8,7 +10,6 @@ import { createdPane, NEW_WORKSPACE } from './references.ts'
 
 /** How long a program that was only just started may wait for the user's answer, about the trust in its folder say. */
 const ANSWER_MS = 120_000
-const POLL_MS = 500
 
 const ASKS = 'терминал ждёт твоего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог'
 
@@ -16,15 +17,10 @@ export interface PlanRunnerDeps {
   inPage: InPage
   /** Makes the folder of a new workspace. */
   createFolder(workspaceName: string): Promise<string>
-  /** Notes a pane that the plan has created. */
-  registerPane(pane: { paneId: string; workspaceId: string; title: string; background: boolean }): void
-  describeAgents(): string
+  subAgents: Pick<AgentRegistry, 'register' | 'describeAgents'>
   /** What is typed into the pane would answer a question. */
   asksHuman(paneId: string): boolean
-  /** Waits until the pane's program is ready, then types the text and sends it, unless stopped before. */
-  submitPrompt(paneId: string, text: string, stopped: () => boolean): Promise<boolean>
-  /** Why the last text was not typed. */
-  takeRefusal(paneId: string): string | undefined
+  submit: PaneHands['submit']
   emit(event: AgentRunEvent): void
   clock: Clock
 }
@@ -121,52 +117,24 @@ class PlanRun {
 
   private created(paneId: string, workspaceId: string, { title, agent }: PaneSpec, background: boolean) {
     this.panes.push(paneId)
-    this.deps.registerPane({ paneId, workspaceId, title: title ?? agent, background })
+    this.deps.subAgents.register({ paneId, workspaceId, title: title ?? agent, background, origin: 'yelt' })
   }
 
   private async sendPrompt({ pane, text }: Of<'sendPrompt'>) {
     const paneId = this.paneOf(pane)
     if (!paneId) throw new Error('некуда отправлять промпт')
-    const { inPage, asksHuman } = this.deps
+    const { asksHuman, submit } = this.deps
     const isNew = paneId !== pane
-    if (!isNew) {
-      await inPage('ensurePane', { paneId }).catch((error) =>
-        console.warn('[YeltoAgent] ensurePane не отработал:', error),
-      )
-      if (asksHuman(paneId)) throw new Error(ASKS)
-    }
+    if (!isNew && asksHuman(paneId)) throw new Error(ASKS)
     this.emit('step', { text: 'жду готовности агента и отправляю задачу', paneId, prompt: promptPreview(text) })
-    const deadline = this.deps.clock.now() + ANSWER_MS
-    // A program in a new folder asks first, and takes the task once the user has answered.
-    while ((await this.deliver(paneId, text)) === 'asked') {
-      if (!isNew) throw new Error(ASKS)
-      while (asksHuman(paneId)) {
-        if (this.deps.clock.now() >= deadline) throw new Error(ASKS)
-        await pause(this.deps.clock, POLL_MS)
-        this.signal.throwIfAborted()
-      }
-    }
-  }
-
-  /** "asked" when the pane's program had a question for the user instead. */
-  private async deliver(paneId: string, text: string): Promise<'sent' | 'asked'> {
-    const { clock, asksHuman, submitPrompt, takeRefusal } = this.deps
-    let asked = false
-    let over = false
-    const look = () => {
-      if (over) return
-      asked = asksHuman(paneId)
-      if (!asked) clock.after(POLL_MS, look)
-      else this.emit('step', { text: 'терминал спрашивает тебя — ответь ему, и я отправлю задачу', paneId })
-    }
-    look()
-    const sent = await submitPrompt(paneId, text, () => this.signal.aborted)
-    over = true
-    if (sent) return 'sent'
+    const sent = await submit(paneId, text, {
+      signal: this.signal,
+      // A program in a new folder asks first, and takes the task once the user has answered.
+      wait: isNew ? ANSWER_MS : 0,
+      onWait: () => this.emit('step', { text: 'терминал спрашивает тебя — ответь ему, и я отправлю задачу', paneId }),
+    })
     this.signal.throwIfAborted()
-    const refusal = takeRefusal(paneId)
-    if (asked || asksHuman(paneId)) return 'asked'
-    throw new Error(refusal ?? 'панель не приняла текст (процесс уже закрыт?)')
+    if (!sent.ok) throw new Error(asksHuman(paneId) ? ASKS : sent.reason)
   }
 
   private async show({ workspaceId }: Of<'setActiveWorkspace'>) {
@@ -188,7 +156,7 @@ class PlanRun {
   }
 
   private tell({ text }: Of<'report'>) {
-    const told = text === AGENT_STATUSES ? this.deps.describeAgents() : text
+    const told = text === AGENT_STATUSES ? this.deps.subAgents.describeAgents() : text
     this.report.push(told)
     this.emit('step', { text: told })
   }

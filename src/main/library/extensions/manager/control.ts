@@ -5,6 +5,7 @@ import type { Desktop, DesktopWindow } from '#desktop'
 import { messageOf, objectOrEmpty, oneOf, serialQueue, text, textOrEmpty } from '#shared/base'
 import type { ExtensionOverview, ExtensionSelection, InstalledExtension } from '#shared/library/items'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
+import { programsWith } from '#shared/programs/harness'
 import { isKey } from '../api/arguments.ts'
 import { downloadCatalogExtension, type ExtensionRecord, type ExtensionStore } from '../packages/index.ts'
 import { type Connections, keyHeader } from './connections.ts'
@@ -80,7 +81,7 @@ export function createControl(deps: ControlDeps) {
   }
 
   function selectionFrom(record: ExtensionRecord, root: string, given: Input): ExtensionSelection {
-    const engine = oneOf(['claude', 'codex'], undefined)(given.engine)
+    const engine = oneOf(programsWith('oneShot'), undefined)(given.engine)
     const [ai, network, model] = [text(given.ai), text(given.network), text(given.model)]
     if (!record.agentRoots.includes(root)) throw new Error('Сначала разрешите эту папку для агентов')
     if (!engine) throw new Error('Неверный движок')

@@ -5,6 +5,7 @@ import {
   type ExtensionPermission,
   type ExtensionSelection,
 } from '#shared/library/items'
+import { programsWith } from '#shared/programs/harness'
 import type { PackageChecks } from './checks.ts'
 import { readJson } from './json.ts'
 import type { ExtensionRecord } from './types.ts'
@@ -42,7 +43,7 @@ function recordFrom(version: Version, previous: Version | undefined, stored: Rec
 function selectionIn({ root, engine, ai, network, model }: Record<string, unknown>): ExtensionSelection {
   return {
     root: textOrEmpty(root),
-    engine: oneOf(['claude', 'codex'], 'claude')(engine),
+    engine: oneOf(programsWith('oneShot'), 'claude')(engine),
     ai: textOnly(ai),
     network: textOnly(network),
     model: textOrEmpty(model),

@@ -11,6 +11,7 @@ import {
 import { foldSpaces, messageOf } from '#shared/base'
 import type { ImportApplyResult, ImportServer, SkillAgent } from '#shared/library/items'
 import { platform } from '#shared/platform'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import { resolveClaudeBinary } from '../claude-program.ts'
 import { redactText } from '../recipe.ts'
 import { codexServers } from './configurations.ts'
@@ -82,7 +83,7 @@ export function createApply({ route }: ApplyDeps) {
     const { name, scope, cwd } = wanted
     const { hidden, standIns, filled } = withStandIns(wanted.server)
     const claude = target === 'claude'
-    const app = claude ? 'Claude Code' : 'Codex'
+    const app = HARNESS_CAPS[target].label
     const failed = (message: string) => ({ target, ok: false, message })
 
     const program = await (claude ? resolveClaudeBinary() : locate('codex'))

@@ -10,6 +10,7 @@ import type {
   ItemAttachment,
   VisibilityReply,
 } from '#shared/library/items'
+import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { CatalogCopy } from '../catalog/catalog-copy.ts'
 import type { IndexEntry } from '../catalog/parts.ts'
 import { type RunClaude, resolveClaudeBinary } from '../claude-program.ts'
@@ -113,7 +114,7 @@ export function createInstalled({ getCatalog, runClaude, log, workspaceRoots, ch
     const target = { slug: item.slug, scope, root } as const
     const { claudeSkillFile, codexSkillFile } = resolveSkillVisibilityPaths(target)
     if (!existsSync(agent === 'claude' ? claudeSkillFile : codexSkillFile)) {
-      return failed(`Копия скилла для ${agent === 'claude' ? 'Claude' : 'Codex'} не найдена.`)
+      return failed(`Копия скилла для ${HARNESS_CAPS[agent].short} не найдена.`)
     }
     const change = () => setSkillVisibility(target, agent, enabled)
     return root ? changeProject(root, ['.claude/settings.local.json'], change) : change()

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { agentsHome, claudeHome } from '#main/base/platform'
 import { readMarkerItemId, readSkillVisibilities, skillDirNames } from '#main/programs/skills'
 import type { InstallScope, SkillAgentState } from '#shared/library/items'
+import { programsWith } from '#shared/programs/harness'
 
 /** The skills of one level: the user's, or a project's. */
 export interface LevelSkills {
@@ -40,7 +41,7 @@ export async function readLevel(scope: InstallScope, root?: string): Promise<Lev
   for (const [slug, reply] of await readSkillVisibilities(targets)) {
     const state = level.states.get(slug)
     if (!state) continue
-    if (reply.ok) for (const agent of ['claude', 'codex'] as const) state[agent].enabled = reply.state[agent]
+    if (reply.ok) for (const agent of programsWith('skillsReach')) state[agent].enabled = reply.state[agent]
     else level.errors.set(slug, reply.error)
   }
   return level

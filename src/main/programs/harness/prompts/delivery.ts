@@ -18,6 +18,8 @@ const SUBMIT_DELAY_MS = 450
 const TAKEN_CEILING_MS = 5000
 /** The same pause for a short command. */
 const COMMAND_ENTER_DELAY_MS = 350
+/** A command of the program itself begins no turn. */
+const COMMAND_REST_MS = 1500
 const INPUT_REREADS = 6
 const MARK_LENGTH = 96
 
@@ -108,6 +110,8 @@ export class PromptDelivery {
   private readonly drafts = new Map<string, string>()
   /** panes whose program has the text of a prompt, but not its Enter yet */
   private readonly typed = new Set<string>()
+  /** OpenCode changes its screen for the first prompt, and loses what is typed meanwhile. */
+  private readonly taking = new Map<string, Promise<void>>()
   /** by pane: texts and Enters of two deliveries must not mix */
   private readonly deliveries = serialQueues()
 
@@ -135,6 +139,11 @@ export class PromptDelivery {
   noteListening(paneId: string): void {
     this.promptSeen.add(paneId)
     this.noteAgentEvent(paneId)
+  }
+
+  /** The program has got an Enter, and does not listen to its input line yet. */
+  isTaking(paneId: string): boolean {
+    return this.taking.has(paneId)
   }
 
   /** The pane's process ended. */
@@ -222,6 +231,7 @@ export class PromptDelivery {
     const { forAgent = false, signal } = options
     const prompt = withoutControls(text)
     if (!prompt) return refused(NO_TEXT)
+    await this.taking.get(paneId)
     const unready = await this.startObstacle(paneId, options)
     if (unready) return refused(unready)
     const { obstacle, atShell } = await this.settled(() => this.look(paneId, forAgent))
@@ -243,14 +253,18 @@ export class PromptDelivery {
     if (!this.typed.delete(paneId)) return refused(ENDED)
     if (signal?.aborted) return refused(STOPPED)
     if (!type(paneId, '', true)) return refused(NO_PROGRAM)
-    await this.textSent(paneId)
+    const taken = this.promptTaken(paneId).finally(() => this.taking.delete(paneId))
+    this.taking.set(paneId, taken)
     return { ok: true }
   }
 
   /** Waits for a program that may still be starting; answers what it shows in place of an input line. */
   private async startObstacle(paneId: string, { skipWait, forAgent = false }: SubmitOptions) {
-    // Where only a shell is left there is nothing to wait for.
-    if (!this.isStarting(paneId) && (skipWait || (await this.probe.atShell(paneId)))) return undefined
+    if (!this.isStarting(paneId)) {
+      const isPlain = skipWait || this.probe.asksHuman(paneId) || this.takesNext(paneId)
+      // Where only a shell is left there is nothing to wait for either.
+      if (isPlain || (await this.probe.atShell(paneId))) return undefined
+    }
     if (await this.readiness(paneId, true)) return undefined
     // An unreadable screen does not hold the prompt back.
     if (this.promptSeen.has(paneId) || this.shownReady(paneId) !== false) return undefined
@@ -295,10 +309,15 @@ export class PromptDelivery {
     await pause(this.clock, SUBMIT_DELAY_MS)
   }
 
-  /** OpenCode takes what follows an Enter too soon for a part of the prompt, and does not send it. */
-  private async textSent(paneId: string): Promise<void> {
-    for (let waited = 0; waited < TAKEN_CEILING_MS && this.inputState(paneId) === 'draft'; waited += POLL_MS) {
+  /** Waits until the program is at work with an empty input box, or rests with one. */
+  private async promptTaken(paneId: string): Promise<void> {
+    let rested = 0
+    const isReadable = () => this.inputState(paneId) !== null
+    for (let waited = 0; waited < TAKEN_CEILING_MS && rested < COMMAND_REST_MS && isReadable(); waited += POLL_MS) {
       await pause(this.clock, POLL_MS)
+      const isFree = this.inputState(paneId) === 'free'
+      if (this.probe.asksHuman(paneId) || (isFree && this.shownReady(paneId) === false)) return
+      rested = isFree ? rested + POLL_MS : 0
     }
   }
 

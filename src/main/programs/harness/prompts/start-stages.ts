@@ -1,9 +1,8 @@
-import type { Clock } from '#main/base/timing'
-import { pause } from '#main/base/timing'
+import { type Clock, pause } from '#main/base/timing'
 import type { StartStage } from '#shared/programs/harness'
 import { blockingDialog } from '../screens/blocking-dialog.ts'
 import type { Rows } from '../screens/rows.ts'
-import type { ReadinessProbe } from './delivery.ts'
+import type { PromptDelivery, ReadinessProbe } from './delivery.ts'
 
 const POLL_MS = 200
 /** A program draws its input line before it listens to it. */
@@ -24,8 +23,7 @@ export interface StartSources {
   rows(paneId: string): Rows
   probe: Pick<ReadinessProbe, 'promptReady' | 'asksHuman' | 'atShell' | 'isShellPane'>
   clock: Clock
-  /** The pane's program shows its input line and listens to it. */
-  listens(paneId: string): void
+  prompts: Pick<PromptDelivery, 'noteListening' | 'isTaking'>
 }
 
 interface Start {
@@ -87,9 +85,9 @@ export class StartStages {
   }
 
   private async read(paneId: string): Promise<StartStage> {
-    const { probe } = this.sources
+    const { probe, prompts } = this.sources
     const start = this.starts.get(paneId)
-    if (!start) return probe.asksHuman(paneId) ? 'asking' : 'ready'
+    if (!start) return probe.asksHuman(paneId) ? 'asking' : prompts.isTaking(paneId) ? 'starting' : 'ready'
     if (start.launchedAt === undefined) return 'starting'
     const stage = probe.isShellPane(paneId) ? 'ready' : await this.readScreen(paneId, start, start.launchedAt)
     // What the program asks later is read without its start.
@@ -98,7 +96,7 @@ export class StartStages {
   }
 
   private async readScreen(paneId: string, start: Start, launchedAt: number): Promise<StartStage> {
-    const { probe, rows, clock, listens } = this.sources
+    const { probe, rows, clock, prompts } = this.sources
     const now = clock.now()
     const frame = rows(paneId).join('\n')
     if (frame !== start.frame) Object.assign(start, { frame, changedAt: now })
@@ -112,7 +110,7 @@ export class StartStages {
         ? still >= PAUSE_MS || now - launchedAt >= UNREADABLE_MS
         : shown && now - start.shownAt! >= SHOWN_MS
     if (isUp && !(await probe.atShell(paneId))) {
-      if (shown) listens(paneId)
+      if (shown) prompts.noteListening(paneId)
       return 'ready'
     }
     if (still < ENDED_MS) return 'starting'

@@ -21,6 +21,7 @@ const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low
 const HEADER = /^\s*>_ OpenAI Codex \(v/
 const WAITS_FOR_START = /^Waiting for startup\b/
 const NET_FAILURE = /^■\s+(stream disconnected before completion.*)$/i
+const STOPPED = /^■\s+(Conversation interrupted\b.*)$/i
 
 const isPrompt = (row: string): boolean => /^[›❯]\s/.test(row) || row === '›'
 
@@ -61,15 +62,21 @@ export function codexInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
   return !undimmed[input]?.replace(/[›❯]/, '').trim() && !secondLine?.trim()
 }
 
-/** The network failure that ended the last turn. */
-export function codexNetFailure(rows: Rows): string | undefined {
+/** What Codex says right above its input line of how the last turn ended. */
+function lastNotice(rows: Rows, kind: RegExp): string | undefined {
   const tail = tailOf(rows, FAILURE_ROWS)
   const prompt = tail.findLastIndex(isPrompt)
   if (prompt < 0) return undefined
   for (const row of tail.slice(Math.max(0, prompt - ABOVE_PROMPT), prompt).reverse()) {
     if (/^[›❯]\s/.test(row)) return undefined
-    const failure = NET_FAILURE.exec(row)?.[1]
-    if (failure) return failure
+    const notice = kind.exec(row)?.[1]
+    if (notice) return notice
   }
   return undefined
 }
+
+/** The network failure that ended the last turn. */
+export const codexNetFailure = (rows: Rows): string | undefined => lastNotice(rows, NET_FAILURE)
+
+/** The words with which Codex confirms that the human has stopped the last turn. */
+export const codexStopNotice = (rows: Rows): string | undefined => lastNotice(rows, STOPPED)

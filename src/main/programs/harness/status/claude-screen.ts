@@ -33,6 +33,8 @@ export interface ClaudeScreenDeps {
   statusOf(paneId: string): AgentStatusEvent | undefined
   rows(paneId: string): Rows
   record(paneId: string, status: AgentStatus, event: string, message?: string): void
+  /** The human has stopped the turn. */
+  stopped(paneId: string): void
   note(paneId: string, text: string): void
 }
 
@@ -128,7 +130,7 @@ export class ClaudeScreenStatus {
   }
 
   private look(paneId: string, rows: Rows) {
-    const { clock, statusOf, record } = this.deps
+    const { clock, statusOf, record, stopped } = this.deps
     const watch = this.panes.get(paneId)?.watch
     if (!watch) return
     const now = clock.now()
@@ -149,6 +151,6 @@ export class ClaudeScreenStatus {
     const stoppedUnmarked = (answered || watch.stopsTurn) && now - watch.still.since >= STILL_MS
     if (!claudeTurnStopped(rows) && !stoppedUnmarked) return
     this.endWatch(paneId)
-    record(paneId, 'idle', 'Interrupted')
+    stopped(paneId)
   }
 }

@@ -1,17 +1,20 @@
 import { type AgentStatus, codexTerminalSessionRef, codexTerminalTitle } from '#shared/programs/harness'
-import { codexNetFailure, codexScreenStatus } from '../screens/codex.ts'
+import { codexNetFailure, codexScreenStatus, codexStopNotice } from '../screens/codex.ts'
 import type { Rows } from '../screens/rows.ts'
 
 export interface CodexScreenDeps {
   onStatus(paneId: string, status: AgentStatus): void
   onNetFailure(paneId: string, failure: string): void
+  /** The human has stopped the turn. */
+  onStopped(paneId: string): void
   onTitle(paneId: string, title: string): void
   onSession(paneId: string, ref: string): void
 }
 
-/** Reads what Codex shows on its screen and in its window title. Failures, titles and sessions are reported once. */
+/** Reads what Codex shows on its screen and in its window title. Failures, stops, titles and sessions are reported once. */
 export function createCodexScreen(deps: CodexScreenDeps) {
-  const failures = new Map<string, string>()
+  /** what the screen says of the last turn's end */
+  const notices = new Map<string, string>()
   const titles = new Map<string, string>()
   const sessionRefs = new Map<string, string>()
 
@@ -22,14 +25,17 @@ export function createCodexScreen(deps: CodexScreenDeps) {
   }
 
   return {
-    /** `live`: the running process drew it just now; an older failure has been dealt with. */
+    /** `live`: the running process drew it just now; an older notice has been dealt with. */
     screen(paneId: string, rows: Rows, live: boolean): void {
       const status = codexScreenStatus(rows)
       if (status) deps.onStatus(paneId, status)
-      if (status === 'working') failures.delete(paneId)
+      if (status === 'working') notices.delete(paneId)
       if (status !== 'idle' || !live) return
-      const failure = codexNetFailure(rows) ?? ''
-      if (isNews(failures, paneId, failure) && failure) deps.onNetFailure(paneId, failure)
+      const failure = codexNetFailure(rows)
+      const stop = codexStopNotice(rows)
+      if (!isNews(notices, paneId, failure ?? stop ?? '')) return
+      if (failure) deps.onNetFailure(paneId, failure)
+      else if (stop) deps.onStopped(paneId)
     },
 
     title(paneId: string, raw: string): void {
@@ -43,7 +49,7 @@ export function createCodexScreen(deps: CodexScreenDeps) {
     sessionRef: (paneId: string) => sessionRefs.get(paneId),
 
     forget(paneId: string): void {
-      for (const known of [failures, titles, sessionRefs]) known.delete(paneId)
+      for (const known of [notices, titles, sessionRefs]) known.delete(paneId)
     },
   }
 }

@@ -167,6 +167,17 @@ it('corrects Claude Code also where the human started it in a shell', () => {
   expect(events()).toEqual(['idle Interrupted'])
 })
 
+it('follows Claude Code in a command of the user only where its screen shows it, and until it has ended', () => {
+  runtime.attach('p', { agent: 'custom', customCommand: 'claude --verbose' })
+  runtime.claudeReported('p') // it works for the command, unseen
+  expect(runtime.harnessOf('p')).toBe('generic')
+  shown = CLAUDE.ready
+  runtime.claudeReported('p')
+  expect(runtime.harnessOf('p')).toBe('claude')
+  runtime.handStartedEnded('p')
+  expect(runtime.harnessOf('p')).toBe('generic')
+})
+
 it.each([
   ['Claude Code works', CLAUDE_PANE, CLAUDE.working, ['working ClaudeScreen']],
   ['Claude Code asks', CLAUDE_PANE, CLAUDE.asking, ['waiting ClaudeScreen']],

@@ -2,16 +2,15 @@ import type { Clock } from '#main/base/timing'
 import type { Terminals } from '#main/programs/terminals'
 import type { Events } from '#shared/base'
 import type { AgentProvider, AgentStatus, AgentStatusEvent, HarnessId, HarnessSubject } from '#shared/programs/harness'
-import type { HarnessEvents } from '../events.ts'
+import type { HarnessEvents, TurnEnd } from '../events.ts'
 import { type OpencodePost, type OpencodeVerdict, opencodeVerdict } from '../opencode-verdict.ts'
 import { forgetReported, noteReported, paneHarness, setPaneHarness } from '../pane-harness.ts'
 import type { PromptDelivery } from '../prompts/delivery.ts'
 import { shownHarness } from '../prompts/readiness.ts'
 import type { AutoContinue } from '../resume/auto-continue.ts'
-import { claudeBusy } from '../screens/claude.ts'
-import { codexScreenStatus } from '../screens/codex.ts'
 import { codexFailureKind } from '../screens/net-failure.ts'
-import { opencodeScreenStatus, opencodeTerminalTitle } from '../screens/opencode.ts'
+import { opencodeTerminalTitle } from '../screens/opencode.ts'
+import { screenOf } from '../screens/programs.ts'
 import type { Rows } from '../screens/rows.ts'
 import type { PaneTitles } from '../titles/pane-titles.ts'
 import { ClaudeScreenStatus } from './claude-screen.ts'
@@ -19,14 +18,6 @@ import { HarnessScreenStatus, type ScreenAnswer } from './screen-status.ts'
 import type { AgentStatuses } from './statuses.ts'
 
 const OPENCODE_ASKS = 'OpenCode ждёт разрешения'
-
-type ScreenReader = (rows: Rows) => AgentStatus | undefined
-/** The programs whose screens tell what they do, each with the name of such an event. */
-const SCREEN_READERS: Partial<Record<HarnessId, [read: ScreenReader, event: string]>> = {
-  claude: [claudeBusy, 'ClaudeScreen'],
-  codex: [codexScreenStatus, 'CodexScreen'],
-  opencode: [opencodeScreenStatus, 'OpencodeScreen'],
-}
 
 export interface HarnessRuntimeDeps {
   clock: Clock
@@ -59,6 +50,7 @@ export class HarnessRuntime {
       statusOf: (paneId) => deps.statuses.agentStatusEventOf(paneId),
       rows: (paneId) => terminals.mirror.rows(paneId) ?? [],
       record: (paneId, status, event, message) => this.record(paneId, status, event, undefined, message),
+      stopped: (paneId) => this.endTurn(paneId, 'stopped', 'Interrupted'),
       note: terminals.notePane,
     })
   }
@@ -120,10 +112,10 @@ export class HarnessRuntime {
 
   /** For a program that outlived the last run: what it reported then is lost, and one that waits prints nothing more. */
   catchUp(paneId: string, rows: Rows): void {
-    const [read, event] = SCREEN_READERS[paneHarness(paneId) ?? 'generic'] ?? []
-    if (!read || !event || this.deps.statuses.agentStatusOf(paneId)) return
-    const status = read(rows)
-    if (status && status !== 'idle') this.record(paneId, status, event)
+    const screen = screenOf(paneHarness(paneId))
+    if (!screen || this.deps.statuses.agentStatusOf(paneId)) return
+    const status = screen.status(rows)
+    if (status && status !== 'idle') this.record(paneId, status, screen.event)
   }
 
   input(paneId: string, data: string): void {
@@ -143,7 +135,7 @@ export class HarnessRuntime {
 
   /** The program died without reporting the end of its turn. */
   programLost(paneId: string): void {
-    this.record(paneId, 'idle', 'ProgramLost')
+    this.endTurn(paneId, 'stopped', 'ProgramLost')
   }
 
   onCodexNetFailure(paneId: string, text: string): void {
@@ -193,22 +185,18 @@ export class HarnessRuntime {
         if (!this.complete(paneId, 'opencode', verdict, at)) record('idle')
         return
       case 'stopped':
-        return record('idle')
+      case 'silent':
+        return this.endTurn(paneId, verdict.kind, 'OpencodePlugin')
       case 'failed':
-        return this.opencodeFailed(paneId, verdict, record)
+        return this.opencodeFailed(paneId, verdict)
     }
   }
 
-  private opencodeFailed(
-    paneId: string,
-    { limit, net, error, message }: Extract<OpencodeVerdict, { kind: 'failed' }>,
-    record: (status: AgentStatus, error?: string, message?: string) => void,
-  ) {
+  private opencodeFailed(paneId: string, { limit, net, error, message }: Extract<OpencodeVerdict, { kind: 'failed' }>) {
     const { events, autoContinue } = this.deps
     if (limit) events.emit('opencodeLimit', paneId, message || error || '')
     if (net && autoContinue.failure(paneId, message, net)) return
-    if (error) record('waiting', error, error)
-    else record('idle')
+    this.endTurn(paneId, 'failed', 'OpencodePlugin', error)
   }
 
   private pushTitle(paneId: string, title: string) {
@@ -238,6 +226,12 @@ export class HarnessRuntime {
     this.publish(record)
     this.deps.events.emit('answered', paneId, answer.text, endedAt, startedAt)
     return true
+  }
+
+  /** The turn under way will bring no answer. `error`: what the human has to see to. */
+  private endTurn(paneId: string, end: TurnEnd, event: string, error?: string) {
+    this.record(paneId, error ? 'waiting' : 'idle', event, error, error)
+    this.deps.events.emit('unanswered', paneId, end)
   }
 
   private record(paneId: string, status: AgentStatus, event: string, error?: string, message?: string) {

@@ -3,6 +3,7 @@ import type { Handoffs } from '#main/programs/handoffs'
 import { RESUME_TEXT } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { HandoffResult } from '#shared/programs/conversations'
+import type { ProgramWith } from '#shared/programs/harness'
 import type { LimitCandidateSpec, LimitHandoffResult, LimitNotice } from '#shared/programs/limits'
 import type { LaunchPatch } from '#shared/programs/sessions'
 
@@ -29,7 +30,7 @@ export function createLimitHandoff(deps: LimitHandoffDeps) {
   /** The same session, with another model or account. */
   async function restart(pane: PaneLink, options: object): Promise<LimitHandoffResult> {
     const { paneId, conversationId, sessionId } = pane
-    const provider = pane.provider as 'claude' | 'codex'
+    const provider = pane.provider as ProgramWith<'limits'>
     // Before the restart, which delivers it.
     handoffs.seeds.stashSeed(paneId, {
       agent: provider,

@@ -110,7 +110,7 @@ export class LimitFallbackService {
   /** The pane's program printed this screen. */
   observe(paneId: string, screen: string): void {
     const pane = this.deps.pane(paneId)
-    if (pane?.provider !== 'claude' && pane?.provider !== 'codex') return
+    if (!pane || !programCan(pane.provider, 'limits')) return
     const episode = this.episodeOf(paneId, pane)
     const now = this.deps.clock.now()
     const notice = limitNoticeOf(pane.provider, screen, now)

@@ -1,12 +1,13 @@
 import type { Clock } from '#main/base/timing'
 import { idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
+import { type ProgramWith, programCan } from '#shared/programs/harness'
 
 /** A pane that goes on by itself once its limit has been reset. */
 export interface LimitWait {
   paneId: string
   conversationId: string
-  provider: 'claude' | 'codex'
+  provider: ProgramWith<'limits'>
   sessionId: string
   accountId?: string
   resetsAt: number
@@ -49,7 +50,7 @@ function normalizeWaitFile(value: unknown): WaitFile {
   const { waits } = objectOrEmpty(value)
   const kept = (Array.isArray(waits) ? waits : []).flatMap((entry): LimitWait[] => {
     const { paneId, provider, resetsAt, fireAt, armedAt, attempts, ...wait } = objectOrEmpty(entry)
-    if (typeof paneId !== 'string' || !paneId || (provider !== 'claude' && provider !== 'codex')) return []
+    if (typeof paneId !== 'string' || !paneId || !programCan(provider, 'limits')) return []
     if (typeof resetsAt !== 'number' || typeof fireAt !== 'number') return []
     const accountId = idOrNothing(wait.accountId)
     return [

@@ -1,5 +1,6 @@
 import { trimmed } from '#shared/base'
 import type { ReachReply, SkillAgent, VisibilityReply } from '#shared/library/items'
+import { programCan, programsWith } from '#shared/programs/harness'
 import { setSkillReach } from '../reach/rules.ts'
 import { readSkillVisibility, setSkillVisibility } from '../visibility/switches.ts'
 import { keepDifferingCopy, syncToCodex } from './codex-copy.ts'
@@ -13,7 +14,7 @@ export const createAccess = (change: ChangeSkill) => ({
     const folders = foldersIn(request, NO_FILE)
     if ('error' in folders) return failure(folders.error)
     const { agent } = request
-    if (agent !== 'claude' && agent !== 'codex') return failure('Неизвестный агент.')
+    if (!programCan(agent, 'skillsReach')) return failure('Неизвестный агент.')
     const enabled = !!request.enabled
     return change(folders, async () => {
       if (!hasText(folders.dir)) return failure(NO_FILE)
@@ -41,7 +42,7 @@ export const createAccess = (change: ChangeSkill) => ({
     return change(folders, async () => {
       const seen = await readSkillVisibility(folders.target)
       if (!seen.ok) return { ...reply, error: seen.error }
-      const wanted: SkillAgent[] = hasText(folders.codexDir) ? ['claude', 'codex'] : ['claude']
+      const wanted: SkillAgent[] = hasText(folders.codexDir) ? programsWith('skillsReach') : ['claude']
       for (const agent of wanted.filter((each) => !seen.state[each])) {
         const switched = await setSkillVisibility(folders.target, agent, true)
         if (!switched.ok) return { ...reply, error: switched.error }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { messageOf, text } from '#shared/base'
 import type { InstallScope, SkillAgent, SkillResult, SkillSaved } from '#shared/library/items'
 import { replaceText } from '#shared/platform'
+import { programsWith } from '#shared/programs/harness'
 import { INSTALL_MARKER, readMarkerItemId } from '../marker.ts'
 import { removeSkillReach } from '../reach/rules.ts'
 import { isSkillName, removeSkillVisibility, SKILL_FILE } from '../visibility/switches.ts'
@@ -117,7 +118,7 @@ export function createEditing({ change, removedLibrarySkill }: EditingDeps) {
         try {
           const copy = await lookAtCodexCopy(folders)
           const ours = copy.kind !== 'foreign'
-          const agents: SkillAgent[] = ours ? ['claude', 'codex'] : ['claude']
+          const agents: SkillAgent[] = ours ? programsWith('skillsReach') : ['claude']
           const cleared = await removeSkillVisibility(folders.target, agents)
           if (!cleared.ok) return failure(cleared.error)
           await disown(folders, ours ? [folders.dir, folders.codexDir] : [folders.dir])

@@ -1,10 +1,12 @@
 // Whether an agent program may see a skill stands only in that program's own configuration. Nothing is kept here.
+
 import { existsSync } from 'node:fs'
 import { readdir, rename, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { agentsHome, claudeHome, codexHome, readOptional, reviseForeignText } from '#main/base/platform'
 import { messageOf } from '#shared/base'
 import type { InstallScope, SkillAgent, VisibilityReply } from '#shared/library/items'
+import { programCan, programsWith } from '#shared/programs/harness'
 import { claudeOverrides, setClaudeEnabled } from './claude-overrides.ts'
 import { codexSwitches, removeCodexOverride, setCodexEnabled } from './codex-config.ts'
 
@@ -102,7 +104,7 @@ export async function setSkillVisibility(
   agent: SkillAgent,
   enabled: boolean,
 ): Promise<VisibilityReply> {
-  if (!validateTarget(target) && agent !== 'claude' && agent !== 'codex') return failed('Неизвестный агент.')
+  if (!validateTarget(target) && !programCan(agent, 'skillsReach')) return failed('Неизвестный агент.')
   return reply(target, 'Не удалось изменить видимость скилла', ({ claudeSettings, codexConfig, codexSkillFile }) =>
     agent === 'claude'
       ? reviseForeignText(claudeSettings, (text) => setClaudeEnabled(text, target.slug, enabled))
@@ -113,7 +115,7 @@ export async function setSkillVisibility(
 /** Forgets what the agent programs were told of the skill; it is on again for whoever finds it. */
 export const removeSkillVisibility = (
   target: SkillVisibilityTarget,
-  agents: readonly SkillAgent[] = ['claude', 'codex'],
+  agents: readonly SkillAgent[] = programsWith('skillsReach'),
 ): Promise<VisibilityReply> =>
   reply(target, 'Не удалось очистить настройки скилла', async ({ claudeSettings, codexConfig, codexSkillFile }) => {
     if (agents.includes('claude')) {

@@ -1,4 +1,5 @@
 import type { CatalogItem } from '#shared/library/items'
+import { programsWith } from '#shared/programs/harness'
 import { itemName, type LibraryType, libraryType, popularityScore, ru } from './item.ts'
 
 export interface Filter {
@@ -11,7 +12,7 @@ export interface Filter {
 }
 
 /** An item that names no agent programs works with these. */
-const USUAL_AGENTS = ['claude', 'codex']
+const USUAL_AGENTS: readonly string[] = programsWith('skillsReach')
 
 const texts = new WeakMap<CatalogItem, string>()
 

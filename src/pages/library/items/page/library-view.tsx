@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useState } from 'react'
 import { Badge, Button, Overlay, Segmented, tip, useLoad, useMoment, useRunner } from '#pages/kit/ui'
+import { resolveBackground, useBackgroundStyle } from '#pages/model/backgrounds'
 import { useSettingsStore } from '#pages/model/settings'
-import { resolveBackground, useBackgroundStyle } from '#pages/window/workspaces'
 import type { CatalogItem } from '#shared/library/items'
 import { sourceNote } from '../catalog/load.ts'
 import { countTypes } from '../catalog/search.ts'

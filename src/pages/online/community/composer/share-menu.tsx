@@ -1,6 +1,6 @@
 import { ListEmpty, ListItem, ListPopover } from '#pages/kit/ui'
+import { workCard } from '#pages/model/community'
 import { useStore } from '#pages/model/workspaces'
-import { workCard } from '#pages/online/games'
 import type { WorkCard } from '#shared/secrets'
 
 const MOST_WORKSPACES = 12

@@ -1,6 +1,7 @@
 import { use } from 'react'
 import { Button } from '#pages/kit/ui'
-import { AGENT_LABEL, GameGlyph, joinMatch, STATUS_LABEL } from '#pages/online/games'
+import { AGENT_LABEL, STATUS_LABEL } from '#pages/model/community'
+import { GameGlyph, joinMatch } from '#pages/online/games'
 import type { MessageCard, PaneShare } from '#shared/online/community'
 import { GAMES, isGameId } from '#shared/online/games'
 import type { WorkCard } from '#shared/secrets'

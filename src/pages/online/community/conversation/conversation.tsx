@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { Button, Notice } from '#pages/kit/ui'
 import { chatTitle, lookAtChat, rt, useCommunity } from '#pages/model/community'
-import { useWorkspaceVisible } from '#pages/programs/terminal'
+import { useWorkspaceVisible } from '#pages/model/panes'
 import { messageOf } from '#shared/base'
 import type { CommunityChat, CommunityMessage } from '#shared/online/community'
 import { Composer } from '../composer/composer.tsx'

@@ -1,6 +1,5 @@
 export {
   DRAWABLE,
-  type GameEngine,
   LEVELS,
   type LocalGame,
   mySeat,

@@ -1,4 +1,4 @@
-import { audioOutput } from '#pages/programs/notices'
+import { audioOutput } from '#pages/model/sounds'
 import { soundOn } from './switch.ts'
 
 export type GameSound = 'move' | 'capture' | 'check' | 'end' | 'offer' | 'low'

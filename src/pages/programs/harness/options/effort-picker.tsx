@@ -1,5 +1,5 @@
 import { type Option, tip } from '#pages/kit/ui'
-import { EFFORTS, effortIndex } from './tables.ts'
+import { EFFORTS, effortIndex } from '#pages/model/agent-options'
 import './effort-picker.css'
 
 export interface EffortPickerProps {

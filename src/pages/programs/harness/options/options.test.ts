@@ -4,9 +4,8 @@ import { createElement } from 'react'
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
-import { refreshModels, useModelCatalogs, useModelStore } from './catalogs.ts'
+import { effortsFor, refreshModels, useModelCatalogs, useModelStore } from '#pages/model/agent-options'
 import { EffortPicker } from './effort-picker.tsx'
-import { effortsFor } from './tables.ts'
 
 let optionsFor: ReturnType<typeof useModelCatalogs> | undefined
 

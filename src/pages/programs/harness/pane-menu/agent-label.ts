@@ -1,8 +1,8 @@
 import type { IconName } from '#pages/kit/icons'
+import { modelLabel } from '#pages/model/agent-options'
 import type { PaneRuntime } from '#pages/model/pane-runtime'
 import { HARNESS_CAPS, harnessOf, type ProgramWith, programsWith } from '#shared/programs/harness'
 import type { Pane } from '#shared/window/state'
-import { modelLabel } from '../options/tables.ts'
 
 export interface Program {
   id: ProgramWith<'inMenus'>

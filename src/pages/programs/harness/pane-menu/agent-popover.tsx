@@ -2,6 +2,13 @@ import { useCallback, useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { isPopoutWindow } from '#pages/kit/system'
 import { type Anchor, Button, Hint, IconButton, Popover, tip, useLoad } from '#pages/kit/ui'
+import {
+  effortsFor,
+  modelLabel,
+  PERMISSION_MODES,
+  permissionModeLabel,
+  useModelCatalogs,
+} from '#pages/model/agent-options'
 import { openSettings } from '#pages/model/modes'
 import { isPaneRuntimeStale, usePaneRuntime } from '#pages/model/pane-runtime'
 import { usePaneStatus } from '#pages/model/statuses'
@@ -11,9 +18,7 @@ import { harnessCaps } from '#shared/programs/harness'
 import { CLAUDE_ROUTER_ID, type ProviderAccount } from '#shared/programs/network'
 import type { ProviderId } from '#shared/programs/sessions'
 import type { Pane } from '#shared/window/state'
-import { useModelCatalogs } from '../options/catalogs.ts'
 import { EffortPicker } from '../options/effort-picker.tsx'
-import { effortsFor, modelLabel, PERMISSION_MODES, permissionModeLabel } from '../options/tables.ts'
 import {
   type AgentSetting,
   ELSEWHERE,

@@ -11,7 +11,7 @@ import type { Pane, Workspace } from '#shared/window/state'
 import { completionForNotice, initFinishSounds } from './watcher.ts'
 
 const playSound = vi.hoisted(() => vi.fn())
-vi.mock('../sound/player.ts', () => ({ playSound }))
+vi.mock('#pages/model/sounds', async (load) => ({ ...(await load<object>()), playSound }))
 
 const panes: Pane[] = [
   { id: 'agent', title: 'Агент', agent: 'claude' },

@@ -2,19 +2,22 @@ import { isPopoutWindow } from '#pages/kit/system'
 import { isFinishSuppressed } from '#pages/model/pane-runtime'
 import { activePaneId, findPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
+import { isMutedPane, playSound, resolveSound } from '#pages/model/sounds'
 import { useStore } from '#pages/model/workspaces'
-import { type AgentCompletion, type AgentStatusEvent, type HarnessId, harnessOf } from '#shared/programs/harness'
+import {
+  type AgentCompletion,
+  type AgentStatusEvent,
+  type HarnessId,
+  harnessOf,
+  reportsTurns,
+} from '#shared/programs/harness'
 import type { FinishNotice } from '#shared/programs/notices'
-import { isMutedPane, resolveSound } from '../sound/choice.ts'
-import { playSound } from '../sound/player.ts'
 
 /** The end of a program right after other news of its pane adds nothing. */
 const MIN_GAP_MS = 1500
 const MAX_SEEN = 4096
 /** Who looks at the pane needs no more than a hint. */
 const WATCHING_GAIN = 0.35
-/** Programs that report their turns themselves: their exit is no news. */
-const REPORTING: readonly (HarnessId | undefined)[] = ['claude', 'codex', 'opencode']
 
 type Reason = 'idle' | 'exit'
 
@@ -32,7 +35,7 @@ export function completionForNotice(
   const { completion } = event
   if (event.event !== 'AgentTurnComplete' || event.status !== 'idle' || !program) return undefined
   if (!completion?.id || !completion.text.trim()) return undefined
-  return completion.agent === (REPORTING.includes(program) ? program : 'generic') ? completion : undefined
+  return completion.agent === (reportsTurns(program) ? program : 'generic') ? completion : undefined
 }
 
 function isWatching(paneId: string): boolean {
@@ -106,7 +109,8 @@ export function initFinishSounds(): () => void {
   const ends = [
     yelto.onAgentStatus?.(hearStatus),
     yelto.onPtyExit?.(({ paneId }) => {
-      if (!REPORTING.includes(programOf(paneId))) fire(paneId, 'exit')
+      // Of a program that reports its turns the exit is no news.
+      if (!reportsTurns(programOf(paneId))) fire(paneId, 'exit')
     }),
   ]
   return () => {

@@ -41,9 +41,12 @@ export function createClipboard(core: PaneCore): Clipboard {
     dedup.note(text, performance.now())
     const clean = sanitizePaste(text)
     if (!clean) return
-    // A program that isn't there can't have asked for markers; without them each line end would submit.
-    if (core.sleep.takesInput && !core.sleep.letsThrough(clean)) core.input.onTypedData(PASTE_START + clean + PASTE_END)
-    else term.paste(clean)
+    core.input.order.add(() => {
+      // A program that isn't there can't have asked for markers; without them each line end would submit.
+      const held = core.sleep.takesInput && !core.sleep.letsThrough(clean)
+      if (held) core.input.onTypedData(PASTE_START + clean + PASTE_END)
+      else term.paste(clean)
+    })
   }
 
   const clipboardText = async (): Promise<string> => {

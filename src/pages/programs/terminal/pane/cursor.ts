@@ -2,12 +2,6 @@ import type { Terminal } from '@xterm/xterm'
 import { CURSOR_BLINK_MS } from './constants.ts'
 import type { PaneCore } from './core.ts'
 
-/** On bars and lists: a press there does its work, and the active terminal has the keyboard again. */
-export const YIELDS_KEYBOARD = { 'data-yields-keyboard': true }
-
-/** On a view that shares the window with terminals: one that comes into view doesn't take the keyboard from it. */
-export const KEEPS_KEYBOARD = { 'data-keeps-keyboard': true }
-
 /**
  * While anything on the page is animated, the echo of a key is not drawn before the screen's next tick. So the cursor
  * stands still as long as keys follow each other: for the half of its beat in which it shows anyway.

@@ -92,7 +92,10 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
 
   const onTypedData = (data: string): void => {
     // The terminal answers its program at once, whatever the human is about to paste.
-    if (isTerminalReport(data)) return take(data)
+    if (isTerminalReport(data)) {
+      take(data)
+      return
+    }
     // At once: the text field may bring the same text while this still waits for its turn.
     remember(data)
     order.add(() => take(data))

@@ -61,6 +61,7 @@ function registerPane(core: PaneCore): void {
   })
   register(core, inputDrops, {
     host,
+    holds: () => state.replaying || core.sleep.takesInput,
     drop(text) {
       clipboard.pasteText(text)
       page.onFocus()

@@ -8,6 +8,8 @@ export interface InputSelector {
 
 export interface InputDrop {
   host: HTMLElement
+  /** No program takes texts now; the pane keeps them until one does. */
+  holds(): boolean
   /** Pastes the text, also into a pane that holds its input, and focuses the terminal. */
   drop(text: string): void
 }

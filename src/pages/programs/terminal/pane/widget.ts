@@ -2,6 +2,7 @@ import { FitAddon } from '@xterm/addon-fit'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { type ILinkHandler, type ITerminalOptions, Terminal } from '@xterm/xterm'
 import { isMacPlatform, platformId } from '#pages/kit/system'
+import { programCan } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
 import { CONPTY_DLL_BUILD, limitOutputCost, speedUpPlainText } from '#shared/programs/terminals'
 import type { AgentKind } from '#shared/window/state'
@@ -68,7 +69,7 @@ export interface WidgetSetup {
 /** Agents would turn the cursor into a block, which hides the character under it. */
 const guardCursorStyle = (term: Terminal, agent: () => AgentKind) =>
   term.parser.registerCsiHandler({ intermediates: ' ', final: 'q' }, () => {
-    if (agent() !== 'codex' && agent() !== 'claude') return false
+    if (!programCan(agent(), 'ownKind')) return false
     term.options.cursorStyle = 'bar'
     return true
   })

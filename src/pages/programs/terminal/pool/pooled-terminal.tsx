@@ -1,11 +1,11 @@
 import { memo, type SyntheticEvent, useMemo } from 'react'
 import { ErrorBoundary } from '#pages/kit/ui'
+import { WorkspaceVisibility } from '#pages/model/panes'
 import { usePaneAlphaKey } from '#pages/model/settings'
 import { TerminalPane } from '../pane/terminal-pane.tsx'
 import { BUBBLE_EVENTS, type BubbleEvent, bubble } from './bubble.ts'
 import { terminalPool } from './hosts.ts'
 import type { PaneSlotProps } from './pool.ts'
-import { WorkspaceVisibility } from './visibility.ts'
 
 function forward(paneId: string, name: BubbleEvent, event: SyntheticEvent): void {
   const owner = terminalPool.owner(paneId)

@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef } from 'react'
+import { useWorkspaceVisible } from '#pages/model/panes'
 import type { Pane } from '#shared/window/state'
 import type { BubbleRule } from './bubble.ts'
 import { terminalPool } from './hosts.ts'
-import { useWorkspaceVisible } from './visibility.ts'
 
 export interface TerminalSlotProps {
   pane: Pane

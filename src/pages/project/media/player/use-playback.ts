@@ -1,6 +1,6 @@
 import { type RefObject, type SyntheticEvent, useEffect, useState } from 'react'
 import { useMoment } from '#pages/kit/ui'
-import { useWorkspaceVisible } from '#pages/programs/terminal'
+import { useWorkspaceVisible } from '#pages/model/panes'
 import { clamp } from '#shared/base'
 import { loadPrefs, nextSpeed, type PlayerPrefs, savePrefs } from './prefs.ts'
 

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button, type Option, tip } from '#pages/kit/ui'
-import { EFFORTS, PERMISSION_MODES, refreshModels, useModelCatalogs, useModelStore } from '#pages/programs/harness'
+import { EFFORTS, PERMISSION_MODES, refreshModels, useModelCatalogs, useModelStore } from '#pages/model/agent-options'
 import type { ChatEngineId, EngineOptions } from '#shared/programs/chats'
 import type { ModelProvider } from '#shared/programs/harness'
 import { ChipSelect } from '../engines/chip-select.tsx'

@@ -1,8 +1,8 @@
 import { fmtTokens } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import { Badge, Button, EditableLabel, FIRST_CLICK_ONLY, tip } from '#pages/kit/ui'
+import { modelLabel } from '#pages/model/agent-options'
 import { threadTitle, useThreads } from '#pages/model/chats'
-import { modelLabel } from '#pages/programs/harness'
 import type { ChatEngineId, ChatMeta, ChatStatus } from '#shared/programs/chats'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { Workspace } from '#shared/window/state'
@@ -22,7 +22,7 @@ function EngineChip({ engine, model }: { engine: ChatEngineId; model?: string })
   return (
     <span className="thread-fact thread-engine" {...tip(`Движок: ${name}${label && ` · ${label}`}`)}>
       <Icon name={engine} size={13} />
-      <span>{(engine !== 'opencode' && label) || name}</span>
+      <span>{(HARNESS_CAPS[engine].model && label) || name}</span>
     </span>
   )
 }

@@ -1,7 +1,7 @@
 import { memo, useRef, useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { openFolder } from '#pages/kit/links'
-import { type Anchor, Badge, IconButton, LabelEditor, Menu, type MenuEntry, Spinner, tip } from '#pages/kit/ui'
+import { ActionRow, Badge, IconButton, LabelEditor, type MenuEntry, RowSlot, Spinner } from '#pages/kit/ui'
 import { threadTitle, useThreads } from '#pages/model/chats'
 import type { ChatMeta } from '#shared/programs/chats'
 import { StatusDot } from '../status-dot.tsx'
@@ -19,7 +19,6 @@ interface ThreadRowProps {
 }
 
 function Row({ thread, active, age }: ThreadRowProps) {
-  const [menuAt, setMenuAt] = useState<Anchor>()
   const [renaming, setRenaming] = useState(false)
   const opener = useRef<HTMLButtonElement>(null)
   const { id, cwd, pinned, lastText } = thread
@@ -29,7 +28,7 @@ function Row({ thread, active, age }: ThreadRowProps) {
   const ownFolder = baseName(cwd) === id
   const pinning = { label: pinned ? 'Открепить' : 'Закрепить', run: () => pin(id, !pinned) }
 
-  const entries = (): MenuEntry[] => [
+  const menu = (): MenuEntry[] => [
     { label: 'Переименовать', icon: 'edit', run: () => setRenaming(true) },
     { ...pinning, icon: 'pin' },
     ...(cwd ? [{ label: 'Открыть папку', icon: 'folder' as const, run: () => void openFolder(cwd) }] : []),
@@ -43,51 +42,37 @@ function Row({ thread, active, age }: ThreadRowProps) {
     },
   ]
 
+  const editor = (
+    <LabelEditor
+      value={title}
+      onSubmit={(next) => rename(id, next)}
+      onEnd={() => setRenaming(false)}
+      onEndKey={() => setTimeout(() => opener.current?.focus())}
+    />
+  )
+
   return (
-    <li className="thread-row" data-active={active || undefined} data-unread={thread.unread}>
-      {renaming ? (
-        <LabelEditor
-          value={title}
-          onSubmit={(next) => rename(id, next)}
-          onEnd={() => setRenaming(false)}
-          onEndKey={() => setTimeout(() => opener.current?.focus())}
-        />
-      ) : (
-        <>
-          <button
-            ref={opener}
-            type="button"
-            className="thread-open"
-            aria-current={active}
-            onClick={() => setActive(id)}
-            onContextMenu={({ clientX: x, clientY: y }) => setMenuAt({ x, y })}
-            {...tip(lastText ? `${title}\n${lastText}` : title)}
-          >
-            <StatusDot thread={thread} />
-            <span className="thread-title">{title}</span>
-            <span className="thread-slot">
-              <Slot status={thread.status} age={age} />
-            </span>
-            {lastText && <small>{lastText}</small>}
-          </button>
-          <div className="thread-row-actions">
-            <IconButton icon="pin" size={13} label={pinning.label} pressed={!!pinned} onClick={pinning.run} />
-            <IconButton
-              icon="more"
-              size={13}
-              label="Действия"
-              aria-label="Действия с тредом"
-              aria-haspopup="menu"
-              aria-expanded={menuAt !== undefined}
-              onClick={({ currentTarget }) => setMenuAt(menuAt ? undefined : currentTarget)}
-            />
-          </div>
-        </>
-      )}
-      {menuAt && (
-        <Menu at={menuAt} label="Действия с тредом" entries={entries()} onClose={() => setMenuAt(undefined)} />
-      )}
-    </li>
+    <ActionRow
+      className="thread-row"
+      active={active}
+      tooltip={lastText ? `${title}\n${lastText}` : title}
+      onOpen={() => setActive(id)}
+      opener={opener}
+      actions={<IconButton icon="pin" size={13} label={pinning.label} pressed={!!pinned} onClick={pinning.run} />}
+      menuLabel="Действия с тредом"
+      menu={menu}
+      hasMenuButton
+      editor={renaming && editor}
+    >
+      <StatusDot thread={thread} />
+      <span className="thread-title" data-unread={thread.unread}>
+        {title}
+      </span>
+      <RowSlot>
+        <Slot status={thread.status} age={age} />
+      </RowSlot>
+      {lastText && <small>{lastText}</small>}
+    </ActionRow>
   )
 }
 

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
-import { Button, IconButton, TextInput, tip, useFocusBack } from '#pages/kit/ui'
+import { Button, IconButton, TextEntry, tip, useFocusBack } from '#pages/kit/ui'
 import type { Workspace } from '#shared/window/state'
 import { createNoteEditor } from './note-editor.ts'
 import { NoteView } from './note-view.tsx'
@@ -15,22 +15,20 @@ function Creator({ onCreate, onClose }: { onCreate(name: string): void; onClose(
   }
   return (
     <div className="memory-creator">
-      <TextInput
+      <TextEntry
         label="Имя заметки"
         placeholder="Имя заметки"
         autoFocus
         value={name}
         onChange={setName}
-        onEnter={create}
         onKeyDown={(event) => {
           if (event.key !== 'Escape') return
           event.preventDefault()
           onClose()
         }}
+        action="Создать"
+        onSubmit={create}
       />
-      <Button disabled={!name.trim()} onClick={create}>
-        Создать
-      </Button>
       <IconButton icon="close" label="Отмена" onClick={onClose} />
     </div>
   )

@@ -3,6 +3,7 @@ import { baseName, plural } from '#pages/kit/format'
 import { Button, Notice, tellUser, tip, useLoad } from '#pages/kit/ui'
 import { messageOf } from '#shared/base'
 import type { RollingUsage, UsageSummary } from '#shared/online/statistics'
+import { programsWith } from '#shared/programs/harness'
 import { DayBars, SourceLabel, TokenBreakdown, TopSessions } from './charts.tsx'
 import { fmt, fmtUsd, requestsCounted } from './formats.ts'
 import { drawUsageCard } from './picture-card.ts'
@@ -37,7 +38,7 @@ const Figures = ({ totals, bySource, rolling, today, byDay, bySession, filesScan
       </div>
       <TokenBreakdown totals={totals} />
       <div className="usage-legend">
-        {(['claude', 'codex'] as const).map((source) => (
+        {programsWith('tokenUse').map((source) => (
           <span key={source}>
             <SourceLabel source={source} /> {fmt(bySource[source].total)}
           </span>

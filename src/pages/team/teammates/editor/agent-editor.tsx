@@ -20,9 +20,10 @@ import {
   Toggle,
   tip,
 } from '#pages/kit/ui'
+import { EFFORTS, useModelCatalogs } from '#pages/model/agent-options'
 import { useSettingsStore } from '#pages/model/settings'
 import { useAgents } from '#pages/model/teammates'
-import { EFFORTS, useEnginesStore, useModelCatalogs } from '#pages/programs/harness'
+import { useEnginesStore } from '#pages/programs/harness'
 import type { AgentAccess } from '#shared/programs/chats'
 import { HARNESS_CAPS, programsWith } from '#shared/programs/harness'
 import type { TeammateAgent } from '#shared/team/teammates'

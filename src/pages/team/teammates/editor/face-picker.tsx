@@ -1,5 +1,5 @@
 import { type ReactNode, useId } from 'react'
-import { tip } from '#pages/kit/ui'
+import { Chip } from '#pages/kit/ui'
 import { FACE_EYES, FACE_SHAPES, type AgentFace as Face } from '#shared/team/teammates'
 import { AgentFace } from '../face/agent-face.tsx'
 import { EYES_TITLES, FACE_COLORS, SHAPE_TITLES } from '../face/faces.ts'
@@ -19,16 +19,15 @@ function Choice<T extends string>({ label, values, current, titleOf, draw, onPic
     <div className="face-choice" role="radiogroup" aria-label={label}>
       <small>{label}</small>
       {values.map((value) => (
-        <label key={value} {...tip(titleOf(value))}>
-          <input
-            type="radio"
-            name={group}
-            checked={value === current}
-            aria-label={titleOf(value)}
-            onChange={() => onPick(value)}
-          />
+        <Chip
+          key={value}
+          name={group}
+          checked={value === current}
+          label={titleOf(value)}
+          onChange={() => onPick(value)}
+        >
           {draw(value)}
-        </label>
+        </Chip>
       ))}
     </div>
   )

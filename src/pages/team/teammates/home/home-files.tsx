@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
-import { Button, IconButton, List, Notice, Progress, TextArea, TextInput, tip } from '#pages/kit/ui'
+import { Button, IconButton, List, Notice, Progress, TextArea, TextEntry, tip } from '#pages/kit/ui'
 import { Explained } from '../explained.tsx'
 import type { HomeFolder } from './folder.ts'
 import { useFolder } from './use-folder.ts'
@@ -22,18 +22,16 @@ function NewFile({ texts, onCreate, onClose }: NewFileProps) {
 
   return (
     <div className="home-files-new">
-      <TextInput
+      <TextEntry
         label={texts.newName}
         value={typed}
         placeholder={texts.placeholder}
         onChange={setTyped}
-        onEnter={() => onCreate(typed)}
         onKeyDown={onKeyDown}
         autoFocus
+        action="Создать"
+        onSubmit={() => onCreate(typed)}
       />
-      <Button disabled={!typed.trim()} onClick={() => onCreate(typed)}>
-        Создать
-      </Button>
     </div>
   )
 }

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import {
   Button,
+  Chip,
   Field,
   Hint,
   Notice,
@@ -54,10 +55,9 @@ function WeekDays({ schedule: { days = [] }, edit }: ScheduleProps) {
   return (
     <fieldset className="routine-days" aria-label="Дни недели">
       {DAYS.map(({ day, label }) => (
-        <label key={day}>
-          <input type="checkbox" checked={days.includes(day)} onChange={() => toggle(day)} />
+        <Chip key={day} checked={days.includes(day)} onChange={() => toggle(day)}>
           {label}
-        </label>
+        </Chip>
       ))}
     </fieldset>
   )

@@ -1,7 +1,7 @@
-import { memo, useLayoutEffect, useRef, useState } from 'react'
+import { memo, useLayoutEffect, useRef } from 'react'
 import { shallow } from 'zustand/shallow'
 import { openFolder } from '#pages/kit/links'
-import { type Anchor, Badge, FIRST_CLICK_ONLY, IconButton, Menu, type MenuEntry, tip } from '#pages/kit/ui'
+import { ActionRow, Badge, FIRST_CLICK_ONLY, IconButton, type MenuEntry, RowSlot } from '#pages/kit/ui'
 import { type AgentSummary, useAgents } from '#pages/model/teammates'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { TeammateAgent } from '#shared/team/teammates'
@@ -25,18 +25,17 @@ function Slot({ summary, age }: Pick<AgentRowProps, 'summary' | 'age'>) {
 
 /** A pinned agent's is a card with a large face. */
 function Row({ agent, active, summary, age }: AgentRowProps) {
-  const [menuAt, setMenuAt] = useState<Anchor>()
-  const row = useRef<HTMLLIElement>(null)
+  const opener = useRef<HTMLButtonElement>(null)
   const { id, name, face, engine, brief, home, pinned } = agent
   const { select, setPage, pin, remove } = useAgents.getState()
   const engineLabel = HARNESS_CAPS[engine].label
   const pinning = { label: pinned ? 'Открепить' : 'Закрепить', run: () => pin(id, !pinned) }
 
   useLayoutEffect(() => {
-    if (active) row.current?.scrollIntoView({ block: 'nearest' })
+    if (active) opener.current?.scrollIntoView({ block: 'nearest' })
   }, [active])
 
-  const entries: MenuEntry[] = [
+  const menu = (): MenuEntry[] => [
     { label: 'Новый чат', icon: 'plus', run: () => void newChat(id) },
     { ...pinning, icon: 'pin' },
     {
@@ -53,43 +52,41 @@ function Row({ agent, active, summary, age }: AgentRowProps) {
   ]
 
   return (
-    <li ref={row} className="agent-row" data-active={active || undefined} data-pinned={pinned}>
-      <button
-        type="button"
-        className="agent-open"
-        aria-current={active}
-        onClick={() => select(id)}
-        onContextMenu={({ clientX: x, clientY: y }) => setMenuAt({ x, y })}
-        {...tip(brief || name)}
-      >
-        <AgentFace face={face} size={pinned ? 56 : 30} status={summary.status} />
-        <span className="agent-text">
-          <span className="agent-name">
-            <span>{name}</span>
-            {summary.unread > 0 && <i role="img" aria-label="Есть непрочитанное" />}
-            <span className="agent-slot">
-              <Slot summary={summary} age={age} />
-            </span>
-          </span>
-          {pinned && <small>{engineLabel}</small>}
-          {(!pinned || summary.lastText) && <small>{summary.lastText || engineLabel}</small>}
+    <ActionRow
+      className={pinned ? 'agent-row agent-pinned' : 'agent-row'}
+      active={active}
+      tooltip={brief || name}
+      onOpen={() => select(id)}
+      opener={opener}
+      actions={
+        <>
+          <IconButton icon="pin" size={13} label={pinning.label} pressed={!!pinned} onClick={pinning.run} />
+          <IconButton
+            icon="plus"
+            size={13}
+            label="Новый чат с агентом"
+            aria-label="Новый чат"
+            onClick={() => void newChat(id)}
+            {...FIRST_CLICK_ONLY}
+          />
+        </>
+      }
+      menuLabel={`Действия: ${name}`}
+      menu={menu}
+    >
+      <AgentFace face={face} size={pinned ? 56 : 30} status={summary.status} />
+      <span className="agent-text">
+        <span className="agent-name">
+          <span>{name}</span>
+          {summary.unread > 0 && <i role="img" aria-label="Есть непрочитанное" />}
+          <RowSlot>
+            <Slot summary={summary} age={age} />
+          </RowSlot>
         </span>
-      </button>
-      <div className="agent-row-actions">
-        <IconButton icon="pin" size={13} label={pinning.label} pressed={!!pinned} onClick={pinning.run} />
-        <IconButton
-          icon="plus"
-          size={13}
-          label="Новый чат с агентом"
-          aria-label="Новый чат"
-          onClick={() => void newChat(id)}
-          {...FIRST_CLICK_ONLY}
-        />
-      </div>
-      {menuAt && (
-        <Menu at={menuAt} label={`Действия: ${name}`} entries={entries} onClose={() => setMenuAt(undefined)} />
-      )}
-    </li>
+        {pinned && <small>{engineLabel}</small>}
+        {(!pinned || summary.lastText) && <small>{summary.lastText || engineLabel}</small>}
+      </span>
+    </ActionRow>
   )
 }
 

@@ -1,5 +1,5 @@
 import { Icon, type IconName } from '#pages/kit/icons'
-import { useBackgroundStyle } from '#pages/window/workspaces'
+import { useBackgroundStyle } from '#pages/model/backgrounds'
 import './preview.css'
 
 interface PreviewProps {

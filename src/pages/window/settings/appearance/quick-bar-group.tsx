@@ -1,9 +1,8 @@
 import { Icon } from '#pages/kit/icons'
 import { Button, ConfirmButton, Group, Hint, IconButton, type Option, Segmented, Slider, tip } from '#pages/kit/ui'
 import { QUICK_ACTIONS, type QuickAction, resolveQuickBar } from '#pages/model/actions'
-import { useSettingsStore } from '#pages/model/settings'
+import { SettingToggle, useSettingsStore } from '#pages/model/settings'
 import type { AppSettings } from '#shared/programs/settings'
-import { SettingToggle } from '../setting-controls.tsx'
 import './quick-bar.css'
 
 const MODES: readonly Option<AppSettings['quickBarMode']>[] = [

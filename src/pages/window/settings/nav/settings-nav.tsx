@@ -1,9 +1,8 @@
 import { type KeyboardEvent, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { arrowKeys, ListEmpty, TextInput, tip } from '#pages/kit/ui'
+import { arrowKeys, KEEPS_KEYBOARD, ListEmpty, TextInput, tip } from '#pages/kit/ui'
 import { useExtensions } from '#pages/model/extensions'
 import { closeSettingsAndFlush, useSettingsOpen } from '#pages/model/modes'
-import { KEEPS_KEYBOARD } from '#pages/programs/terminal'
 import { filterNav } from './sections.ts'
 
 /** Takes the place of the workspaces while the settings are open. */

@@ -4,13 +4,12 @@ import { pickFolder, record } from '#pages/kit/system'
 import { showCodeScreen } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import type { ProgramCheck } from '#shared/programs/engines'
+import { programCan, programsWith } from '#shared/programs/harness'
 import type { AgentKind } from '#shared/window/state'
 
-const FIRST_AGENTS: readonly { program: string; agent: AgentKind; command?: string }[] = [
-  { program: 'claude', agent: 'claude' },
-  { program: 'codex', agent: 'codex' },
-  { program: 'opencode', agent: 'custom', command: 'opencode' },
-]
+const FIRST_AGENTS = programsWith('inMenus').map((program): { program: string; agent: AgentKind; command?: string } =>
+  programCan(program, 'ownKind') ? { program, agent: program } : { program, agent: 'custom', command: program },
+)
 
 /** An installed agent program; Claude Code when there is none, whose pane then tells how to install it. */
 export const firstAgent = (programs: readonly ProgramCheck[] = []) =>

@@ -1,8 +1,14 @@
 import { inFileManagerLabel, isMacPlatform, modLabel } from '#pages/kit/system'
 import { Field, Group, Hint, NumInput, type Option, Row, Toggle } from '#pages/kit/ui'
-import { LINK_TARGET_OPTIONS, useSettingsStore } from '#pages/model/settings'
+import {
+  LINK_TARGET_OPTIONS,
+  SettingNumber,
+  SettingPicker,
+  SettingText,
+  SettingToggle,
+  useSettingsStore,
+} from '#pages/model/settings'
 import type { AppSettings } from '#shared/programs/settings'
-import { SettingNumber, SettingPicker, SettingText, SettingToggle } from '../setting-controls.tsx'
 
 const RENDERERS: readonly Option<AppSettings['renderer']>[] = [
   { value: 'dom', label: 'DOM (совместимый)' },

@@ -1,12 +1,12 @@
 import type { IconName } from '#pages/kit/icons'
 import type { MenuEntry, MenuItem } from '#pages/kit/ui'
 import { AGENT_ACTIONS, bumpQuickAction, quickWorkspaceAction } from '#pages/model/actions'
+import { backgroundName } from '#pages/model/backgrounds'
 import { type DrawerTab, openDrawer, useChromeStore } from '#pages/model/modes'
 import type { Page } from '#pages/model/parts'
+import { soundName } from '#pages/model/sounds'
 import { useStore } from '#pages/model/workspaces'
-import { soundName } from '#pages/programs/notices'
 import type { Workspace } from '#shared/window/state'
-import { backgroundName } from '../views/backgrounds/choice.ts'
 
 const ADDED: readonly [label: string, icon: IconName, action: string, tooltip: string][] = [
   ...AGENT_ACTIONS.map(({ id, icon, short, hint }) => [short, icon, id, hint] as (typeof ADDED)[number]),

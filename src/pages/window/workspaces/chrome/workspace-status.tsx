@@ -1,6 +1,5 @@
 import { tip } from '#pages/kit/ui'
-import { type StatusCounts, useWorkspaceStatus } from '#pages/model/statuses'
-import { AgentStatusIcon } from '#pages/programs/harness'
+import { AgentStatusIcon, type StatusCounts, useWorkspaceStatus } from '#pages/model/statuses'
 import type { AgentStatus } from '#shared/programs/harness'
 import type { Workspace } from '#shared/window/state'
 

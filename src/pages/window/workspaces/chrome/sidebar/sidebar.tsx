@@ -1,7 +1,7 @@
 import { memo } from 'react'
+import { YIELDS_KEYBOARD } from '#pages/kit/ui'
 import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
-import { YIELDS_KEYBOARD } from '#pages/programs/terminal'
 import { SidebarFooter } from './sidebar-footer.tsx'
 import './sidebar.css'
 

@@ -1,12 +1,11 @@
 import { memo } from 'react'
 import { Logo } from '#pages/kit/icons'
-import { Button, IconButton, tip } from '#pages/kit/ui'
+import { Button, IconButton, tip, YIELDS_KEYBOARD } from '#pages/kit/ui'
 import { useHotkey } from '#pages/model/actions'
+import { Gauges } from '#pages/model/headers'
 import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
-import { LimitGauges } from '#pages/programs/limits'
-import { YIELDS_KEYBOARD } from '#pages/programs/terminal'
 import type { Workspace } from '#shared/window/state'
 import { ModeSwitch } from '../../views/attention/mode-switch.tsx'
 import { NotifyBell } from '../../views/attention/notify-bell.tsx'
@@ -91,7 +90,7 @@ function PlaceActions({ place, popout }: { place: Place; popout: boolean }) {
     case 'library':
       return (
         <div className="title-actions">
-          <LimitGauges />
+          <Gauges />
           <Button icon="plus" {...tip('Создать новый воркспейс')} onClick={useStore.getState().openNewWorkspace}>
             Воркспейс
           </Button>

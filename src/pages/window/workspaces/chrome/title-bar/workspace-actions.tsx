@@ -2,6 +2,7 @@ import { type MouseEvent, useEffect } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, MenuButton, tip } from '#pages/kit/ui'
 import { type QuickAction, quickWorkspaceAction, resolveQuickBar, useHotkey } from '#pages/model/actions'
+import { Gauges } from '#pages/model/headers'
 import { useChromeStore } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
@@ -13,7 +14,6 @@ import {
   useEnginesStore,
   useLaptopEngine,
 } from '#pages/programs/harness'
-import { LimitGauges } from '#pages/programs/limits'
 import { VoiceControl } from '#pages/voice'
 import type { Workspace } from '#shared/window/state'
 import { workspaceMenu } from '../workspace-menu.ts'
@@ -33,7 +33,7 @@ export function WorkspaceActions({ workspace, popout }: Props) {
 
   return (
     <div className="title-actions">
-      <LimitGauges />
+      <Gauges />
       {laptop && (
         <Button
           kind="quiet"

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { Button, ListPopover, Toggle, tip } from '#pages/kit/ui'
+import { Gauges } from '#pages/model/headers'
 import type { AreaBounds } from '#pages/model/layout'
 import { useStore } from '#pages/model/workspaces'
-import { LimitGauges } from '#pages/programs/limits'
 import { ImportPicker } from './import-picker.tsx'
 import type { ShownItem } from './items.ts'
 import { MainCanvasMenu } from './main-canvas-menu.tsx'
@@ -22,7 +22,7 @@ export function HeaderActions({ items, onTile, areaSize, onImportedBlock }: Head
   const close = (): void => setPicker(undefined)
   return (
     <>
-      <LimitGauges />
+      <Gauges />
       <MainCanvasMenu />
       <span className="main-canvas-auto">
         <Toggle

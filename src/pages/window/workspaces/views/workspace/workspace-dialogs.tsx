@@ -1,14 +1,13 @@
 import { useEffect } from 'react'
+import { BACKGROUND_NONE, BackgroundPicker, backgroundName } from '#pages/model/backgrounds'
 import { useChromeStore } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
+import { SoundPicker, soundName } from '#pages/model/sounds'
 import { useStore } from '#pages/model/workspaces'
-import { SoundPicker, soundName } from '#pages/programs/notices'
 import { typeIntoPane } from '#pages/programs/terminal'
 import { PromptLibrary } from '#pages/project/files'
 import { WorktreeModal } from '#pages/project/git'
 import type { Workspace } from '#shared/window/state'
-import { BACKGROUND_NONE, backgroundName } from '../backgrounds/choice.ts'
-import { BackgroundPicker } from '../backgrounds/picker.tsx'
 import { promptTarget } from './prompt-target.ts'
 
 const closeModal = (): void => useChromeStore.getState().setWsModal(null)

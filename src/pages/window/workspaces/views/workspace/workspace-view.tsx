@@ -1,16 +1,14 @@
 import { memo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
+import { resolveBackground, useBackgroundStyle } from '#pages/model/backgrounds'
+import { WorkspaceVisibility } from '#pages/model/panes'
 import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { AgentPullPins, LaunchGrid } from '#pages/programs/harness'
-import { WorkspaceVisibility } from '#pages/programs/terminal'
 import type { Workspace } from '#shared/window/state'
-import { resolveBackground } from '../backgrounds/choice.ts'
-import { useBackgroundStyle } from '../backgrounds/style.ts'
 import { CanvasView } from '../canvas/canvas-view.tsx'
 import { LayoutView } from '../split/layout-view.tsx'
 import { WorkspaceDialogs } from './workspace-dialogs.tsx'
-import '../backgrounds/backgrounds.css'
 import './workspace.css'
 
 interface WorkspaceViewProps {

@@ -1,6 +1,6 @@
 import { tip } from '#pages/kit/ui'
-import { AGENT_STATUS_TITLES, type StatusCounts, workspaceTitle } from '#pages/model/statuses'
 import type { AgentStatus } from '#shared/programs/harness'
+import { AGENT_STATUS_TITLES, type StatusCounts, workspaceTitle } from './workspace-status.ts'
 import './status-icon.css'
 
 /** So long a finish catches the eye. */

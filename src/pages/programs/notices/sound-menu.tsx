@@ -1,10 +1,9 @@
 import { type MenuItem, showOverPage } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
+import { SoundPicker, soundName } from '#pages/model/sounds'
 import { usePane, useStore } from '#pages/model/workspaces'
 import { SOUND_OFF } from '#shared/programs/settings'
 import { isTerminalKind, type Pane, type Workspace } from '#shared/window/state'
-import { soundName } from './choice.ts'
-import { SoundPicker } from './sound-picker.tsx'
 
 function inheritedSound({ name, sound }: Workspace): string {
   if (sound) return `воркспейс «${name}»: ${soundName(sound)}`

@@ -1,22 +1,18 @@
 import type { ReactNode } from 'react'
-import { LimitGauges } from '#pages/programs/limits'
-import { AddAgentButton } from './add-buttons.tsx'
+import { Gauges } from './gauges.tsx'
 import './screen-header.css'
 
 interface Props {
   title: string
   /** The screen's own controls. */
   children?: ReactNode
-  /** Whether it offers a new workspace. */
-  add?: boolean
 }
 
 /** The head of a screen that fills the window's main part. */
-export const ScreenHeader = ({ title, children, add = true }: Props) => (
+export const ScreenHeader = ({ title, children }: Props) => (
   <header className="screen-header">
     <h1>{title}</h1>
-    <LimitGauges />
+    <Gauges />
     {children}
-    {add && <AddAgentButton />}
   </header>
 )

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
 import { record } from '#pages/kit/system'
 import { Field, NumInput, type Option, Picker, TextInput, Toggle, type ToggleProps } from '#pages/kit/ui'
-import { useSettingsStore } from '#pages/model/settings'
 import type { UsageEvent } from '#shared/online/statistics'
 import type { AppSettings } from '#shared/programs/settings'
+import { useSettingsStore } from './store.ts'
 
 // Controls of one setting each: they show it and write it.
 

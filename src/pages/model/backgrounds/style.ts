@@ -2,6 +2,7 @@ import { type CSSProperties, useEffect, useMemo } from 'react'
 import { type Background, builtinBackground } from './builtin.ts'
 import { type BackgroundChoice, backgroundBlur, backgroundDim, customBackgroundId } from './choice.ts'
 import { customPicture, loadCustomBackground, useBackgroundsVersion } from './pictures.ts'
+import './backgrounds.css'
 
 export function backgroundCss(choice: BackgroundChoice): Background | undefined {
   const pictureId = customBackgroundId(choice)

@@ -4,10 +4,10 @@ import { act } from 'react'
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
+import { SoundPicker } from '#pages/model/sounds'
 import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { Pane } from '#shared/window/state'
-import { soundItems } from './pane-menu.tsx'
-import { SoundPicker } from './sound-picker.tsx'
+import { soundItems } from './sound-menu.tsx'
 
 test('deleting the sound in use goes back to inheriting', async () => {
   const soundsDelete = vi.fn(async () => {})

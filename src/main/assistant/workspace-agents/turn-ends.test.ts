@@ -1,0 +1,115 @@
+// Tasks in real panes, with stand-ins for the agent programs: how a turn may end without an answer.
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { fakePage, listed } from '#bridge/testing'
+import { syncClaudeHooks } from '#main/programs/harness'
+import { createTestHarness, receiveHooks } from '#main/programs/harness/testing'
+import { createPaneHands } from '#main/programs/pane-hands'
+import { type TestTerminals, testSettings } from '#main/programs/terminals/testing'
+import { silentSpeaker } from '#main/voice/testing'
+import type { WorkspaceReport } from '#shared/assistant'
+import type { SpawnOptions } from '#shared/programs/terminals'
+import { type AgentHome, createAgentHome } from '../../../../tests/agents/home.ts'
+import { createWorkspaceAgents, type WorkspaceAgentsService } from './subsystem.ts'
+
+const BUSY = { timeout: 80_000, interval: 50 }
+const CLAUDE = { agent: 'claude' }
+const CODEX = { agent: 'codex' }
+const OPENCODE = { agent: 'custom', customCommand: 'opencode' }
+
+let agents: AgentHome
+let terminals: TestTerminals
+let service: WorkspaceAgentsService
+let stopHooks: () => Promise<void>
+const panes = new Map<string, SpawnOptions>()
+const reports: WorkspaceReport[] = []
+
+beforeAll(async () => {
+  agents = createAgentHome()
+  for (const [name, value] of Object.entries(agents.env)) vi.stubEnv(name, value)
+  for (const name of ['YELTO_DATA_DIR', 'CODEX_HOME', 'CLAUDE_CONFIG_DIR', 'XDG_DATA_HOME']) vi.stubEnv(name, undefined)
+  vi.stubEnv('YELTO_PROFILE', 'default')
+  const settings = testSettings({ shell: '/bin/bash', codexHooks: true })
+  const test = createTestHarness(settings)
+  terminals = test.terminals
+  terminals.stages.push(test.harness.stages.attach)
+  await syncClaudeHooks(true)
+  stopHooks = await receiveHooks(test.harness, agents.home)
+  const inPage = fakePage({
+    // Each pane is in a workspace with its own name.
+    list: () =>
+      listed(
+        [...panes.values()].map(({ paneId, agent, customCommand }) => ({
+          id: paneId,
+          panes: [{ id: paneId, title: 'Агент', agent: agent as 'claude', customCommand }],
+        })),
+      ),
+    ensurePane({ paneId }) {
+      terminals.requests['pty:spawnBackground'](panes.get(paneId) ?? expect.fail('no such pane'))
+      return { ok: true, spawned: true }
+    },
+  })
+  const shell = { ...test.shell, inPage }
+  service = createWorkspaceAgents({
+    ...test,
+    settings,
+    shell,
+    paneHands: createPaneHands({ ...test, shell }),
+    speaker: silentSpeaker,
+    report: async (report) => void reports.push(report),
+  })
+})
+afterAll(async () => {
+  for (const { run } of service.quit.kills) await run()
+  await terminals.shutdown()
+  await stopHooks()
+  vi.unstubAllEnvs()
+  agents.remove()
+})
+
+const press = (paneId: string, data: string) => terminals.requests['pty:input']({ paneId, data, binary: false })
+const kill = (paneId: string) => {
+  const run = agents.runs().findLast(({ env }) => env.YELTO_PANE_ID === paneId)
+  process.kill(run?.pid ?? expect.fail('no program'), 'SIGKILL')
+}
+const STOPPED = 'ход терминала прерван'
+const CLOSED = 'Терминал закрыт до ответа'
+
+test.concurrent.each<{ name: string; pane: Partial<SpawnOptions>; end(paneId: string): void; reason: string }>([
+  { name: 'Claude Code is interrupted', pane: CLAUDE, end: (id) => press(id, '\x1b'), reason: STOPPED },
+  { name: 'Claude Code dies', pane: CLAUDE, end: kill, reason: STOPPED },
+  { name: 'Codex is interrupted', pane: CODEX, end: (id) => press(id, '\x1b'), reason: STOPPED },
+  { name: 'Codex dies', pane: CODEX, end: kill, reason: STOPPED },
+  {
+    name: 'OpenCode is interrupted',
+    pane: OPENCODE,
+    end(id) {
+      press(id, '\x1b')
+      setTimeout(press, 300, id, '\x1b')
+    },
+    reason: STOPPED,
+  },
+  { name: 'OpenCode dies', pane: OPENCODE, end: kill, reason: STOPPED },
+  {
+    name: 'the pane is closed',
+    pane: CLAUDE,
+    end: (paneId) => terminals.requests['pty:kill']({ paneId }),
+    reason: CLOSED,
+  },
+])('$name', async ({ pane, end, reason }) => {
+  const paneId = `end-${process.pid}-${panes.size}`
+  const size = { cols: 100, rows: 30 }
+  panes.set(paneId, { paneId, workspaceId: paneId, cwd: agents.project, agent: 'claude', ...size, ...pane })
+  const send = [{ pane: paneId, text: 'инструмент ls; думай 600' }]
+  const answer = join(agents.home, paneId)
+  writeFileSync(answer, JSON.stringify({ reply: 'Отдаю', send }))
+  const text = `посчитай; файл ${answer};`
+  expect(await service.delegate({ requestId: paneId, workspaceId: paneId, text })).toEqual({})
+  const log = () => service.requests['yeltWs:get'](paneId).log
+  await vi.waitFor(() => expect(log()).toContainEqual(expect.objectContaining({ state: 'delivered' })), BUSY)
+  await vi.waitFor(() => expect(terminals.mirror.screen(paneId)).toMatch(/interrupt/), BUSY)
+  end(paneId)
+  const report = () => reports.find(({ requestId }) => requestId === paneId)
+  await vi.waitFor(() => expect(report()).toMatchObject({ error: reason }), BUSY)
+})

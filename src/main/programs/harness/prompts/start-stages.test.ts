@@ -1,0 +1,110 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { systemClock } from '#main/base/timing'
+import type { StartStage } from '#shared/programs/harness'
+import { StartStages } from './start-stages.ts'
+
+/** What the pane shows from a moment on, counted from its launch command. */
+interface Sight {
+  at: number
+  screen?: string
+  ready?: boolean | null
+  asks?: boolean
+  atShell?: boolean
+}
+
+const sight = { screen: '', ready: false as boolean | null, asks: false, atShell: true }
+const listening = vi.fn()
+let isTaking: boolean
+let stages: StartStages
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 })
+  Object.assign(sight, { screen: '', ready: false, asks: false, atShell: true })
+  isTaking = false
+  listening.mockClear()
+  stages = new StartStages({
+    rows: () => sight.screen.split('\n'),
+    probe: {
+      promptReady: () => sight.ready,
+      asksHuman: () => sight.asks,
+      atShell: async () => sight.atShell,
+      isShellPane: (paneId) => paneId === 'shell',
+    },
+    prompts: { noteListening: listening, isTaking: () => isTaking },
+    clock: systemClock,
+  })
+})
+afterEach(() => void vi.useRealTimers())
+
+function show(sights: readonly Sight[]) {
+  for (const { at, ...seen } of sights) {
+    setTimeout(() => {
+      Object.assign(sight, seen)
+      stages.noteOutput('p')
+    }, at)
+  }
+}
+
+/** The stages that a page hears of within three minutes, each with its second. */
+async function heard(paneId = 'p'): Promise<string[]> {
+  const seen: string[] = []
+  const follow = async () => {
+    let stage: StartStage = 'starting'
+    while (stage !== 'ready' && stage !== 'ended') {
+      stage = await stages.next(paneId, stage)
+      seen.push(`${stage} ${Math.round(Date.now() / 1000)}`)
+    }
+  }
+  void follow()
+  await vi.advanceTimersByTimeAsync(180_000)
+  return seen
+}
+
+const ECHO = { at: 50, screen: '$ agent' }
+const RUNS = { at: 100, atShell: false }
+
+test.each<[what: string, sights: Sight[], stages: string[]]>([
+  ['shows its input line', [ECHO, RUNS, { at: 2000, screen: '❯', ready: true }], ['ready 3']],
+  ['is silent for long before', [ECHO, RUNS, { at: 60_000, screen: '❯', ready: true }], ['ready 61']],
+  [
+    'asks something first',
+    [ECHO, RUNS, { at: 2000, screen: 'Trust?', asks: true }, { at: 40_000, screen: '❯', ready: true, asks: false }],
+    ['asking 2', 'starting 40', 'ready 41'],
+  ],
+  [
+    'wants a login that we know by its words',
+    [ECHO, RUNS, { at: 2000, screen: '> 1. Sign in with ChatGPT' }, { at: 9000, screen: '›', ready: true }],
+    ['asking 2', 'starting 9', 'ready 10'],
+  ],
+  ['shows something that we can’t read', [ECHO, RUNS, { at: 2000, screen: 'Wähle' }], ['asking 8']],
+  ['never shows anything', [ECHO, RUNS], ['asking 120']],
+  ['is not found', [ECHO, { at: 100, screen: '$ agent\nagent: command not found\n$' }], ['ended 3']],
+  ['ends at once', [ECHO, RUNS, { at: 2000, screen: 'No network\n$', atShell: true }], ['ended 5']],
+  ['is one whose screen tells nothing', [{ ...ECHO, ready: null }, RUNS], ['ready 1']],
+])('a program that %s', async (_what, sights, expected) => {
+  stages.begin('p')
+  stages.launched('p')
+  show(sights)
+  expect(await heard()).toEqual(expected)
+  expect(listening).toHaveBeenCalledTimes(expected.at(-1)?.startsWith('ready') && sight.ready ? 1 : 0)
+})
+
+test('before the launch command nothing on the screen counts; a shell takes keys right after it', async () => {
+  Object.assign(sight, { screen: 'the program before', ready: true, atShell: false })
+  for (const paneId of ['p', 'shell']) stages.begin(paneId)
+  setTimeout(() => stages.launched('p'), 10_000)
+  setTimeout(() => stages.launched('shell'), 10_000)
+  const [agent, shell] = [heard('p'), heard('shell')]
+  expect([await agent, await shell]).toEqual([['ready 11'], ['ready 10']])
+})
+
+test('a program that runs is ready, but for its questions and while it takes a prompt in', async () => {
+  expect(await stages.next('p')).toBe('ready')
+  isTaking = true
+  setTimeout(() => {
+    isTaking = false
+  }, 2000)
+  expect(await heard()).toEqual(['ready 2'])
+  sight.asks = true
+  expect(await stages.next('p')).toBe('asking')
+})

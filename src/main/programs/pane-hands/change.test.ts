@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { fakePage } from '#bridge/testing'
+import { createChange } from './change.ts'
+
+interface Shown {
+  restarted?: boolean
+  watched?: boolean
+  running?: boolean
+}
+
+test.each<[string, Shown, string[]]>([
+  ['the main window restarted', { restarted: true }, []],
+  ['another window shows', { watched: true }, ['pane:restart']],
+  ['no window shows', {}, ['kill', 'ensure']],
+  ['has no program', { running: false }, ['ensure']],
+])('a changed pane that %s starts anew', async (_, { restarted = false, watched = false, running = true }, steps) => {
+  const done: string[] = []
+  let runs = running
+  const change = createChange({
+    shell: { inPage: fakePage({ setPaneOpts: () => ({ restarted }) }) },
+    terminals: {
+      has: () => runs,
+      kill() {
+        done.push('kill')
+        runs = false
+      },
+      watchers: { isWatched: () => watched, send: (_paneId, channel) => done.push(channel) > 0 },
+    },
+    async ensure() {
+      done.push('ensure')
+      return { ok: true }
+    },
+  })
+  expect(await change('setPaneOpts', { paneId: 'p' })).toBe(true)
+  expect(done).toEqual(steps)
+})

@@ -1,0 +1,233 @@
+import type { Socket } from 'node:net'
+import type { DaemonRequest } from '#daemon/terminals'
+import { pidAlive } from '#main/base/platform'
+import { encodeFrame } from '#shared/platform'
+import {
+  type DaemonLink,
+  type DaemonMessage,
+  hasForeignSessions,
+  REQUEST_TIMEOUT_MS,
+  readInfo,
+  spawnDaemon,
+  tryConnect,
+} from './daemon-link.ts'
+
+/** How long to wait for a new daemon to listen, for an old one to close, and between two starts. */
+const SPAWN_CONNECT_DEADLINE_MS = 5000
+const SPAWN_POLL_MS = 150
+
+/** A lost daemon is looked for during about a minute. */
+const RECONNECT_INTERVAL_MS = 2000
+const RECONNECT_MAX_TRIES = 30
+
+/** A daemon that keeps dying is not started for ever … */
+const MAX_DAEMON_RESPAWNS = 3
+/** … and one that has lived this long is taken as sound. */
+const STABLE_DAEMON_MS = 60_000
+
+export interface ConnectionDeps {
+  /** the daemon's program, which lies beside the main process's */
+  daemonScript: string
+  appVersion: string
+  /** the profile that this process serves */
+  profile: string
+}
+
+export interface ConnectionEvents {
+  /** A message that answers no request. */
+  message(message: DaemonMessage): void
+  connected(): void
+  /** The daemon was found again, perhaps another one: false when it does not tell what it runs. */
+  regained(): Promise<boolean>
+  /** The daemon is looked for no longer. */
+  gaveUp(): void
+}
+
+/** The way to the terminal daemon: finds or starts it, and looks for it again when it is lost. */
+export class DaemonConnection {
+  private socket: Socket | undefined
+
+  /** 0 and 1 belong to the hello and the question for foreign sessions */
+  private lastRequestId = 1
+  private readonly replies = new Map<number, (reply: DaemonMessage | null) => void>()
+
+  private tries = 0
+  private timer: NodeJS.Timeout | undefined
+  private reconnecting = false
+  private respawns = 0
+  private lastRespawnAt = Number.NEGATIVE_INFINITY
+  private stableTimer: NodeJS.Timeout | undefined
+  private closed = false
+
+  constructor(
+    private readonly deps: ConnectionDeps,
+    private readonly events: ConnectionEvents,
+  ) {}
+
+  get isClosed(): boolean {
+    return this.closed
+  }
+
+  /** It is still being found out what the daemon runs. */
+  get isReconnecting(): boolean {
+    return this.reconnecting
+  }
+
+  /** False when there is no daemon of this version. */
+  async open(): Promise<boolean> {
+    // A daemon that answered too late at first may be the one that is found after the start.
+    let link = (await this.find()) ?? (await this.start())
+    if (link && link.version !== this.deps.appVersion) {
+      link = (await this.retire(link)) ? await this.start() : null
+    }
+    if (link) this.attach(link)
+    return link !== null
+  }
+
+  /** Disconnects for good; the daemon runs on. */
+  close(): void {
+    this.closed = true
+    clearTimeout(this.stableTimer)
+    clearTimeout(this.timer)
+    this.socket?.destroy()
+  }
+
+  send(message: DaemonRequest): boolean {
+    const { socket } = this
+    if (!socket || socket.destroyed) return false
+    socket.write(encodeFrame(message))
+    return true
+  }
+
+  /** The answer, which `read` sees before any later message; null when none came in time or the connection was lost. */
+  request(
+    message: DaemonRequest,
+    timeoutMs = REQUEST_TIMEOUT_MS,
+    read?: (reply: DaemonMessage | null) => void,
+  ): Promise<DaemonMessage | null> {
+    const id = ++this.lastRequestId
+    return new Promise((resolve) => {
+      const answer = (reply: DaemonMessage | null) => {
+        clearTimeout(timer)
+        this.replies.delete(id)
+        read?.(reply)
+        resolve(reply)
+      }
+      const timer = setTimeout(() => answer(null), timeoutMs)
+      this.replies.set(id, answer)
+      if (!this.send({ ...message, id })) answer(null)
+    })
+  }
+
+  /** Something waits for the daemon: looks for it, even when that was given up. */
+  seek(): void {
+    if (this.tries >= RECONNECT_MAX_TRIES && !this.timer && !this.reconnecting) {
+      this.tries = 0
+      this.forgetRespawns()
+    }
+    this.scheduleReconnect()
+  }
+
+  private async find(): Promise<DaemonLink | null> {
+    const info = readInfo()
+    return info && tryConnect(info, this.deps.profile)
+  }
+
+  private async start(): Promise<DaemonLink | null> {
+    spawnDaemon(this.deps.daemonScript, this.deps.appVersion)
+    const deadline = performance.now() + SPAWN_CONNECT_DEADLINE_MS
+    while (performance.now() < deadline) {
+      await new Promise((resolve) => setTimeout(resolve, SPAWN_POLL_MS))
+      const link = await this.find()
+      if (link) return link
+    }
+    return null
+  }
+
+  /** Ends a daemon of another version, unless another profile may still need it. */
+  private async retire(link: DaemonLink): Promise<boolean> {
+    const { socket } = link
+    if ((await hasForeignSessions(link, this.deps.profile)) !== false) {
+      socket.destroy()
+      return false
+    }
+    return new Promise((resolve) => {
+      const timer = setTimeout(() => {
+        resolve(false)
+        socket.destroy()
+      }, SPAWN_CONNECT_DEADLINE_MS)
+      socket.once('close', () => {
+        clearTimeout(timer)
+        resolve(true)
+      })
+      socket.write(encodeFrame({ op: 'shutdown' }))
+    })
+  }
+
+  private attach({ socket, listen }: DaemonLink): void {
+    this.socket = socket
+    this.tries = 0
+    clearTimeout(this.stableTimer)
+    this.stableTimer = setTimeout(() => this.forgetRespawns(), STABLE_DAEMON_MS).unref()
+    socket.once('close', () => this.lost(socket))
+    listen((message) => {
+      const answer = typeof message.id === 'number' && this.replies.get(message.id)
+      if (answer) answer(message)
+      else this.events.message(message)
+    })
+    this.events.connected()
+  }
+
+  private lost(socket: Socket): void {
+    if (socket !== this.socket) return
+    this.socket = undefined
+    clearTimeout(this.stableTimer)
+    for (const answer of [...this.replies.values()]) answer(null)
+    this.scheduleReconnect()
+  }
+
+  private forgetRespawns(): void {
+    this.respawns = 0
+    this.lastRespawnAt = Number.NEGATIVE_INFINITY
+  }
+
+  private scheduleReconnect(): void {
+    if (this.closed || this.timer || this.reconnecting) return
+    if (this.tries >= RECONNECT_MAX_TRIES) {
+      this.events.gaveUp()
+      return
+    }
+    this.tries++
+    this.timer = setTimeout(() => void this.reconnect(), RECONNECT_INTERVAL_MS)
+  }
+
+  private async reconnect(): Promise<void> {
+    this.timer = undefined
+    this.reconnecting = true
+    try {
+      if (!this.closed && !this.socket) await this.tryReconnect()
+    } catch (error) {
+      console.error('[ptyd] reconnect:', error)
+    } finally {
+      this.reconnecting = false
+      if (!this.socket) this.scheduleReconnect()
+    }
+  }
+
+  private async tryReconnect(): Promise<void> {
+    const link = await this.find()
+    if (this.closed) return void link?.socket.destroy()
+    if (!link) return this.respawn()
+    this.attach(link)
+    if (!(await this.events.regained())) link.socket.destroy() // the 'close' handler reconnects
+  }
+
+  private respawn(): void {
+    const now = performance.now()
+    if (this.respawns >= MAX_DAEMON_RESPAWNS || now - this.lastRespawnAt <= SPAWN_CONNECT_DEADLINE_MS) return
+    if (pidAlive(readInfo()?.pid)) return
+    this.respawns++
+    this.lastRespawnAt = now
+    spawnDaemon(this.deps.daemonScript, this.deps.appVersion)
+  }
+}

@@ -1,0 +1,2 @@
+export { Gauges } from './gauges.tsx'
+export { ScreenHeader } from './screen-header.tsx'

@@ -1,1 +1,0 @@
-export { SettingNumber, SettingPicker, SettingText, SettingToggle } from './setting-controls.tsx'

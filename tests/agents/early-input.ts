@@ -1,0 +1,64 @@
+// Who types from the first moment of a start loses nothing. The same cases run with the stand-ins and with the real programs.
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import type { createAgentUser } from '../journeys/support/agents.ts'
+import { until } from '../journeys/support/application.ts'
+import { screenOf } from '../journeys/support/terminal.ts'
+
+/** A shell that got one of them would run it. */
+const LINES = ['touch EXECUTED', ...Array.from({ length: 9 }, (_, i) => `строка ${i + 2}`)]
+/** The first start of a real program takes long on a busy machine. */
+const START_MS = 120_000
+
+/** `start` answers the application's page, with the programs to be found. */
+export function earlyInputCases(user: ReturnType<typeof createAgentUser>, start: () => Promise<Page>): void {
+  test.each([
+    ['claude', /^Claude/],
+    ['codex', /^Codex/],
+    ['opencode', /^OpenCode/],
+  ] as const)('what is typed while %s starts is sent to it, or stands in its box', async (_program, name) => {
+    let page = await start()
+    const pane = () => page.locator('[data-pane-id]').first()
+    const paneId = async () => (await pane().getAttribute('data-pane-id')) ?? ''
+    const answers = (text: string) =>
+      until(
+        `the answer ${text}`,
+        async () => (await page.evaluate((id) => yelto.lastResponse?.(id), await paneId()))?.endsWith(text),
+        START_MS,
+      )
+
+    /** A prompt that is sent, ten lines that are pasted, and some words: all before the program is there. */
+    async function typeAhead(answer: string) {
+      await page.keyboard.type(`ответь ${answer}`)
+      await page.keyboard.press('Enter')
+      await page.keyboard.press('Control+V')
+      await page.keyboard.type(`; ответь ${answer}${answer}`)
+      await answers(answer)
+      await page.locator('.terminal-sleep').waitFor({ state: 'detached', timeout: START_MS })
+      await page.waitForTimeout(500)
+      await page.keyboard.press('Enter')
+      await answers(`${answer}${answer}`)
+      expect(await screenOf(page, await paneId())).toMatch(new RegExp(LINES.join('[^]*')))
+    }
+
+    await page.evaluate((text) => yelto.clipboardWrite?.(text), LINES.join('\n'))
+    await page.locator('.launch').getByRole('button', { name }).first().click()
+    await until('the keyboard', () => page.evaluate(() => !!document.activeElement?.closest('.xterm')))
+    await typeAhead('41')
+
+    await pane().getByRole('button', { name: 'Действия панели' }).click()
+    await page.getByRole('menuitem', { name: /^(?:Модель и усилия|Агент и права)/ }).click()
+    await page.getByRole('button', { name: /^↻ Перезапустить/ }).click()
+    await pane().locator('.xterm-helper-textarea').focus()
+    await typeAhead('42')
+
+    await user.quit()
+    page = await start()
+    await page.evaluate((text) => yelto.clipboardWrite?.(text), LINES.join('\n'))
+    await pane().locator('.xterm-helper-textarea').focus()
+    await typeAhead('43')
+    expect(existsSync(join(user.agents.project, 'EXECUTED'))).toBe(false)
+  })
+}
