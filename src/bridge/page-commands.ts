@@ -1,5 +1,5 @@
 import type { ProviderId, SwitchPatch } from '#shared/programs/sessions'
-import type { AddMode, AgentKind, AgentOpts, LayoutMode, Pane, PaneBrowser, Workspace } from '#shared/window/state'
+import type { AddMode, AgentOpts, LayoutMode, Pane, PaneBrowser, PaneKind, Workspace } from '#shared/window/state'
 
 /** A pane as the page describes it. */
 export type ListedPane = Pick<
@@ -91,7 +91,7 @@ interface Commands {
   ensurePane: Command<PaneId, Done & ({ alive: true; spawned?: undefined } | { spawned: true; alive?: undefined })>
   closePane: Command<PaneId, Done>
   switchPaneAgent: Command<
-    PaneId & { agent?: AgentKind; patch?: SwitchPatch & { agent?: AgentKind }; bindOnly?: boolean },
+    PaneId & { agent?: PaneKind; patch?: SwitchPatch & { agent?: PaneKind }; bindOnly?: boolean },
     Done & PaneId & { respawned: boolean } & Partial<Pick<Pane, 'agent' | 'agentSessionId' | 'conversationId'>>
   >
   bindCodexSession: Command<PaneId & { sessionId: string }, Done>
@@ -104,7 +104,7 @@ interface Commands {
   focusPane: Command<PaneId, Done & PaneId & WorkspaceId>
   maximizePane: Command<PaneId, Done & PaneId & { maximized: boolean }>
   addWorktreePanes: Command<
-    WorkspaceId & { agent?: AgentKind; items?: { cwd?: string; title?: string }[] },
+    WorkspaceId & { agent?: PaneKind; items?: { cwd?: string; title?: string }[] },
     Done & WorkspaceId & { paneIds: string[] }
   >
 }

@@ -108,22 +108,25 @@ export function claudeCases(programs: string): void {
     expect((await statusesOf(paneId)).join()).toMatch(/^(?:idle,)?working(?:,idle)+$/)
   })
 
-  test('the trust question calls the human and gets no prompt; the first task is given back', async () => {
+  test('the trust question calls the human and gets no prompt; the first task follows his answer', async () => {
+    trustProject(false)
+    await launchWith('ответь 42')
+    await becomes('waiting')
+    expect(await attention()).toMatchObject([{ title: 'Claude Code', text: expect.stringContaining('Trust this') }])
+    await refusesPrompt()
+    await press('ArrowDown', 'Enter')
+    await answers('42')
+  })
+
+  test('a first task is given back when the human does not trust the folder', async () => {
     trustProject(false)
     await launchWith('Собери отчёт')
     await becomes('waiting')
-    expect(await attention()).toMatchObject([{ title: 'Claude Code', text: expect.stringContaining('Trust this') }])
+    await press('Enter')
     const given = page.getByRole('dialog', { name: 'Задача не отправлена' })
     expect(await given.getByRole('textbox').inputValue({ timeout: 60_000 })).toBe('Собери отчёт')
     await page.mouse.click(5, 400) // a click meant for a pane must not throw the task away
     expect(await given.isVisible()).toBe(true)
-    await page.keyboard.press('Escape')
-    await refusesPrompt()
-
-    await press('ArrowDown', 'Enter')
-    await becomes('idle')
-    expect(await submit('ответь 42')).toBe(true)
-    await answers('42')
   })
 
   test('no question is answered by a prompt, and declining one ends the turn', async () => {

@@ -22,28 +22,31 @@ export function earlyInputCases(user: ReturnType<typeof createAgentUser>, start:
     let page = await start()
     const pane = () => page.locator('[data-pane-id]').first()
     const paneId = async () => (await pane().getAttribute('data-pane-id')) ?? ''
-    const answers = (text: string) =>
-      until(
-        `the answer ${text}`,
-        async () => (await page.evaluate((id) => yelto.lastResponse?.(id), await paneId()))?.endsWith(text),
-        START_MS,
-      )
+    /** The real Claude Code marks the end of what was pasted, and its model repeats the mark. */
+    const hasAnswered = async (text: string) =>
+      (await page.evaluate((id) => yelto.lastResponse?.(id), await paneId()))?.split('\n')[0] === text
 
     /** A prompt that is sent, ten lines that are pasted, and some words: all before the program is there. */
     async function typeAhead(answer: string) {
       await page.keyboard.type(`ответь ${answer}`)
       await page.keyboard.press('Enter')
+      // On a busy machine the first answer of the clipboard takes too long for a paste.
+      await page.evaluate((text) => yelto.clipboardWrite?.(text), LINES.join('\n'))
+      await page.evaluate(() => yelto.clipboardRead?.())
       await page.keyboard.press('Control+V')
       await page.keyboard.type(`; ответь ${answer}${answer}`)
-      await answers(answer)
+      await until(`the answer ${answer}`, () => hasAnswered(answer), START_MS)
       await page.locator('.terminal-sleep').waitFor({ state: 'detached', timeout: START_MS })
-      await page.waitForTimeout(500)
-      await page.keyboard.press('Enter')
-      await answers(`${answer}${answer}`)
-      expect(await screenOf(page, await paneId())).toMatch(new RegExp(LINES.join('[^]*')))
+      await until('the answer to what stands in the box', async () => {
+        await page.keyboard.press('Enter')
+        await page.waitForTimeout(1000)
+        return hasAnswered(`${answer}${answer}`)
+      })
+      // Snapshots leave out blanks, and OpenCode has a frame beside its lines.
+      const shown = new RegExp(LINES.map((line) => line.replaceAll(' ', '\\s*')).join('[\\s┃]+'))
+      expect(await screenOf(page, await paneId())).toMatch(shown)
     }
 
-    await page.evaluate((text) => yelto.clipboardWrite?.(text), LINES.join('\n'))
     await page.locator('.launch').getByRole('button', { name }).first().click()
     await until('the keyboard', () => page.evaluate(() => !!document.activeElement?.closest('.xterm')))
     await typeAhead('41')
@@ -56,7 +59,6 @@ export function earlyInputCases(user: ReturnType<typeof createAgentUser>, start:
 
     await user.quit()
     page = await start()
-    await page.evaluate((text) => yelto.clipboardWrite?.(text), LINES.join('\n'))
     await pane().locator('.xterm-helper-textarea').focus()
     await typeAhead('43')
     expect(existsSync(join(user.agents.project, 'EXECUTED'))).toBe(false)

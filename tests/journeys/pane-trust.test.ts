@@ -24,12 +24,15 @@ test('one question holds for the start of all panes, and only his own restart as
   await until('both panes wait', async () => (await waiting())?.join() === 'c1,o1')
   expect(await page.locator('.terminal-badge').allInnerTexts()).toEqual(Array(2).fill('Ждёт вашего ответа'))
   expect(await dialog.getByRole('alertdialog').innerText()).toContain('хуки Git (pre-commit)')
+  await page.locator('[data-pane-id="c1"] .xterm-helper-textarea').focus()
+  await page.keyboard.type('сначала тесты')
+  await page.locator('.terminal-badge', { hasText: 'отправлю: сначала тесты' }).waitFor()
   await dialog.keyboard.press('Escape').catch(windowGone)
 
   const ended = page.locator('.terminal-exit-text', { hasText: 'код 1' })
   const restart = page.getByRole('button', { name: 'Перезапустить' })
   await ended.waitFor()
-  await screenShows(page, 'c1', 'shortcuts')
+  await screenShows(page, 'c1', /❯ сначала тесты\n/)
   expect(await waiting()).toEqual([])
 
   await restart.click()

@@ -29,6 +29,8 @@ export function serialQueue(): SerialQueue {
 export function serialQueues() {
   const queues = new Map<string, { queue: SerialQueue; jobs: number }>()
   return {
+    /** Some job of the key runs or waits. */
+    isBusy: (key: string): boolean => queues.has(key),
     run<T>(key: string, job: () => T | Promise<T>): Promise<T> {
       const entry = queues.get(key) ?? { queue: serialQueue(), jobs: 0 }
       queues.set(key, entry)

@@ -49,6 +49,7 @@ test.each([
         delegated.push(`${workspaceId}: ${text}`)
         return {}
       },
+      on: () => () => {},
     },
   })
   const { id } = await requests['yeltGlobal:create']()
@@ -77,7 +78,6 @@ test.each(['claude', 'codex'] as const)(
         harness: place.harness,
         paneHands: place.paneHands,
         speaker: silentSpeaker,
-        report: async () => {},
       })
       const answer = { reply, send: [] }
       await requests['yeltWs:submit']({ workspaceId: 'w1', text: `${request}; ответь ${JSON.stringify(answer)};` })

@@ -99,7 +99,8 @@ test('takes a prompt during a turn, stops at Esc, and leaves a shell that gets n
   await panes.submit('думай 60')
   await panes.until(() => panes.status() === 'working')
   panes.press('\x1b')
-  await panes.until(() => panes.status() === 'idle')
+  await panes.until(() => panes.unanswered.length > 0)
+  expect([panes.status(), panes.unanswered]).toEqual(['idle', ['stopped']])
 
   panes.press('\x03')
   await panes.until(() => panes.rows().some((row) => row.startsWith('$')))

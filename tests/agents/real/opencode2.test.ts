@@ -87,6 +87,7 @@ test("keeps the user's model, permission rules and plugins, and our plugin tells
   await panes.until(() => panes.rows().join().includes('again to interrupt'))
   panes.press('\x1b')
   await panes.until(() => panes.status() === 'idle')
+  expect(panes.unanswered).toEqual(['stopped'])
   expect(new Set(panes.posts.map(({ sessionID }) => sessionID))).toEqual(new Set([SESSION]))
 })
 

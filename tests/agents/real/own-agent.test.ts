@@ -28,7 +28,9 @@ function startTools(said: string[]) {
     },
   })
   const shell = { broadcast() {}, ui: () => expect.fail('There are no windows here'), inPage }
-  return createRealTools(place, { shell, say: (line) => said.push(line) })
+  const tools = createRealTools(place, { shell })
+  tools.on('said', (line) => said.push(line))
+  return tools
 }
 
 test.each(['claude', 'codex'] as const)(

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { expect, vi } from 'vitest'
 import { createControl } from '#main/app/control'
 import { createContinuation } from '#main/programs/continuation'
+import type { TurnEnd } from '#main/programs/harness'
 import { createTestHarness } from '#main/programs/harness/testing'
 import { createPaneHands } from '#main/programs/pane-hands'
 import { createSubAgents } from '#main/programs/sub-agents'
@@ -83,6 +84,8 @@ export async function startPanes() {
   const { opencodeVersion, attach } = harness.stages
   terminals.stages.push(network.stages.plan, continuation.stages.locate, opencodeVersion, attach)
   harness.on('status', (record) => statuses.push(record))
+  const unanswered: TurnEnd[] = []
+  harness.on('unanswered', (_pane, end) => unanswered.push(end))
 
   const { prompts, hooks } = harness
   const noted = (take: (body: unknown) => void) => (body: unknown) => {
@@ -136,6 +139,8 @@ export async function startPanes() {
     course: () => statuses.map(({ status }) => status).filter((status, at, all) => status !== all[at - 1]),
     /** the answers that were reported as finished */
     completions: () => statuses.flatMap(({ completion }) => completion?.text ?? []),
+    /** how the turns without an answer ended */
+    unanswered,
 
     spawn: (options: Partial<SpawnOptions>) =>
       requests['pty:spawn']({

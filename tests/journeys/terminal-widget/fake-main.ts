@@ -59,7 +59,7 @@ const bridge: Yelto = {
   },
   ptyWatch: (paneId) => void main.watched.push(`+${paneId}`),
   ptyUnwatch: (paneId) => void main.watched.push(`-${paneId}`),
-  paneAwaitReady: async () => true,
+  paneStartStage: async () => 'ready',
   async paneSubmit(_paneId, text) {
     main.submitted.push(text)
     return { ok: true }

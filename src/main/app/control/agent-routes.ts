@@ -1,7 +1,7 @@
 import type { SubmitOptions } from '#main/programs/pane-hands'
 import { type AgentRecord, agentView } from '#main/programs/sub-agents'
 import { foldSpaces, textOrEmpty } from '#shared/base'
-import type { AgentKind } from '#shared/window/state'
+import type { PaneKind } from '#shared/window/state'
 import { aTerminalKind, aText, checked, orEmpty } from './checked-body.ts'
 import { createPane, wantBackground } from './pane-routes.ts'
 import { sanitize } from './text.ts'
@@ -21,7 +21,7 @@ async function give({ deps }: Call, paneId: string, text: string, options: Submi
   if (deps.terminals.has(paneId)) deps.terminals.notePane(paneId, `Не отправлено агенту: ${given.reason}`)
 }
 
-async function spawn(call: Call, given: { agent?: AgentKind | ''; title?: string }) {
+async function spawn(call: Call, given: { agent?: PaneKind | ''; title?: string }) {
   const { body, agents, callerPane } = call
   const workspaceId = textOrEmpty(body.workspaceId) || call.callerWorkspace
   if (!workspaceId) return fault(400, 'нет workspaceId (и нет YELTO_WORKSPACE_ID)')

@@ -1,5 +1,5 @@
 import { isRecord } from '#shared/base'
-import { AGENT_TITLES, type AgentKind, isTerminalKind } from '#shared/window/state'
+import { AGENT_TITLES, isTerminalKind, type PaneKind } from '#shared/window/state'
 import { type Answer, type Call, fault, type Route } from './types.ts'
 
 // Bodies that go on to the page are checked first. A value of the wrong kind is refused, not replaced by a default:
@@ -34,7 +34,7 @@ export const orEmpty =
   (value, name) =>
     value === '' ? undefined : check(value, name)
 
-const KINDS = Object.keys(AGENT_TITLES) as AgentKind[]
+const KINDS = Object.keys(AGENT_TITLES) as PaneKind[]
 export const aPaneKind = oneOf(...KINDS)
 export const aTerminalKind = oneOf(...KINDS.filter(isTerminalKind))
 

@@ -237,7 +237,7 @@ test('text goes raw, a prompt with its Enter apart', async () => {
   expect((await call('POST', '/panes/submit', submit)).value).toEqual({ ok: true, paneId: 'p' })
   expect(given).toEqual([
     ['p', { text: '\x1b', enter: true }],
-    ['p', 'раз\nдва', { skipWait: true, wait: 20_000 }],
+    ['p', 'раз\nдва', { skipWait: true }],
   ])
   refusal = { ok: false, reason: 'терминал уже закрыт' }
   expect((await call('POST', '/panes/submit', submit)).value).toEqual({ ...refusal, paneId: 'p' })

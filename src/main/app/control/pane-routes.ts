@@ -5,7 +5,7 @@ import { sanitize } from './text.ts'
 import { type Call, fault, ok, type Route } from './types.ts'
 
 const TITLE_LENGTH = 80
-/** The program that calls waits for the user's answer to a question only as long as for a program that starts. */
+/** A caller waits for the user's answer to a question as long as for a program that starts. */
 const ANSWER_MS = 20_000
 
 const PANE = { agent: aPaneKind, model: aText, effort: aText, title: aText }
@@ -119,7 +119,7 @@ export const paneRoutes: Readonly<Record<string, Route>> = {
     const paneId = textOrEmpty(body.paneId) || callerPane
     const prompt = textOrEmpty(body.text)
     if (!paneId || !prompt) return fault(400, 'нужны paneId (или вызов из панели) и text')
-    const options = { skipWait: body.waitReady === false, wait: ANSWER_MS }
+    const options = body.waitReady === false ? { skipWait: true } : { wait: ANSWER_MS }
     return ok({ ...(await deps.paneHands.submit(paneId, prompt, options)), paneId })
   },
 

@@ -47,7 +47,7 @@ import { createFiles } from '#main/project/files'
 import { createIntegrations } from '#main/project/integrations'
 import { createProjectNotes } from '#main/project/notes'
 import { createProjectSetup } from '#main/project/setup'
-import { createChatService, type ExecutorChats } from '#main/team/chat-service'
+import { createChatService } from '#main/team/chat-service'
 import { createExecutorClient } from '#main/team/executor-client'
 import { createRoutines } from '#main/team/routines'
 import { createTaskBoard } from '#main/team/task-board'
@@ -73,7 +73,10 @@ export function checkAllListed(subsystems: readonly Subsystem[], listed: LaunchS
   return listed
 }
 
-/** All subsystems of the main process, each after those that it uses. Listeners are called in this order too. */
+/**
+ * All subsystems of the main process, each after those that it uses. Listeners are called in this order too. A function
+ * that leads to a later one stands only where its answer counts: the caller waits for it, and a failure stops him.
+ */
 export function createSubsystems({ dist, userData }: ApplicationPlace, life: Life) {
   const all: Subsystem[] = []
   const add = <S extends Subsystem>(subsystem: S): S => {
@@ -138,7 +141,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       extensions,
       network,
       terminals,
-      endChat: (chatId): Promise<void> => threads.manager.closeExtensionSession(chatId),
+      endChat: (chatId): Promise<void> => threads.manager.endProgram(chatId, 'extension-disabled'),
     }),
   )
   const library = add(createLibrary({ dist, shell, stored, network, copies }))
@@ -162,8 +165,9 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       },
     }),
   )
-  const agentSession = (agentId: string): Promise<AgentSession | undefined> => appTools.agentSession(agentId)
-  const executorChats = (): ExecutorChats => executor.chats
+  const executor = add(
+    createExecutorClient({ dist, settings, shell, keys: stored.keys, network, extensionSessions, harness }),
+  )
   const threads = add(
     createChatService({
       settings,
@@ -176,8 +180,8 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       agents,
       skills,
       keys: stored.keys,
-      agentSession,
-      executorChats,
+      agentSession: (agentId): Promise<AgentSession | undefined> => appTools.agentSession(agentId),
+      executorChats: executor.chats,
     }),
   )
   const router = add(
@@ -192,9 +196,6 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     }),
   )
   const routines = add(createRoutines({ settings, shell, agents, threads }))
-  const executor = add(
-    createExecutorClient({ dist, settings, shell, keys: stored.keys, network, extensionSessions, harness, threads }),
-  )
   const tasks = add(createTasks({ threads, backgroundWorktrees: executor.worktrees }))
   add(createTaskBoard({ shell, tasks, background: executor.tasks }))
   const appTools = add(
@@ -234,10 +235,9 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       harness,
       paneHands,
       speaker,
-      report: (report): Promise<void> => globalAgent.onReport(report),
     }),
   )
-  const globalAgent = add(createGlobalAgent({ settings, shell, network, harness, workspaceAgents }))
+  add(createGlobalAgent({ settings, shell, network, harness, workspaceAgents }))
   const browser = add(
     createBrowser({
       settings,

@@ -33,7 +33,7 @@ export interface DispatcherDeps {
   panes: Panes
   sessions: Pick<Conversations['lists'], 'listAllSessions'>
   sessionText: SessionText
-  models: Harness['requests']['models:list']
+  models: Harness['listModels']
   say(text: string): void
 }
 

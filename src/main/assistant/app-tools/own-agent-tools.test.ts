@@ -1,10 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { folderWith } from '#main/base/path-guards/testing'
-import type { AgentKind } from '#shared/window/state'
+import type { PaneKind } from '#shared/window/state'
 import { rpc, startTools } from './testing.ts'
 
-const shop = (panes: { id: string; agent: AgentKind }[], root = '/p') => ({
+const shop = (panes: { id: string; agent: PaneKind }[], root = '/p') => ({
   id: 'w1',
   name: 'shop',
   root,

@@ -4,7 +4,6 @@ import { claudeAccessDisabled } from '#main/programs/one-shot'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { Terminals } from '#main/programs/terminals'
 import { withDeadline } from '#shared/base'
-import type { AgentStatusEvent } from '#shared/programs/harness'
 import type { AgentOpts } from '#shared/window/state'
 import type { Caller } from './caller.ts'
 
@@ -16,7 +15,7 @@ const NOTICE_TAIL = 4000
 
 export interface PanesDeps {
   terminals: Pick<Terminals, 'has' | 'getBuffer' | 'mirror' | 'on'>
-  harness: Pick<Harness, 'prompts' | 'requests'>
+  harness: Pick<Harness, 'prompts' | 'statusEventOf'>
   paneHands: Pick<PaneHands, 'submit' | 'press' | 'change'>
   inPage: InPage
 }
@@ -25,12 +24,10 @@ export interface PanesDeps {
 export function createPanes({ terminals, harness, paneHands, inPage }: PanesDeps) {
   const { prompts } = harness
   const isAlive = terminals.has
-  const statusOf = (paneId: string): AgentStatusEvent | undefined =>
-    harness.requests['agent:statuses']().find((status) => status.paneId === paneId)
 
   return {
     isAlive,
-    statusOf,
+    statusOf: harness.statusEventOf,
     buffer: terminals.getBuffer,
     /** The last lines that the pane shows, once it has drawn all that its program has printed. */
     async lastLines(paneId: string, count: number): Promise<string[]> {

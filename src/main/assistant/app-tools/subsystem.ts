@@ -33,7 +33,7 @@ export interface AppToolsDeps extends Pick<ToolDeps, 'createFolder'> {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'ui' | 'inPage'>
   terminals: Terminals
-  harness: Pick<Harness, 'prompts' | 'requests'>
+  harness: Pick<Harness, 'prompts' | 'statusEventOf' | 'listModels'>
   paneHands: Pick<PaneHands, 'submit' | 'press' | 'change'>
   conversations: { lists: Pick<Conversations['lists'], 'listAllSessions'> }
   sessions: Pick<SessionRegistry, 'adapterFor' | 'contextFor'>
@@ -61,7 +61,7 @@ export function createAppTools(given: AppToolsDeps) {
     panes,
     sessions: given.conversations.lists,
     sessionText: createSessionText(given.sessions),
-    models: harness.requests['models:list'],
+    models: harness.listModels,
     say,
   })
   const mayMoveScreen = () => settings.current().yeltAllowScreen

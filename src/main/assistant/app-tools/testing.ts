@@ -72,10 +72,8 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
         waitForReady: async () => true,
         promptReady: (paneId: string) => buffers.get(paneId) === '>',
       },
-      requests: {
-        'agent:statuses': () => [...statuses].map(([paneId, status]) => ({ ...status, paneId })),
-        'models:list': async () => ({ models: [], source: 'fallback' }),
-      },
+      statusEventOf: (paneId: string) => statuses.get(paneId),
+      listModels: async () => ({ models: [], source: 'fallback' }),
     },
     paneHands: {
       submit,

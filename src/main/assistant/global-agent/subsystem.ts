@@ -6,7 +6,6 @@ import type { Subsystem } from '#main/base/subsystem'
 import type { Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import type { Shell } from '#main/window/shell'
-import type { WorkspaceReport } from '#shared/assistant'
 import { pathKey } from '#shared/platform'
 import { GlobalBrain } from './brain.ts'
 import { GlobalAgent } from './global-agent.ts'
@@ -15,8 +14,8 @@ export interface GlobalAgentSubsystemDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   network: Pick<Network, 'envForProvider'>
-  harness: Pick<Harness, 'requests'>
-  workspaceAgents: Pick<WorkspaceAgentsService, 'delegate'>
+  harness: Pick<Harness, 'listModels'>
+  workspaceAgents: Pick<WorkspaceAgentsService, 'delegate' | 'on'>
 }
 
 export function createGlobalAgent({ settings, shell, network, harness, workspaceAgents }: GlobalAgentSubsystemDeps) {
@@ -30,7 +29,7 @@ export function createGlobalAgent({ settings, shell, network, harness, workspace
       folder: yeltoPath('global-agent', 'brain'),
       settings: () => resolveBrain(settings.current()),
       envForProvider: network.envForProvider,
-      discoverModels: () => harness.requests['models:list']('codex', true),
+      discoverModels: () => harness.listModels('codex', true),
     })
     agent = new GlobalAgent({
       path: yeltoPath('global-agent', 'chats.json'),
@@ -51,6 +50,12 @@ export function createGlobalAgent({ settings, shell, network, harness, workspace
     return agent
   }
 
+  workspaceAgents.on('report', (report) => {
+    global()
+      .onReport(report)
+      .catch((error) => console.error('[YeltoAgent/global] отчёт не сохранён', error))
+  })
+
   return {
     requests: {
       'yeltGlobal:get': () => global().view(),
@@ -63,7 +68,5 @@ export function createGlobalAgent({ settings, shell, network, harness, workspace
       'yeltGlobal:retrySave': () => global().retrySave(),
     },
     quit: { kills: [{ name: 'globalAgent', run: () => agent?.dispose() }] },
-    /** For the agents of workspaces. */
-    onReport: async (report: WorkspaceReport) => global().onReport(report),
-  } satisfies Subsystem & Record<string, unknown>
+  } satisfies Subsystem
 }

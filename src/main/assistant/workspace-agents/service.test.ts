@@ -8,10 +8,10 @@ import { type BrainAnswer, STOPPED } from '#main/programs/one-shot'
 import { createPaneHands } from '#main/programs/pane-hands'
 import type { WorkspaceAgentEvent, WorkspaceReport } from '#shared/assistant'
 import type { AgentStatus } from '#shared/programs/harness'
-import type { AgentKind } from '#shared/window/state'
+import type { PaneKind } from '#shared/window/state'
 import { WorkspaceAgents } from './service.ts'
 
-const pane = (id: string, agent: AgentKind = 'claude') => ({ id, title: `Пан ${id}`, agent })
+const pane = (id: string, agent: PaneKind = 'claude') => ({ id, title: `Пан ${id}`, agent })
 
 let dir: string
 let service: WorkspaceAgents

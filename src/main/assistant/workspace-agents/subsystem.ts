@@ -11,6 +11,7 @@ import type { Terminals } from '#main/programs/terminals'
 import type { Voice } from '#main/voice'
 import type { Shell } from '#main/window/shell'
 import type { WorkspaceReport } from '#shared/assistant'
+import { createEvents } from '#shared/base'
 import { harnessCaps, programCan, programCommand } from '#shared/programs/harness'
 import { AgentRecords } from './records.ts'
 import { WorkspaceAgents, type WorkspaceAgentsDeps } from './service.ts'
@@ -23,12 +24,16 @@ export interface WorkspaceAgentsSubsystemDeps {
   harness: Pick<Harness, 'statusOf' | 'willContinue' | 'lastExchange' | 'on'>
   paneHands: Pick<PaneHands, 'submit'>
   speaker: Voice['speaker']
-  /** Hears what became of a task that the global agent gave. */
-  report(report: WorkspaceReport): Promise<void>
+}
+
+interface WorkspaceAgentsEvents {
+  /** What became of a task that the global agent gave. */
+  report: [report: WorkspaceReport]
 }
 
 export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
   const { settings, shell, terminals, network, harness, paneHands, speaker } = deps
+  const events = createEvents<WorkspaceAgentsEvents>('workspace-agents')
   const dir = yeltoPath('yelt-agent')
   let service: WorkspaceAgents | undefined
 
@@ -65,8 +70,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       submit: paneHands.submit,
       emit: (event) => shell.broadcast('yelt:ws', event),
       speak: (reply) => settings.current().yeltVoiceReply && speaker.say(reply, 'high'),
-      report: (report) =>
-        void deps.report(report).catch((error) => console.error('[YeltoAgent/global] отчёт не сохранён', error)),
+      report: (report) => events.emit('report', report),
     })
     return service
   }
@@ -108,6 +112,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       },
     ],
     quit: { kills: [{ name: 'wsAgents', run: () => service?.dispose() }] },
+    on: events.on,
     delegate: (input: Parameters<WorkspaceAgents['delegate']>[0]) => agents().delegate(input),
   } satisfies Subsystem & Record<string, unknown>
 }

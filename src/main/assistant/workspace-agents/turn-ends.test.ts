@@ -24,6 +24,7 @@ let service: WorkspaceAgentsService
 let stopHooks: () => Promise<void>
 const panes = new Map<string, SpawnOptions>()
 const reports: WorkspaceReport[] = []
+const answered: string[] = []
 
 beforeAll(async () => {
   agents = createAgentHome()
@@ -35,6 +36,7 @@ beforeAll(async () => {
   terminals = test.terminals
   terminals.stages.push(test.harness.stages.attach)
   await syncClaudeHooks(true)
+  test.harness.on('answered', (paneId, text) => void answered.push(`${paneId}: ${text}`))
   stopHooks = await receiveHooks(test.harness, agents.home)
   const inPage = fakePage({
     // Each pane is in a workspace with its own name.
@@ -57,8 +59,8 @@ beforeAll(async () => {
     shell,
     paneHands: createPaneHands({ ...test, shell }),
     speaker: silentSpeaker,
-    report: async (report) => void reports.push(report),
   })
+  service.on('report', (report) => reports.push(report))
 })
 afterAll(async () => {
   for (const { run } of service.quit.kills) await run()
@@ -69,47 +71,69 @@ afterAll(async () => {
 })
 
 const press = (paneId: string, data: string) => terminals.requests['pty:input']({ paneId, data, binary: false })
+/** OpenCode wants a second Esc, and hears nothing while it changes its screen. */
+const interrupt = (paneId: string) =>
+  vi.waitFor(
+    () => {
+      press(paneId, '\x1b')
+      expect(terminals.mirror.screen(paneId)).not.toMatch(WORKS)
+    },
+    { ...BUSY, interval: 1000 },
+  )
 const kill = (paneId: string) => {
   const run = agents.runs().findLast(({ env }) => env.YELTO_PANE_ID === paneId)
   process.kill(run?.pid ?? expect.fail('no program'), 'SIGKILL')
 }
+const WORKS = /esc (?:again )?to interrupt|esc interrupt/
 const STOPPED = 'ход терминала прерван'
-const CLOSED = 'Терминал закрыт до ответа'
+const SILENT = 'терминал закончил ход без ответа'
 
-test.concurrent.each<{ name: string; pane: Partial<SpawnOptions>; end(paneId: string): void; reason: string }>([
-  { name: 'Claude Code is interrupted', pane: CLAUDE, end: (id) => press(id, '\x1b'), reason: STOPPED },
+interface Case {
+  name: string
+  pane: Partial<SpawnOptions>
+  /** What the pane is asked to do; else it works until it is ended. */
+  task?: string
+  end?(paneId: string): unknown
+  reason: string
+}
+
+test.concurrent.each<Case>([
+  { name: 'Claude Code is interrupted', pane: CLAUDE, end: interrupt, reason: STOPPED },
   { name: 'Claude Code dies', pane: CLAUDE, end: kill, reason: STOPPED },
-  { name: 'Codex is interrupted', pane: CODEX, end: (id) => press(id, '\x1b'), reason: STOPPED },
+  { name: 'Claude Code says nothing', pane: CLAUDE, task: 'думай 5; ответь', reason: SILENT },
+  { name: 'Codex is interrupted', pane: CODEX, end: interrupt, reason: STOPPED },
   { name: 'Codex dies', pane: CODEX, end: kill, reason: STOPPED },
-  {
-    name: 'OpenCode is interrupted',
-    pane: OPENCODE,
-    end(id) {
-      press(id, '\x1b')
-      setTimeout(press, 300, id, '\x1b')
-    },
-    reason: STOPPED,
-  },
+  { name: 'Codex says nothing', pane: CODEX, task: 'думай 10; ответь', reason: SILENT },
+  { name: 'OpenCode is interrupted', pane: OPENCODE, end: interrupt, reason: STOPPED },
   { name: 'OpenCode dies', pane: OPENCODE, end: kill, reason: STOPPED },
+  { name: 'OpenCode says nothing', pane: OPENCODE, task: 'думай 5; ответь', reason: SILENT },
+  { name: 'OpenCode fails', pane: OPENCODE, task: 'думай 5; лимит', reason: 'ход терминала оборвался ошибкой' },
   {
     name: 'the pane is closed',
     pane: CLAUDE,
     end: (paneId) => terminals.requests['pty:kill']({ paneId }),
-    reason: CLOSED,
+    reason: 'Терминал закрыт до ответа',
   },
-])('$name', async ({ pane, end, reason }) => {
+])('a task ends when $name, and the next answer is not its own', async (ending) => {
+  const { pane, task = 'инструмент ls; думай 600', end, reason } = ending
   const paneId = `end-${process.pid}-${panes.size}`
   const size = { cols: 100, rows: 30 }
   panes.set(paneId, { paneId, workspaceId: paneId, cwd: agents.project, agent: 'claude', ...size, ...pane })
-  const send = [{ pane: paneId, text: 'инструмент ls; думай 600' }]
   const answer = join(agents.home, paneId)
-  writeFileSync(answer, JSON.stringify({ reply: 'Отдаю', send }))
-  const text = `посчитай; файл ${answer};`
-  expect(await service.delegate({ requestId: paneId, workspaceId: paneId, text })).toEqual({})
+  writeFileSync(answer, JSON.stringify({ reply: 'Отдаю', send: [{ pane: paneId, text: task }] }))
+  const order = { requestId: paneId, workspaceId: paneId, text: `посчитай; файл ${answer};` }
+  expect(await service.delegate(order)).toEqual({})
   const log = () => service.requests['yeltWs:get'](paneId).log
   await vi.waitFor(() => expect(log()).toContainEqual(expect.objectContaining({ state: 'delivered' })), BUSY)
-  await vi.waitFor(() => expect(terminals.mirror.screen(paneId)).toMatch(/interrupt/), BUSY)
-  end(paneId)
+  await vi.waitFor(() => expect(terminals.mirror.screen(paneId)).toMatch(WORKS), BUSY)
+  await end?.(paneId)
   const report = () => reports.find(({ requestId }) => requestId === paneId)
   await vi.waitFor(() => expect(report()).toMatchObject({ error: reason }), BUSY)
+  if (end === kill || !terminals.has(paneId)) return
+
+  press(paneId, 'ответь 42')
+  await vi.waitFor(() => expect(terminals.mirror.screen(paneId)).toContain('ответь 42'), BUSY)
+  press(paneId, '\r')
+  await vi.waitFor(() => expect(answered).toContain(`${paneId}: 42`), BUSY)
+  expect(log().at(-1)).toMatchObject({ kind: 'note', text: `«Агент»: ${reason}` })
 })

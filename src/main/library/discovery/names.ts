@@ -1,29 +1,10 @@
 // Which environment variables and headers a server that nobody has tried yet may be given.
 
-const NAME = /^[A-Z_][A-Z0-9_]{0,99}$/
-/** They change what a runtime, a loader or git runs. */
-const STEERING = /^(?:NODE_|LD_|DYLD_|GIT_)/
-const OF_THE_SYSTEM = new Set([
-  'PATH',
-  'PATHEXT',
-  'COMSPEC',
-  'SHELL',
-  'HOME',
-  'USERPROFILE',
-  'SYSTEMROOT',
-  'WINDIR',
-  'APPDATA',
-  'LOCALAPPDATA',
-  'TEMP',
-  'TMP',
-  'BASH_ENV',
-  'ENV',
-  'PYTHONPATH',
-  'PYTHONHOME',
-])
+import { steersPrograms } from '#main/library/items'
 
-export const discoveryEnvName = (name: string): boolean =>
-  NAME.test(name) && !STEERING.test(name) && !OF_THE_SYSTEM.has(name)
+const NAME = /^[A-Z_][A-Z0-9_]{0,99}$/
+
+export const discoveryEnvName = (name: string): boolean => NAME.test(name) && !steersPrograms(name)
 
 const SECRET_WORDS = /authorization|token|secret|password|api[-_]?key/i
 

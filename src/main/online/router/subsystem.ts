@@ -28,8 +28,7 @@ export interface RouterDeps {
   network: Pick<Network, 'wayForRunning' | 'getPolicy' | 'setPolicy' | 'getAccount' | 'setRouterHooks'>
   account: Pick<AccountService, 'readSession' | 'deviceId' | 'on' | 'openAccountPortal'>
   harness: Pick<Harness, 'openCodeConnection'>
-  /** They change the connection only while no chat works with it. */
-  threads: { requests: Pick<ChatService['requests'], 'opencode:saveConnection' | 'opencode:removeConnection'> }
+  threads: Pick<ChatService, 'saveOpenCodeConnection' | 'removeOpenCodeConnection'>
 }
 
 /** The model router: Claude Code and OpenCode work without a subscription, paid from the account's balance. */
@@ -120,12 +119,12 @@ export function createRouter({ startBridge, shell, stored, network, account, har
     }
   }
 
-  const saveForChats = (model: string) => threads.requests['opencode:saveConnection']({ router: true, model })
+  const saveForChats = (model: string) => threads.saveOpenCodeConnection({ router: true, model })
 
   async function leaveChats(): Promise<string | undefined> {
     try {
       if (!connection.openCodeConnectionView().router) return undefined
-      await threads.requests['opencode:removeConnection']()
+      await threads.removeOpenCodeConnection()
       return 'Чаты OpenCode отключены от Yelto Router.'
     } catch (error) {
       return `Подключение чатов OpenCode не снято: ${messageOf(error)}`

@@ -38,12 +38,7 @@ export function createTestRouter({ network, harness }: { network: Network; harne
       openAccountPortal: () => Promise.reject(new Error('There is no portal here')),
     },
     harness,
-    threads: {
-      requests: {
-        'opencode:saveConnection': connection.saveOpenCodeConnection,
-        'opencode:removeConnection': connection.removeOpenCodeConnection,
-      },
-    },
+    threads: connection,
   })
   return {
     ...router,

@@ -56,7 +56,7 @@ export interface ChatEngineConfig extends EngineOptions {
 
 /** `shutdown` gives the program a moment to write its session, `stop` none. */
 export type KillReason =
-  'shutdown' | 'stop' | 'idle' | 'engine' | 'remove' | 'options' | 'extension-disabled' | (string & {})
+  'shutdown' | 'stop' | 'idle' | 'engine' | 'remove' | 'options' | 'extension-disabled' | 'connection' | (string & {})
 
 /**
  * Owns the program of one chat and turns what it says into events. Every turn begins with `turn.start` and has exactly

@@ -136,7 +136,7 @@ test('the record follows a program that changes its mode by itself, until anothe
   const { config } = await say(id)
   config.onModeChange?.('default')
   expect(manager.get(id)?.permissionMode).toBe('default')
-  await manager.closeExtensionSession(id)
+  await manager.endProgram(id, 'extension-disabled')
   config.onModeChange?.('bypassPermissions')
   expect(manager.get(id)?.permissionMode).toBe('default')
 })

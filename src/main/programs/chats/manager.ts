@@ -14,6 +14,7 @@ import {
 import { type ChatChange, type NewChat, newChatMeta, patchedMeta, requireAllowed, requireRoom } from './chat-rules.ts'
 import { Delivery } from './delivery.ts'
 import type { ChatManagerDeps } from './deps.ts'
+import type { KillReason } from './engine.ts'
 import { EventPath } from './event-path.ts'
 import { attentionOf } from './event-rules.ts'
 import { handOver } from './hand-over.ts'
@@ -176,8 +177,8 @@ export class ChatManager {
   }
 
   /** Ends the chat's program, because what it was started with no longer holds. The next turn starts another. */
-  closeExtensionSession(chatId: string): Promise<void> {
-    this.live.drop(chatId, 'extension-disabled')
+  endProgram(chatId: string, why: KillReason): Promise<void> {
+    this.live.drop(chatId, why)
     return this.live.exited(chatId)
   }
 

@@ -109,7 +109,7 @@ test.each([
   expect(Object.keys(readJson(config.mcpConfigFile).mcpServers)).toEqual(servers)
   expect(config.addDirs).toEqual(addDirs)
   expect(readFileSync(config.systemPromptFile, 'utf8')).toContain('Тебя зовут Аня.')
-  await manager.closeExtensionSession(chatId)
+  await manager.endProgram(chatId, 'extension-disabled')
   expect(release).toHaveBeenCalledTimes(released)
 })
 

@@ -1,8 +1,6 @@
 // The agent programs run in real panes; what they report and show becomes one status for each.
 
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { createServer, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { codexSessionIds, resetClaudeSessionCache } from '#main/programs/sessions'
@@ -14,13 +12,13 @@ import { syncClaudeHooks } from './claude-hooks.ts'
 import { AutoContinue } from './resume/auto-continue.ts'
 import { CLAUDE, CODEX } from './screens/recorded.ts'
 import type { Harness } from './subsystem.ts'
-import { createTestHarness } from './testing.ts'
+import { createTestHarness, receiveHooks } from './testing.ts'
 
 const SESSION = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
 const GREETINGS: Record<string, string> = { claude: 'SessionStart', custom: 'ready' }
 
 let agents: AgentHome
-let server: Server
+let stopHooks: () => Promise<void>
 let terminals: TestTerminals
 let harness: Harness
 let shell: ReturnType<typeof createTestHarness>['shell']
@@ -45,17 +43,7 @@ beforeEach(async () => {
   terminals.stages.push(harness.stages.attach)
   harness.on('status', (record) => statuses.push(record))
 
-  server = createServer(async (request, answer) => {
-    const body = JSON.parse(Buffer.concat(await request.toArray()).toString())
-    const [, program] = /^\/hook\/(claude|codex|opencode)$/.exec(request.url ?? '') ?? []
-    harness.hooks[program as keyof Harness['hooks']](body)
-    posted.push(body.event)
-    answer.end('{"ok":true}')
-  })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const { port } = server.address() as AddressInfo
-  mkdirSync(join(agents.home, '.yeltocode'))
-  writeFileSync(join(agents.home, '.yeltocode/control.json'), JSON.stringify({ port, token: 'secret' }))
+  stopHooks = await receiveHooks(harness, agents.home, (event) => posted.push(event))
 })
 
 afterEach(async () => {
@@ -63,8 +51,7 @@ afterEach(async () => {
   // The next pane has the same id.
   await settled(() => expect(terminals.has('p')).toBe(false))
   terminals.mirror.drop('p')
-  server.closeAllConnections()
-  server.close()
+  await stopHooks()
   vi.unstubAllEnvs()
   agents.remove()
 })

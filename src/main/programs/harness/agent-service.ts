@@ -64,6 +64,7 @@ export function createAgentService(deps: AgentServiceDeps) {
   }
   function publish(record: AgentStatusEvent, harness: HarnessId | undefined, message?: string) {
     show(record, harness, message)
+    lostPrograms.reported(record.paneId)
     events.emit('status', record, harness)
   }
 
@@ -165,7 +166,10 @@ export function createAgentService(deps: AgentServiceDeps) {
 
   terminals.on('input', (paneId, data) => runtime.input(paneId, data))
   // A prompt that the application types begins a turn like one from the keyboard.
-  terminals.on('submitted', (paneId) => runtime.input(paneId, '\r'))
+  terminals.on('submitted', (paneId) => {
+    runtime.input(paneId, '\r')
+    lostPrograms.prompted(paneId)
+  })
   function catchUp(paneId: string) {
     clock.after(CATCH_UP_MS, () => runtime.catchUp(paneId, mirror.rows(paneId) ?? []))
   }

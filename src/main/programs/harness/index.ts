@@ -1,13 +1,11 @@
 export { syncClaudeHooks } from './claude-hooks.ts'
 export type { TurnEnd } from './events.ts'
-
 export { namePromptFile } from './launch-command.ts'
 export { launchServices } from './launch-services.ts'
 export { knownModelsHint } from './models/options.ts'
 export { opencodeCommandOf } from './opencode-command.ts'
 export { installOwnSkill, type OwnSkill, syncOwnSkill } from './own-skill.ts'
-export { AGENT_ENDED, PromptDelivery, type SendText } from './prompts/delivery.ts'
-
+export { PromptDelivery } from './prompts/delivery.ts'
 export { continuationReady } from './prompts/readiness.ts'
 export { waitForPrompt } from './prompts/wait-for-prompt.ts'
 export { turnFile } from './resume/turn-file.ts'

@@ -95,6 +95,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     attach: { name: 'attach', run: ({ options }) => void runtime.attach(options.paneId, options) },
   } satisfies Record<string, LaunchStage>
 
+  const listModels = createModelsList(network.envForProvider)
+
   const subsystem = {
     requests: {
       'agent:statuses': () => statuses.getAgentStatuses(),
@@ -115,7 +117,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
         return rows ? claudeInputEmpty(rows, terminals.mirror.undimmed(paneId)) : null
       },
 
-      'models:list': createModelsList(network.envForProvider),
+      'models:list': listModels,
       'opencode:connection': () => connection.openCodeConnectionView(),
     },
     stages,
@@ -130,7 +132,10 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     attention,
     askedBeforeStart,
     openCodeConnection: connection,
+    listModels,
     statusOf: (paneId: string) => statuses.agentStatusOf(paneId),
+    /** The last news of the pane's status. */
+    statusEventOf: (paneId: string) => statuses.agentStatusEventOf(paneId),
     /** The session in which the pane's program works, where that is known. */
     sessionOf: (paneId: string) => links.paneSession(paneId)?.sessionId || undefined,
     /** What the pane was last asked, and what it answered; empty when its program keeps no record that we read. */

@@ -17,7 +17,7 @@ import type { Network } from '#main/programs/network'
 import type { Skills } from '#main/programs/skills'
 import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
-import { createEvents, textOnly } from '#shared/base'
+import { createEvents, type EventSource, textOnly } from '#shared/base'
 import type { ChatEvent, ChatMeta, ChatPatch, LoadedChat, PermissionDecision } from '#shared/programs/chats'
 import { isTaskWorktree } from '#shared/project/git'
 import { isExecutorChat } from '#shared/team/executor'
@@ -48,10 +48,10 @@ export interface ChatServiceDeps {
   /** The tools with which a teammate agent reaches others; nothing for one that may not. */
   agentSession(agentId: string): Promise<AgentSession | undefined>
   /** The chats of tasks that run apart from this process. */
-  executorChats(): ExecutorChats
+  executorChats: ExecutorChats
 }
 
-export interface ExecutorChats {
+export interface ExecutorChats extends EventSource<{ changed: [] }> {
   /** What is known of them now. */
   list(): ChatMeta[]
   load(chatId: string, limit?: number): Promise<LoadedChat>
@@ -98,7 +98,7 @@ export function createChatService(deps: ChatServiceDeps) {
     return { env: { ...plan.env, ...env }, model, block, note }
   }
 
-  const announceChats = (own: ChatMeta[]) => shell.broadcast('chats:changed', [...own, ...executorChats().list()])
+  const announceChats = (own: ChatMeta[]) => shell.broadcast('chats:changed', [...own, ...executorChats.list()])
 
   const manager = new ChatManager({
     storage: profileChatStorage,
@@ -124,15 +124,29 @@ export function createChatService(deps: ChatServiceDeps) {
     onTurnEnd: (chat, end) => events.emit('turnEnded', chat, end),
   })
   network.on('choicesChanged', () => manager.outdatePrograms())
+  executorChats.on('changed', () => announceChats(manager.list()))
   const chats = () => manager.init().then(() => manager)
   const ownerOf = async (chatId: string): Promise<ExecutorChats | ChatManager> =>
-    isExecutorChat(chatId) ? executorChats() : chats()
+    isExecutorChat(chatId) ? executorChats : chats()
 
   async function requireOpenCodeAtRest(refusal: string) {
     if ((await chats()).list({ engine: 'opencode' }).some(({ status }) => isAtWork(status))) throw new Error(refusal)
   }
+  /** A server that runs has the old connection. */
   const closeOpenCode = () =>
-    Promise.all(manager.list({ engine: 'opencode' }).map(({ id }) => manager.closeExtensionSession(id)))
+    Promise.all(manager.list({ engine: 'opencode' }).map(({ id }) => manager.endProgram(id, 'connection')))
+
+  async function saveOpenCodeConnection(input: Parameters<typeof connection.saveOpenCodeConnection>[0]) {
+    await requireOpenCodeAtRest('Остановите задания OpenCode перед сменой подключения')
+    const view = await connection.saveOpenCodeConnection(input)
+    await closeOpenCode()
+    return view
+  }
+  async function removeOpenCodeConnection() {
+    await requireOpenCodeAtRest('Остановите задания OpenCode перед удалением подключения')
+    await closeOpenCode()
+    return connection.removeOpenCodeConnection()
+  }
 
   async function resume(chatId: string) {
     try {
@@ -187,7 +201,7 @@ export function createChatService(deps: ChatServiceDeps) {
 
   const subsystem = {
     requests: {
-      'chats:list': async () => [...(await chats()).list(), ...executorChats().list()],
+      'chats:list': async () => [...(await chats()).list(), ...executorChats.list()],
       'thread:create': (spec) => manager.create(spec),
       'agent:chat-create': (agentId, { title }) => manager.create({ kind: 'agent', agentId, title: textOnly(title) }),
       async 'chat:load'(chatId, glance) {
@@ -221,18 +235,8 @@ export function createChatService(deps: ChatServiceDeps) {
       'slash:skills': (input) => slashCommands.list(input),
       'slash:preview': (input) => slashCommands.preview(input),
 
-      // A server that runs has the old connection.
-      async 'opencode:saveConnection'(input) {
-        await requireOpenCodeAtRest('Остановите задания OpenCode перед сменой подключения')
-        const view = await connection.saveOpenCodeConnection(input)
-        await closeOpenCode()
-        return view
-      },
-      async 'opencode:removeConnection'() {
-        await requireOpenCodeAtRest('Остановите задания OpenCode перед удалением подключения')
-        await closeOpenCode()
-        return connection.removeOpenCodeConnection()
-      },
+      'opencode:saveConnection': saveOpenCodeConnection,
+      'opencode:removeConnection': removeOpenCodeConnection,
     },
     start: [{ name: 'chats', needs: ['window'], run: start }],
     // Among the saves, which get more time: after ending the programs it writes records and journals.
@@ -243,8 +247,9 @@ export function createChatService(deps: ChatServiceDeps) {
     ...subsystem,
     on: events.on,
     manager,
-    /** For the executor, when its chats have changed. */
-    announceChats: () => announceChats(manager.list()),
+    /** They change the connection only while no chat works with it. */
+    saveOpenCodeConnection,
+    removeOpenCodeConnection,
     /** The manager, once the chats are read. */
     chats,
     /**

@@ -40,7 +40,7 @@ function startThreads(more: object = {}) {
     agents: { registry: { get() {} } },
     skills: {},
     keys: { storedSecretEnv: () => ({ LIBRARY: 'ключ сервера' }) },
-    executorChats: () => ({ list: () => [] }),
+    executorChats: { list: () => [], on() {} },
     ...more,
   } as unknown as ChatServiceDeps)
   onTestFinished(async () => {

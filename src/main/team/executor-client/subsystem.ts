@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { activeProfileId, type Settings, yeltoPath } from '#main/base/platform'
 import { lazy, type Subsystem } from '#main/base/subsystem'
 import type { Harness } from '#main/programs/harness'
-import type { ChatService, ExecutorChats } from '#main/team/chat-service'
+import type { ExecutorChats } from '#main/team/chat-service'
 import type { Shell } from '#main/window/shell'
 import { createEvents, isRecord } from '#shared/base'
 import type { ChatEngineId, ChatMeta, LoadedChat } from '#shared/programs/chats'
@@ -21,7 +21,6 @@ export interface ExecutorClientDeps extends GrantDeps {
   dist: string
   settings: Settings
   shell: Pick<Shell, 'broadcast'>
-  threads: Pick<ChatService, 'announceChats'>
   harness: Pick<Harness, 'attention' | 'openCodeConnection'>
 }
 
@@ -32,8 +31,9 @@ interface ExecutorEvents {
 
 /** The way to the executor, the process that runs tasks apart from the application. It is started at its first use. */
 export function createExecutorClient(deps: ExecutorClientDeps) {
-  const { dist, settings, shell, threads, harness } = deps
+  const { dist, settings, shell, harness } = deps
   const events = createEvents<ExecutorEvents>('executor')
+  const chatEvents = createEvents<{ changed: [] }>('executor')
   const directory = yeltoPath('execution')
   let isBuilt = false
   const given = new Set<string>()
@@ -42,7 +42,7 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
     const known = new Map(before.tasks.map((task) => [task.id, task.events.length]))
     for (const task of now.tasks) if (known.get(task.id) !== task.events.length) events.emit('taskChanged', task)
     if (before.teams !== now.teams) events.emit('teamsChanged')
-    if (before.chats !== now.chats) threads.announceChats()
+    if (before.chats !== now.chats) chatEvents.emit('changed')
   }
 
   const bridge = lazy(() => {
@@ -109,6 +109,7 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
   }
 
   const chats: ExecutorChats = {
+    on: chatEvents.on,
     list() {
       // Whoever shows chats learns of them in a moment, and doesn't wait for the executor's start.
       if (executorKnown() && !isBuilt) {

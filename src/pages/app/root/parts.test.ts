@@ -3,20 +3,14 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { HOTKEY_ACTIONS } from '#pages/kit/hotkeys'
-import {
-  QUICK_ACTIONS,
-  quickWorkspaceAction,
-  runAction,
-  runHotkeyAction,
-  runWorkspaceAction,
-} from '#pages/model/actions'
+import { QUICK_ACTIONS, quickWorkspaceAction, runAction, runHotkeyAction } from '#pages/model/actions'
 import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { joinParts } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { type AppSettings, defaults } from '#shared/programs/settings'
-import type { AgentKind, Workspace } from '#shared/window/state'
+import type { PaneKind, Workspace } from '#shared/window/state'
 
 import { PARTS } from './parts.ts'
 
@@ -24,7 +18,7 @@ const page = joinParts(PARTS)
 const statsRecord = vi.fn()
 const ptyKill = vi.fn()
 
-const workspace = (id: string, agents: AgentKind[] = [], more?: Partial<Workspace>): Workspace => ({
+const workspace = (id: string, agents: PaneKind[] = [], more?: Partial<Workspace>): Workspace => ({
   id,
   name: id,
   root: `/${id}`,
@@ -118,7 +112,7 @@ test('every key, button and menu entry for an action has one that runs', () => {
   expect(Object.keys(page.actions).sort()).toEqual([...runs, 'sound', 'background', 'command'].sort())
   const ran: string[] = []
   const listed = Object.keys(page.actions).map((id) => [id, () => ran.push(id)])
-  for (const { id } of QUICK_ACTIONS) runWorkspaceAction({ ...page, actions: Object.fromEntries(listed) }, id)
+  for (const { id } of QUICK_ACTIONS) quickWorkspaceAction({ ...page, actions: Object.fromEntries(listed) }, id)
   expect(useSettingsOpen.getState()).toMatchObject({ open: true, section: 'appearance' })
   expect(ran).toHaveLength(QUICK_ACTIONS.length - 1)
 })
@@ -132,7 +126,7 @@ test('a window of one workspace refuses what belongs to the main one', () => {
 
 test('a quick action counts for the title bar; run by itself it does not', () => {
   use([workspace('a')])
-  runWorkspaceAction(page, 'add-shell')
+  runAction(page, 'new-shell')
   quickWorkspaceAction(page, 'add-shell')
   expect(active()?.panes).toHaveLength(2)
   expect(useSettingsStore.getState().settings.quickBarCounts).toEqual({ 'add-shell': 1 })

@@ -1,6 +1,12 @@
 export { currentTerminalPane, currentWorkspace, inCurrent, onVisible, terminalPaneAlive } from './current.ts'
 export { browserForwardCombos } from './hotkey-map.ts'
-export { AGENT_ACTIONS, bumpQuickAction, QUICK_ACTIONS, type QuickAction, resolveQuickBar } from './quick-bar.ts'
+export {
+  AGENT_ACTIONS,
+  bumpQuickAction,
+  QUICK_ACTIONS,
+  type QuickAction,
+  quickWorkspaceAction,
+  resolveQuickBar,
+} from './quick-bar.ts'
 export { runAction, runHotkeyAction } from './run.ts'
 export { useHotkey } from './use-hotkey.ts'
-export { quickWorkspaceAction, runWorkspaceAction } from './workspace-actions.ts'

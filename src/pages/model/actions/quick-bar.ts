@@ -1,25 +1,41 @@
 import { comboHint } from '#pages/kit/hotkeys'
 import type { IconName } from '#pages/kit/icons'
-import { inFileManagerLabel } from '#pages/kit/system'
+import { inFileManagerLabel, isPopoutWindow } from '#pages/kit/system'
+import { openSettings } from '#pages/model/modes'
+import { QUICK_KINDS } from '#pages/model/panes'
+import type { ActionId, Page } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
-import { HARNESS_CAPS, programsWith } from '#shared/programs/harness'
+import { HARNESS_CAPS, type HarnessId, programsWith } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
+import { runAction } from './run.ts'
 
 /** An action on the workspace that the title bar can have a button for. */
 export interface QuickAction {
+  /** In the settings; older than the ids of actions, and in part different. */
   id: string
+  action: ActionId
   icon: IconName
   /** On the button; empty for one that shows only its icon. */
   short: string
   /** In menus and settings. */
   label: string
   hint: string
+  /** The agent program that it starts. */
+  program?: HarnessId
   /** Makes no sense in a window of one workspace. */
   mainOnly?: true
 }
 
-const row = (id: string, icon: IconName, short: string, label: string, hint: string): QuickAction => ({
+const row = (
+  action: ActionId,
+  icon: IconName,
+  short: string,
+  label: string,
+  hint: string,
+  id: string = action,
+): QuickAction => ({
   id,
+  action,
   icon,
   short,
   label,
@@ -29,21 +45,18 @@ const row = (id: string, icon: IconName, short: string, label: string, hint: str
 /** One for each agent program that is offered wherever panes are added. */
 export const AGENT_ACTIONS: readonly QuickAction[] = programsWith('inMenus').map((program) => {
   const { icon, short } = HARNESS_CAPS[program]
-  return row(`add-${program}`, icon, short, `Добавить ${short}`, `Запустить ${program} в папке проекта`)
+  const hint = `Запустить ${program} в папке проекта`
+  return { ...row(`new-${program}`, icon, short, `Добавить ${short}`, hint, `add-${program}`), program }
 })
+
+const PANE_ACTIONS = QUICK_KINDS.map(({ kind, action, icon, label, fullLabel, once, hint }) =>
+  row(action, icon, label, once ? fullLabel : `Добавить ${label.toLowerCase()}`, hint, `add-${kind}`),
+)
 
 /** Between equally used actions, the automatic bar keeps to this order. */
 export const QUICK_ACTIONS: readonly QuickAction[] = [
   ...AGENT_ACTIONS,
-  row('add-shell', 'terminal', 'Терминал', 'Добавить терминал', 'Чистая оболочка в папке проекта'),
-  row(
-    'add-browser',
-    'browser',
-    'Браузер',
-    'Браузер воркспейса',
-    'Встроенный браузер проекта: свои логины, отдельный профиль. Один на воркспейс.',
-  ),
-  row('add-phone', 'phone', 'Телефон', 'Телефон', 'Экран iPhone или Android: управление мышью, агенты ведут его сами'),
+  ...PANE_ACTIONS,
   row(
     'worktree',
     'branch',
@@ -53,11 +66,12 @@ export const QUICK_ACTIONS: readonly QuickAction[] = [
   ),
   row('layout', 'layout', 'Раскладка', 'Переключить раскладку', 'Сплиты ⇄ холст'),
   row(
-    'tile',
+    'layout-tile',
     'grid',
     'Поровну',
     'Разложить поровну',
     'Ровная сетка панелей под размер окна (сбрасывает натянутые доли)',
+    'tile',
   ),
   row('sessions', 'sessions', 'Сессии', 'Сессии', 'Панель прошлых бесед этого проекта — во всех CLI сразу'),
   row('memory', 'memory', 'Память', 'Память', 'Панель памяти проекта'),
@@ -115,4 +129,13 @@ export function bumpQuickAction(id: string): void {
   const { settings, update } = useSettingsStore.getState()
   const { quickBarCounts } = settings
   update({ quickBarCounts: { ...quickBarCounts, [id]: (quickBarCounts?.[id] ?? 0) + 1 } })
+}
+
+/** Runs a quick action on the window's workspace, and counts that. */
+export function quickWorkspaceAction(page: Page, id: string): void {
+  const action = quickAction(id)?.action
+  if (!action) return
+  bumpQuickAction(id)
+  if (action !== 'settings') runAction(page, action)
+  else if (!isPopoutWindow()) openSettings('appearance')
 }

@@ -1,2 +1,2 @@
-export { hasOwnBar, isNative, kindOf, PANE_KINDS } from './kinds.ts'
+export { hasOwnBar, isNative, kindOf, OFFERED_KINDS, PANE_KINDS, QUICK_KINDS } from './kinds.ts'
 export { usePaneShown, useWorkspaceVisible, WorkspaceVisibility } from './visibility.ts'

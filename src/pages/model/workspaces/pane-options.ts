@@ -4,11 +4,11 @@ import { foldSpaces } from '#shared/base'
 import { harnessCaps, harnessOf, OPENCODE_SESSION_RE } from '#shared/programs/harness'
 import type { SwitchPatch } from '#shared/programs/sessions'
 import {
-  type AgentKind,
   type AgentOpts,
   type BrowserTab,
   isTerminalKind,
   type Pane,
+  type PaneKind,
   type PaneMedia,
 } from '#shared/window/state'
 import { announceFresh, newSessionId } from './pane-records.ts'
@@ -16,7 +16,7 @@ import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './
 
 export interface PaneOptionActions {
   /** Changes the agent program; the caller restarts the pane's process. */
-  switchPaneAgent(workspaceId: string, paneId: string, agent: AgentKind, patch?: SwitchPatch): void
+  switchPaneAgent(workspaceId: string, paneId: string, agent: PaneKind, patch?: SwitchPatch): void
   /** Options that are named without a value are cleared; they take effect at the next launch. */
   setPaneAgentOpts(workspaceId: string, paneId: string, options: AgentOpts): void
   /** Binds the session that a running agent made known. */
@@ -35,7 +35,7 @@ export interface PaneOptionActions {
 /** A command line that says itself which session to open. */
 const NAMES_SESSION = /(?:^|\s)(?:--session|-s)[\s=]/
 
-function switched(pane: Pane, agent: AgentKind, patch: SwitchPatch): Pane {
+function switched(pane: Pane, agent: PaneKind, patch: SwitchPatch): Pane {
   const command = patch.customCommand ?? pane.customCommand
   const harness = harnessOf({ agent, customCommand: command, engineId: patch.engineId ?? pane.engineId })
   const modes = harness ? harnessCaps(harness).permissionModes : []

@@ -4,12 +4,12 @@ import { markPaneLaunched, newPaneGeom, noteFreshPane, syncTiledCanvas } from '#
 import { HARNESS_CAPS, type HarnessId, harnessOf, newOpencodeSessionId } from '#shared/programs/harness'
 import {
   AGENT_TITLES,
-  type AgentKind,
   cid,
   isTerminalKind,
   kindSize,
   type Pane,
   type PaneBrowser,
+  type PaneKind,
   uid,
   type Workspace,
 } from '#shared/window/state'
@@ -25,11 +25,11 @@ export interface LaunchSpec {
   nextTo?: string
 }
 
-export const titleFor = (agent: AgentKind, title: string | undefined): string => title?.trim() || AGENT_TITLES[agent]
+export const titleFor = (agent: PaneKind, title: string | undefined): string => title?.trim() || AGENT_TITLES[agent]
 
 export function newPane(
   workspace: Workspace,
-  agent: AgentKind,
+  agent: PaneKind,
   command: string | undefined,
   title: string | undefined,
   browser: Partial<PaneBrowser> | undefined,

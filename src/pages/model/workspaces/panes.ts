@@ -7,11 +7,11 @@ import { harnessOf, programCommand } from '#shared/programs/harness'
 import { agentForProvider, type ProviderId } from '#shared/programs/sessions'
 import {
   type AddMode,
-  type AgentKind,
   cid,
   isTerminalKind,
   type Pane,
   type PaneBrowser,
+  type PaneKind,
   uid,
   type Workspace,
 } from '#shared/window/state'
@@ -30,7 +30,7 @@ export interface PaneActions {
   /** Adds a pane; answers its id, or the empty text for a workspace without a folder. */
   addPane(
     workspaceId: string,
-    agent: AgentKind,
+    agent: PaneKind,
     mode?: AddMode,
     command?: string,
     title?: string,
@@ -50,7 +50,7 @@ export interface PaneActions {
   ): string
   openClaudeSession(workspaceId: string, sessionId: string, title?: string): string
   /** Adds one agent pane per new working copy of the project. */
-  addWorktreePanes(workspaceId: string, agent: AgentKind, items: { cwd: string; title?: string }[]): void
+  addWorktreePanes(workspaceId: string, agent: PaneKind, items: { cwd: string; title?: string }[]): void
   /** Closes the panes that work in a folder or below it; answers their number. */
   removePanesUnderCwd(workspaceId: string, folder: string): number
 }

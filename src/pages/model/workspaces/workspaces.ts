@@ -4,12 +4,12 @@ import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { firstGrapheme, patchWorkspace, withGeoms } from '#pages/model/records'
 import { harnessOf } from '#shared/programs/harness'
 import {
-  type AgentKind,
   cid,
   isTerminalKind,
   type LayoutMode,
   type Pane,
   type PaneGeom,
+  type PaneKind,
   uid,
   type Workspace,
 } from '#shared/window/state'
@@ -17,7 +17,7 @@ import { announceFresh, newSessionId, releasePane, titleFor } from './pane-recor
 import { changeWorkspace, firstLive, type GetStore, type SetStore, type StoreState, workspaceById } from './state.ts'
 
 export interface PaneSpec {
-  agent: AgentKind
+  agent: PaneKind
   title?: string
   model?: string
   effort?: string
@@ -25,7 +25,7 @@ export interface PaneSpec {
 
 export interface WorkspaceActions {
   /** Adds a workspace with a first pane; answers its id. */
-  addWorkspace(name: string, root: string, firstAgent?: AgentKind, firstCommand?: string): string
+  addWorkspace(name: string, root: string, firstAgent?: PaneKind, firstCommand?: string): string
   /** Adds a workspace with all its panes at once; answers its id. */
   createWorkspace(spec: { name: string; root: string; panes: PaneSpec[] }): string
   removeWorkspace(id: string): void

@@ -5,6 +5,7 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
+import { withParts } from '#pages/model/parts/testing'
 import {
   type HostedApp,
   type HostingJob,
@@ -100,7 +101,7 @@ async function open(servers: HostingServer[] = [], served = {}) {
     jobs: [],
   }
   const bridge = fakeBridge({ hostingSnapshot: async () => snapshot, ...served })
-  await renderPage(<HostingView />)
+  await renderPage(withParts(<HostingView />))
   await wait(0)
   return bridge
 }

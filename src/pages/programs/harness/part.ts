@@ -1,4 +1,5 @@
 import { inCurrent } from '#pages/model/actions'
+import { QUICK_KINDS } from '#pages/model/panes'
 import type { PagePart } from '#pages/model/parts'
 import { programsWith } from '#shared/programs/harness'
 import { openAgentPane, openPane } from './add/open-panes.ts'
@@ -13,8 +14,8 @@ export const harnessPart: PagePart = {
         inCurrent((workspace) => openAgentPane(workspace, program)),
       ]),
     ),
-    'new-shell': inCurrent((workspace) => openPane(workspace, 'shell')),
-    'new-browser': inCurrent((workspace) => openPane(workspace, 'browser')),
-    'new-phone': inCurrent((workspace) => openPane(workspace, 'phone')),
+    ...Object.fromEntries(
+      QUICK_KINDS.map(({ kind, action }) => [action, inCurrent((workspace) => openPane(workspace, kind))]),
+    ),
   },
 }

@@ -4,14 +4,14 @@ import { openFolder } from '#pages/kit/links'
 import { isPopoutWindow } from '#pages/kit/system'
 import { runAction } from '#pages/model/actions'
 import { type DrawerTab, openSettings, showCodeScreen, useChromeStore, type WorkspaceModal } from '#pages/model/modes'
-import { PANE_KINDS } from '#pages/model/panes'
+import { PANE_KINDS, QUICK_KINDS } from '#pages/model/panes'
 import type { ActionId, Page } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
 import { openAgentPane, openBrowserPane, openPane } from '#pages/programs/harness'
 import { openProfiles } from '#pages/window/profiles'
 import { HARNESS_CAPS, type HarnessId, programCan, programsWith } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
-import type { AgentKind, Workspace } from '#shared/window/state'
+import type { Workspace } from '#shared/window/state'
 import type { PaletteEntry } from './entry.ts'
 
 interface Row {
@@ -42,7 +42,6 @@ const ALSO_CALLED: Readonly<Partial<Record<HarnessId, string>>> = { opencode: '�
 function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
   const { id, name, root, layoutMode = 'split' } = workspace
   const here = ` в «${name}»`
-  const open = (kind: AgentKind) => () => openPane(workspace, kind)
   return [
     ...programsWith('inMenus').map((program): Row => {
       const { short, icon } = HARNESS_CAPS[program]
@@ -57,31 +56,17 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
         run: () => openAgentPane(workspace, program),
       }
     }),
-    {
-      id: 'shell',
-      label: 'Новый терминал здесь',
-      keywords: `shell powershell zsh bash терминал${here}`,
-      hint: name,
-      icon: 'terminal',
-      action: 'new-shell',
-      run: open('shell'),
-    },
-    {
-      id: 'browser',
-      label: 'Браузер воркспейса',
-      keywords: `browser встроенный браузер${here}`,
-      icon: 'browser',
-      action: 'new-browser',
-      run: () => openBrowserPane(workspace),
-    },
-    {
-      id: 'phone',
-      label: 'Телефон',
-      keywords: `phone iphone android телефон айфон андроид смартфон экран${here}`,
-      icon: 'phone',
-      action: 'new-phone',
-      run: open('phone'),
-    },
+    ...QUICK_KINDS.map(
+      ({ kind, label, fullLabel, once, keywords, icon, action }): Row => ({
+        id: kind,
+        label: once ? fullLabel : `Новый ${label.toLowerCase()} здесь`,
+        keywords: keywords + here,
+        hint: once ? undefined : name,
+        icon,
+        action,
+        run: () => (kind === 'browser' ? openBrowserPane(workspace) : openPane(workspace, kind)),
+      }),
+    ),
     {
       id: 'worktree',
       label: 'Агент в своей ветке…',

@@ -1,6 +1,6 @@
 /**
  * Who gets what the user types while an agent program starts.
- * `starting`: nobody yet. A shell may still wait for the launch command, or the program takes the first prompt in.
+ * `starting`: nobody yet. A shell may still wait for the launch command, or the program is given a prompt.
  * `asking`: the program wants an answer from him, which is no text for its input box.
  * `ready`: the program takes texts.
  * `ended`: a shell stands where the program was, and would run them.

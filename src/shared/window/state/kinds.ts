@@ -1,12 +1,12 @@
-import type { AgentKind, MainCanvasAutoCount, TerminalKind } from './types.ts'
+import type { MainCanvasAutoCount, PaneKind, TerminalKind } from './types.ts'
 
 const TERMINAL_KINDS: readonly TerminalKind[] = ['shell', 'claude', 'codex', 'custom']
 
-export const isTerminalKind = (kind: AgentKind): kind is TerminalKind =>
-  (TERMINAL_KINDS as readonly AgentKind[]).includes(kind)
+export const isTerminalKind = (kind: PaneKind): kind is TerminalKind =>
+  (TERMINAL_KINDS as readonly PaneKind[]).includes(kind)
 
 /** The title of a pane that nobody named. */
-export const AGENT_TITLES: Readonly<Record<AgentKind, string>> = {
+export const AGENT_TITLES: Readonly<Record<PaneKind, string>> = {
   shell: 'Терминал',
   claude: 'Claude',
   codex: 'Codex',
@@ -18,7 +18,7 @@ export const AGENT_TITLES: Readonly<Record<AgentKind, string>> = {
   media: 'Медиа',
 }
 
-const KIND_SIZES: Partial<Record<AgentKind, { w: number; h: number }>> = {
+const KIND_SIZES: Partial<Record<PaneKind, { w: number; h: number }>> = {
   browser: { w: 960, h: 640 },
   phone: { w: 400, h: 780 },
   media: { w: 820, h: 600 },
@@ -26,7 +26,7 @@ const KIND_SIZES: Partial<Record<AgentKind, { w: number; h: number }>> = {
 }
 
 /** Preferred canvas window of a kind; the others are sized by terminal cells. */
-export const kindSize = (kind: AgentKind): { w: number; h: number } | undefined => KIND_SIZES[kind]
+export const kindSize = (kind: PaneKind): { w: number; h: number } | undefined => KIND_SIZES[kind]
 
 /** Window of a pane that comes without a geometry. */
 export const DEFAULT_W = 580

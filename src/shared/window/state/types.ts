@@ -4,7 +4,7 @@
 export type TerminalKind = 'shell' | 'claude' | 'codex' | 'custom'
 /** Kinds without a process of their own; such a pane never changes kind. */
 export type FixedKind = 'community' | 'browser' | 'files' | 'phone' | 'media'
-export type AgentKind = TerminalKind | FixedKind
+export type PaneKind = TerminalKind | FixedKind
 
 /** A window on a canvas: pixels from the canvas's top left corner; `z` is a whole number from 1, larger in front. */
 export interface PaneGeom {
@@ -70,7 +70,7 @@ export interface Pane {
   title: string
   /** Set by a manual rename: automatic titles leave the pane alone. */
   titleLocked?: true
-  agent: AgentKind
+  agent: PaneKind
   /** The command line of a "custom" pane. */
   customCommand?: string
   /** Agent program family of a "custom" pane whose command does not tell it. */

@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { listed } from '#bridge/testing'
-import type { AgentKind } from '#shared/window/state'
+import type { PaneKind } from '#shared/window/state'
 import { BASE_GRAMMAR, loadGrammar } from './grammar.ts'
 import { routeCommand } from './route.ts'
 
-const pane = (id: string, title: string, agent: AgentKind) => ({ id, title, agent })
+const pane = (id: string, title: string, agent: PaneKind) => ({ id, title, agent })
 const SNAPSHOT = listed(
   [
     { id: 'shop', name: 'Shop', panes: [pane('s', 'Сборка', 'shell'), pane('c', 'Ёлка', 'claude')] },

@@ -2,10 +2,12 @@ import type { KeyStore } from '#main/base/platform'
 import type { CatalogItem } from '#shared/library/items'
 import { sha256 } from '#shared/platform'
 import type { VariableOf } from '../recipe.ts'
+import { steersPrograms } from './steering.ts'
 
-/** They steer the agent programs themselves, or what a runtime, a loader or git runs. */
-const STEERING =
-  /^(NODE_|LD_|DYLD_|GIT_|ANTHROPIC_|CLAUDE_|CODEX_|OPENAI_|YELTO_|PATH$|HOME$|SHELL$|(HTTPS?|ALL|NO)_PROXY$)/i
+/** Environment variables that the agent programs themselves or our own scripts obey. */
+const OF_THE_AGENTS = /^(?:ANTHROPIC_|CLAUDE_|CODEX_|OPENAI_|YELTO_|(?:HTTPS?|ALL|NO)_PROXY$)/i
+
+const isTaken = (name: string) => OF_THE_AGENTS.test(name) || steersPrograms(name)
 
 /** The variable that holds one input of an item and nothing else. */
 export const ownVariable = (itemId: string, name: string): string =>
@@ -25,7 +27,7 @@ export function variablesFor({ id, install }: CatalogItem, keys: Keys): Variable
   return (name) => {
     const own = ownVariable(id, name)
     // Once it has one of its own, that is where its earlier installs look.
-    const needsOwn = keys.isOthers(id, name) || STEERING.test(name) || own in keys.storedSecretEnv()
+    const needsOwn = keys.isOthers(id, name) || isTaken(name) || own in keys.storedSecretEnv()
     return needsOwn ? own : name
   }
 }

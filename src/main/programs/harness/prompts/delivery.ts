@@ -44,8 +44,7 @@ const TRUST_IS_ASKED: Obstacle = {
   until: 'answered',
 }
 const NOT_READY: Obstacle = { reason: 'программа в терминале ещё не готова принять текст', until: 'ready' }
-export const AGENT_ENDED = 'программа агента в терминале завершилась — задачу не печатаю'
-const ENDED: Obstacle = { reason: AGENT_ENDED }
+const ENDED: Obstacle = { reason: 'программа агента в терминале завершилась — задачу не печатаю' }
 const NO_PROGRAM: Obstacle = { reason: 'терминал уже закрыт' }
 const STOPPED: Obstacle = { reason: 'остановлено' }
 const NO_TEXT: Obstacle = { reason: 'текст пустой' }
@@ -78,7 +77,7 @@ export interface ReadinessProbe {
 }
 
 /** Types a text into a pane; false when it has no process. */
-export type SendText = (paneId: string, text: string, enter: boolean) => boolean
+type SendText = (paneId: string, text: string, enter: boolean) => boolean
 
 interface Look {
   /** A shell would run what is typed. */
@@ -103,7 +102,6 @@ export class PromptDelivery {
   private readonly ready = new Set<string>()
   private readonly waiters = new Map<string, Set<() => void>>()
   private readonly promptSeen = new Set<string>()
-  private readonly refusals = new Map<string, string>()
   /** when the program of each pane was started */
   private readonly startedAt = new Map<string, number>()
   /** the line that the human has begun in a pane and not sent */
@@ -141,9 +139,9 @@ export class PromptDelivery {
     this.noteAgentEvent(paneId)
   }
 
-  /** The program has got an Enter, and does not listen to its input line yet. */
+  /** The application gives the program a prompt, or the program has not taken in the last one yet. */
   isTaking(paneId: string): boolean {
-    return this.taking.has(paneId)
+    return this.deliveries.isBusy(paneId) || this.taking.has(paneId)
   }
 
   /** The pane's process ended. */
@@ -176,15 +174,7 @@ export class PromptDelivery {
 
   /** Types the text and presses Enter, or answers why not. */
   submit(paneId: string, text: string, options: SubmitOptions = {}): Promise<Submitted> {
-    return this.deliveries.run(paneId, () => this.deliver(paneId, text, this.sendText, options))
-  }
-
-  /** True once the pane took the text and the Enter. */
-  async submitPrompt(paneId: string, text: string, sendText: SendText, options: SubmitOptions = {}): Promise<boolean> {
-    const answer = await this.deliveries.run(paneId, () => this.deliver(paneId, text, sendText, options))
-    if (answer.ok) this.refusals.delete(paneId)
-    else this.refusals.set(paneId, answer.reason)
-    return answer.ok
+    return this.deliveries.run(paneId, () => this.deliver(paneId, text, options))
   }
 
   /**
@@ -220,14 +210,7 @@ export class PromptDelivery {
     return !this.probe.isShellPane(paneId) && (await this.probe.atShell(paneId))
   }
 
-  /** Why the last prompt was not typed; told once. */
-  takeSubmitRefusal(paneId: string): string | undefined {
-    const refusal = this.refusals.get(paneId)
-    this.refusals.delete(paneId)
-    return refusal
-  }
-
-  private async deliver(paneId: string, text: string, type: SendText, options: SubmitOptions): Promise<Submitted> {
+  private async deliver(paneId: string, text: string, options: SubmitOptions): Promise<Submitted> {
     const { forAgent = false, signal } = options
     const prompt = withoutControls(text)
     if (!prompt) return refused(NO_TEXT)
@@ -239,7 +222,7 @@ export class PromptDelivery {
     if (obstacle) return refused(obstacle)
 
     const before = this.probe.readBuffer(paneId)
-    if (!type(paneId, prompt, false)) return refused(NO_PROGRAM)
+    if (!this.sendText(paneId, prompt, false)) return refused(NO_PROGRAM)
     this.typed.add(paneId)
     await pause(this.clock, SUBMIT_DELAY_MS)
     await this.textTaken(paneId, before)
@@ -252,7 +235,7 @@ export class PromptDelivery {
     // After a restart the text is gone, and the Enter would go to whatever the new program shows.
     if (!this.typed.delete(paneId)) return refused(ENDED)
     if (signal?.aborted) return refused(STOPPED)
-    if (!type(paneId, '', true)) return refused(NO_PROGRAM)
+    if (!this.sendText(paneId, '', true)) return refused(NO_PROGRAM)
     const taken = this.promptTaken(paneId).finally(() => this.taking.delete(paneId))
     this.taking.set(paneId, taken)
     return { ok: true }
@@ -260,11 +243,10 @@ export class PromptDelivery {
 
   /** Waits for a program that may still be starting; answers what it shows in place of an input line. */
   private async startObstacle(paneId: string, { skipWait, forAgent = false }: SubmitOptions) {
-    if (!this.isStarting(paneId)) {
-      const isPlain = skipWait || this.probe.asksHuman(paneId) || this.takesNext(paneId)
-      // Where only a shell is left there is nothing to wait for either.
-      if (isPlain || (await this.probe.atShell(paneId))) return undefined
-    }
+    if (!this.isStarting(paneId) && (skipWait || this.probe.asksHuman(paneId) || this.takesNext(paneId)))
+      return undefined
+    // Where only a shell is left there is nothing to wait for either.
+    if (!this.isNew(paneId) && (await this.probe.atShell(paneId))) return undefined
     if (await this.readiness(paneId, true)) return undefined
     // An unreadable screen does not hold the prompt back.
     if (this.promptSeen.has(paneId) || this.shownReady(paneId) !== false) return undefined
@@ -273,10 +255,14 @@ export class PromptDelivery {
     return obstacle ?? (atShell || this.inputState(paneId) === 'free' ? undefined : NOT_READY)
   }
 
+  private isNew(paneId: string): boolean {
+    return this.clock.now() - (this.startedAt.get(paneId) ?? 0) < READY_CEILING_MS
+  }
+
   private isStarting(paneId: string): boolean {
-    const startedAt = this.startedAt.get(paneId)
-    const isNew = startedAt !== undefined && this.clock.now() - startedAt < READY_CEILING_MS
-    return isNew && !this.ready.has(paneId) && !this.promptSeen.has(paneId)
+    if (!this.startedAt.has(paneId) || this.promptSeen.has(paneId)) return false
+    // A start may be held up for long by a question, after which the program draws its input line before it listens.
+    return this.shownReady(paneId) !== null || (this.isNew(paneId) && !this.ready.has(paneId))
   }
 
   /** `submits`: a program that asks the human something is not waited for, and one at work takes its next prompt. */
@@ -397,9 +383,9 @@ export class PromptDelivery {
     }
   }
 
-  /** The program has been up for long and shows an empty input box: it works, and takes the next prompt meanwhile. */
+  /** A program that is up shows an empty input box: it may be at work, and takes the next prompt meanwhile. */
   private takesNext(paneId: string): boolean {
-    return !this.isStarting(paneId) && this.inputState(paneId) === 'free'
+    return (this.ready.has(paneId) || !this.isStarting(paneId)) && this.inputState(paneId) === 'free'
   }
 
   private async look(paneId: string, forAgent: boolean): Promise<Look> {

@@ -4,7 +4,7 @@ import { blockingDialog } from '../screens/blocking-dialog.ts'
 import type { Rows } from '../screens/rows.ts'
 import type { PromptDelivery, ReadinessProbe } from './delivery.ts'
 
-const POLL_MS = 200
+const POLL_MS = 100
 /** A program draws its input line before it listens to it. */
 const SHOWN_MS = 600
 /** A program whose screen we can't read is up when it pauses, or after so long. */
@@ -104,14 +104,16 @@ export class StartStages {
     if (probe.asksHuman(paneId) || blockingDialog(frame)) return 'asking'
 
     const shown = probe.promptReady(paneId)
-    start.shownAt = shown ? (start.shownAt ?? now) : undefined
+    if (!shown) start.shownAt = undefined
+    else start.shownAt ??= now
     const isUp =
       shown === null
         ? still >= PAUSE_MS || now - launchedAt >= UNREADABLE_MS
-        : shown && now - start.shownAt! >= SHOWN_MS
+        : start.shownAt !== undefined && now - start.shownAt >= SHOWN_MS
     if (isUp && !(await probe.atShell(paneId))) {
       if (shown) prompts.noteListening(paneId)
-      return 'ready'
+      // What the user types goes behind the prompt with which he started the program.
+      return prompts.isTaking(paneId) ? 'starting' : 'ready'
     }
     if (still < ENDED_MS) return 'starting'
     if (await probe.atShell(paneId)) return 'ended'

@@ -304,7 +304,13 @@ it('leaves a failed turn of OpenCode working while it is tried again, and says w
   expect(statuses.agentStatusOf('p')).toBe('idle')
   plugin('session.execution.failed', { errorType: 'provider.quota', message: 'всё' })
   expect(statuses.agentStatusEventOf('p')).toMatchObject({ status: 'waiting', error: 'Кончилась квота провайдера' })
-  expect(told).toEqual(['prompted', ...Array(2).fill('failure нет сети unreachable'), 'opencodeLimit всё'])
+  expect(told).toEqual([
+    'prompted',
+    ...Array(2).fill('failure нет сети unreachable'),
+    'unanswered failed',
+    'opencodeLimit всё',
+    'unanswered failed',
+  ])
 })
 
 it('infers the turns of programs that report nothing', () => {

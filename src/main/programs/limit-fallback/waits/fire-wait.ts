@@ -23,11 +23,7 @@ export interface FireWaitDeps extends Pick<PaneHands, 'raise' | 'submit'> {
 const RETRY: WaitOutcome = { status: 'retry' }
 
 /** Has a pane go on after its limit was reset, unless it has moved on or cannot take a prompt now. */
-export async function fireLimitWait(
-  deps: FireWaitDeps,
-  wait: LimitWait,
-  signal: AbortSignal,
-): Promise<WaitOutcome> {
+export async function fireLimitWait(deps: FireWaitDeps, wait: LimitWait, signal: AbortSignal): Promise<WaitOutcome> {
   const { paneId, provider, sessionId } = wait
   if (!deps.isRunning(paneId)) {
     const raised = await deps.raise(paneId)

@@ -5,6 +5,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { putMatch, useCommunity } from '#pages/model/community'
+import { withParts } from '#pages/model/parts/testing'
 import type { OnlineMatch, RtFrame } from '#shared/online/community'
 import { cardText, chess, durak, type GameState } from '#shared/online/games'
 import { stubBotThread } from '../bots/testing.ts'
@@ -66,7 +67,7 @@ const goOnline = (...caps: string[]) => act(async () => useCommunity.setState({ 
 
 test('without a connection nobody can be looked for, and the lobby says why', async () => {
   useCommunity.setState({ status: { state: 'signin' } })
-  const page = await renderPage(<GamesView />)
+  const page = await renderPage(withParts(<GamesView />))
   await click('radio', 'Люди')
   expect(page.textContent).toContain('Войдите в аккаунт, чтобы играть с людьми.')
   const buttons = screen.getAllByRole<HTMLButtonElement>('button', { name: /Найти соперника/ })
@@ -82,7 +83,7 @@ test('without a connection nobody can be looked for, and the lobby says why', as
 })
 
 test('a match offers what its state allows', async () => {
-  await renderPage(<GamesView />)
+  await renderPage(withParts(<GamesView />))
   await goOnline('games.v2')
   const offered: unknown[] = []
   const offer = { kind: 'draw', by: 1 } as const
@@ -101,7 +102,7 @@ test('a match offers what its state allows', async () => {
 })
 
 test('a finished match tells the new rating, and its board can be looked at', async () => {
-  const page = await renderPage(<GamesView />)
+  const page = await renderPage(withParts(<GamesView />))
   await goOnline('games.v2')
   const result = { winner: 1, draw: false, reason: 'Мат' } as const
   await show(match(['f2f3', 'e7e5', 'g2g4', 'd8h4'], { status: 'finished', result, delta: [-12, 12] }))
@@ -113,14 +114,14 @@ test('a finished match tells the new rating, and its board can be looked at', as
 })
 
 test('a new game takes the keyboard from the button that started it', async () => {
-  const page = await renderPage(<GamesView />)
+  const page = await renderPage(withParts(<GamesView />))
   screen.getByRole('button', { name: 'Играть' }).focus()
   await click('button', 'Играть')
   expect(page.querySelector('.game-board')?.contains(document.activeElement)).toBe(true)
 })
 
 test('two players who both want a rematch meet in one', async () => {
-  const page = await renderPage(<GamesView />)
+  const page = await renderPage(withParts(<GamesView />))
   await goOnline('games.v2')
   const result = { winner: 1, draw: false, reason: 'Мат' } as const
   await show(match(['f2f3', 'e7e5', 'g2g4', 'd8h4'], { status: 'finished', result }))
@@ -133,7 +134,7 @@ test('two players who both want a rematch meet in one', async () => {
 })
 
 test('the arrow keys lead through a game, but not while one types', async () => {
-  const page = await renderPage(<GamesView />)
+  const page = await renderPage(withParts(<GamesView />))
   await show(match(['e2e4', 'e7e5']))
   const panel = screen.getByRole('region', { name: 'Партия' })
   const press = (key: string) => act(async () => fireEvent.keyDown(panel, { key }))
@@ -159,7 +160,7 @@ test('the arrow keys lead through a game, but not while one types', async () => 
 })
 
 test('two programs play each other, and the winner has a name', async () => {
-  const page = await renderPage(<GamesView />)
+  const page = await renderPage(withParts(<GamesView />))
   useGames.setState({ mode: 'aivai' })
   fakeBridge({
     gameAiMove: async () => {
@@ -180,7 +181,7 @@ test('the other hand stays hidden, in past positions too', async () => {
   // The other one never gets to play a card, which everybody would see.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  const page = await renderPage(<GamesView />)
+  const page = await renderPage(withParts(<GamesView />))
   const first = durak.init(1)
   const [own, other] = first.hands.map((hand) => hand.map(cardText))
   await act(async () => {
@@ -199,7 +200,7 @@ test('who calls, who waits and who is there stand in the lobby', async () => {
     presence: { 8: { status: 'busy', work: null }, 9: { status: 'online', work: { project: 'сайт' } } },
   })
   useGames.setState({ mode: 'people' })
-  const page = await renderPage(<GamesView compact />)
+  const page = await renderPage(withParts(<GamesView compact />))
   await goOnline('games.v2')
   await act(async () => {
     putMatch(match(['e2e4', 'e7e5'], { id: 'own', offer: { kind: 'takeback', by: 1 } }))

@@ -3,13 +3,13 @@ import { useStore } from '#pages/model/workspaces'
 import type { HandoffResult } from '#shared/programs/conversations'
 import { programCommand } from '#shared/programs/harness'
 import type { ProviderId, SwitchPatch } from '#shared/programs/sessions'
-import { type AgentKind, cid } from '#shared/window/state'
+import { cid, type PaneKind } from '#shared/window/state'
 import { PROVIDERS } from '../programs.ts'
 
 /** What a pane turns into. Without a provider it holds no conversation. */
 export interface HandoffTarget {
   provider?: ProviderId
-  agent: AgentKind
+  agent: PaneKind
   customCommand?: string
 }
 

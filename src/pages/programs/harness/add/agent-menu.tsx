@@ -1,12 +1,12 @@
 import { type ReactNode, useEffect, useMemo } from 'react'
-import { Icon, type IconName } from '#pages/kit/icons'
+import { Icon } from '#pages/kit/icons'
 import { ListPopover, tip } from '#pages/kit/ui'
 import { bumpQuickAction } from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
-import { PANE_KINDS } from '#pages/model/panes'
+import { OFFERED_KINDS, PANE_KINDS } from '#pages/model/panes'
 import { openSessionPicker } from '#pages/programs/conversations'
 import { HARNESS_CAPS, type ProgramWith, programCan, programsWith } from '#shared/programs/harness'
-import type { AgentKind, Workspace } from '#shared/window/state'
+import type { Workspace } from '#shared/window/state'
 import { installText, LAPTOP } from '../engines/cards.tsx'
 import { launchEnginePane, useEnginesStore } from '../engines/store.ts'
 import { AgentPullButton } from '../pull/pull-button.tsx'
@@ -28,35 +28,10 @@ interface AgentMenuProps {
 
 const NO_FOLDER = 'У воркспейса нет папки проекта — агенту негде работать'
 
-interface PlainEntry {
-  kind: AgentKind
-  name: string
-  sub: string
-  glyph: IconName | '❯'
-  /** The quick action that a use counts for. */
-  counts?: string
-}
-
-const PLAIN: readonly PlainEntry[] = [
-  { kind: 'shell', name: 'Терминал', sub: 'чистый shell в папке проекта', glyph: '❯', counts: 'add-shell' },
-  { kind: 'files', name: 'Файлы', sub: 'дерево проекта и редактор', glyph: 'file' },
-  { kind: 'community', name: 'Чат и игры', sub: 'окном в воркспейс · 📌 закрепить справа', glyph: 'send' },
-  { kind: 'media', name: 'Медиа', sub: 'картинки, видео, звук и PDF', glyph: 'image' },
-  {
-    kind: 'browser',
-    name: 'Браузер воркспейса',
-    sub: 'свои логины, один на воркспейс',
-    glyph: 'browser',
-    counts: 'add-browser',
-  },
-  {
-    kind: 'phone',
-    name: 'Телефон',
-    sub: 'iPhone или Android: мышь и агенты',
-    glyph: 'phone',
-    counts: 'add-phone',
-  },
-]
+/** Below the agents. */
+const PLAIN = OFFERED_KINDS.flatMap(({ listed, ...kind }) => (listed ? [{ ...kind, ...listed }] : [])).sort(
+  (a, b) => a.order - b.order,
+)
 
 /** Everything that can be added to a workspace. */
 export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
@@ -139,13 +114,13 @@ export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
         onClick={closing('sessions', openSessionPicker)}
       />
       <hr />
-      {PLAIN.map(({ kind, name, sub, glyph, counts }) => (
+      {PLAIN.map(({ kind, fullLabel, icon, line }) => (
         <Entry
           key={kind}
-          glyph={glyph === '❯' ? glyph : <Icon name={glyph} size={13} />}
-          name={name}
-          sub={sub}
-          onClick={closing(counts, () => openPane(workspace, kind))}
+          glyph={kind === 'shell' ? '❯' : <Icon name={icon} size={13} />}
+          name={fullLabel}
+          sub={line}
+          onClick={closing(`add-${kind}`, () => openPane(workspace, kind))}
         />
       ))}
       <Entry

@@ -1,26 +1,17 @@
 import { isPopoutWindow, record } from '#pages/kit/system'
 import { useCommunityDock } from '#pages/model/community'
+import { PANE_KINDS } from '#pages/model/panes'
 import { useStore } from '#pages/model/workspaces'
 import { type HarnessId, programCan } from '#shared/programs/harness'
-import type { AgentKind, Pane, Workspace } from '#shared/window/state'
+import type { Pane, PaneKind, Workspace } from '#shared/window/state'
 import { launchEnginePane } from '../engines/store.ts'
 
 /** Brings the workspace's pane into view, if it has such a one. */
-function show(workspace: Workspace, fits: (pane: Pane) => boolean): boolean {
-  const pane = workspace.panes.find(fits)
-  if (pane) useStore.getState().setActivePane(workspace.id, pane.id)
+function show({ id }: Workspace, fits: (pane: Pane) => boolean): boolean {
+  const { workspaces, setActivePane } = useStore.getState()
+  const pane = workspaces.find((workspace) => workspace.id === id)?.panes.find(fits)
+  if (pane) setActivePane(id, pane.id)
   return pane !== undefined
-}
-
-const add = (workspaceId: string, kind: AgentKind, title?: string) =>
-  useStore.getState().addPane(workspaceId, kind, 'grid', undefined, title)
-
-/** A workspace has one phone pane: asked for again, it comes into view. */
-function openPhonePane(workspaceId: string): void {
-  const workspace = useStore.getState().workspaces.find(({ id }) => id === workspaceId)
-  if (!workspace || show(workspace, ({ agent }) => agent === 'phone')) return
-  add(workspaceId, 'phone', 'Телефон')
-  record('phone_pane_added')
 }
 
 /** Answers whether the workspace had no browser of its own yet. */
@@ -40,15 +31,16 @@ function expandDock(): boolean {
   return true
 }
 
-const ONCE: readonly AgentKind[] = ['media', 'community']
-
-/** Of the kinds that a workspace needs only once, the pane that is there comes into view. */
-export function openPane(workspace: Workspace, kind: AgentKind): void {
+/** Of the kinds that a workspace has once, the pane that is there comes into view. */
+export function openPane(workspace: Workspace, kind: PaneKind): void {
   if (kind === 'community' && expandDock()) return
   if (kind === 'browser') {
     if (openBrowserPane(workspace)) record('browser_pane_added', { mode: 'workspace' })
-  } else if (kind === 'phone') openPhonePane(workspace.id)
-  else if (!ONCE.includes(kind) || !show(workspace, ({ agent }) => agent === kind)) add(workspace.id, kind)
+    return
+  }
+  if (PANE_KINDS[kind].once && show(workspace, ({ agent }) => agent === kind)) return
+  useStore.getState().addPane(workspace.id, kind)
+  if (kind === 'phone') record('phone_pane_added')
 }
 
 /** Starts an agent program in a new pane of the workspace. */

@@ -1,13 +1,11 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { baseName } from '#pages/kit/format'
-import { Icon, type IconName, Logo } from '#pages/kit/icons'
+import { Icon, Logo } from '#pages/kit/icons'
 import { Button, CopyButton, FIRST_CLICK_ONLY, IconButton, List, tip } from '#pages/kit/ui'
-import { runWorkspaceAction } from '#pages/model/actions'
-import { useWorkspaceVisible } from '#pages/model/panes'
-import { usePage } from '#pages/model/parts'
+import { OFFERED_KINDS, useWorkspaceVisible } from '#pages/model/panes'
 import { LaunchRecent } from '#pages/programs/conversations'
 import { isTypingElsewhere } from '#pages/programs/terminal'
-import type { AgentKind, Workspace } from '#shared/window/state'
+import type { Workspace } from '#shared/window/state'
 import { openPane } from '../add/open-panes.ts'
 import { type EngineCard, installCommand, installText, LAPTOP } from '../engines/cards.tsx'
 import { launchEnginePane, useEnginesStore } from '../engines/store.ts'
@@ -69,34 +67,6 @@ export function LaunchGrid({ workspace }: { workspace: Workspace }) {
   )
 }
 
-interface PlainCard {
-  kind: AgentKind
-  name: string
-  icon: IconName
-  hint: string
-  /** The quick action that it runs; a press here doesn't count for the quick bar. */
-  action?: string
-}
-
-const PLAIN: readonly PlainCard[] = [
-  { kind: 'shell', action: 'add-shell', name: 'Терминал', icon: 'terminal', hint: 'Чистый shell в папке проекта' },
-  {
-    kind: 'browser',
-    action: 'add-browser',
-    name: 'Браузер',
-    icon: 'browser',
-    hint: 'Встроенный браузер проекта: свои логины, один на воркспейс',
-  },
-  { kind: 'files', name: 'Файлы', icon: 'file', hint: 'Файлы проекта и редактор' },
-  {
-    kind: 'phone',
-    action: 'add-phone',
-    name: 'Телефон',
-    icon: 'phone',
-    hint: 'Экран iPhone или Android: мышь и агенты',
-  },
-]
-
 interface CardsProps {
   workspace: Workspace
   disabled: boolean
@@ -108,7 +78,6 @@ function Cards({ workspace, disabled, onMissing }: CardsProps) {
   const wrapper = useRef<HTMLDivElement>(null)
   const [ask, setAsk] = useState<Ask>()
   const asking = ask && !ask.closing
-  const page = usePage()
 
   function openAsk(engine: EngineCard, cell: HTMLElement | null) {
     if (!cell || !wrapper.current || (asking && ask.engine.id === engine.id)) return
@@ -138,19 +107,17 @@ function Cards({ workspace, disabled, onMissing }: CardsProps) {
             onAsk={(cell) => openAsk(engine, cell)}
           />
         ))}
-        {PLAIN.map(({ kind, name, icon, hint, action }) => (
-          <div key={kind} className="launch-cell">
-            <button
-              type="button"
-              className="launch-card"
-              {...tip(hint)}
-              onClick={() => (action ? runWorkspaceAction(page, action) : openPane(workspace, kind))}
-            >
-              <Icon name={icon} size={16} />
-              <span>{name}</span>
-            </button>
-          </div>
-        ))}
+        {OFFERED_KINDS.map(
+          ({ kind, label, icon, card }) =>
+            card && (
+              <div key={kind} className="launch-cell">
+                <button type="button" className="launch-card" {...tip(card)} onClick={() => openPane(workspace, kind)}>
+                  <Icon name={icon} size={16} />
+                  <span>{label}</span>
+                </button>
+              </div>
+            ),
+        )}
       </List>
       {asking && <div className="launch-shield" />}
       {ask && (

@@ -19,7 +19,8 @@ export function launchWithPrompt(workspace: Workspace, engine: EngineCard, text:
   if (!paneId) return false
   if (kind !== 'custom') bumpQuickAction(`add-${kind}`)
   record('launch_with_prompt', { id })
-  const giveBack = (reason: string) => showUndeliveredTask({ agent: engine.label, workspace: workspace.name, text, reason })
+  const giveBack = (reason: string) =>
+    showUndeliveredTask({ agent: engine.label, workspace: workspace.name, text, reason })
   yelto.paneSubmit?.(paneId, text, ANSWER_MS).then(
     (given) => given.ok || giveBack(given.reason),
     (error) => giveBack(messageOf(error)),

@@ -1,7 +1,7 @@
-import type { AgentKind } from '#shared/window/state'
+import type { PaneKind } from '#shared/window/state'
 
 /** Agent programs whose session a later start resumes. */
-export const RESUMABLE: readonly AgentKind[] = ['claude', 'codex']
+export const RESUMABLE: readonly PaneKind[] = ['claude', 'codex']
 
 /** The start overlay never stays longer, whatever the program draws. */
 export const START_OVERLAY_MAX_MS = 30_000

@@ -462,6 +462,17 @@ describe('input while an agent program starts', () => {
     expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'ls')
   })
 
+  test('a pane that fell asleep over a question keeps what was typed', async () => {
+    const { bridge, type, view, reach } = await startAgent()
+    type('fix it')
+    await reach('asking')
+    usePaneRuntimeStore.getState().noteAsleep('p1')
+    expect(view().sleep).toEqual({ state: 'asleep', preview: 'fix it' })
+    type('\r')
+    await reach('ready')
+    expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'fix it')
+  })
+
   test('Ctrl+C takes back what was typed, then breaks the start off', async () => {
     const { bridge, type, view } = await startAgent()
     type('oops\r')

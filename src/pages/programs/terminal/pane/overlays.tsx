@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react'
 import { Button } from '#pages/kit/ui'
 import { HARNESS_CAPS, programCan } from '#shared/programs/harness'
 import type { ProgramEnd } from '#shared/programs/terminals'
-import type { AgentKind } from '#shared/window/state'
+import type { PaneKind } from '#shared/window/state'
 import type { PaneView } from './core.ts'
 
-function startingLabel(agent: AgentKind): string {
+function startingLabel(agent: PaneKind): string {
   if (agent === 'shell') return 'терминал'
   return programCan(agent, 'ownKind') ? HARNESS_CAPS[agent].short : 'команду'
 }
@@ -20,7 +20,7 @@ function ElapsedSeconds({ since }: { since: number }) {
   return seconds >= 1 && <span className="terminal-badge-dim">{seconds} с</span>
 }
 
-export function StartOverlay({ agent, since, bigChatMb }: { agent: AgentKind; since: number; bigChatMb: number }) {
+export function StartOverlay({ agent, since, bigChatMb }: { agent: PaneKind; since: number; bigChatMb: number }) {
   return (
     <div className="terminal-badge terminal-starting" role="status">
       <i className="terminal-starting-dot" />

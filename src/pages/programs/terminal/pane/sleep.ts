@@ -127,7 +127,7 @@ export function createSleep(core: PaneCore): Sleep {
   }
 
   /** What was typed so far belongs to the program that comes. */
-  const expect = (how: typeof wakeState): void => {
+  const expectProgram = (how: typeof wakeState): void => {
     wakeState = how
     wake = held ?? left.get(paneId) ?? emptyTyped()
     held = undefined
@@ -140,7 +140,7 @@ export function createSleep(core: PaneCore): Sleep {
 
   /** Gives what was typed to the program that `start` brings. */
   const wakeUp = (start: () => void): void => {
-    expect(state.sleeping ? 'waking' : 'restarting')
+    expectProgram(state.sleeping ? 'waking' : 'restarting')
     state.sleeping = false
     state.exited = false
     usePaneRuntimeStore.getState().clearAsleep(paneId)
@@ -186,8 +186,12 @@ export function createSleep(core: PaneCore): Sleep {
     state.liveFrame = false
     starting.endStarting('sleep')
     output.say(PROGRAM_GONE)
-    hold(left.get(paneId) ?? emptyTyped())
+    hold(held ?? left.get(paneId) ?? emptyTyped())
     left.delete(paneId)
+  }
+
+  const interruptWake = (): void => {
+    if (wake) hold(endWake())
   }
 
   core.onEnd(() => {
@@ -198,9 +202,13 @@ export function createSleep(core: PaneCore): Sleep {
   core.onEnd(
     usePaneRuntimeStore.subscribe((now, before) => {
       if (!now.asleep[paneId] || before.asleep[paneId]) return
-      // The notice is older than the wish to wake the pane; its mark would hide the next sleep.
-      if (wake) now.clearAsleep(paneId)
-      else if (page.settings().paneSleepVisible !== false) enterSleep()
+      if (wake && !asking) {
+        // The notice is older than the wish to wake the pane; its mark would hide the next sleep.
+        now.clearAsleep(paneId)
+        return
+      }
+      interruptWake()
+      if (page.settings().paneSleepVisible !== false) enterSleep()
     }),
   )
 
@@ -240,20 +248,18 @@ export function createSleep(core: PaneCore): Sleep {
     },
     startWake,
     expectStart() {
-      if (!wake && !state.sleeping && !state.exited) expect('starting')
+      if (!wake && !state.sleeping && !state.exited) expectProgram('starting')
     },
     followStart() {
       // A wake follows its program itself, and a shell takes keys from the first moment on.
       if (wake || !(harnessOf(page.pane()) || left.has(paneId))) return
-      expect('starting')
+      expectProgram('starting')
       void deliver(++wakeGen)
     },
     noteProgram() {
       if (restsInSight()) void joinProgram()
     },
-    interruptWake() {
-      if (wake) hold(endWake())
-    },
+    interruptWake,
     leaveSleep() {
       state.sleeping = false
       usePaneRuntimeStore.getState().clearAsleep(paneId)

@@ -5,7 +5,7 @@ import { isMacPlatform, platformId } from '#pages/kit/system'
 import { programCan } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
 import { CONPTY_DLL_BUILD, limitOutputCost, speedUpPlainText } from '#shared/programs/terminals'
-import type { AgentKind } from '#shared/window/state'
+import type { PaneKind } from '#shared/window/state'
 import { installTerminalImages } from '../images/install.ts'
 import { guardCodexColorQueries } from '../renderer/codex-queries.ts'
 import { guardSelectionRedraw } from '../renderer/selection-redraw.ts'
@@ -37,7 +37,7 @@ const windowsPty = (): ITerminalOptions['windowsPty'] =>
     ? { backend: 'conpty', buildNumber: Math.max(yelto.windowsBuild ?? 0, CONPTY_DLL_BUILD) }
     : {}
 
-const widgetOptions = (settings: AppSettings, agent: AgentKind): ITerminalOptions => ({
+const widgetOptions = (settings: AppSettings, agent: PaneKind): ITerminalOptions => ({
   fontFamily: isMacPlatform() ? MAC_FONTS : FONTS,
   fontSize: usableFontSize(settings.fontSize),
   lineHeight: 1.2,
@@ -62,12 +62,12 @@ export interface WidgetSetup {
   host: HTMLElement
   settings: AppSettings
   /** The kind of the pane's program at this moment. */
-  agent(): AgentKind
+  agent(): PaneKind
   links: ILinkHandler
 }
 
 /** Agents would turn the cursor into a block, which hides the character under it. */
-const guardCursorStyle = (term: Terminal, agent: () => AgentKind) =>
+const guardCursorStyle = (term: Terminal, agent: () => PaneKind) =>
   term.parser.registerCsiHandler({ intermediates: ' ', final: 'q' }, () => {
     if (!programCan(agent(), 'ownKind')) return false
     term.options.cursorStyle = 'bar'

@@ -5,7 +5,7 @@ import { readKept, writeKept } from '#pages/model/modes'
 import { messageOf } from '#shared/base'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import { MAX_WORKTREES, WORKTREE_PREFIX, type WorkspaceGitInfo } from '#shared/project/git'
-import type { AgentKind } from '#shared/window/state'
+import type { PaneKind } from '#shared/window/state'
 import { ExistingWorktrees } from './existing-worktrees.tsx'
 import './worktrees.css'
 
@@ -19,7 +19,7 @@ const PREVIEWED = 4
 export interface WorktreeProps {
   root: string
   onClose(): void
-  onCreate(agent: AgentKind, items: { cwd: string; title: string }[]): void
+  onCreate(agent: PaneKind, items: { cwd: string; title: string }[]): void
   /** Closes the panes that work in the folder; answers how many. */
   onClosePanesAt(path: string): number
 }

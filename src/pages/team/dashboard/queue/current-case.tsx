@@ -1,6 +1,6 @@
 import { Badge, tip } from '#pages/kit/ui'
 import { PANE_KINDS } from '#pages/model/panes'
-import type { AgentKind } from '#shared/window/state'
+import type { PaneKind } from '#shared/window/state'
 import { CaseBody } from './case/case-body.tsx'
 import { MediaList } from './media/media-list.tsx'
 import { stepsText } from './next-list.tsx'
@@ -9,7 +9,7 @@ import type { PaneRow } from './service/records.ts'
 import { useQueue } from './state.ts'
 
 function Tags({ row: { kind_ru, ws, agent, closed, minutes, age_h } }: { row: PaneRow }) {
-  const kind = PANE_KINDS[agent as AgentKind] as (typeof PANE_KINDS)[AgentKind] | undefined
+  const kind = PANE_KINDS[agent as PaneKind] as (typeof PANE_KINDS)[PaneKind] | undefined
   return (
     <div className="queue-tags">
       <span className="queue-kind">{kind_ru}</span>

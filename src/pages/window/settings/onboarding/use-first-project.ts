@@ -5,9 +5,9 @@ import { showCodeScreen } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import type { ProgramCheck } from '#shared/programs/engines'
 import { programCan, programsWith } from '#shared/programs/harness'
-import type { AgentKind } from '#shared/window/state'
+import type { PaneKind } from '#shared/window/state'
 
-const FIRST_AGENTS = programsWith('inMenus').map((program): { program: string; agent: AgentKind; command?: string } =>
+const FIRST_AGENTS = programsWith('inMenus').map((program): { program: string; agent: PaneKind; command?: string } =>
   programCan(program, 'ownKind') ? { program, agent: program } : { program, agent: 'custom', command: program },
 )
 

@@ -3,6 +3,7 @@ import type { MenuEntry, MenuItem } from '#pages/kit/ui'
 import { AGENT_ACTIONS, bumpQuickAction, quickWorkspaceAction } from '#pages/model/actions'
 import { backgroundName } from '#pages/model/backgrounds'
 import { type DrawerTab, openDrawer, useChromeStore } from '#pages/model/modes'
+import { QUICK_KINDS } from '#pages/model/panes'
 import type { Page } from '#pages/model/parts'
 import { soundName } from '#pages/model/sounds'
 import { useStore } from '#pages/model/workspaces'
@@ -10,14 +11,10 @@ import type { Workspace } from '#shared/window/state'
 
 const ADDED: readonly [label: string, icon: IconName, action: string, tooltip: string][] = [
   ...AGENT_ACTIONS.map(({ id, icon, short, hint }) => [short, icon, id, hint] as (typeof ADDED)[number]),
-  ['Терминал', 'terminal', 'add-shell', 'Чистая оболочка в папке проекта'],
-  [
-    'Браузер воркспейса',
-    'browser',
-    'add-browser',
-    'Встроенный браузер проекта: свои логины, отдельный профиль. Один на воркспейс — второй раз кнопка просто переходит в него.',
-  ],
-  ['Телефон', 'phone', 'add-phone', 'Экран iPhone или Android по проводу или Wi‑Fi: мышь и агенты'],
+  ...QUICK_KINDS.map(
+    ({ kind, icon, fullLabel, hint, menuHint = hint }) =>
+      [fullLabel, icon, `add-${kind}`, menuHint] as (typeof ADDED)[number],
+  ),
 ]
 
 const DRAWERS: readonly [label: string, tab: DrawerTab][] = [

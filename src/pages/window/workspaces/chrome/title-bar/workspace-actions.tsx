@@ -15,6 +15,7 @@ import {
   useLaptopEngine,
 } from '#pages/programs/harness'
 import { VoiceControl } from '#pages/voice'
+import { programCan } from '#shared/programs/harness'
 import type { Workspace } from '#shared/window/state'
 import { workspaceMenu } from '../workspace-menu.ts'
 
@@ -67,7 +68,7 @@ export function WorkspaceActions({ workspace, popout }: Props) {
 
 function QuickButton({ item, workspace }: { item: QuickAction; workspace: Workspace }) {
   const page = usePage()
-  const { id, icon, short, hint } = item
+  const { id, icon, short, hint, program } = item
   const shown = useChromeStore(({ drawer, promptsOpen }) => drawer === id || (id === 'prompts' && promptsOpen))
   const face = (
     <>
@@ -75,16 +76,15 @@ function QuickButton({ item, workspace }: { item: QuickAction; workspace: Worksp
       {short && <span>{short}</span>}
     </>
   )
-  const agent = id === 'add-claude' ? 'claude' : id === 'add-codex' ? 'codex' : undefined
-  if (agent) {
+  if (programCan(program, 'ownKind')) {
     return (
       <AgentPullButton
-        agent={agent}
+        agent={program}
         className="ui-button ui-quiet title-quick"
         workspaceId={workspace.id}
         title={hint}
         disabled={!workspace.root}
-        onLaunch={(count) => launchAgentBatch(workspace.id, agent, count)}
+        onLaunch={(count) => launchAgentBatch(workspace.id, program, count)}
       >
         {face}
       </AgentPullButton>

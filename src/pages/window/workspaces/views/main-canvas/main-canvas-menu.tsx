@@ -1,17 +1,14 @@
 import { useState } from 'react'
 import { Button, IconButton, ListHeading, type Option, Picker, Popover, Toggle } from '#pages/kit/ui'
-import { PANE_KINDS } from '#pages/model/panes'
+import { OFFERED_KINDS } from '#pages/model/panes'
 import { useStore } from '#pages/model/workspaces'
-import { type AgentKind, AUTO_COUNTS, type LayoutMode } from '#shared/window/state'
+import { AGENT_TITLES, AUTO_COUNTS, type LayoutMode, type PaneKind } from '#shared/window/state'
 import { availableWorkspaces } from './items.ts'
 
 const FORMS: [LayoutMode, string][] = [
   ['split', 'Сплиты'],
   ['canvas', 'Холст'],
 ]
-
-/** A custom pane would need a command first. */
-const KINDS = (Object.keys(PANE_KINDS) as AgentKind[]).filter((kind) => kind !== 'custom')
 
 const NO_WORKSPACE: Option = { value: '', label: 'Сначала создайте воркспейс' }
 
@@ -51,7 +48,7 @@ function MenuContent({ onClose }: { onClose(): void }) {
   const available = availableWorkspaces({ workspaces, poppedOut })
   const target = [chosen, activeId].find((id) => available.some((one) => one.id === id)) ?? available[0]?.id
 
-  function add(kind: AgentKind) {
+  function add(kind: PaneKind) {
     if (!target) return
     const paneId = store.addPane(target, kind)
     // In auto mode a new pane counts as just used, which brings it here.
@@ -108,9 +105,9 @@ function MenuContent({ onClose }: { onClose(): void }) {
         onChange={setChosen}
       />
       <div className="main-menu-kinds">
-        {KINDS.map((kind) => (
-          <Button key={kind} kind="quiet" icon={PANE_KINDS[kind].icon} disabled={!target} onClick={() => add(kind)}>
-            {PANE_KINDS[kind].label}
+        {OFFERED_KINDS.map(({ kind, icon }) => (
+          <Button key={kind} kind="quiet" icon={icon} disabled={!target} onClick={() => add(kind)}>
+            {AGENT_TITLES[kind]}
           </Button>
         ))}
       </div>

@@ -10,7 +10,7 @@ import { withParts } from '#pages/model/parts/testing'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
 import { TransferHost } from '#pages/programs/conversations/testing'
-import type { AgentKind, LayoutNode } from '#shared/window/state'
+import type { LayoutNode, PaneKind } from '#shared/window/state'
 import { endPaneDrag } from '../drag/payload.ts'
 import { promptTarget } from './prompt-target.ts'
 import { WorkspaceDeck } from './workspace-deck.tsx'
@@ -102,7 +102,7 @@ it('opens dialogs of the workspace on screen although hidden ones are mounted, a
 })
 
 it('keeps the place of a pane that only a newer version can show', async () => {
-  const panes = [pane('a'), pane('new', { agent: 'hologram' as AgentKind })]
+  const panes = [pane('a'), pane('new', { agent: 'hologram' as PaneKind })]
   useStore.setState({ workspaces: [workspace('w1', panes, { layout: row('a', 'new') })] })
   await show('w1')
   expect(frame('a')).not.toBeNull()
