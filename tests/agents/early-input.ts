@@ -12,8 +12,15 @@ const LINES = ['touch EXECUTED', ...Array.from({ length: 9 }, (_, i) => `стр�
 /** The first start of a real program takes long on a busy machine. */
 const START_MS = 120_000
 
-/** `start` answers the application's page, with the programs to be found. */
-export function earlyInputCases(user: ReturnType<typeof createAgentUser>, start: () => Promise<Page>): void {
+export interface EarlyInputDeps {
+  user: ReturnType<typeof createAgentUser>
+  /** Answers the application's page. */
+  start(): Promise<Page>
+  /** The program was sent a prompt that ends with "ответь" and this number. */
+  isSent(answer: string, page: Page, paneId: string): boolean | Promise<boolean>
+}
+
+export function earlyInputCases({ user, start, isSent }: EarlyInputDeps): void {
   test.each([
     ['claude', /^Claude/],
     ['codex', /^Codex/],
@@ -22,9 +29,6 @@ export function earlyInputCases(user: ReturnType<typeof createAgentUser>, start:
     let page = await start()
     const pane = () => page.locator('[data-pane-id]').first()
     const paneId = async () => (await pane().getAttribute('data-pane-id')) ?? ''
-    /** The real Claude Code marks the end of what was pasted, and its model repeats the mark. */
-    const hasAnswered = async (text: string) =>
-      (await page.evaluate((id) => yelto.lastResponse?.(id), await paneId()))?.split('\n')[0] === text
 
     /** A prompt that is sent, ten lines that are pasted, and some words: all before the program is there. */
     async function typeAhead(answer: string) {
@@ -35,15 +39,15 @@ export function earlyInputCases(user: ReturnType<typeof createAgentUser>, start:
       await page.evaluate(() => yelto.clipboardRead?.())
       await page.keyboard.press('Control+V')
       await page.keyboard.type(`; ответь ${answer}${answer}`)
-      await until(`the answer ${answer}`, () => hasAnswered(answer), START_MS)
+      await until('the first prompt', async () => isSent(answer, page, await paneId()), START_MS)
       await page.locator('.terminal-sleep').waitFor({ state: 'detached', timeout: START_MS })
-      await until('the answer to what stands in the box', async () => {
+      await until('what stood in the box', async () => {
         await page.keyboard.press('Enter')
         await page.waitForTimeout(1000)
-        return hasAnswered(`${answer}${answer}`)
+        return isSent(`${answer}${answer}`, page, await paneId())
       })
-      // Snapshots leave out blanks, and OpenCode has a frame beside its lines.
-      const shown = new RegExp(LINES.map((line) => line.replaceAll(' ', '\\s*')).join('[\\s┃]+'))
+      // Snapshots leave out blanks, and OpenCode has a side panel in the same rows.
+      const shown = new RegExp(LINES.map((line) => line.replaceAll(' ', '\\s*')).join('.*'), 's')
       expect(await screenOf(page, await paneId())).toMatch(shown)
     }
 

@@ -36,7 +36,7 @@ export async function startUp({ losesKeys = false } = {}) {
  * happens (`started`, `tool`, `asked`, `answered`, `failed`, `ending`, `finished`, `interrupted`, `renamed`, `closing`).
  * `stopsAtSecondEsc`: the first one only asks for it. `refusalStops`: a refused question ends the turn.
  * `takesPromptBack`: a turn that is stopped before it did anything leaves its prompt in the box, and no mark.
- * `isDeaf`: what is typed now is lost.
+ * `isDeaf`: what is typed now into its box is lost.
  * `questions`: further words that make it ask, each with the rows of its question.
  */
 export function runAgent(program, log) {
@@ -217,7 +217,7 @@ export function runAgent(program, log) {
   stdin.on('data', (data) => {
     const typed = data.replace(VERSION_REPLY, '')
     if (typed) log.input(typed)
-    if (program.isDeaf?.()) return
+    if (!question && program.isDeaf?.()) return
     const text = carried + typed
     // a paste's end mark may arrive in two pieces
     carried = text.match(UNFINISHED_KEY)?.[0] ?? ''

@@ -1,6 +1,6 @@
-import type { ExtensionSelection } from '#shared/library/items'
 import type { Credential, ExtensionManager } from '#main/library/extensions'
 import type { NetPlan } from '#main/programs/chats'
+import type { ExtensionSelection } from '#shared/library/items'
 
 export type Engine = ExtensionSelection['engine']
 type Env = Record<string, string>

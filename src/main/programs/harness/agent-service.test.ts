@@ -1,7 +1,5 @@
 // The agent programs run in real panes; what they report and show becomes one status for each.
 
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { codexSessionIds, resetClaudeSessionCache } from '#main/programs/sessions'
 import type { SpawnOptions } from '#main/programs/terminals'
@@ -199,6 +197,7 @@ test('OpenCode: the plugin takes over from the screen', async () => {
   type('спроси; думай 1; ответь 42\r')
   await isNow('waiting')
   expect(harness.requests['attention:list']()).toMatchObject([{ title: 'OpenCode', text: 'shell npm test' }])
+  await settled(() => expect(terminals.getBuffer('p')).toContain('Allow once'))
   type('\r')
   await answered('42')
   expect(harness.statusOf('p')).toBe('idle')

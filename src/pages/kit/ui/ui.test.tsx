@@ -15,6 +15,7 @@ import {
   occluderArea,
   Popover,
   pushOccluder,
+  TextEntry,
   useOverlayStore,
 } from './index.ts'
 import { renderPage } from './testing.ts'
@@ -274,4 +275,26 @@ test('the first field that keeps a form from being sent is focused, and says in 
   } finally {
     end()
   }
+})
+
+test.each([
+  ['a text', 'ключ', false, 1],
+  ['nothing but blanks', '  ', false, 0],
+  ['a text while the last one is on its way', 'ключ', true, 0],
+])('Enter sends %s exactly when the button would', async (_, value, busy, sent) => {
+  const send = vi.fn()
+  await renderPage(
+    <TextEntry
+      autoFocus
+      label="Ключ"
+      value={value}
+      onChange={() => {}}
+      action="Сохранить"
+      busy={busy}
+      onSubmit={send}
+    />,
+  )
+  await press('Enter')
+  expect(send).toHaveBeenCalledTimes(sent)
+  expect(button('Сохранить').disabled).toBe(sent === 0)
 })

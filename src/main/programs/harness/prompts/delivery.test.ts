@@ -88,6 +88,21 @@ test('a new program that still asks for trust gets no task, and the sender hears
   expect(typed).toEqual([])
 })
 
+test('a prompt follows once the program is at work with the one before', async () => {
+  Object.assign(screen, { ready: true, input: 'free' })
+  // The first prompt goes from the box two seconds later.
+  setTimeout(() => Object.assign(screen, { input: 'draft' }), 100)
+  setTimeout(() => Object.assign(screen, { ready: false, input: 'free' }), 2500)
+  const both = ['раз', 'два'].map((text) => prompts.submit('p', text, { skipWait: true }))
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([typed.length, prompts.isTaking('p')]).toEqual([2, true])
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(await Promise.all(both)).toEqual([OK, OK])
+  expect(typed.map(({ text }) => text)).toEqual(['раз', '', 'два', ''])
+  expect(typed[2]?.at).toBeGreaterThanOrEqual(2500)
+  expect(prompts.isTaking('p')).toBe(false)
+})
+
 test('text and Enter go apart, and two prompts never mix', async () => {
   const skipWait = true
   const both = Promise.all([

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { type IPty, spawn } from 'node-pty'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { instancePath } from '#main/base/platform'
-import { shellTakesInput } from './waiting-shell.ts'
+import { runsScript, shellTakesInput } from './waiting-shell.ts'
 
 let program: IPty | undefined
 /** Another one for each test: what the last one started may take a moment to end. */
@@ -33,6 +33,22 @@ test('a shell at its prompt takes what is typed, one that runs a program does no
   await takes(true)
   program?.write('sleep 100\r')
   await takes(false)
+})
+
+test('a script that reads its input is a program like others', async () => {
+  await run('/bin/sh', ['-i'])
+  program?.write(`sh -c 'echo re"ady"; read line; read line'\r`)
+  await vi.waitFor(async () => expect(await shellTakesInput(pane)).toBe(false), { timeout: 10_000 })
+})
+
+test.each([
+  ['-bash', false],
+  ['bash --rcfile /home/user/.rc -i', false],
+  ['zsh -o vi -l', false],
+  ['sh agent.sh first', true],
+  ['bash -lc read line', true],
+])('%s runs a script: %s', (commandLine, expected) => {
+  expect(runsScript(commandLine)).toBe(expected)
 })
 
 test('a shell in a terminal that the agent opened for itself does not count', async () => {

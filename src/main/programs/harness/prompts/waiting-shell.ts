@@ -43,6 +43,16 @@ const waitingShells = (rows: readonly Row[]): Row[] =>
     .filter(({ pid, group, foreground, name }) => pid === group && group === foreground && SHELL.test(name))
     .filter((shell) => !rows.some(({ pid, group }) => group === shell.pid && pid !== shell.pid))
 
+/** Options of shells that take the next word. */
+const TAKES_WORD = /^(?:--(?:rcfile|init-file|init-command)|-C|[-+]o|[-+]O)$/
+
+/** Its command line names a script or a command. That reads its input as any other program does. */
+export function runsScript(commandLine: string): boolean {
+  const words = commandLine.trim().split(/\s+/).slice(1)
+  const own = words.filter((_, at) => !TAKES_WORD.test(words[at - 1] ?? ''))
+  return own.some((word) => !/^[-+]/.test(word) || /^-[a-z]*c$/.test(word))
+}
+
 /** The process that opened the terminal in which another runs. */
 function terminalOwner(rows: readonly Row[], { parent, terminal }: Row): number {
   const above = rows.find(({ pid }) => pid === parent)
@@ -67,7 +77,8 @@ export async function shellTakesInput(paneId: string): Promise<boolean> {
   const rows = parseRows(await ps('-A', '-o', 'pid=,ppid=,tty=,pgid=,tpgid=,comm='))
   const takesInput = waitingShells(rows).map(async (shell) => {
     // An agent may keep a shell in a terminal of its own.
-    return (await belongsTo(shell.pid, paneId)) && !(await belongsTo(terminalOwner(rows, shell), paneId))
+    if (!(await belongsTo(shell.pid, paneId)) || (await belongsTo(terminalOwner(rows, shell), paneId))) return false
+    return !runsScript(await platform.processCommandLine(shell.pid))
   })
   return (await Promise.all(takesInput)).includes(true)
 }

@@ -168,27 +168,27 @@ function ProgramOptions({ setting, onNote }: PartProps) {
         </>
       )}
       {offered.length > 0 && (
-<>
-      <Section title="Режим прав">
-        {PERMISSION_MODES.filter(({ value }) => value === '' || offered.includes(value)).map(
-          ({ value, label, title, danger }) => (
-            <Chip
-              key={value}
-              label={label}
-              hint={title}
-              danger={danger}
-              pressed={value === (pane.permissionMode ?? '')}
-              onClick={async () => {
-                const note = await setPermissionMode(setting, value)
-                if (note) onNote(note)
-              }}
-            />
-          ),
-        )}
-      </Section>
-      <Hint>Режим прав меняется только при перезапуске панели.</Hint>
-</>
-)}
+        <>
+          <Section title="Режим прав">
+            {PERMISSION_MODES.filter(({ value }) => value === '' || offered.includes(value)).map(
+              ({ value, label, title, danger }) => (
+                <Chip
+                  key={value}
+                  label={label}
+                  hint={title}
+                  danger={danger}
+                  pressed={value === (pane.permissionMode ?? '')}
+                  onClick={async () => {
+                    const note = await setPermissionMode(setting, value)
+                    if (note) onNote(note)
+                  }}
+                />
+              ),
+            )}
+          </Section>
+          <Hint>Режим прав меняется только при перезапуске панели.</Hint>
+        </>
+      )}
     </>
   )
 }
