@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import type { createAgentUser } from '../journeys/support/agents.ts'
+import { type createAgentUser, statusOf } from '../journeys/support/agents.ts'
 import { until } from '../journeys/support/application.ts'
 import { screenOf } from '../journeys/support/terminal.ts'
 
@@ -46,6 +46,8 @@ export function earlyInputCases({ user, start, isSent }: EarlyInputDeps): void {
         await page.waitForTimeout(1000)
         return isSent(`${answer}${answer}`, page, await paneId())
       })
+      // A restart of a program at work asks first.
+      await until('the end of the turn', async () => (await statusOf(page, await paneId())) === 'idle')
       // Snapshots leave out blanks, and OpenCode has a side panel in the same rows.
       const shown = new RegExp(LINES.map((line) => line.replaceAll(' ', '\\s*')).join('.*'), 's')
       expect(await screenOf(page, await paneId())).toMatch(shown)
@@ -58,6 +60,7 @@ export function earlyInputCases({ user, start, isSent }: EarlyInputDeps): void {
     await pane().getByRole('button', { name: 'Действия панели' }).click()
     await page.getByRole('menuitem', { name: /^(?:Модель и усилия|Агент и права)/ }).click()
     await page.getByRole('button', { name: /^↻ Перезапустить/ }).click()
+    await page.locator('.agent-popover').waitFor({ state: 'detached' })
     await pane().locator('.xterm-helper-textarea').focus()
     await typeAhead('42')
 

@@ -72,6 +72,27 @@ test('the general agent makes a project, hands over the task and tells of the re
   await until('the end of the turns', () => readdirSync(user.path('.yeltocode/global-agent/brain')).length === 0)
 })
 
+test('a task whose program asks about its folder says where to answer, and arrives then', async () => {
+  user.write('.claude.json', { projects: { [user.agents.project]: { hasTrustDialogAccepted: false } } })
+  const page = await user.start()
+  await button(page, 'Общий YeltoAgent').click()
+  const text = `ответь 42${answers('last', { reply: 'Их 42', send: [] })}`
+  const inner = answers('inner', { reply: 'Отдаю', send: [{ pane: 'new', agent: 'claude', title: 'Строки', text }] })
+  const input = page.getByRole('textbox', { name: 'Сообщение общему YeltoAgent' })
+  const send = [{ workspaceId: 'w1', text: `посчитай строки${inner}` }]
+  await input.fill(`посчитай${answers('outer', { reply: 'Отдаю воркспейсу', send })}`)
+  await input.press('Enter')
+  await page.getByText('Отдаю воркспейсу').waitFor()
+  user.write('outer', { reply: 'Всего 42', send: [] })
+  await button(page, '«Строки» ждёт вашего ответа ↗').click()
+  await page.getByText('ждёт вас', { exact: true }).waitFor()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await button(page, 'Общий YeltoAgent').click()
+  await page.getByText('Всего 42').waitFor()
+  await page.getByText('ждёт вашего ответа').waitFor({ state: 'detached' })
+})
+
 test('a crash and a failed save are told, and lose nothing', async () => {
   const page = await user.start()
   await button(page, 'Общий YeltoAgent').click()

@@ -114,26 +114,30 @@ test.concurrent.each<Case>([
     end: (paneId) => terminals.requests['pty:kill']({ paneId }),
     reason: 'Терминал закрыт до ответа',
   },
-])('a task ends when $name, and the next answer is not its own', async (ending) => {
-  const { pane, task = 'инструмент ls; думай 600', end, reason } = ending
-  const paneId = `end-${process.pid}-${panes.size}`
-  const size = { cols: 100, rows: 30 }
-  panes.set(paneId, { paneId, workspaceId: paneId, cwd: agents.project, agent: 'claude', ...size, ...pane })
-  const answer = join(agents.home, paneId)
-  writeFileSync(answer, JSON.stringify({ reply: 'Отдаю', send: [{ pane: paneId, text: task }] }))
-  const order = { requestId: paneId, workspaceId: paneId, text: `посчитай; файл ${answer};` }
-  expect(await service.delegate(order)).toEqual({})
-  const log = () => service.requests['yeltWs:get'](paneId).log
-  await vi.waitFor(() => expect(log()).toContainEqual(expect.objectContaining({ state: 'delivered' })), BUSY)
-  await vi.waitFor(() => expect(terminals.mirror.screen(paneId)).toMatch(WORKS), BUSY)
-  await end?.(paneId)
-  const report = () => reports.find(({ requestId }) => requestId === paneId)
-  await vi.waitFor(() => expect(report()).toMatchObject({ error: reason }), BUSY)
-  if (end === kill || !terminals.has(paneId)) return
+])(
+  'a task ends when $name, and the next answer is not its own',
+  async (ending) => {
+    const { pane, task = 'инструмент ls; думай 600', end, reason } = ending
+    const paneId = `end-${process.pid}-${panes.size}`
+    const size = { cols: 100, rows: 30 }
+    panes.set(paneId, { paneId, workspaceId: paneId, cwd: agents.project, agent: 'claude', ...size, ...pane })
+    const answer = join(agents.home, paneId)
+    writeFileSync(answer, JSON.stringify({ reply: 'Отдаю', send: [{ pane: paneId, text: task }] }))
+    const order = { requestId: paneId, workspaceId: paneId, text: `посчитай; файл ${answer};` }
+    expect(await service.delegate(order)).toEqual({})
+    const log = () => service.requests['yeltWs:get'](paneId).log
+    await vi.waitFor(() => expect(log()).toContainEqual(expect.objectContaining({ state: 'delivered' })), BUSY)
+    await vi.waitFor(() => expect(terminals.mirror.screen(paneId)).toMatch(WORKS), BUSY)
+    await end?.(paneId)
+    const report = () => reports.find(({ requestId }) => requestId === paneId)
+    await vi.waitFor(() => expect(report()).toMatchObject({ error: reason }), BUSY)
+    if (end === kill || !terminals.has(paneId)) return
 
-  press(paneId, 'ответь 42')
-  await vi.waitFor(() => expect(terminals.mirror.screen(paneId)).toContain('ответь 42'), BUSY)
-  press(paneId, '\r')
-  await vi.waitFor(() => expect(answered).toContain(`${paneId}: 42`), BUSY)
-  expect(log().at(-1)).toMatchObject({ kind: 'note', text: `«Агент»: ${reason}` })
-})
+    press(paneId, 'ответь 42')
+    await vi.waitFor(() => expect(terminals.mirror.screen(paneId)).toContain('ответь 42'), BUSY)
+    press(paneId, '\r')
+    await vi.waitFor(() => expect(answered).toContain(`${paneId}: 42`), BUSY)
+    expect(log().at(-1)).toMatchObject({ kind: 'note', text: `«Агент»: ${reason}` })
+  },
+  180_000,
+)

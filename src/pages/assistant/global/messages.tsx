@@ -1,6 +1,7 @@
 import { Icon } from '#pages/kit/icons'
-import { IconButton, tip } from '#pages/kit/ui'
-import { useStore } from '#pages/model/workspaces'
+import { Button, IconButton, tip } from '#pages/kit/ui'
+import { useAgentActivity } from '#pages/model/statuses'
+import { gotoPane, useStore } from '#pages/model/workspaces'
 import { Markdown } from '#pages/team/chats'
 import type { GlobalMessage, GlobalTask, GlobalTaskState } from '#shared/assistant'
 import { globalAction } from './store.ts'
@@ -54,6 +55,16 @@ export function Message({ message }: { message: GlobalMessage }) {
   }
 }
 
+/** The terminals that hold the task up until the user has answered them there. */
+const Questions = ({ workspaceId }: { workspaceId: string }) =>
+  useAgentActivity()
+    .filter(({ status, workspace }) => status === 'waiting' && workspace.id === workspaceId)
+    .map(({ pane }) => (
+      <Button key={pane.id} kind="quiet" size="small" onClick={() => gotoPane(workspaceId, pane.id)}>
+        «{pane.title}» ждёт вашего ответа ↗
+      </Button>
+    ))
+
 export const TaskCard = ({ task: { workspaceId, workspaceName, text, state, error } }: { task: GlobalTask }) => (
   <article className="global-task" data-state={state}>
     <header>
@@ -67,6 +78,7 @@ export const TaskCard = ({ task: { workspaceId, workspaceName, text, state, erro
       <small>{STATES[state]}</small>
     </header>
     <p>{text}</p>
+    {state === 'running' && <Questions workspaceId={workspaceId} />}
     {error && <small className="global-task-error">{error}</small>}
   </article>
 )

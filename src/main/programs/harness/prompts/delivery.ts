@@ -139,6 +139,11 @@ export class PromptDelivery {
     this.noteAgentEvent(paneId)
   }
 
+  /** The program has been seen ready, or is at work and takes the next prompt. */
+  isListening(paneId: string): boolean {
+    return this.promptSeen.has(paneId) || this.takesNext(paneId)
+  }
+
   /** The application gives the program a prompt, or the program has not taken in the last one yet. */
   isTaking(paneId: string): boolean {
     return this.deliveries.isBusy(paneId) || this.taking.has(paneId)

@@ -15,12 +15,14 @@ interface Sight {
 const sight = { screen: '', ready: false as boolean | null, asks: false, atShell: true }
 const listening = vi.fn()
 let isTaking: boolean
+let isListening: boolean
 let stages: StartStages
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 })
   Object.assign(sight, { screen: '', ready: false, asks: false, atShell: true })
   isTaking = false
+  isListening = false
   listening.mockClear()
   stages = new StartStages({
     rows: () => sight.screen.split('\n'),
@@ -30,7 +32,7 @@ beforeEach(() => {
       atShell: async () => sight.atShell,
       isShellPane: (paneId) => paneId === 'shell',
     },
-    prompts: { noteListening: listening, isTaking: () => isTaking },
+    prompts: { noteListening: listening, isListening: () => isListening, isTaking: () => isTaking },
     clock: systemClock,
   })
 })
@@ -96,6 +98,16 @@ test('before the launch command nothing on the screen counts; a shell takes keys
   setTimeout(() => stages.launched('shell'), 10_000)
   const [agent, shell] = [heard('p'), heard('shell')]
   expect([await agent, await shell]).toEqual([['ready 11'], ['ready 10']])
+})
+
+test('a program that is at work from its start on takes keys', async () => {
+  stages.begin('p')
+  stages.launched('p')
+  show([ECHO, RUNS, { at: 1000, screen: 'Working… ❯' }])
+  setTimeout(() => {
+    isListening = true
+  }, 2000)
+  expect(await heard()).toEqual(['ready 2'])
 })
 
 test('a program that runs is ready, but for its questions and while it takes a prompt in', async () => {

@@ -18,12 +18,14 @@ const ECHO_MS = 500
 const UNKNOWN_MS = 6000
 /** The first start of a program may take long, and shows nothing. */
 const SILENT_MS = 120_000
+/** Whether a shell reads the keys costs a process each time. */
+const JUDGE_MS = 1000
 
 export interface StartSources {
   rows(paneId: string): Rows
   probe: Pick<ReadinessProbe, 'promptReady' | 'asksHuman' | 'atShell' | 'isShellPane'>
   clock: Clock
-  prompts: Pick<PromptDelivery, 'noteListening' | 'isTaking'>
+  prompts: Pick<PromptDelivery, 'noteListening' | 'isListening' | 'isTaking'>
 }
 
 interface Start {
@@ -33,6 +35,9 @@ interface Start {
   changedAt: number
   /** since when the program shows its input line */
   shownAt?: number
+  /** what was last made of a screen that stands still, and when */
+  judged: StartStage
+  judgedAt: number
 }
 
 /** Follows the programs that start in panes until they take texts. */
@@ -44,7 +49,8 @@ export class StartStages {
 
   /** A program is wanted in the pane. */
   begin(paneId: string): void {
-    this.starts.set(paneId, { frame: '', changedAt: this.sources.clock.now() })
+    const now = this.sources.clock.now()
+    this.starts.set(paneId, { frame: '', changedAt: now, judged: 'starting', judgedAt: now })
     this.noteOutput(paneId)
   }
 
@@ -87,12 +93,16 @@ export class StartStages {
   private async read(paneId: string): Promise<StartStage> {
     const { probe, prompts } = this.sources
     const start = this.starts.get(paneId)
-    if (!start) return probe.asksHuman(paneId) ? 'asking' : prompts.isTaking(paneId) ? 'starting' : 'ready'
-    if (start.launchedAt === undefined) return 'starting'
-    const stage = probe.isShellPane(paneId) ? 'ready' : await this.readScreen(paneId, start, start.launchedAt)
-    // What the program asks later is read without its start.
-    if ((stage === 'ready' || stage === 'ended') && this.starts.get(paneId) === start) this.starts.delete(paneId)
-    return stage
+    if (start) {
+      if (start.launchedAt === undefined) return 'starting'
+      const stage = probe.isShellPane(paneId) ? 'ready' : await this.readScreen(paneId, start, start.launchedAt)
+      const isOver = stage === 'ready' || stage === 'ended'
+      if (isOver && this.starts.get(paneId) === start) this.starts.delete(paneId)
+      if (stage !== 'ready') return stage
+    }
+    if (probe.asksHuman(paneId)) return 'asking'
+    // What the user types goes behind the prompt with which he started the program.
+    return prompts.isTaking(paneId) ? 'starting' : 'ready'
   }
 
   private async readScreen(paneId: string, start: Start, launchedAt: number): Promise<StartStage> {
@@ -103,6 +113,7 @@ export class StartStages {
     const still = now - Math.max(start.changedAt, launchedAt)
     if (probe.asksHuman(paneId) || blockingDialog(frame)) return 'asking'
 
+    if (prompts.isListening(paneId)) return 'ready'
     const shown = probe.promptReady(paneId)
     if (!shown) start.shownAt = undefined
     else start.shownAt ??= now
@@ -112,12 +123,14 @@ export class StartStages {
         : start.shownAt !== undefined && now - start.shownAt >= SHOWN_MS
     if (isUp && !(await probe.atShell(paneId))) {
       if (shown) prompts.noteListening(paneId)
-      // What the user types goes behind the prompt with which he started the program.
-      return prompts.isTaking(paneId) ? 'starting' : 'ready'
+      return 'ready'
     }
     if (still < ENDED_MS) return 'starting'
-    if (await probe.atShell(paneId)) return 'ended'
+    if (now - start.judgedAt < JUDGE_MS) return start.judged
+    start.judgedAt = now
     const hasDrawn = frame.trim() !== '' && start.changedAt - launchedAt > ECHO_MS
-    return still >= (hasDrawn ? UNKNOWN_MS : SILENT_MS) ? 'asking' : 'starting'
+    if (await probe.atShell(paneId)) start.judged = 'ended'
+    else start.judged = still >= (hasDrawn ? UNKNOWN_MS : SILENT_MS) ? 'asking' : 'starting'
+    return start.judged
   }
 }
