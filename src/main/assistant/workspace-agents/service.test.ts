@@ -27,6 +27,8 @@ const reports: WorkspaceReport[] = []
 /** What looking a workspace up waits for, time by time. */
 let lookUps: (Promise<void> | undefined)[]
 
+const awaitsAnswer = (id: string) => statuses[id] === 'waiting'
+
 /** Their panes are all up; one that asks takes nothing. */
 const hands = () =>
   createPaneHands({
@@ -34,6 +36,7 @@ const hands = () =>
     terminals: { has: () => true, isEnding: () => false } as never,
     harness: {
       statusOf: (id) => statuses[id],
+      awaitsAnswer,
       prompts: {
         promptReady: () => false,
         asksHuman: () => asks,
@@ -60,6 +63,7 @@ const start = () =>
     },
     createPane: async () => 'n',
     statusOf: (id) => statuses[id],
+    awaitsAnswer,
     willContinue: () => false,
     alive: () => true,
     essence: async () => ({}),

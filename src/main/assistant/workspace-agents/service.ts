@@ -28,6 +28,7 @@ export interface WorkspaceAgentsDeps
     RosterDeps {
   /** Nothing for one that is gone or in the archive. */
   workspace(id: string): Promise<RosterWorkspace | undefined>
+  awaitsAnswer(paneId: string): boolean
   /** Answers the id of a new pane behind the present ones. */
   createPane(workspaceId: string, action: DecisionAction & { kind: 'new' }): Promise<string | undefined>
   emit(event: WorkspaceAgentEvent): void
@@ -269,7 +270,7 @@ export class WorkspaceAgents {
     if (!pane) return undefined
     const { id: paneId, agent } = pane
     const title = pane.title || agent
-    if (this.deps.statusOf(paneId) !== 'waiting') return { paneId, title, agent, created: false }
+    if (!this.deps.awaitsAnswer(paneId)) return { paneId, title, agent, created: false }
     this.log.add(workspace.id, {
       kind: 'route',
       paneId,

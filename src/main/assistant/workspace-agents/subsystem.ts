@@ -21,7 +21,7 @@ export interface WorkspaceAgentsSubsystemDeps {
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   terminals: Pick<Terminals, 'has' | 'on'>
   network: Pick<Network, 'envForProvider'>
-  harness: Pick<Harness, 'statusOf' | 'willContinue' | 'lastExchange' | 'on'>
+  harness: Pick<Harness, 'statusOf' | 'awaitsAnswer' | 'willContinue' | 'lastExchange' | 'on'>
   paneHands: Pick<PaneHands, 'submit'>
   speaker: Voice['speaker']
 }
@@ -61,6 +61,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       workspace,
       createPane,
       statusOf: harness.statusOf,
+      awaitsAnswer: harness.awaitsAnswer,
       willContinue: harness.willContinue,
       alive: terminals.has,
       async essence(paneId) {

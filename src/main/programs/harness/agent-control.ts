@@ -35,6 +35,7 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
   const prompts = new PromptDelivery(probe, clock, (...typed) => terminals.sendText(...typed))
   const starts = new StartStages({ rows: (paneId) => mirror.rows(paneId) ?? [], probe, prompts, clock })
   terminals.on('launching', (paneId) => starts.begin(paneId))
+  terminals.on('spawned', ({ options }) => starts.spawned(options.paneId))
   terminals.on('launched', (paneId) => starts.launched(paneId))
   terminals.on('output', (paneId) => starts.noteOutput(paneId))
   terminals.on('released', (paneId) => starts.forget(paneId))

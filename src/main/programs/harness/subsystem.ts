@@ -21,7 +21,7 @@ import { awaitOpencodeVersion } from './opencode-version.ts'
 import { paneSettingsFile } from './pane-claude-settings.ts'
 import { createVendorOnline } from './resume/vendor-online.ts'
 import { claudeInputEmpty } from './screens/claude.ts'
-import { AgentStatuses } from './status/statuses.ts'
+import { AgentStatuses, isOpenQuestion } from './status/statuses.ts'
 import { createPaneTitles } from './titles/pane-titles.ts'
 import { lastExchangeFromTranscript } from './transcripts/claude-transcript.ts'
 import { keepFromProject } from './untrusted.ts'
@@ -70,6 +70,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     prompts,
     autoContinue,
   })
+  // That a question was answered may be told after the program's last output.
+  events.on('status', ({ paneId }) => starts.noteOutput(paneId))
   const connection = createOpenCodeConnection({ folder: yeltoDir(), keychain: stored.keychain })
 
   const syncHooks = () =>
@@ -134,6 +136,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     openCodeConnection: connection,
     listModels,
     statusOf: (paneId: string) => statuses.agentStatusOf(paneId),
+    /** By its status the pane asks the human something. After a failed turn it waits for him too, but takes prompts. */
+    awaitsAnswer: (paneId: string) => isOpenQuestion(statuses.agentStatusEventOf(paneId)),
     /** The last news of the pane's status. */
     statusEventOf: (paneId: string) => statuses.agentStatusEventOf(paneId),
     /** The session in which the pane's program works, where that is known. */

@@ -166,6 +166,17 @@ test.concurrent.each<State>([
   },
   { name: 'Claude Code at rest', pane: CLAUDE, before: free },
   { name: 'Claude Code at work', pane: CLAUDE, before: after('думай 8', 'esc to interrupt') },
+  {
+    name: 'Claude Code whose last turn failed until the human signs in',
+    pane: CLAUDE,
+    async before(pane) {
+      await free(pane)
+      const failed = { event: 'StopFailure', error: 'authentication_failed', firedAt: Date.now() }
+      harness.hooks.claude({ paneId: pane.paneId, ...failed })
+      expect(harness.statusOf(pane.paneId)).toBe('waiting')
+    },
+    options: { afterTurn: true, wait: 60_000, onWait: expect.unreachable },
+  },
   { name: 'Claude Code with an open question', pane: CLAUDE, before: asks, refused: QUESTION },
   {
     name: 'Claude Code whose question is answered while the text waits',
@@ -208,6 +219,34 @@ test.concurrent.each<State>([
     pane: SHELL,
     before: async (pane) => atShell(pane).then(() => typed('rm -r')(pane)),
     refused: DRAFT,
+  },
+  {
+    name: 'a shell with a recalled command',
+    pane: SHELL,
+    async before(pane) {
+      await atShell(pane)
+      pane.press('echo made\r')
+      await pane.shows(/^made$/m)
+      pane.press('\x1b[A')
+      await pane.shows(/^made\n\$ echo made/m)
+    },
+    refused: DRAFT,
+  },
+  {
+    name: 'a shell in which a program asks',
+    pane: SHELL,
+    async before(pane) {
+      await atShell(pane)
+      pane.press('touch made; rm -i made\r')
+      await pane.shows(/made'\?$/m)
+    },
+    refused: QUESTION,
+  },
+  {
+    name: 'a shell whose begun command was taken back',
+    pane: SHELL,
+    before: async (pane) => atShell(pane).then(() => pane.press('ls\x1b[D\x15\x0b')),
+    ran: 'моя: command not found',
   },
   {
     name: 'a shell in which Claude Code was run by hand',

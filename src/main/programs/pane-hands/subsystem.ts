@@ -69,7 +69,7 @@ export interface PaneHandsEvents {
 export interface PaneHandsDeps {
   shell: Pick<Shell, 'inPage'>
   terminals: Pick<Terminals, 'has' | 'isEnding' | 'kill' | 'on' | 'sendText' | 'write' | 'watchers'>
-  harness: Pick<Harness, 'prompts' | 'statusOf'>
+  harness: Pick<Harness, 'prompts' | 'statusOf' | 'awaitsAnswer'>
   clock?: Clock
 }
 
@@ -110,7 +110,7 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
       if (!raised.ok) return raised
       const isOver = () => terminals.has(paneId) || refused || signal?.aborted === true
       // The application may ask whether the user trusts the folder before it starts anything there.
-      const isAsked = () => harness.statusOf(paneId) === 'waiting'
+      const isAsked = () => harness.awaitsAnswer(paneId)
       await until(() => isOver() || isAsked(), START_MS)
       if (!isOver() && isAsked() && wait > 0) {
         onWait?.(ASKED_BEFORE_START)
@@ -128,10 +128,11 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
   /** Waits until the pane's agent neither works nor waits for the human; false when it still does in the end. */
   async function turnOver(paneId: string, end: number, signal?: AbortSignal, onAsked?: () => void): Promise<boolean> {
     for (let free = 0; !signal?.aborted; await pause(clock, TURN_LOOK_MS)) {
-      const status = harness.statusOf(paneId)
-      free = status === 'working' && prompts.promptReady(paneId) ? free + 1 : 0
-      if ((status !== 'working' && status !== 'waiting') || free >= FREE_LOOKS) return true
-      if (status === 'waiting') onAsked?.()
+      const isAsked = harness.awaitsAnswer(paneId)
+      const isWorking = harness.statusOf(paneId) === 'working'
+      free = isWorking && prompts.promptReady(paneId) ? free + 1 : 0
+      if ((!isWorking && !isAsked) || free >= FREE_LOOKS) return true
+      if (isAsked) onAsked?.()
       if (clock.now() >= end) return false
     }
     return true

@@ -86,7 +86,7 @@ beforeEach(() => {
       }),
     },
     terminals,
-    harness: { statusOf: () => 'idle', prompts: {} as Harness['prompts'] },
+    harness: { statusOf: () => 'idle', awaitsAnswer: () => false, prompts: {} as Harness['prompts'] },
   })
   sleeping = createSleeper()
 })

@@ -330,6 +330,18 @@ describe('the daemon', () => {
     expect(panes.ends).toEqual([{ paneId: 'old', exitCode: 1, interrupted: true }])
   })
 
+  it('is found again after a lost connection, with programs whose launch it may have told of meanwhile', async () => {
+    const launched = vi.fn()
+    const daemon = await connected(panes, { launched })
+    for (const paneId of ['t1', 't2']) daemon.spawn(shellPane(paneId, 'trap "" HUP; echo up; sleep 60'), noExtras)
+    await until(() => launched.mock.calls.length === 2)
+    launched.mockClear()
+    Reflect.get(Reflect.get(daemon, 'connection'), 'socket').destroy()
+    daemon.kill('t2')
+    await until(() => launched.mock.calls.length > 0 && panes.endOf('t2'))
+    expect(launched.mock.calls).toEqual([['t1']])
+  })
+
   it('is one, however many start at once on a dead socket', async () => {
     const daemon = await connected()
     const { pid } = daemonInfo()

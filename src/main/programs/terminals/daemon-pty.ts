@@ -258,7 +258,12 @@ export class DaemonPty implements PtyBackend {
       this.deps.emit('pty:data', { paneId, data: DAEMON_RESTARTED_NOTE })
       this.finishPane(paneId, { exitCode: 1, interrupted: true })
     }
-    for (const session of sessions) this.adopt(session).waiting = undefined
+    for (const session of sessions) {
+      const pane = this.adopt(session)
+      pane.waiting = undefined
+      // The daemon may have told so while it was out of reach.
+      if (!pane.killed) this.deps.launched(session.paneId)
+    }
     for (const [paneId, pane] of this.panes) {
       if (pane.killUnsent) pane.killUnsent = !this.connection.send({ op: 'kill', paneId })
       const { waiting } = pane

@@ -28,6 +28,8 @@ beforeEach(() => {
     {
       promptReady: () => screen.ready,
       inputState: () => screen.input,
+      asksInRow: () => false,
+      showsBarePrompt: () => true,
       showsTyped: (_paneId, text) => showsTyped('opencode', screen.rows, text),
       asksHuman: () => screen.asksHuman,
       asksForTrust: async () => screen.asksForTrust,

@@ -2,7 +2,7 @@ import type { Clock } from '#main/base/timing'
 import { pause } from '#main/base/timing'
 import { serialQueues } from '#shared/base'
 import type { InputState } from './readiness.ts'
-import { afterKeys } from './typed-line.ts'
+import { afterKeys, isEdited } from './typed-line.ts'
 
 const READY_FLOOR_MS = 2500
 const READY_CEILING_MS = 20_000
@@ -60,6 +60,10 @@ export interface ReadinessProbe {
   inputState(paneId: string): InputState | null
   /** The input line of the program, or of the shell, shows this text, which the human typed. */
   showsTyped(paneId: string, text: string, atShell?: boolean): boolean
+  /** The last row is a question of a program that has no screen of its own. */
+  asksInRow(paneId: string): boolean
+  /** The last row is the prompt of a shell, with nothing behind it. */
+  showsBarePrompt(paneId: string): boolean
   /** By its screen or its status the program asks the human something: what is typed would answer it. */
   asksHuman(paneId: string): boolean
   /** The question is whether the user trusts the folder. */
@@ -106,6 +110,8 @@ export class PromptDelivery {
   private readonly startedAt = new Map<string, number>()
   /** the line that the human has begun in a pane and not sent */
   private readonly drafts = new Map<string, string>()
+  /** panes with a line that the human has not only typed */
+  private readonly edited = new Set<string>()
   /** panes whose program has the text of a prompt, but not its Enter yet */
   private readonly typed = new Set<string>()
   /** OpenCode changes its screen for the first prompt, and loses what is typed meanwhile. */
@@ -154,6 +160,7 @@ export class PromptDelivery {
     this.ready.delete(paneId)
     this.promptSeen.delete(paneId)
     this.drafts.delete(paneId)
+    this.edited.delete(paneId)
     this.typed.delete(paneId)
     this.startedAt.delete(paneId)
     this.releaseWaiters(paneId)
@@ -164,6 +171,8 @@ export class PromptDelivery {
     const draft = afterKeys(this.drafts.get(paneId) ?? '', data)
     if (draft) this.drafts.set(paneId, draft)
     else this.drafts.delete(paneId)
+    if (isEdited(this.edited.has(paneId), data)) this.edited.add(paneId)
+    else this.edited.delete(paneId)
   }
 
   /** The human has typed something that he did not send yet. */
@@ -398,7 +407,10 @@ export class PromptDelivery {
     if (!atShell) return { atShell, obstacle: await this.inputObstacle(paneId) }
     if (forAgent || !this.probe.isShellPane(paneId)) return { atShell, obstacle: ENDED }
     const draft = this.drafts.get(paneId)
-    return { atShell, obstacle: draft && this.probe.showsTyped(paneId, draft, atShell) ? DRAFT : undefined }
+    const isBegun = this.edited.has(paneId)
+      ? !this.probe.showsBarePrompt(paneId)
+      : draft !== undefined && this.probe.showsTyped(paneId, draft, atShell)
+    return { atShell, obstacle: isBegun ? DRAFT : undefined }
   }
 
   private async inputObstacle(paneId: string): Promise<Obstacle | undefined> {
@@ -406,6 +418,7 @@ export class PromptDelivery {
     // A program that ends leaves its screen first, and what is typed to its shell a moment later.
     if (this.probe.asksHuman(paneId) || this.probe.offScreen(paneId)) return BLOCKED
     const state = this.inputState(paneId)
+    if (state === null && this.probe.asksInRow(paneId)) return BLOCKED
     const draft = this.drafts.get(paneId)
     if (state !== 'blocked' && draft && this.probe.showsTyped(paneId, draft)) return DRAFT
     return state === null || state === 'free' ? undefined : { draft: DRAFT, blocked: BLOCKED }[state]

@@ -5,11 +5,13 @@ import { isOpenQuestion } from '../status/statuses.ts'
 import type { ReadinessProbe } from './delivery.ts'
 import {
   asksHuman,
+  asksInRow,
   harnessOnScreen,
   inputStateFor,
   offScreen,
   promptReadyFor,
   restsWith,
+  showsBarePrompt,
   showsTyped,
 } from './readiness.ts'
 import { shellTakesInput } from './waiting-shell.ts'
@@ -37,6 +39,8 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
     inputState: (paneId) => read(paneId, (harness, shown) => inputStateFor(harness, shown, undimmed(paneId))),
     showsTyped: (paneId, text, atShell = false) =>
       read(paneId, (harness) => showsTyped(atShell ? undefined : harness, undimmed(paneId), text)) ?? false,
+    asksInRow: (paneId) => asksInRow(undimmed(paneId)),
+    showsBarePrompt: (paneId) => showsBarePrompt(undimmed(paneId)),
     asksHuman: (paneId) => isOpenQuestion(statusOf(paneId)) || (read(paneId, asksHuman) ?? false),
     async asksForTrust(paneId) {
       await new Promise<void>((resolve) => afterParsed(paneId, resolve))

@@ -35,6 +35,12 @@ export function showsTyped(harness: string | undefined, rows: Rows, text: string
   return shown.some((line) => typed !== '' && (line.startsWith(typed) || typed.startsWith(line)))
 }
 
+/** Whether a program without a screen of its own asks something in its last row, as "rm -i" does. */
+export const asksInRow = (rows: Rows): boolean => /[?:]\s*$|\[[yn]\/[yn]\]\s*$/i.test(filled(rows).at(-1) ?? '')
+
+/** Whether the last row is the prompt of a shell with nothing behind it. */
+export const showsBarePrompt = (rows: Rows): boolean => /[$#%>❯➜»λ]\s*$/.test(filled(rows).at(-1) ?? '')
+
 /** Whether the screen shows a question of the program, which an Enter would answer. */
 export const asksHuman = (harness: string | undefined, rows: Rows): boolean =>
   screenOf(harness)?.status(rows) === 'waiting'

@@ -78,7 +78,45 @@ test.each<[what: string, sights: Sight[], stages: string[]]>([
     [ECHO, RUNS, { at: 2000, screen: '> 1. Sign in with ChatGPT' }, { at: 9000, screen: '›', ready: true }],
     ['asking 2', 'starting 9', 'ready 10'],
   ],
-  ['shows something that we can’t read', [ECHO, RUNS, { at: 2000, screen: 'Wähle' }], ['asking 8']],
+  ['shows something that we can’t read', [ECHO, RUNS, { at: 2000, screen: 'Wähle' }], ['drawing 2', 'asking 8']],
+  [
+    'shows several such screens',
+    [
+      ECHO,
+      RUNS,
+      { at: 2000, screen: 'Wähle' },
+      { at: 9000, screen: 'Wähle weiter' },
+      { at: 9500, screen: '' },
+      { at: 20_000, screen: '❯', ready: true },
+    ],
+    ['drawing 2', 'asking 8', 'starting 20', 'ready 21'],
+  ],
+  [
+    'shows one that never stands still, and ends',
+    [
+      ECHO,
+      RUNS,
+      ...Array.from({ length: 30 }, (_, second) => ({ at: 2000 + 1000 * second, screen: `Lade ${second}` })),
+      { at: 40_000, screen: '$', atShell: true },
+    ],
+    ['drawing 2', 'asking 12', 'ended 43'],
+  ],
+  [
+    'leaves its question in view',
+    [ECHO, RUNS, { at: 2000, screen: 'Trust?', asks: true }, { at: 9000, screen: 'Trust?\n$', atShell: true }],
+    ['asking 2', 'ended 12'],
+  ],
+  [
+    'takes its time after a question',
+    [
+      ECHO,
+      RUNS,
+      { at: 2000, screen: 'Trust?', asks: true },
+      { at: 60_000, screen: '', asks: false },
+      { at: 65_000, screen: '❯', ready: true },
+    ],
+    ['asking 2', 'drawing 60', 'starting 65', 'ready 66'],
+  ],
   ['never shows anything', [ECHO, RUNS], ['asking 120']],
   ['is not found', [ECHO, { at: 100, screen: '$ agent\nagent: command not found\n$' }], ['ended 3']],
   ['ends at once', [ECHO, RUNS, { at: 2000, screen: 'No network\n$', atShell: true }], ['ended 5']],
@@ -107,7 +145,22 @@ test('a program that is at work from its start on takes keys', async () => {
   setTimeout(() => {
     isListening = true
   }, 2000)
-  expect(await heard()).toEqual(['ready 2'])
+  expect(await heard()).toEqual(['drawing 1', 'ready 2'])
+})
+
+test('a launch of which nobody tells holds the keys only for a while', async () => {
+  Object.assign(sight, { ready: true, atShell: false })
+  for (const paneId of ['p', 'silent']) stages.begin(paneId)
+  show([{ at: 1000, screen: 'a note of the launch' }])
+  setTimeout(() => {
+    for (const paneId of ['p', 'silent']) stages.spawned(paneId)
+  }, 10_000)
+  show([
+    { at: 12_000, screen: '$' },
+    { at: 13_000, screen: '❯' },
+  ])
+  const [printing, silent] = [heard('p'), heard('silent')]
+  expect([await printing, await silent]).toEqual([['ready 18'], ['ready 131']])
 })
 
 test('a program that runs is ready, but for its questions and while it takes a prompt in', async () => {

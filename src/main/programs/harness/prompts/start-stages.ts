@@ -14,12 +14,16 @@ const UNREADABLE_MS = 3000
 const ENDED_MS = 3000
 /** The shell's echo of the launch command changes the screen as well, but only for so long. */
 const ECHO_MS = 500
-/** A screen of the program's own that stands still like this waits for the user, whatever it shows. */
+/** A screen of the program's own that stands still like this waits for the user, whatever it shows … */
 const UNKNOWN_MS = 6000
+/** … and so long after the first one the program gets the keys even if its screen never stands still. */
+const DRAWING_MS = 10_000
 /** The first start of a program may take long, and shows nothing. */
 const SILENT_MS = 120_000
 /** Whether a shell reads the keys costs a process each time. */
 const JUDGE_MS = 1000
+/** A shell gets its launch command right after its first output, even if nobody tells of it. */
+const LAUNCH_MS = 5000
 
 export interface StartSources {
   rows(paneId: string): Rows
@@ -31,12 +35,21 @@ export interface StartSources {
 interface Start {
   /** when the launch command was typed; none while the launch is being prepared */
   launchedAt?: number
+  /** when the command counts as typed: a daemon that is older, or was out of reach, doesn't tell */
+  launchDueAt?: number
   frame: string
   changedAt: number
+  /** when the program first showed something of its own, or went on after a question */
+  drawnAt?: number
+  /** It showed a question that we know. */
+  asked: boolean
   /** since when the program shows its input line */
   shownAt?: number
-  /** what was last made of a screen that stands still, and when */
-  judged: StartStage
+  /** What the pane shows is a program's, not its shell's. */
+  runs: boolean
+  /** The program was given the keys, and keeps them until it takes texts or has ended. */
+  hasKeys: boolean
+  /** when the pane was last searched for a waiting shell */
   judgedAt: number
 }
 
@@ -50,8 +63,14 @@ export class StartStages {
   /** A program is wanted in the pane. */
   begin(paneId: string): void {
     const now = this.sources.clock.now()
-    this.starts.set(paneId, { frame: '', changedAt: now, judged: 'starting', judgedAt: now })
+    this.starts.set(paneId, { frame: '', changedAt: now, asked: false, runs: false, hasKeys: false, judgedAt: now })
     this.noteOutput(paneId)
+  }
+
+  /** The pane has its process, which gets the launch command soon. */
+  spawned(paneId: string): void {
+    const start = this.starts.get(paneId)
+    if (start) start.launchDueAt = this.sources.clock.now() + SILENT_MS
   }
 
   launched(paneId: string): void {
@@ -66,6 +85,10 @@ export class StartStages {
   }
 
   noteOutput(paneId: string): void {
+    const start = this.starts.get(paneId)
+    if (start?.launchDueAt !== undefined) {
+      start.launchDueAt = Math.min(start.launchDueAt, this.sources.clock.now() + LAUNCH_MS)
+    }
     const waiting = this.waiting.get(paneId)
     if (!waiting) return
     this.waiting.delete(paneId)
@@ -74,13 +97,24 @@ export class StartStages {
 
   /** Answers as soon as the stage is another than the known one. */
   async next(paneId: string, known?: StartStage): Promise<StartStage> {
+    // What is printed during a look counts as well.
+    let output = this.output(paneId)
     while (true) {
       const stage = await this.read(paneId)
       if (stage !== known) return stage
       // A question may stand there for days.
-      if (stage !== 'starting') await this.output(paneId)
+      if ((stage === 'asking' || stage === 'ready') && this.isSettled(paneId)) {
+        await output
+        output = this.output(paneId)
+      }
       await pause(this.sources.clock, POLL_MS)
     }
+  }
+
+  /** The screen has stood still for so long that only new output can change the stage. */
+  private isSettled(paneId: string): boolean {
+    const start = this.starts.get(paneId)
+    return !start || this.sources.clock.now() - start.changedAt > ENDED_MS + JUDGE_MS
   }
 
   private output(paneId: string): Promise<void> {
@@ -94,8 +128,9 @@ export class StartStages {
     const { probe, prompts } = this.sources
     const start = this.starts.get(paneId)
     if (start) {
-      if (start.launchedAt === undefined) return 'starting'
-      const stage = probe.isShellPane(paneId) ? 'ready' : await this.readScreen(paneId, start, start.launchedAt)
+      const launchedAt = this.launchOf(start)
+      if (launchedAt === undefined) return 'starting'
+      const stage = probe.isShellPane(paneId) ? 'ready' : await this.readScreen(paneId, start, launchedAt)
       const isOver = stage === 'ready' || stage === 'ended'
       if (isOver && this.starts.get(paneId) === start) this.starts.delete(paneId)
       if (stage !== 'ready') return stage
@@ -105,32 +140,50 @@ export class StartStages {
     return prompts.isTaking(paneId) ? 'starting' : 'ready'
   }
 
+  private launchOf({ launchedAt, launchDueAt = Number.POSITIVE_INFINITY }: Start): number | undefined {
+    return launchedAt ?? (this.sources.clock.now() >= launchDueAt ? launchDueAt - LAUNCH_MS : undefined)
+  }
+
   private async readScreen(paneId: string, start: Start, launchedAt: number): Promise<StartStage> {
     const { probe, rows, clock, prompts } = this.sources
     const now = clock.now()
     const frame = rows(paneId).join('\n')
-    if (frame !== start.frame) Object.assign(start, { frame, changedAt: now })
-    const still = now - Math.max(start.changedAt, launchedAt)
-    if (probe.asksHuman(paneId) || blockingDialog(frame)) return 'asking'
-
-    if (prompts.isListening(paneId)) return 'ready'
-    const shown = probe.promptReady(paneId)
-    if (!shown) start.shownAt = undefined
-    else start.shownAt ??= now
-    const isUp =
-      shown === null
-        ? still >= PAUSE_MS || now - launchedAt >= UNREADABLE_MS
-        : start.shownAt !== undefined && now - start.shownAt >= SHOWN_MS
-    if (isUp && !(await probe.atShell(paneId))) {
-      if (shown) prompts.noteListening(paneId)
-      return 'ready'
+    if (frame !== start.frame) {
+      Object.assign(start, { frame, changedAt: now })
+      if (frame.trim() !== '' && now - launchedAt > ECHO_MS) start.drawnAt ??= now
     }
-    if (still < ENDED_MS) return 'starting'
-    if (now - start.judgedAt < JUDGE_MS) return start.judged
-    start.judgedAt = now
-    const hasDrawn = frame.trim() !== '' && start.changedAt - launchedAt > ECHO_MS
-    if (await probe.atShell(paneId)) start.judged = 'ended'
-    else start.judged = still >= (hasDrawn ? UNKNOWN_MS : SILENT_MS) ? 'asking' : 'starting'
-    return start.judged
+    const still = now - Math.max(start.changedAt, launchedAt)
+    const asks = probe.asksHuman(paneId) || blockingDialog(frame)
+    if (start.asked && !asks) start.drawnAt = now
+    start.asked = asks
+
+    if (!asks) {
+      if (prompts.isListening(paneId)) return 'ready'
+      const shown = probe.promptReady(paneId)
+      if (!shown) start.shownAt = undefined
+      else start.shownAt ??= now
+      const isUp =
+        shown === null
+          ? still >= PAUSE_MS || now - launchedAt >= UNREADABLE_MS
+          : start.shownAt !== undefined && now - start.shownAt >= SHOWN_MS
+      if (isUp && !(await probe.atShell(paneId))) {
+        if (shown) prompts.noteListening(paneId)
+        return 'ready'
+      }
+      if (shown && !isUp) return 'starting'
+    }
+    // A question may still be in view when its program has left.
+    const isQuiet = still >= ENDED_MS
+    const { drawnAt } = start
+    if ((isQuiet || (drawnAt !== undefined && !start.runs)) && now - start.judgedAt >= JUDGE_MS) {
+      start.judgedAt = now
+      start.runs = !(await probe.atShell(paneId))
+      if (isQuiet && !start.runs) return 'ended'
+    }
+    start.hasKeys ||=
+      !asks &&
+      (drawnAt === undefined ? now - launchedAt >= SILENT_MS : still >= UNKNOWN_MS || now - drawnAt >= DRAWING_MS)
+    if (asks || start.hasKeys) return 'asking'
+    return drawnAt !== undefined && start.runs ? 'drawing' : 'starting'
   }
 }

@@ -6,6 +6,16 @@ const EMPTYING = ['\r', '\x03', '\x15']
 /** Of a long paste: only its first line is compared with the screen, and nobody deletes more than this letter by letter. */
 const REMEMBERED = 10_000
 
+/** All control keys but those that delete a letter, and new lines. */
+const EDITING = /[\x01-\x07\t\v-\x1f]/
+
+/** Whether only the screen tells what the line holds: the human has recalled, completed or rearranged it since it began. */
+export function isEdited(before: boolean, data: string): boolean {
+  const keys = data.replace(NEW_LINES, '')
+  const emptied = Math.max(...EMPTYING.map((key) => keys.lastIndexOf(key)))
+  return (before && emptied < 0) || EDITING.test(keys.slice(emptied + 1))
+}
+
 /** What the human has written into an input line after more keys. */
 export function afterKeys(line: string, data: string): string {
   const keys = data

@@ -21,7 +21,10 @@ const DIALOG = new RegExp(
     'login required',
     'select.*(?:session|account|model)',
     'choose.*(?:session|account)',
-    'press enter to continue',
+    'choose the text style',
+    'select login method',
+    'paste code here',
+    'enter to continue',
   ].join('|'),
   'i',
 )
@@ -30,5 +33,6 @@ const DIALOG = new RegExp(
 export function blockingDialog(screen: string): boolean {
   const rows = screenLines(screen)
   if (claudeInputBox(rows) || codexScreenStatus(rows) === 'idle') return false
-  return rows.slice(-30).some((row) => DIALOG.test(row))
+  const end = rows.findLastIndex((row) => row.trim() !== '') + 1
+  return rows.slice(Math.max(0, end - 30), end).some((row) => DIALOG.test(row))
 }

@@ -122,6 +122,26 @@ ${RULE}
 
   enter to confirm · esc to cancel
 `),
+  /** Of the very first start, below a large picture. */
+  style: claudeDialog(`
+ Let's get started.
+
+ Choose the text style that looks best with your terminal
+ To change this later, run /theme
+
+ ❯ ✔ Auto (match terminal)
+     Dark mode
+     Light mode
+
+ ${'╌'.repeat(79)}
+  1  function greet() {
+  2 -  console.log("Hello, World!");
+  2 +  console.log("Hello, Claude!");
+  3  }
+ ${'╌'.repeat(79)}
+
+ ↑/↓ to navigate · enter to continue · ctrl+t to disable highlighting
+`),
   /** It takes the place of the input box a moment after that was drawn. */
   autoMode: claudeDialog(`
 ${RULE}

@@ -149,6 +149,9 @@ it.each([
 test('a dialog blocks typing, an input line never does', () => {
   expect(blockingDialog(CLAUDE.trust.join('\r\n'))).toBe(true)
   expect(blockingDialog(CODEX.hooks.join('\n'))).toBe(true)
+  const style = NEW_CLAUDE.style.rows
+  expect(blockingDialog([...style, ...Array(40).fill('')].join('\n'))).toBe(true)
+  expect(blockingDialog(style.slice(-10).join('\n'))).toBe(true)
   expect(blockingDialog(['Do you trust me?', ...CLAUDE.ready].join('\n'))).toBe(false)
   expect(blockingDialog(['Please log in to continue', ...CODEX.ready].join('\n'))).toBe(false)
 })

@@ -12,6 +12,8 @@ const main = fakeBridge()
 const { openTestPane } = await import('./testing.ts')
 const { attachments, respawnPane, wakeSleepingPane } = await import('./registries.ts')
 const { usePaneRuntimeStore } = await import('#pages/model/pane-runtime')
+const { useAgentStatusStore } = await import('#pages/model/statuses')
+const { useStore } = await import('#pages/model/workspaces')
 type PaneFixture = import('./testing.ts').PaneFixture
 
 let closing: (() => void)[] = []
@@ -38,8 +40,11 @@ const exit = async (exitCode: number, more: Partial<PtyExitEvent> = {}) => {
 beforeEach(() => {
   vi.useFakeTimers()
   usePaneRuntimeStore.setState({ runtime: {}, exited: {}, asleep: {} })
+  useAgentStatusStore.setState({ statuses: {} })
 })
 afterEach(() => {
+  // What was typed into a pane that is no more is forgotten with its view.
+  useStore.setState({ workspaces: [] })
   for (const close of closing) close()
   closing = []
   vi.useRealTimers()
@@ -496,6 +501,105 @@ describe('input while an agent program starts', () => {
     next.type(' one')
     await next.reach('ready')
     expect(next.bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'for the next one')
+  })
+
+  test('a restart keeps what is typed for the new program from the question and the start of the old one', async () => {
+    const { bridge, type, reach } = await startAgent({ bridge: live() })
+    useAgentStatusStore.getState().apply({ paneId: 'p1', status: 'waiting', event: 'PermissionRequest', ts: 1 })
+    respawnPane('p1')
+    await pass(800)
+    for (const key of ['g', 'o', '\r', '\x1b[B', '\x03', 'g', 'o', '\r']) type(key)
+    await reach('ready')
+    expect([bridge.ptyInput, bridge.paneSubmit].map((call) => vi.mocked(call!).mock.calls)).toEqual([[], []])
+    useAgentStatusStore.getState().apply({ paneId: 'p1', status: 'idle', event: 'Stop', ts: 2 })
+    await exit(0)
+    await pass()
+    expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'go')
+  })
+
+  test('a restart that the opening view overtakes still ends in a program with the keyboard', async () => {
+    let load: (history: string) => void = () => {}
+    const { bridge, type, view, reach } = await startAgent({
+      bridge: { scrollbackLoad: () => new Promise((resolve) => (load = resolve)) },
+    })
+    bridge.ptyHas = vi.fn(() => new Promise<boolean>(() => {}))
+    Object.assign(yelto, bridge)
+    respawnPane('p1')
+    await pass(20)
+    load('')
+    await reach('ready')
+    type('hello')
+    expect(bridge.ptySpawn).toHaveBeenCalledOnce()
+    expect([vi.mocked(bridge.ptyInput!).mock.calls, view().sleep]).toEqual([[['p1', 'hello']], null])
+  })
+
+  test('a command of the user’s own gets every key at once, and nothing of it is shown', async () => {
+    const { bridge, type, view } = await startAgent({ pane: { agent: 'custom', customCommand: 'ssh box' } })
+    for (const key of ['pass', '\t', '\r']) type(key)
+    expect(vi.mocked(bridge.ptyInput!).mock.calls.map(([, data]) => data)).toEqual(['pass', '\t', '\r'])
+    expect(view().sleep).toBeNull()
+  })
+
+  test('a program that shows something else than its input line gets the keys that are no text', async () => {
+    const { bridge, type, reach } = await startAgent()
+    const keys = ['\x1b[B', '\x1bOA', '\x1b', '\t', '\x1b[Z', '\r']
+    for (const key of keys) type(key)
+    expect(bridge.ptyInput).not.toHaveBeenCalled()
+    await reach('drawing')
+    for (const key of [...keys, 'f', 'i', 'x', '\r', '\r']) type(key)
+    expect(vi.mocked(bridge.ptyInput!).mock.calls.map(([, data]) => data)).toEqual(keys)
+    await reach('ready')
+    expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'fix')
+  })
+
+  describe('a line whose view went before the program took it', () => {
+    async function leaveLine() {
+      const { type, terminal } = await startAgent()
+      type('fix it\r')
+      terminal.close()
+    }
+
+    test('is sent once the view is back, though the program is up by then', async () => {
+      await leaveLine()
+      const { bridge } = await open({ pane: { agent: 'claude' }, bridge: live() })
+      expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'fix it')
+    })
+
+    test('is only a draft after a long time', async () => {
+      await leaveLine()
+      vi.setSystemTime(Date.now() + 3_600_000)
+      const { bridge } = await open({ pane: { agent: 'claude' } })
+      expect(bridge.paneSubmit).not.toHaveBeenCalled()
+      expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'fix it')
+    })
+
+    test('waits for another Enter when the program has ended', async () => {
+      await leaveLine()
+      usePaneRuntimeStore.getState().noteExit('p1', { exitCode: 0 })
+      expect((await open({ pane: { agent: 'claude' } })).view().heldPreview).toBe('fix it')
+    })
+
+    test('comes back when the program refuses it', async () => {
+      let refuse: (answer: { ok: false; reason: string }) => void = () => {}
+      const paneSubmit = () => new Promise<{ ok: false; reason: string }>((resolve) => (refuse = resolve))
+      const { type, terminal, reach } = await startAgent({ bridge: { paneSubmit } })
+      type('fix it\r')
+      await reach('ready')
+      terminal.close()
+      refuse({ ok: false, reason: 'открыт список' })
+      await pass()
+      const { bridge } = await open({ pane: { agent: 'claude' }, bridge: live() })
+      expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'fix it')
+    })
+
+    test('goes with its pane', async () => {
+      const { type, terminal } = await startAgent()
+      type('fix it\r')
+      useStore.setState({ workspaces: [] })
+      terminal.close()
+      const { bridge } = await open({ pane: { agent: 'claude' } })
+      expect([bridge.ptyInput, bridge.paneSubmit].map((call) => vi.mocked(call!).mock.calls)).toEqual([[], []])
+    })
   })
 })
 

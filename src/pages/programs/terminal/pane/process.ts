@@ -28,6 +28,8 @@ export interface Process {
   doSpawn(size?: Size): void
   /** Ends the process and starts it again. */
   respawn(byUser?: boolean): void
+  /** The old program is on its way out, and a new one follows. */
+  readonly respawning: boolean
   /** What the button of the exit bar does. */
   restart(): void
   handleExit(event: PtyExitEvent): void
@@ -215,7 +217,10 @@ export function createProcess(core: PaneCore): Process {
     }
     const { model, effort, accountId } = pane
     runtime().noteLaunch(paneId, launch ?? { model, effort, accountId })
-    if ((await ask(yelto.paneStartStage?.(paneId))) === 'starting' && !state.disposed) core.sleep.followStart()
+    const stage = await ask(yelto.paneStartStage?.(paneId))
+    if (state.disposed) return
+    if ((stage === 'starting' || stage === 'drawing') && !state.exited) core.sleep.followStart()
+    else core.sleep.takeUpLeft()
   }
 
   const showEnded = async (ended: ProgramEnd): Promise<void> => {
@@ -225,6 +230,7 @@ export function createProcess(core: PaneCore): Process {
     term.write(exitLine(ended))
     state.exited = true
     page.show({ ended })
+    core.sleep.takeUpLeft()
     await settle()
   }
 
@@ -298,6 +304,9 @@ export function createProcess(core: PaneCore): Process {
     },
     doSpawn,
     respawn,
+    get respawning() {
+      return respawnTimer !== undefined
+    },
     restart() {
       byUser = true
       if (state.exited && core.sleep.holding) {

@@ -1,11 +1,13 @@
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
+import { findPane } from '#pages/model/records'
 import { useAgentStatusStore } from '#pages/model/statuses'
+import { useStore } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base'
 import { harnessOf, START_QUESTION, type StartStage } from '#shared/programs/harness'
 import type { PaneCore, PaneView } from './core.ts'
 import { sanitizePaste, wrapPaste } from './paste.ts'
 import { ask, dimLine, PROGRAM_GONE } from './process.ts'
-import { emptyTyped, feedTyped, type TypedState, typedPreview, wakesPane } from './typed-input.ts'
+import { emptyTyped, feedTyped, isBareKey, type TypedState, typedPreview, wakesPane } from './typed-input.ts'
 
 const WAKE_LINE = dimLine('панель проснулась')
 const RESTART_LINE = dimLine('перезапуск')
@@ -18,8 +20,20 @@ const undeliveredLine = (text: string, reason: string): string =>
 const PAUSE_MS = 700
 const CTRL_C = '\x03'
 
-/** What was typed for the next program of a pane whose view has gone: a sleeping pane has none while it is out of sight. */
-const left = new Map<string, TypedState>()
+/** A line sent so long ago comes back as a draft: he who sent it may not expect it any more. */
+const SENT_MS = 60_000
+
+/** What no program has got yet, of panes whose view has gone. */
+const left = new Map<string, { typed: TypedState; at: number }>()
+
+function leave(paneId: string, typed: TypedState): void {
+  if (!typedPreview(typed)) return
+  const later = left.get(paneId)?.typed ?? emptyTyped()
+  const submitted = [...typed.submitted, ...later.submitted]
+  left.set(paneId, { typed: { submitted, draft: typed.draft + later.draft }, at: Date.now() })
+  const { workspaces } = useStore.getState()
+  for (const id of left.keys()) if (!findPane(workspaces, id)) left.delete(id)
+}
 
 /** What is typed into a pane without a running program, or while one starts, and its delivery once it takes texts. */
 export interface Sleep {
@@ -29,7 +43,7 @@ export interface Sleep {
   readonly waking: boolean
   /** Typed input waits for a program. */
   readonly holding: boolean
-  /** The key is for the program though it still starts: it answers a question, or breaks the start off. */
+  /** The key is for the program though it still starts: it answers what it shows, or breaks the start off. */
   letsThrough(data: string): boolean
   takeSleepInput(data: string): void
   /** Starts the program and gives it what was typed; `line` tells so in the terminal. */
@@ -38,6 +52,8 @@ export interface Sleep {
   expectStart(): void
   /** A program was asked for, or is found starting. */
   followStart(): void
+  /** What was typed into an earlier view, and has reached no program, goes on here. */
+  takeUpLeft(): void
   /** Numbered output came: somebody else may have started the program that this view takes for gone. */
   noteProgram(): void
   /** The program ended before it got everything. */
@@ -52,8 +68,9 @@ export function createSleep(core: PaneCore): Sleep {
   let wakeState: 'waking' | 'restarting' | 'starting' = 'starting'
   /** A delivery goes on only while this still has its value: an exit or a newer start ends it. */
   let wakeGen = 0
-  /** The starting program wants an answer. */
-  let asking = false
+  let delivering = false
+  /** Of the program that the wake is for. */
+  let stage: StartStage = 'starting'
   /** The user has turned to the question. */
   let answering = false
   let typedAt = Number.NEGATIVE_INFINITY
@@ -65,10 +82,16 @@ export function createSleep(core: PaneCore): Sleep {
     showBadge(preview || (wake && wakeState !== 'starting') ? { state: wakeState, preview: preview ?? '' } : null)
   }
 
+  /** Its screen tells when it takes texts. A command of the user's own may be a set-up for the shell itself. */
+  const runsAgent = (): boolean => {
+    const harness = harnessOf(page.pane())
+    return harness !== undefined && harness !== 'generic'
+  }
+
   const isAsked = (): boolean => {
     const status = useAgentStatusStore.getState().statuses[paneId]
     // The application's own question before the start has a dialog, which takes its keys itself.
-    return asking || (status?.status === 'waiting' && !status.error && status.event !== START_QUESTION)
+    return stage === 'asking' || (status?.status === 'waiting' && !status.error && status.event !== START_QUESTION)
   }
 
   /** Answers why the program did not take the line. */
@@ -83,16 +106,21 @@ export function createSleep(core: PaneCore): Sleep {
 
   const sendDraft = (draft: string): void => {
     // A shell would run the lines of a raw text one by one. An agent's pane may not have drawn yet that it takes pastes.
-    if (harnessOf(page.pane())) core.input.sendInput(wrapPaste(draft))
+    if (runsAgent()) core.input.sendInput(wrapPaste(draft))
     else if (draft.includes('\n')) core.clipboard.pasteText(draft)
     else core.input.sendInput(draft)
+  }
+
+  const stopDelivery = (): void => {
+    wakeGen++
+    delivering = false
   }
 
   const endWake = (): TypedState => {
     const rest = wake ?? emptyTyped()
     wake = undefined
-    asking = false
-    wakeGen++
+    stage = 'starting'
+    stopDelivery()
     showBadge(null)
     return rest
   }
@@ -100,13 +128,13 @@ export function createSleep(core: PaneCore): Sleep {
   /** Gives the program what was typed for it, line by line, whenever it takes texts. */
   const deliver = async (generation: number): Promise<void> => {
     const isCurrent = (): boolean => !state.disposed && generation === wakeGen
-    let known: StartStage = 'starting'
     while (isCurrent()) {
-      const stage: StartStage = (await ask(yelto.paneStartStage?.(paneId, known))) ?? 'ready'
+      // The next line waits for its own turn.
+      const known = stage === 'ready' ? 'starting' : stage
+      const next = (await ask(yelto.paneStartStage?.(paneId, known))) ?? 'ready'
       if (!isCurrent() || !wake) return
-      asking = stage === 'asking'
-      known = asking ? 'asking' : 'starting'
-      if (stage === 'starting' || asking) continue
+      stage = next
+      if (stage !== 'ready' && stage !== 'ended') continue
       const [line, ...rest] = wake.submitted
       if (stage === 'ended') {
         const { submitted, draft } = endWake()
@@ -118,21 +146,39 @@ export function createSleep(core: PaneCore): Sleep {
         wake = { draft: wake.draft, submitted: rest }
         showWaking()
         const refusal = await submit(line)
-        if (!refusal || state.disposed) continue
+        if (!refusal) continue
+        // The next view has it.
+        if (state.disposed) leave(paneId, { draft: '', submitted: [line] })
         // The program shows a question: the line follows the answer.
-        if (isCurrent() && wake && isAsked()) wake = { draft: wake.draft, submitted: [line, ...wake.submitted] }
+        else if (isCurrent() && wake && isAsked()) wake = { draft: wake.draft, submitted: [line, ...wake.submitted] }
         else output.say(undeliveredLine(line, refusal))
       }
     }
   }
 
+  const startDelivery = (): void => {
+    if (delivering) return
+    delivering = true
+    void deliver(++wakeGen)
+  }
+
+  const takeLeft = (): TypedState => {
+    const found = left.get(paneId)
+    left.delete(paneId)
+    if (!found) return emptyTyped()
+    const { typed, at } = found
+    if (typed.submitted.length === 0 || Date.now() - at < SENT_MS) return typed
+    const lines = [...typed.submitted, typed.draft].filter(Boolean)
+    // A shell would run the lines of a raw text one by one.
+    return { submitted: [], draft: lines.join(runsAgent() ? '\n' : ' ') }
+  }
+
   /** What was typed so far belongs to the program that comes. */
   const expectProgram = (how: typeof wakeState): void => {
     wakeState = how
-    wake = held ?? left.get(paneId) ?? emptyTyped()
+    wake = held ?? takeLeft()
     held = undefined
-    left.delete(paneId)
-    asking = false
+    stage = 'starting'
     answering = false
     page.show({ heldPreview: '' })
     showWaking()
@@ -146,7 +192,16 @@ export function createSleep(core: PaneCore): Sleep {
     usePaneRuntimeStore.getState().clearAsleep(paneId)
     page.show({ ended: null })
     start()
-    void deliver(++wakeGen)
+    startDelivery()
+  }
+
+  const followStart = (): void => {
+    // The program that runs is about to be ended.
+    if (core.process.respawning) return
+    // A shell takes keys from the first moment on.
+    if (!wake && !runsAgent() && !left.has(paneId)) return
+    if (!wake) expectProgram('starting')
+    startDelivery()
   }
 
   const startWake = (line?: string): void => {
@@ -186,8 +241,7 @@ export function createSleep(core: PaneCore): Sleep {
     state.liveFrame = false
     starting.endStarting('sleep')
     output.say(PROGRAM_GONE)
-    hold(held ?? left.get(paneId) ?? emptyTyped())
-    left.delete(paneId)
+    hold(held ?? takeLeft())
   }
 
   const interruptWake = (): void => {
@@ -195,14 +249,17 @@ export function createSleep(core: PaneCore): Sleep {
   }
 
   core.onEnd(() => {
-    const typed = wake ?? (state.sleeping ? held : undefined)
-    if (typed && typedPreview(typed)) left.set(paneId, typed)
+    const typed = wake ?? held
+    // A delivery in flight ends with it.
+    wake = undefined
+    held = undefined
+    if (typed) leave(paneId, typed)
   })
 
   core.onEnd(
     usePaneRuntimeStore.subscribe((now, before) => {
       if (!now.asleep[paneId] || before.asleep[paneId]) return
-      if (wake && !asking) {
+      if (wake && stage !== 'asking') {
         // The notice is older than the wish to wake the pane; its mark would hide the next sleep.
         now.clearAsleep(paneId)
         return
@@ -224,10 +281,13 @@ export function createSleep(core: PaneCore): Sleep {
       return held !== undefined
     },
     letsThrough(data) {
-      if (!wake) return false
+      // The old program may still show a question.
+      if (!wake || core.process.respawning) return false
       if (!isAsked()) answering = false
       else answering ||= performance.now() - typedAt >= PAUSE_MS
-      return answering || (data === CTRL_C && !typedPreview(wake))
+      if (answering) return true
+      if (stage === 'drawing' && isBareKey(data)) return true
+      return !typedPreview(wake) && (data === CTRL_C || (stage === 'drawing' && data === '\r'))
     },
     takeSleepInput(data) {
       if (wake) {
@@ -248,13 +308,15 @@ export function createSleep(core: PaneCore): Sleep {
     },
     startWake,
     expectStart() {
+      // A start that is broken off gets no more of it.
+      stopDelivery()
       if (!wake && !state.sleeping && !state.exited) expectProgram('starting')
     },
-    followStart() {
-      // A wake follows its program itself, and a shell takes keys from the first moment on.
-      if (wake || !(harnessOf(page.pane()) || left.has(paneId))) return
-      expectProgram('starting')
-      void deliver(++wakeGen)
+    followStart,
+    takeUpLeft() {
+      if (!left.has(paneId)) return
+      if (state.exited || state.sleeping) hold(takeLeft())
+      else followStart()
     },
     noteProgram() {
       if (restsInSight()) void joinProgram()

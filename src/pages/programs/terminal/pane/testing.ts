@@ -2,6 +2,8 @@ import headless from '@xterm/headless'
 import type { Terminal } from '@xterm/xterm'
 import { vi } from 'vitest'
 import type { Yelto } from '#bridge'
+import { useStore } from '#pages/model/workspaces'
+import { workspace } from '#pages/model/workspaces/testing'
 import { defaults } from '#shared/programs/settings'
 import type { Pane } from '#shared/window/state'
 import { type PaneView, QUIET_VIEW, type Size } from './core.ts'
@@ -41,6 +43,7 @@ export interface PaneFixture {
 export function openTestPane(fixture: PaneFixture = {}) {
   const { shown = true, size = { cols: 100, rows: 30 } } = fixture
   const pane: Pane = { id: 'p1', title: 'Терминал', agent: 'shell', ...fixture.pane }
+  useStore.setState({ workspaces: [workspace('w1', [pane])] })
   const bridge = {
     platform: 'linux',
     ptyHas: vi.fn(async () => false),

@@ -68,6 +68,9 @@ export function feedTyped(state: TypedState, data: string): TypedState {
 export const wakesPane = (data: string): boolean =>
   /[^\x00-\x1f\x7f]/.test(data.replaceAll(PASTE_START, '').replaceAll(PASTE_END, '').replace(ESC_SEQS, ''))
 
+/** Arrows, Esc, Tab and the like: they answer what a program shows, and nobody types them ahead. */
+export const isBareKey = (data: string): boolean => /^(?:\t|\x1b(?:\[[\d;]*[A-Z~]|O[A-Z])?)$/.test(data)
+
 const PREVIEW_CHARS = 60
 
 /** Submitted lines and draft in one line; of a long one the end, where the user types. */
