@@ -6,7 +6,7 @@ import { join, posix, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { FLOORS, MAY_USE, NODE_ONLY, RECORDS_OF_PARTS } from './floors.mjs'
 
-/** These are one subsystem each; the other folders of src/ hold one folder for each of theirs. */
+/** Folders of src/ that are one subsystem each; the others hold one folder for each of theirs. */
 const ONE_SUBSYSTEM = ['desktop', 'bridge']
 const IMPORT =
   /^\s*(?:import|export)\b[^'"]*?\bfrom\s*['"]([^'"]+)['"]|^\s*import\s*['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]/gm

@@ -52,6 +52,7 @@ export const FLOORS = {
     'programs/handoffs',
     'programs/limit-fallback',
     'programs/continuation',
+    'programs/renewal',
     'programs/sleep',
     'project/files',
     'project/notes',
@@ -96,6 +97,7 @@ export const FLOORS = {
   pages: [
     // The kit: controls, icons and themes, which know nothing of the application's state.
     'kit/system',
+    'kit/keyboard',
     'kit/format',
     'kit/icons',
     'kit/themes',

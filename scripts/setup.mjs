@@ -55,7 +55,7 @@ export function installPrograms(needed) {
   return []
 }
 
-/** The same for what cannot go on without them: the user gets one line that says what is missing. */
+/** As `installPrograms`, for what cannot go on without them: the user gets one line that says what is missing. */
 export function ensurePrograms(needed) {
   const missing = installPrograms(needed)
   if (missing.length > 0) throw new Error(`Please install: ${missing.join(', ')}`)

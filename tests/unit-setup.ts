@@ -1,8 +1,24 @@
-import { afterEach } from 'vitest'
+import { chmodSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach } from 'vitest'
+import { quietBridge } from '../src/bridge/quiet.ts'
 import { PATIENCE_MS } from './patience.ts'
 
+// What a test file leaves in the folder for temporary files goes with it.
+const leftovers = mkdtempSync(join(tmpdir(), 'yu-'))
+// Some tests act as a user without rights.
+chmodSync(leftovers, 0o755)
+const shared = process.env.TMPDIR
+process.env.TMPDIR = leftovers
+afterAll(() => {
+  if (shared === undefined) delete process.env.TMPDIR
+  else process.env.TMPDIR = shared
+  rmSync(leftovers, { recursive: true, force: true, maxRetries: 3 })
+})
+
 // A page never runs without its bridge. This one serves nothing; a test that needs more calls `fakeBridge`.
-globalThis.yelto = {}
+globalThis.yelto = quietBridge({})
 
 if (typeof document !== 'undefined') {
   Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })

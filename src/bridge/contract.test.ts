@@ -20,8 +20,8 @@ function received(key: keyof Yelto, ...given: unknown[]): unknown[] {
 }
 
 test.each<[keyof Yelto, unknown[], unknown[]]>([
-  ['paneSubmit', ['t1', 'да', 5000, 'more'], ['t1', 'да', 5000]],
-  ['paneSubmit', [], ['', '', 0]],
+  ['paneSubmit', ['t1', 'да', 5000, true, 'more'], ['t1', 'да', 5000, true]],
+  ['paneSubmit', [], ['', '', 0, false]],
   ['ptyInput', ['t1', 'a'], [{ paneId: 't1', data: 'a', binary: false }]],
   ['ptyResize', ['t1', 10_000, 5000], [{ paneId: 't1', cols: 2000, rows: 1000 }]],
   ['scrollbackDelete', ['../state'], ['']],
@@ -34,8 +34,6 @@ test.each<[keyof Yelto, unknown[], unknown[]]>([
         workspaceId: '',
         cwd: '',
         agent: 'shell',
-        resume: false,
-        freshSession: false,
         byUser: false,
         cols: 2000,
       },
@@ -89,7 +87,7 @@ test('a page passes and gets the types of the row', () => {
   expectTypeOf<Members['ptyInput']>().toEqualTypeOf<(paneId: string, data: string, binary?: boolean) => void>()
   expectTypeOf<Members['ptyResize']>().toEqualTypeOf<(paneId: string, cols: number, rows: number) => void>()
   expectTypeOf<Members['ptyHas']>().toEqualTypeOf<(paneId: string) => Promise<boolean>>()
-  expectTypeOf<Members['onPaneFresh']>().toEqualTypeOf<(callback: (paneId: string) => void) => () => void>()
+  expectTypeOf<Members['onPaneSleep']>().toEqualTypeOf<(callback: (paneId: string) => void) => () => void>()
   expectTypeOf<Members['onSoundsChanged']>().toEqualTypeOf<(callback: () => void) => () => void>()
 })
 

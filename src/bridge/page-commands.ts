@@ -1,3 +1,4 @@
+import type { NoticeTarget } from '#shared/programs/notices'
 import type { ProviderId, SwitchPatch } from '#shared/programs/sessions'
 import type { AddMode, AgentOpts, LayoutMode, Pane, PaneBrowser, PaneKind, Workspace } from '#shared/window/state'
 
@@ -46,6 +47,11 @@ interface NewPane extends WorkspaceId, Partial<Pick<Pane, 'agent' | 'title' | 'm
   browser?: Partial<PaneBrowser>
 }
 
+/** False while the user types: his view stays as it is. */
+interface Shown {
+  shown: boolean
+}
+
 interface Command<Payload, Answer> {
   payload: Payload
   answer: Answer
@@ -60,14 +66,16 @@ interface Commands {
     WorkspaceId & { paneIds: string[] }
   >
   createWorkspaceBackground: Command<NewWorkspace, WorkspaceId>
-  setActiveWorkspace: Command<WorkspaceId, Done>
+  setActiveWorkspace: Command<WorkspaceId, Done & Shown>
   renameWorkspace: Command<WorkspaceId & { name: string }, Done & WorkspaceId & { name: string }>
   /** Answers how many panes it had. */
   closeWorkspace: Command<WorkspaceId, Done & WorkspaceId & { panes: number }>
   archiveWorkspace: Command<WorkspaceId & { archived?: boolean }, Done & WorkspaceId & { archived: boolean }>
   setWorkspaceLayout: Command<WorkspaceId & { mode: LayoutMode }, Done & WorkspaceId & { mode: LayoutMode }>
 
-  openScreen: Command<Partial<WorkspaceId> & { screen: string }, Done & { screen: string }>
+  openScreen: Command<Partial<WorkspaceId> & { screen: string }, Done & Shown & { screen: string }>
+  /** Of a thread or an agent. */
+  openChat: Command<NoticeTarget, Done & Shown>
   setCanvasAuto: Command<{ on?: boolean; count?: number }, Done & { on: boolean; count: number; panes: unknown[] }>
   /** Adds a pane, or all panes of a workspace; answers how many these were. */
   addToCanvas: Command<
@@ -75,7 +83,7 @@ interface Commands {
     Done & ((PaneId & { panes?: undefined }) | (WorkspaceId & { panes: number }))
   >
 
-  /** The pane's id is empty where the workspace has no folder. */
+  /** The pane's id is empty where the workspace has no folder. It leaves the keyboard to a user who types. */
   createPane: Command<NewPane & { activate?: boolean }, PaneId>
   /** The user stays where they are, and the pane's program starts although no window shows it. */
   createPaneBackground: Command<NewPane, PaneId & { background?: true }>
@@ -97,12 +105,19 @@ interface Commands {
   bindCodexSession: Command<PaneId & { sessionId: string }, Done>
   bindConversation: Command<PaneId & { conversationId: string }, Done>
   /** A title that the user gave is locked, and stays. */
-  renamePane: Command<PaneId & { title: string }, Done & PaneId & { title: string; applied: boolean; locked: boolean }>
-  /** An empty option is cleared, a missing one stays. */
-  setPaneOpts: Command<PaneId & AgentOpts & { restart?: boolean }, Done & PaneId & { restarted: boolean }>
+  /** `byUser`: he wants this name, so it stays like one given by hand. */
+  renamePane: Command<
+    PaneId & { title: string; byUser?: boolean },
+    Done & PaneId & { title: string; applied: boolean; locked: boolean }
+  >
+  /** An empty option is cleared, a missing one stays. `inUse`: the running program has them already. */
+  setPaneOpts: Command<
+    PaneId & AgentOpts & { restart?: boolean; inUse?: boolean },
+    Done & PaneId & { restarted: boolean }
+  >
   respawnPane: Command<PaneId, Done & PaneId & { restarted: boolean }>
-  focusPane: Command<PaneId, Done & PaneId & WorkspaceId>
-  maximizePane: Command<PaneId, Done & PaneId & { maximized: boolean }>
+  focusPane: Command<PaneId, Done & Shown & PaneId & WorkspaceId>
+  maximizePane: Command<PaneId, Done & Shown & PaneId & { maximized: boolean }>
   addWorktreePanes: Command<
     WorkspaceId & { agent?: PaneKind; items?: { cwd?: string; title?: string }[] },
     Done & WorkspaceId & { paneIds: string[] }

@@ -8,6 +8,7 @@ import type {
   ListedWorkspace,
   PageCommand,
 } from './page-commands.ts'
+import { quietBridge } from './quiet.ts'
 import { bridgeTable } from './table/index.ts'
 import type { Yelto } from './types.ts'
 
@@ -30,10 +31,10 @@ export interface FakeBridge {
 type Callback = (...values: unknown[]) => void
 
 /**
- * Gives the page a new `yelto` in place of the main process. Every subscription is there, and of the other members only
+ * Gives the page a new `yelto` in place of the main process. It knows every subscription, and of the other members only
  * the given ones.
  */
-export function fakeBridge<Served extends Yelto>(
+export function fakeBridge<Served extends Partial<Yelto>>(
   served?: Served & Record<Exclude<keyof Served, keyof Yelto>, never>,
 ): FakeBridge {
   const listeners = new Set<{ key: string; callback: Callback }>()
@@ -43,7 +44,7 @@ export function fakeBridge<Served extends Yelto>(
     return () => void listeners.delete(listener)
   }
   const events = Object.entries<Member>(bridgeTable).filter(([, { kind }]) => kind === 'event')
-  globalThis.yelto = { ...Object.fromEntries(events.map(([key]) => [key, subscribe(key)])), ...served }
+  globalThis.yelto = quietBridge({ ...Object.fromEntries(events.map(([key]) => [key, subscribe(key)])), ...served })
 
   const listenersOf = (key: Subscription) => [...listeners].filter((listener) => listener.key === key)
   return {

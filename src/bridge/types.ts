@@ -30,8 +30,12 @@ type MemberOf<R extends { kind: Row['kind'] }> = {
   local: TypeOf<R>
 }[R['kind']]
 
-/** The page's object. A replacement page may be newer than the application, and miss members there. */
-export type Yelto = { readonly [Key in keyof Table]?: MemberOf<Table[Key]> }
+type ValueKey = { [Key in keyof Table]: Table[Key]['kind'] extends 'value' | 'ask' ? Key : never }[keyof Table]
+
+/** The page's object, whole: when a page starts it gets answers for what an older application doesn't have. */
+export type Yelto = { readonly [Key in Exclude<keyof Table, ValueKey>]: MemberOf<Table[Key]> } & {
+  readonly [Key in ValueKey]?: MemberOf<Table[Key]>
+}
 
 declare global {
   var yelto: Yelto

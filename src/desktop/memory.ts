@@ -24,11 +24,11 @@ import type {
 
 export interface MemoryPage extends AppPage {
   emit: Events<PageEvents>['emit']
-  /** What it was told to load, the latest last. */
+  /** The addresses that the page was told to load, the latest last. */
   readonly loads: PageAddress[]
   /** Events that were sent to it. */
   readonly sent: [channel: string, ...args: unknown[]][]
-  /** What it answers to `unsavedFiles`. */
+  /** What the page answers to `unsavedFiles`. */
   unsaved: string[]
 }
 

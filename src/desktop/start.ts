@@ -83,7 +83,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 
   const events = createEvents<WindowHostEvents>('desktop')
   const windows: EngineWindow[] = []
-  /** Each shows one web view, and is no window of the application. */
+  /** Windows that show one web view each; the application does not count them as its own. */
   const webWindows = new Set<EngineWindow>()
   let lastId = 0
   let closing = false
@@ -171,7 +171,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     await sleep(REVIVAL_STEP_MS * (deaths.length - 1))
     return start()
   }
-  /** Nobody can see a window any more: the application hears that all are closed, and ends in order. */
+  /** No window can be shown any more: the application hears that all are closed, and ends in order. */
   const giveUp = (error: Error) => {
     if (closing) return
     console.error('[desktop]', error.message)

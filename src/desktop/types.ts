@@ -219,8 +219,8 @@ export interface MessageBox {
   /** The answer when the box is closed without a choice; the last button unless given. */
   cancelButton?: number
   /**
-   * Nobody answers it by accident: the keyboard stays with the owner until the user turns to the box, no button has the
-   * focus, and all wait until keys and mouse have rested.
+   * The box can't be answered by accident: the keyboard stays with the owner until the user turns to the box, no button
+   * has the focus, and all wait until keys and mouse have rested.
    */
   careful?: true
   /** Closes the box, as if the user had. */

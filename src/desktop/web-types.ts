@@ -30,13 +30,13 @@ export interface WebWindowOptions {
   least?: { width: number; height: number }
   /** Until the page paints. */
   backgroundColor?: string
-  /** It opens in the middle of this one. */
+  /** The window in whose middle the new one opens. */
   over?: DesktopWindow
   /** Appears without taking the focus. */
   inactive?: boolean
 }
 
-/** Such as the user's proxy. */
+/** A way to other machines than the direct one, such as the user's proxy. */
 export interface WayOut {
   /** A socket; nothing when the direct way is to be taken. */
   connect(host: string, port: number): Promise<{ destroy(): unknown } | undefined>
@@ -53,7 +53,6 @@ export interface PartitionRules {
   identity(engine: { userAgent: string; version: string }): Identity
   /** Ports of this machine that no page may reach, however it writes the address, and by no redirect. */
   blockedPorts(): readonly number[]
-  /** Another way to other machines than the direct one. */
   wayOut?: WayOut
   /** Origins of public sites that may reach this machine and its network. Local pages always may. */
   localAccess?(): readonly string[]
@@ -157,6 +156,8 @@ export interface WebQuestion {
   url: string
   message: string
   defaultPrompt?: string
+  /** The human has just pressed something that may have led to it. Else he may be typing. */
+  asked?: boolean
 }
 
 /** One document of one frame, in one world. Calls reject once the document is gone. */
@@ -175,7 +176,7 @@ export interface WebFrame {
 export interface PageProtocol extends Session {
   /** Of a frame or worker that was attached through this one. */
   child(sessionId: string): Session
-  /** It has gone; its pending calls reject. */
+  /** To be called when a frame or worker has gone; its pending calls reject. */
   dropChild(sessionId: string): void
   close(): void
 }
@@ -220,7 +221,7 @@ export interface WebView {
   on<E extends keyof WebViewEvents>(event: E, listener: (...args: WebViewEvents[E]) => void): Unsubscribe
 }
 
-/** All are about the main frame unless they say otherwise. */
+/** Events about the main frame, unless one says otherwise. */
 export interface WebViewEvents {
   title: [title: string]
   /** Empty for a page without one. */

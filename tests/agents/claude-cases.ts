@@ -71,10 +71,10 @@ export function claudeCases(programs: string): void {
   const submit = async (text: string, waitReady = true) =>
     (await user.call('POST', '/panes/submit', { paneId, text, waitReady })).value.ok
   const answers = (text: string) =>
-    until(`the answer ${text}`, async () => (await page.evaluate((id) => yelto.lastResponse?.(id), paneId)) === text)
+    until(`the answer ${text}`, async () => (await page.evaluate((id) => yelto.lastResponse(id), paneId)) === text)
   const boxIsEmpty = (empty: boolean) =>
-    until('the input box', async () => (await page.evaluate((id) => yelto.ptyInputEmpty?.(id), paneId)) === empty)
-  const attention = async () => (await page.evaluate(() => yelto.attentionList?.())) ?? []
+    until('the input box', async () => (await page.evaluate((id) => yelto.ptyInputEmpty(id), paneId)) === empty)
+  const attention = async () => (await page.evaluate(() => yelto.attentionList())) ?? []
 
   async function press(...keys: string[]) {
     await page.locator(`[data-pane-id="${paneId}"] .xterm-helper-textarea`).focus()
@@ -97,7 +97,7 @@ export function claudeCases(programs: string): void {
     await launchWith('раз\nдва\nтри\nчетыре\nответь 42')
     await until('the task', () => transcripts().includes('<pasted_content'))
     await becomes('idle')
-    const listed = await page.evaluate((root) => yelto.claudeSessions?.(root), user.agents.project)
+    const listed = await page.evaluate((root) => yelto.claudeSessions(root), user.agents.project)
     expect(listed?.sessions.map(({ title }) => title)).toEqual(['раз два три четыре ответь 42'])
 
     const statusesOf = await followStatuses(page)

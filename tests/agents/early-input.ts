@@ -35,8 +35,8 @@ export function earlyInputCases({ user, start, isSent }: EarlyInputDeps): void {
       await page.keyboard.type(`ответь ${answer}`)
       await page.keyboard.press('Enter')
       // On a busy machine the first answer of the clipboard takes too long for a paste.
-      await page.evaluate((text) => yelto.clipboardWrite?.(text), LINES.join('\n'))
-      await page.evaluate(() => yelto.clipboardRead?.())
+      await page.evaluate((text) => yelto.clipboardWrite(text), LINES.join('\n'))
+      await page.evaluate(() => yelto.clipboardRead())
       await page.keyboard.press('Control+V')
       await page.keyboard.type(`; ответь ${answer}${answer}`)
       await until('the first prompt', async () => isSent(answer, page, await paneId()), START_MS)

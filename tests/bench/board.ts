@@ -68,8 +68,8 @@ async function startTasks(page: Page, root: string) {
   }))
   await page.evaluate(async (inputs) => {
     for (const input of inputs) {
-      await yelto.taskCreate!(input)
-      await yelto.taskStart!(input.id)
+      await yelto.taskCreate(input)
+      await yelto.taskStart(input.id)
     }
   }, inputs)
 }

@@ -130,7 +130,7 @@ async function watchPane(page: Page, corner: { x: number; y: number }): Promise<
   }
   await run(`(${watchDrawing})()`)
   return {
-    open: (path) => page.evaluate((url) => yelto.browserNavigate?.('b', url), site + path),
+    open: (path) => page.evaluate((url) => yelto.browserNavigate('b', url), site + path),
     pictures: () => run('watch.pictures'),
     async click() {
       await run('void (watch.delay = new Promise((resolve) => { watch.onPicture = resolve }))')
@@ -191,13 +191,13 @@ await benchmark(async (atEnd) => {
   const key = await sideBySide(ROUNDS, typingBeside('/film'), typingBeside('/still'))
   const film = await picturesASecond(pane)
 
-  await page.evaluate(() => yelto.browserSetVisible?.('b', false))
+  await page.evaluate(() => yelto.browserSetVisible('b', false))
   await sleep(SETTLE_MS)
   const hidden = await picturesASecond(pane)
 
   const { pid } = JSON.parse(readFileSync(join(place.data, 'app/partitions/agent-main/process.json'), 'utf8'))
   const closedAt = performance.now()
-  await page.evaluate(() => yelto.browserClosePane?.('b'))
+  await page.evaluate(() => yelto.browserClosePane('b'))
   await until('the end of the idle browser', () => !pidAlive(pid), 60_000)
   const idle = (performance.now() - closedAt) / 1000
 

@@ -106,11 +106,11 @@ const watchStream = (page: Page) =>
 async function streaming(page: Page, cwd: string): Promise<Figure[]> {
   const sendAll = (text: string) =>
     page.evaluate(async (text) => {
-      const chats = (await yelto.chatsList!()).filter(({ title }) => title.startsWith('stream'))
-      await Promise.all(chats.map(({ id }) => yelto.chatSend!({ chatId: id, text })))
+      const chats = (await yelto.chatsList()).filter(({ title }) => title.startsWith('stream'))
+      await Promise.all(chats.map(({ id }) => yelto.chatSend({ chatId: id, text })))
     }, text)
   for (let index = 0; index < CHATS; index++) {
-    await page.evaluate((spec) => yelto.threadCreate!(spec), { cwd, title: `stream ${index}` })
+    await page.evaluate((spec) => yelto.threadCreate(spec), { cwd, title: `stream ${index}` })
   }
   // The start of eight programs is not what is measured.
   await sendAll('ответь готов')
@@ -152,7 +152,7 @@ await benchmark(async (atEnd) => {
   const figures: Figure[] = []
   for (const title of Object.keys(STORED)) {
     figures.push({ what: `opening ${title}`, unit: 'ms', ours: await openingMs(page, title), aim: atMost(300, 'ms') })
-    // Its earlier events are still on their way.
+    // The chat's earlier events are still on their way.
     await sleep(REST_MS)
   }
   return [...figures, ...(await streaming(page, agents.project))]

@@ -54,7 +54,7 @@ await benchmark(async (atEnd) => {
   place.write('app/settings.json', SETTLED)
   const { page, quit } = await startApplication({ place, display: display.name, env: service.environment(1) })
   atEnd(quit)
-  await page.evaluate(() => yelto.rtConnect?.(true))
+  await page.evaluate(() => yelto.rtConnect(true))
   await page.getByRole('navigation', { name: 'Экраны' }).getByRole('button', { name: /^Чат/ }).click()
   await page.locator('.message-hint').waitFor()
   await loadAll(page)

@@ -46,8 +46,8 @@ const timeOfAsking = (page: Page, root: string, query: string, inContent: boolea
     async (asked) => {
       const start = performance.now()
       const found = asked.inContent
-        ? (await yelto.fsSearch?.(asked.root, asked.query, { limit: 80 }))?.hits
-        : await yelto.fsFindFiles?.(asked.root, asked.query, 80)
+        ? (await yelto.fsSearch(asked.root, asked.query, { limit: 80 }))?.hits
+        : await yelto.fsFindFiles(asked.root, asked.query, 80)
       if (!found?.length) throw new Error(`Nothing found for "${asked.query}"`)
       return performance.now() - start
     },

@@ -33,7 +33,7 @@ const thinkAgain = (page: Page) =>
   page.evaluate(
     async ([state, times]) => {
       const question = { game: 'chess', state, seat: 0, engine: 'none', level: 3 }
-      for (let time = 0; time < times; time++) await yelto.gameAiMove?.(question)
+      for (let time = 0; time < times; time++) await yelto.gameAiMove(question)
     },
     [GAMES.chess.init(0), MOVES] as const,
   )

@@ -43,8 +43,8 @@ async function readAndParse(path: string): Promise<number> {
 const handOff = (page: Page, request: PageHandoffRequest) =>
   page.evaluate(async (request) => {
     const times = [performance.now()]
-    const stop = yelto.onSessionProgress?.(() => void times.push(performance.now()))
-    const result = await yelto.sessionHandoff?.(request)
+    const stop = yelto.onSessionProgress(() => void times.push(performance.now()))
+    const result = await yelto.sessionHandoff(request)
     stop?.()
     if (!result?.ok || result.messages === 0) throw new Error(`Nothing was handed off: ${result?.error}`)
     return [...times, performance.now()]

@@ -53,7 +53,7 @@ await benchmark(async (atEnd) => {
   place.write('app/state.json', savedState(workspace('w1', root, [shellPane('t1')])))
   const { page, quit } = await startApplication({ place })
   atEnd(quit)
-  const serverId = await page.evaluate(async () => (await yelto.hostingAddServer?.({ host: '10.0.0.1' }))?.id ?? '')
+  const serverId = await page.evaluate(async () => (await yelto.hostingAddServer({ host: '10.0.0.1' }))?.id ?? '')
   const echoes = await watchEchoes(page, 't1')
   await echoes.focus()
 
@@ -61,7 +61,7 @@ await benchmark(async (atEnd) => {
     page.evaluate(
       async (request) => {
         const start = performance.now()
-        const sent = await yelto.hostingDeploy?.(request)
+        const sent = await yelto.hostingDeploy(request)
         if (sent?.files !== request.files) throw new Error(`${sent?.files} files were sent`)
         return performance.now() - start
       },

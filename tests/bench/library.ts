@@ -48,11 +48,11 @@ function catalogText(version: number): string {
 const readCatalog = (page: Page) =>
   page.evaluate(async () => {
     const startedAt = performance.now()
-    const reply = await yelto.catalogRefresh?.()
+    const reply = await yelto.catalogRefresh()
     if (reply?.source !== 'network') throw new Error(`No catalog came: ${reply?.error}`)
     let items = 0
     for (let part = 0; part < reply.parts; part++) {
-      items += JSON.parse((await yelto.catalogPart?.(reply.copy, part)) ?? '[]').length
+      items += JSON.parse((await yelto.catalogPart(reply.copy, part)) ?? '[]').length
     }
     if (items !== 20_000) throw new Error(`${items} items came`)
     return performance.now() - startedAt

@@ -34,7 +34,7 @@ await benchmark(async (atEnd) => {
           })
           observer.observe(document.body, { subtree: true, childList: true, characterData: true })
         })
-        await yelto.yeltSubmit?.({ text: given })
+        await yelto.yeltSubmit({ text: given })
         return shown
       }, text),
     )

@@ -82,10 +82,10 @@ await benchmark(async (atEnd) => {
   for (let round = 0; round < ROUNDS; round++) {
     await plays()
     beside.push(...(await typed()))
-    await page.evaluate((id) => yelto.phoneDisconnect?.(id), phone.serial)
+    await page.evaluate((id) => yelto.phoneDisconnect(id), phone.serial)
     await sleep(SETTLE_MS)
     alone.push(...(await typed()))
-    await page.evaluate((id) => yelto.phoneConnect?.(id), phone.serial)
+    await page.evaluate((id) => yelto.phoneConnect(id), phone.serial)
   }
   const peer = 'without the film'
   return [

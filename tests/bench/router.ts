@@ -46,9 +46,9 @@ await benchmark(async (atEnd) => {
   atEnd(quit)
 
   await page.evaluate(async (cwd) => {
-    await yelto.accountLogin?.('user@example.com', 'password')
-    await yelto.routerSetClaudeDefault?.(true)
-    await yelto.ptySpawn?.({ paneId: 'agent', workspaceId: 'w1', agent: 'claude', cwd })
+    await yelto.accountLogin('user@example.com', 'password')
+    await yelto.routerSetClaudeDefault(true)
+    await yelto.ptySpawn({ paneId: 'agent', workspaceId: 'w1', agent: 'claude', cwd })
   }, agents.project)
   const { ANTHROPIC_BASE_URL: bridge, ANTHROPIC_AUTH_TOKEN: token = '' } = await until('the agent', () =>
     agents

@@ -90,7 +90,7 @@ function bareRead(paths: readonly string[]): number {
 const timeSummary = (page: Page) =>
   page.evaluate(async () => {
     const start = performance.now()
-    const { totals } = await yelto.usageSummary!(true)
+    const { totals } = await yelto.usageSummary(true)
     return { ms: performance.now() - start, output: totals.output }
   })
 

@@ -110,7 +110,7 @@ async function startOurs(display: string) {
   await until('a prompt', async () => /[$#]\s*$/.test(await page.locator('.xterm-rows').innerText()))
   await page.locator('.xterm').click()
   const size = await page.evaluate(
-    () => globalThis.yelto.ptySnapshot!('w1p1') as Promise<{ cols: number; rows: number }>,
+    () => globalThis.yelto.ptySnapshot('w1p1') as Promise<{ cols: number; rows: number }>,
   )
   const file = join(place.home, 'text')
   return {

@@ -40,7 +40,7 @@ await benchmark(async (atEnd) => {
       let released = 0
       addEventListener('keyup', () => (released = performance.now()), { once: true, capture: true })
       const shown = new Promise<number>((resolve) => {
-        const end = yelto.onPtyData?.(({ data }) => {
+        const end = yelto.onPtyData(({ data }) => {
           if (!data.includes(wanted)) return
           end?.()
           resolve(performance.now() - released)

@@ -55,7 +55,7 @@ try {
   for (const id of ids) await screenShows(page, id, /[$#]$/, 60_000)
   await until('all terminals', async () => (await page.locator('.xterm').count()) === PANES)
   await page.evaluate((all) => {
-    for (const id of all) yelto.ptyInput?.(id, 'seq 200\r')
+    for (const id of all) yelto.ptyInput(id, 'seq 200\r')
   }, ids)
   await sleep(2000)
   for (const [name, selector] of [

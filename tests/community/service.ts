@@ -309,7 +309,7 @@ export async function startCommunityService() {
     response.writeHead(200, { 'content-type': file.mime }).end(file.data)
   }
 
-  // Nobody else is given it while the service is closed for a while.
+  // A port that no one else is given while the service is closed for a while.
   const port = await freePort()
   let server = createServer()
   const socketUrl = () => `ws://127.0.0.1:${port}/ws`

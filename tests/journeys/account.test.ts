@@ -58,7 +58,7 @@ test('a refused sign-in keeps what was typed, and the next one succeeds', async 
 })
 
 test('the cabinet is signed in by a ticket, and nothing of it stays', async () => {
-  await page.evaluate(() => yelto.accountPortal?.())
+  await page.evaluate(() => yelto.accountPortal())
   expect(service.pages[0]).toEqual({ path: '/desktop-session.php', form: `ticket=${'a1'.repeat(32)}`, cookie: '' })
   await eventually(async () => expect(await windowNamed('Кабинет')).not.toBe(''))
   const partitions = join(journey.place.data, 'app/partitions')
@@ -73,5 +73,5 @@ test('the cabinet is signed in by a ticket, and nothing of it stays', async () =
   await page.getByText('Вы не вошли').waitFor()
   await eventually(async () => expect(await windowNamed('Кабинет')).toBe(''))
   await eventually(() => expect(portals()).toEqual([]))
-  await expect(page.evaluate(() => yelto.accountPortal?.())).rejects.toThrow('Войдите в аккаунт')
+  await expect(page.evaluate(() => yelto.accountPortal())).rejects.toThrow('Войдите в аккаунт')
 })

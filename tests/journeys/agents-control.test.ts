@@ -47,7 +47,7 @@ test('hooks stand beside those of the user, report in order, and go without a tr
   const script = user.path('.yeltocode/yelto-hook.mjs')
   const { hooks } = user.read(SETTINGS)
   expect(hooks.Stop).toEqual([...own.hooks.Stop, { hooks: [{ type: 'command', command: `node "${script}" Stop` }] }])
-  expect(Object.keys(hooks)).toHaveLength(10)
+  expect(Object.keys(hooks)).toHaveLength(11)
 
   const panes = Array.from({ length: 30 }, (_, at) => `p${at}`)
   const statusesOf = await followStatuses(page)
@@ -126,8 +126,8 @@ test('a turn goes on after a network failure, and after the death of everything 
     const again = await user.start(env)
     const resumed = await until('the resumed program', () => runsIn(paneId)[1])
     expect(resumed.args[0]).toBe('--resume')
-    expect(await again.evaluate(() => yelto.turnOffers?.())).toMatchObject([{ paneId, agent: 'claude' }])
-    expect(await again.evaluate((id) => yelto.turnResume?.([id]), paneId)).toBe(1)
+    expect(await again.evaluate(() => yelto.turnOffers())).toMatchObject([{ paneId, agent: 'claude' }])
+    expect(await again.evaluate((id) => yelto.turnResume([id]), paneId)).toBe(1)
     await until('the continue', () => typed(resumed).includes('Продолжай'))
   } finally {
     service.closeAllConnections()

@@ -27,7 +27,7 @@ const turnEnded = () =>
     .getByText(/ токенов · /)
     .waitFor()
 
-const storedAgent = () => page.evaluate(async () => (await yelto.agentsList?.())?.[0])
+const storedAgent = () => page.evaluate(async () => (await yelto.agentsList())?.[0])
 
 test('an agent from one sentence, by the keyboard alone', async () => {
   await page.getByRole('button', { name: /^Новый агент/ }).press('Enter')

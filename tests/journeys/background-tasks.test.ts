@@ -27,14 +27,14 @@ const taskInput = (instruction: string): TaskCreateInput => ({
 const endpoint = (): ExecutorEndpoint =>
   JSON.parse(readFileSync(user.path('.yeltocode/execution/endpoint.json'), 'utf8'))
 
-const create = (page: Page, input: TaskCreateInput) => page.evaluate((input) => yelto.taskCreate!(input), input)
+const create = (page: Page, input: TaskCreateInput) => page.evaluate((input) => yelto.taskCreate(input), input)
 
 const COMMIT = 'выполни echo привет > hello.txt && git add -A && git commit -qm привет; ответь сделано'
 
 const reaches = (page: Page, id: string, status: TaskRecord['status']) =>
   until(`the task is ${status}`, () =>
     page.evaluate(
-      async ([id, status]) => (await yelto.tasksList!()).find((task) => task.id === id && task.status === status),
+      async ([id, status]) => (await yelto.tasksList()).find((task) => task.id === id && task.status === status),
       [id, status] as const,
     ),
   )
@@ -50,7 +50,7 @@ test('a task in the background outlives window and application, and ends in a ch
   const input = taskInput(`начни; выполни sh ${work}; ${COMMIT}`)
   const { chatId = '', ...task } = await create(page, input)
   expect(task).toMatchObject({ id: input.id, status: 'queued' })
-  await page.evaluate((id) => yelto.taskStart!(id), input.id)
+  await page.evaluate((id) => yelto.taskStart(id), input.id)
   const { pid } = endpoint()
 
   await page.reload()
@@ -59,7 +59,7 @@ test('a task in the background outlives window and application, and ends in a ch
   page = await user.start()
   const replayed = await page.evaluateHandle(() => {
     const events: unknown[] = []
-    yelto.onChatEvent!((event) => void (event.type === 'turn.start' && events.push(event)))
+    yelto.onChatEvent((event) => void (event.type === 'turn.start' && events.push(event)))
     return events
   })
   rmSync(work)
@@ -73,15 +73,15 @@ test('a task in the background outlives window and application, and ends in a ch
     'Результат принят. Push и deploy не выполнялись.',
   ])
 
-  const chat = await page.evaluate((id) => yelto.chatLoad!(id), chatId)
+  const chat = await page.evaluate((id) => yelto.chatLoad(id), chatId)
   expect(chat.meta).toMatchObject({ title: 'Привет', lastText: expect.stringMatching(/^сделано/) })
   expect(chat.events.some(({ type }) => type === 'turn.start')).toBe(true)
   expect(await replayed.jsonValue()).toEqual([])
-  expect(await page.evaluate((chatId) => yelto.chatSend!({ chatId, text: 'ещё' }), chatId)).toEqual({
+  expect(await page.evaluate((chatId) => yelto.chatSend({ chatId, text: 'ещё' }), chatId)).toEqual({
     ok: false,
     error: 'Продолжайте задачу на доске; её политика и проверки сохраняются.',
   })
-  expect(await page.evaluate((id) => yelto.chatUpdate!(id, { title: 'Иначе' }), chatId)).toMatchObject({
+  expect(await page.evaluate((id) => yelto.chatUpdate(id, { title: 'Иначе' }), chatId)).toMatchObject({
     title: 'Иначе',
   })
 
@@ -116,11 +116,11 @@ test('what the executor was doing when it died is found again, or left to the us
   rmSync(slow)
 
   const unknown = await until('the receipt', () =>
-    page.evaluate(async () => (await yelto.executionOperations!()).find(({ state }) => state === 'unknown')),
+    page.evaluate(async () => (await yelto.executionOperations()).find(({ state }) => state === 'unknown')),
   )
   expect(unknown).toMatchObject({ kind: 'task.create', message: expect.stringContaining('Исполнитель перезапущен') })
-  await page.evaluate((id) => yelto.executionReconcile!(id), unknown.id)
-  const [receipt] = await page.evaluate(() => yelto.executionOperations!())
+  await page.evaluate((id) => yelto.executionReconcile(id), unknown.id)
+  const [receipt] = await page.evaluate(() => yelto.executionOperations())
   expect(receipt).toMatchObject({ id: unknown.id, state: 'complete' })
   expect(user.git('worktree', 'list').split('\n')).toHaveLength(2)
   const { pid: next } = endpoint()

@@ -59,7 +59,7 @@ const FIELDS =
 const MOST_PARAMETERS = 6
 /** A megabyte. */
 const HUGE_CHARACTERS = 500_000
-/** Whoever types notices far less, but a busy machine takes its time. */
+/** A user who types notices far less, but a busy machine takes its time. */
 const HELD_MS = 10_000
 /** A prompt waits so long for the program of its pane. */
 const SETTLED_MS = 60_000

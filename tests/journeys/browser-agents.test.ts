@@ -1,6 +1,7 @@
 // Agents and the human in one browser pane: who works in which tab, help and take-over, pointing, visual notes.
 
 import { execFileSync } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
@@ -10,10 +11,11 @@ import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { closeServer, listenOn } from '#main/base/http/testing'
 import type { BrowserPaneState } from '#shared/browser'
+import type { AgentRun } from '../agents/home.ts'
 import { until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { startKeyring, type TestKeyring } from './support/keyring.ts'
-import { SETTLED, savedState, typeLine, workspace } from './support/terminal.ts'
+import { SETTLED, savedState, workspace } from './support/terminal.ts'
 
 const journey = createJourney({ shared: true })
 
@@ -56,7 +58,7 @@ async function call(agent: string, name: string, args: object = {}): Promise<str
 beforeAll(async () => {
   keyring = await startKeyring()
   site = `http://localhost:${await listenOn(server)}`
-  const agent = (id: string, title: string) => ({ id, title, agent: 'claude' })
+  const agent = (id: string, title: string) => ({ id, title, agent: 'claude', agentSessionId: randomUUID() })
   const browser = { id: 'b', agent: 'browser', title: 'Браузер', browser: { scope: 'workspace' } }
   const panes = [agent('anna', 'Анна'), agent('boris', 'Борис'), browser]
   journey.place.write('app/settings.json', { ...SETTLED, browserHomepage: `${site}/home` })
@@ -66,7 +68,7 @@ beforeAll(async () => {
   git('-c', 'user.name=Т', '-c', 'user.email=t@example.invalid', 'commit', '--allow-empty', '-m', 'Начало')
   page = (await journey.start({ env: { ...journey.agents.env, ...keyring.env } })).page
   page.context().setDefaultTimeout(60_000)
-  await page.evaluate(() => void yelto.onBrowserState?.((lastState) => Object.assign(globalThis, { lastState })))
+  await page.evaluate(() => void yelto.onBrowserState((lastState) => Object.assign(globalThis, { lastState })))
   await until(
     'the agents with their keys',
     () => ['anna', 'boris'].every((id) => existsSync(join(journey.place.data, 'mcp', `${id}.json`))),
@@ -132,8 +134,9 @@ test('who takes the pane over ends what the agents do, and keeps them out', asyn
 })
 
 test('what the human points at is named in the agent’s input, and presses no key there', async () => {
-  await typeLine(page, 'anna', 'claude')
-  const run = await until('the agent', () => journey.agents.runs('claude').findLast(({ args }) => args.length === 0))
+  await page.locator('[data-pane-id="anna"] .xterm-helper-textarea').focus()
+  const isHers = ({ args, env }: AgentRun) => env.YELTO_PANE_ID === 'anna' && args.includes('--session-id')
+  const run = await until('the agent', () => journey.agents.runs('claude').findLast(isHers))
   const typed = () =>
     run
       .input()

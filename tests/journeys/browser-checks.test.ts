@@ -55,14 +55,14 @@ async function runOf(
   const runId = crypto.randomUUID()
   await page.evaluate(
     async ([check, id, values]) => {
-      const { digest } = await yelto.browserChecksSave!(check, '')
+      const { digest } = await yelto.browserChecksSave(check, '')
       const start = { id, scenarioId: check.id, digest, confirmed: true, ...values }
-      await yelto.browserChecksStart!(start)
+      await yelto.browserChecksStart(start)
     },
     [scenario, runId, { inputs: {}, uploads: {}, ...given }] as const,
   )
   return vi.waitFor(async () => {
-    const { runs } = await page.evaluate(() => yelto.browserChecksList!())
+    const { runs } = await page.evaluate(() => yelto.browserChecksList())
     const run = runs.find(({ id }) => id === runId)!
     expect(run.endedAt).toBeGreaterThan(0)
     return run
@@ -87,7 +87,7 @@ test('a check fills in the form, downloads a file and leaves pictures, but no st
   expect(run).toMatchObject({ state: 'passed', assertions: 3 })
   // The user's own tab has the cookie by now.
   expect(cookies).toEqual([undefined, undefined])
-  const picture = await page.evaluate((id) => yelto.browserChecksScreenshot!(id, 5), run.id)
+  const picture = await page.evaluate((id) => yelto.browserChecksScreenshot(id, 5), run.id)
   expect(picture).toMatch(/^data:image\/png;base64,iVBOR/)
   const partitions = join(journey.place.data, 'app/partitions')
   await vi.waitFor(() =>

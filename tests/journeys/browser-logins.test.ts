@@ -14,7 +14,7 @@ const journey = createJourney({ shared: true })
 
 const PASSWORD = 'Secr3t-é'
 const ROW = 40
-/** Its own scripts try to reach ours, and it tells the site what its fields hold. */
+/** A login page whose own scripts try to reach ours, and tell the site what its fields hold. */
 const FORM = `<style>body{margin:0}input,button{display:block;box-sizing:border-box;width:300px;height:${ROW}px}</style>
   <form method=post action=/enter><input name=login><input name=secret type=password>
   <button type=button>Войти через Google</button><button>Войти</button></form>
@@ -69,7 +69,7 @@ function keepNotes() {
 
 async function go(site: Site, path: string) {
   heard.length = 0
-  await page.evaluate(([id, url]) => yelto.browserNavigate?.(id!, url!), [site, origins[site] + path])
+  await page.evaluate(([id, url]) => yelto.browserNavigate(id!, url!), [site, origins[site] + path])
 }
 
 async function logIn(site: Site, secret: string) {
@@ -126,12 +126,12 @@ test('only a login that the site accepted is offered, and it is kept sealed', as
   await offer('own')
     .getByText(`Сохранить пароль для ${origins.own.slice('http://'.length)} (u1)?`)
     .waitFor()
-  // Its offer would have come first.
+  // The offer of the other pane would have come first.
   expect(await offer('other').count()).toBe(0)
 
   await offer('own').getByRole('button', { name: 'Сохранить' }).click()
   await offer('own').waitFor({ state: 'detached' })
-  const { path } = (await page.evaluate(() => yelto.browserLoginsStatus?.()))!
+  const { path } = (await page.evaluate(() => yelto.browserLoginsStatus()))!
   const stored = await vi.waitFor(() => readFileSync(path, 'utf8'), 30_000)
   expect(JSON.parse(stored)).toMatchObject({ encrypted: true, items: [{ origin: origins.own, username: 'u1' }] })
   for (const form of [PASSWORD, Buffer.from(PASSWORD).toString('base64')]) {

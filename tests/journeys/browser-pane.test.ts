@@ -119,7 +119,7 @@ beforeAll(async () => {
   journey.place.write('app/state.json', savedState(workspace('w', journey.place.home, [shellPane('t'), browser])))
   page = (await journey.start()).page
   page.context().setDefaultTimeout(60_000)
-  await page.evaluate(() => void yelto.onBrowserState?.((lastState) => Object.assign(globalThis, { lastState })))
+  await page.evaluate(() => void yelto.onBrowserState((lastState) => Object.assign(globalThis, { lastState })))
   await liesOverHole()
 }, 180_000)
 
@@ -319,7 +319,7 @@ test('the page follows its workspace into another window and back, with what was
   await page.getByRole('menuitem', { name: 'Отдельное окно' }).click()
   const popout = await journey.application.pageWith('popout')
   await liesOverHole(popout)
-  await page.evaluate(() => yelto.browserAttach?.('b', { tabs: [], activeIndex: 0 }))
+  await page.evaluate(() => yelto.browserAttach('b', { tabs: [], activeIndex: 0 }))
   await popout.getByText('Браузер показан в другом окне').waitFor()
   await surface(popout).waitFor({ state: 'detached' })
   await button('Показать здесь', popout).click()

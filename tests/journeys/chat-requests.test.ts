@@ -22,15 +22,15 @@ function filesNamed(folder: string, part: string): string[] {
 async function chatsOf(page: Page) {
   const seen = await page.evaluateHandle(() => {
     const events: ChatEvent[] = []
-    yelto.onChatEvent?.((event) => void events.push(event))
+    yelto.onChatEvent((event) => void events.push(event))
     return events
   })
   const chats = {
-    create: (cwd = user.agents.project) => page.evaluate(async (cwd) => (await yelto.threadCreate!({ cwd })).id, cwd),
-    send: (input: ChatSendInput) => page.evaluate((input) => yelto.chatSend!(input), input),
+    create: (cwd = user.agents.project) => page.evaluate(async (cwd) => (await yelto.threadCreate({ cwd })).id, cwd),
+    send: (input: ChatSendInput) => page.evaluate((input) => yelto.chatSend(input), input),
     update: (id: string, patch: ChatPatch) =>
-      page.evaluate(({ id, patch }) => yelto.chatUpdate!(id, patch), { id, patch }),
-    load: (id: string) => page.evaluate((id) => yelto.chatLoad!(id), id),
+      page.evaluate(({ id, patch }) => yelto.chatUpdate(id, patch), { id, patch }),
+    load: (id: string) => page.evaluate((id) => yelto.chatLoad(id), id),
     /** Waits for the chat's first event with these fields. */
     event: (chatId: string, fields: Partial<ChatEvent> & Record<string, unknown>) =>
       until(`the event ${JSON.stringify(fields)}`, () =>
@@ -81,7 +81,7 @@ test('a first turn, a request, the limit of places, a full journal, and a delete
   expect(textOf(chatFile(first, 'events.jsonl'))).not.toContain('text.delta')
 
   const pair = await page.evaluate(
-    (chatId) => Promise.all([1, 2].map(() => yelto.chatSend!({ chatId, text: 'спроси ls' }))),
+    (chatId) => Promise.all([1, 2].map(() => yelto.chatSend({ chatId, text: 'спроси ls' }))),
     second,
   )
   expect(pair.map(({ ok }) => ok)).toEqual([true, false])
@@ -89,17 +89,14 @@ test('a first turn, a request, the limit of places, a full journal, and a delete
   await chats.event(second, { type: 'permission.request' })
   const { requestId } = (await chats.event(first, { type: 'permission.request' })) as ChatEvent<'permission.request'>
   expect(user.sessions('claude')).toHaveLength(2)
-  expect(await page.evaluate(() => yelto.attentionList!())).toContainEqual(
+  expect(await page.evaluate(() => yelto.attentionList())).toContainEqual(
     expect.objectContaining({ kind: 'chat', refId: first, reason: 'permission', text: 'Выполнить команду: pwd' }),
   )
   expect(await chats.send({ chatId: third, text: 'а я?' })).toEqual({
     ok: false,
     error: 'уже 2 чатов работают одновременно — дождись или останови один',
   })
-  await page.evaluate(
-    ([id, request]) => yelto.chatPermission!(id!, request!, { behavior: 'allow' }),
-    [first, requestId],
-  )
+  await page.evaluate(([id, request]) => yelto.chatPermission(id!, request!, { behavior: 'allow' }), [first, requestId])
   await chats.event(first, { type: 'turn.end', text: 'Готово: спроси pwd' })
 
   await chats.turn(third, 'а теперь?')
@@ -116,9 +113,9 @@ test('a first turn, a request, the limit of places, a full journal, and a delete
   expect(events.at(-1)).toMatchObject({ type: 'turn.end', text: 'последнее' })
 
   writeFileSync(chatFile(second, 'files/итог.md'), 'сделано')
-  await page.evaluate((id) => yelto.chatDelete!(id), second)
+  await page.evaluate((id) => yelto.chatDelete(id), second)
   expect([existsSync(chatFile(second)), filesNamed('.yeltocode/trash', 'итог.md').length]).toEqual([false, 1])
-  expect(await page.evaluate(() => yelto.slashPreview!({ engine: 'claude', text: '/review' }))).toMatchObject({
+  expect(await page.evaluate(() => yelto.slashPreview({ engine: 'claude', text: '/review' }))).toMatchObject({
     source: 'Общая команда YeltoCode',
   })
 

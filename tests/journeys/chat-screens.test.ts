@@ -163,7 +163,7 @@ test('a thread is renamed, pinned and deleted in the sidebar', async () => {
     await row.getByRole('button').first().click({ button: 'right' })
     await page.getByRole('menuitem', { name }).click()
   }
-  const stored = () => page.evaluate(async () => (await yelto.chatsList?.())?.find(({ title }) => title === 'Корзина'))
+  const stored = () => page.evaluate(async () => (await yelto.chatsList())?.find(({ title }) => title === 'Корзина'))
 
   await choose('Переименовать')
   await page.locator('.ui-label-editor:focus').waitFor()
@@ -208,4 +208,14 @@ test('Markdown is drawn, runs nothing, and its links to files open a pane', asyn
   const strangers = journey.application.pages().filter((opened) => opened.url().includes('ya.ru'))
   expect([page.url(), strangers.length]).toEqual([address, 0])
   expect(await page.evaluate(() => 'ran' in window)).toBe(false)
+})
+
+test('a web address opens in the workspace of the chat, and is seen there', async () => {
+  await page.getByLabel('Режим окна').getByText('Chat').click()
+  await answerWith('[сайт](http://127.0.0.1:1/a)')
+  // In the other place than the settings say.
+  await transcript()
+    .getByRole('link', { name: 'сайт' })
+    .click({ modifiers: ['Control'] })
+  await page.locator('.browser-url').getByText('127.0.0.1:1').waitFor()
 })

@@ -45,10 +45,10 @@ test('a chat works without a stranger’s settings until the user trusts the pro
   await answered(page, 'два')
   await page.getByText(NOTE).waitFor()
 
-  const { id } = await page.evaluate((cwd) => yelto.threadCreate!({ engine: 'codex', cwd, title: 'Codex' }), project)
-  await page.evaluate((chatId) => yelto.chatSend?.({ chatId, text: 'ответь три' }), id)
+  const { id } = await page.evaluate((cwd) => yelto.threadCreate({ engine: 'codex', cwd, title: 'Codex' }), project)
+  await page.evaluate((chatId) => yelto.chatSend({ chatId, text: 'ответь три' }), id)
   await expect
-    .poll(() => page.evaluate((chatId) => yelto.chatLoad!(chatId).then((chat) => chat.meta.lastText), id))
+    .poll(() => page.evaluate((chatId) => yelto.chatLoad(chatId).then((chat) => chat.meta.lastText), id))
     .toBe('три')
   expect(marks()).toEqual([])
   const ofCodex = `${home}/.codex/config.toml`
@@ -141,7 +141,7 @@ test('a message whose question is left open comes back whole, wherever the user 
   journey.place.write('app/settings.json', { ...SETTLED, uiMode: 'chat' })
   const page = await start()
   await page.evaluate(async (cwd) => {
-    for (const title of ['Первый', 'Второй']) await yelto.threadCreate!({ cwd, title })
+    for (const title of ['Первый', 'Второй']) await yelto.threadCreate({ cwd, title })
   }, project)
   const open = (title: string) => page.locator('.sidebar').getByText(title, { exact: true }).click()
 
@@ -174,7 +174,7 @@ test('the chat waits for the user while the question is open, and a restart does
   for (const place of [page.getByRole('main'), page.locator('.sidebar')]) {
     await place.getByText('Ждёт вас', { exact: true }).waitFor()
   }
-  expect(await page.evaluate(() => yelto.attentionList!())).toMatchObject([{ kind: 'chat', reason: 'question' }])
+  expect(await page.evaluate(() => yelto.attentionList())).toMatchObject([{ kind: 'chat', reason: 'question' }])
   for (const _ of ['the next start', 'the one after that']) {
     await journey.application.quit()
     page = await start()
@@ -189,7 +189,7 @@ test('the chat waits for the user while the question is open, and a restart does
   await answerBox(journey.application, 'Работать без них')
   await answered(page, 'раз')
   await inputHolds(page, '', 0)
-  expect(await page.evaluate(() => yelto.attentionList!())).not.toMatchObject([{ reason: 'question' }])
+  expect(await page.evaluate(() => yelto.attentionList())).not.toMatchObject([{ reason: 'question' }])
 })
 
 test('in a folder that the user began here, or chose while it was empty, nothing is asked', async () => {
@@ -212,8 +212,8 @@ test('in a folder that the user began here, or chose while it was empty, nothing
     writeFileSync(`${cwd}/CLAUDE.md`, 'Отвечай кратко.')
     writeFileSync(`${cwd}/.mcp.json`, '{}')
     const send = async (root: string) => {
-      const { id } = await yelto.threadCreate!({ cwd: root })
-      return yelto.chatSend!({ chatId: id, text: 'ответь раз' })
+      const { id } = await yelto.threadCreate({ cwd: root })
+      return yelto.chatSend({ chatId: id, text: 'ответь раз' })
     }
     expect(await page.evaluate(send, cwd)).toMatchObject({ ok: true })
   }
@@ -230,8 +230,8 @@ test('a double click answers one question, not the one behind it', async () => {
   const page = await start()
   await page.evaluate(async (all) => {
     for (const cwd of all) {
-      const { id } = await yelto.threadCreate!({ cwd })
-      void yelto.chatSend?.({ chatId: id, text: 'привет' })
+      const { id } = await yelto.threadCreate({ cwd })
+      void yelto.chatSend({ chatId: id, text: 'привет' })
     }
   }, folders)
   const box = await journey.application.pageWith('/dialog')

@@ -8,7 +8,7 @@ import { SETTLED, savedState, screenOf, screenShows, shellPane, workspace } from
 // Two users with an application each meet on a community service.
 
 const LOBBY = '00000000-0000-4000-8000-000000000001'
-/** Neither may leave the machine. */
+/** A key in Anna's texts, which may not leave the machine. */
 const SECRET = `sk-ant-api03-${'Ab3dEf6h'.repeat(12)}`
 
 const users = { anna: createJourney(), boris: createJourney() }
@@ -27,7 +27,7 @@ beforeEach(() => {
 
 async function come(name: keyof typeof users): Promise<Page> {
   const { page } = await users[name].start({ env: service.environment(name === 'anna' ? 1 : 2) })
-  await page.evaluate(() => yelto.rtConnect?.(true))
+  await page.evaluate(() => yelto.rtConnect(true))
   return page
 }
 const bothCome = () => Promise.all([come('anna'), come('boris')])
@@ -137,7 +137,7 @@ test('a pane is shown live in a room, and takes a suggestion without running it'
   await button(boris, 'Каталог открытых групп и комнат').click()
   await boris.getByRole('listitem').filter({ hasText: 'Вечер' }).getByRole('button', { name: 'Вступить' }).click()
   const card = boris.getByRole('article', { name: 'Терминал' })
-  await anna.evaluate((secret) => yelto.ptyInput?.('p1', `echo живой; echo ${secret}\r`), SECRET)
+  await anna.evaluate((secret) => yelto.ptyInput('p1', `echo живой; echo ${secret}\r`), SECRET)
   await card.getByText('живой').waitFor()
   expect(service.log.join('\n')).not.toContain(SECRET)
 
@@ -148,7 +148,7 @@ test('a pane is shown live in a room, and takes a suggestion without running it'
   await screenShows(anna, 'p1', 'touch /tmp/x2')
   await button(anna, 'Скрыть экран').click()
   await card.getByText('Владелец не показывает экран.').waitFor()
-  // Whoever decides is the owner.
+  // The owner decides when the prompt is sent off.
   expect(await screenOf(anna, 'p1')).toMatch(/touch \/tmp\/x2$/)
 })
 
@@ -160,7 +160,7 @@ test('a rated game with clocks is played to its end', async () => {
     await page.getByRole('radio', { name: 'Люди' }).click()
     await page.getByRole('radiogroup', { name: 'Контроль времени' }).getByRole('radio').nth(1).click()
     await button(page, 'Найти соперника · Крестики-нолики').click()
-    // Whoever looks first has the first move.
+    // The player who looks for an opponent first has the first move.
     await page.getByRole('grid').or(page.getByText('Ищем')).first().waitFor()
   }
   for (const [index, cell] of [1, 4, 2, 5, 3].entries()) {

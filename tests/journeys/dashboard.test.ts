@@ -55,7 +55,7 @@ test('the dashboard leads to who waits, the return screen yields to any key, and
   for (const paneId of ['P1', 'P2']) {
     await page.keyboard.press('Control+Alt+A')
     await isActive(page, paneId)
-    await page.evaluate((id) => yelto.ptyInput?.(id, '\r'), paneId)
+    await page.evaluate((id) => yelto.ptyInput(id, '\r'), paneId)
     await page.locator('.pane-frame.active').getByText('ждёт вас').waitFor({ state: 'detached' })
     await reaches(page, paneId, 'idle')
   }
@@ -142,7 +142,7 @@ test('no note is lost to a conflict, a name, a failed write or a closing window'
   await page.keyboard.press('Control+Alt+M')
   await drawer.waitFor({ state: 'detached' })
   // Answered after the save on leaving has failed.
-  await page.evaluate((root) => yelto.memoryList?.(root), user.agents.project)
+  await page.evaluate((root) => yelto.memoryList(root), user.agents.project)
   rmSync(folder)
   mkdirSync(folder)
   writeFileSync(file('План'), 'агента 1')
@@ -159,13 +159,13 @@ test('achievements unlock from the first start on and outlive a quit; the usage 
   const usage = { input_tokens: 1200, output_tokens: 34 }
   user.write('.claude/projects/-home-shop/s.jsonl', { message: { usage } })
   let page = await user.start()
-  const stats = () => page.evaluate(async () => (await yelto.statsGet?.())!)
+  const stats = () => page.evaluate(async () => (await yelto.statsGet())!)
   await until('the first achievement', async () => (await stats()).achievements[0]?.unlocked)
   const typeOn = (days: number[]) =>
     page.evaluate((later) => {
       for (const day of later) {
         const ts = new Date(2040, 4, day, 12).getTime()
-        yelto.statsRecord?.('typed', { chars: 1, enters: 0, ts })
+        yelto.statsRecord('typed', { chars: 1, enters: 0, ts })
       }
     }, days)
 

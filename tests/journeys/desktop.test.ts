@@ -247,7 +247,7 @@ test('what a busy page was told last it can still save when its window closes', 
 test('when the browser dies every window comes back with its page and its place', async () => {
   const second = desktop.windows.create({ title: 'Вторая', width: 500, height: 400, backgroundColor: '#101012' })
   await second.page.load({ file: 'index.html', fragment: 'popout=1' })
-  // It opens without a position, and the user moves it.
+  // The window opens without a position, and the user moves it.
   second.show()
   const moved = await soon(() => onScreen(display.name, 'xdotool', 'search', '--onlyvisible', '--name', 'Вторая'))
   await soon(async () => {

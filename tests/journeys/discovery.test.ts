@@ -17,7 +17,7 @@ const KEY = 'tok-123456'
 const EVERYTHING = createRequire(import.meta.url).resolve('@modelcontextprotocol/server-everything/dist/index.js')
 const SCRIPTS = {
   'yelto-demo': `await import('${pathToFileURL(EVERYTHING)}')`,
-  // It never answers, and would outlive whoever started it.
+  // A server that never answers, and would outlive the program that started it.
   'yelto-silent': `process.on('SIGTERM', () => {})\nsetInterval(() => {}, 1000)`,
 }
 
@@ -140,7 +140,7 @@ test('a skill is read before it is placed for both programs', async () => {
   await press(page, /^Я проверил источники/)
   await press(page, 'Запустить согласованную проверку')
   await page.getByText('Привет').waitFor()
-  const [run] = (await page.evaluate(() => yelto.discoveryList!())).runs
+  const [run] = (await page.evaluate(() => yelto.discoveryList())).runs
   expect(run!.payloadHash).toBe('fb8615ca1cbac1ea9d47bcd3a6e6717a2d32e60be354e89cf6918cf4dbdefb13')
 
   await press(page, /^Я просмотрел результат/)

@@ -7,5 +7,5 @@ earlyInputCases({
   user,
   start: () => user.start({ AGENT_START_MS: '1500' }),
   isSent: async (answer, page, paneId) =>
-    (await page.evaluate((id) => yelto.lastResponse?.(id), paneId))?.trim() === answer,
+    (await page.evaluate((id) => yelto.lastResponse(id), paneId))?.trim() === answer,
 })

@@ -63,7 +63,7 @@ const toolsOf = (paneId: string): string =>
   user.read(`.yeltocode/extensions/sessions/${paneId}.mcp.json`).mcpServers.yelto_extensions.env.YELTO_MCP_URL
 const phoneShows = (page: Page) => page.locator('[data-pane-id="phone"] .phone-picture:not([data-empty])').waitFor()
 const taskOf = (page: Page, id: string) =>
-  page.evaluate(async (id) => (await yelto.tasksList!()).find((task) => task.id === id), id)
+  page.evaluate(async (id) => (await yelto.tasksList()).find((task) => task.id === id), id)
 
 /** A program in place of ssh that tells of its start and never ends. */
 function installEndlessSsh() {
@@ -100,11 +100,8 @@ async function startEverything() {
   }
 
   const cwd = user.agents.project
-  const chatId = await page.evaluate(async (cwd) => (await yelto.threadCreate!({ cwd })).id, cwd)
-  await page.evaluate(([chatId, text]) => yelto.chatSend!({ chatId, text }), [
-    chatId,
-    `скажи Начинаю; ${WORK}`,
-  ] as const)
+  const chatId = await page.evaluate(async (cwd) => (await yelto.threadCreate({ cwd })).id, cwd)
+  await page.evaluate(([chatId, text]) => yelto.chatSend({ chatId, text }), [chatId, `скажи Начинаю; ${WORK}`] as const)
   await until('the chat works', () => existsSync(user.path(`.yeltocode/threads/${chatId}/events.jsonl`)))
   await until('the chat has answered', () => journal(chatId).includes('Начинаю'))
 
@@ -118,13 +115,13 @@ async function startEverything() {
     autoMerge: false,
     confirmedQuality: true,
   }
-  await page.evaluate((task) => yelto.taskCreate!(task), task)
-  await page.evaluate((id) => void yelto.taskStart!(id), task.id)
+  await page.evaluate((task) => yelto.taskCreate(task), task)
+  await page.evaluate((id) => void yelto.taskStart(id), task.id)
   await until('the task runs', async () => (await taskOf(page, task.id))?.status === 'running')
 
-  await page.evaluate(() => void yelto.hostingAddServer!({ host: '10.0.0.1' }).catch(() => {}))
+  await page.evaluate(() => void yelto.hostingAddServer({ host: '10.0.0.1' }).catch(() => {}))
   await until('ssh', () => existsSync(user.path('ssh.pid')))
-  await page.evaluate((url) => yelto.browserNavigate!('site', url), `${site}/page`)
+  await page.evaluate((url) => yelto.browserNavigate('site', url), `${site}/page`)
   await until('the page', () => cookie === `visits=${visits.length}`)
   await typeLine(page, 'shell', 'setsid sleep 3600 & echo sa"id"; sleep 3600')
   await screenShows(page, 'shell', /^said$/m)
@@ -161,7 +158,7 @@ test('after a crash the next start brings it all back', { timeout: 300_000 }, as
   await until('the tabs are saved', () => state().panes[1].browser.tabs[0].url === `${site}/page`)
   const tools = toolsOf(before.agents[0]!)
   const { length } = visits
-  await before.page.evaluate(() => yelto.browserReload!('site'))
+  await before.page.evaluate(() => yelto.browserReload('site'))
   // The browser writes its cookies only every half a minute.
   await until('a new cookie', () => cookie === `visits=${length + 1}`)
   await user.crashMain()
@@ -178,7 +175,7 @@ test('after a crash the next start brings it all back', { timeout: 300_000 }, as
   expect(visits[0]).toBe(`visits=${length + 1}`)
   await phoneShows(page)
   await until('the tools of the extension', () => fetch(tools).then(Boolean, () => false))
-  expect((await page.evaluate((id) => yelto.chatLoad!(id), before.chatId)).events).toMatchObject([
+  expect((await page.evaluate((id) => yelto.chatLoad(id), before.chatId)).events).toMatchObject([
     { type: 'turn.start' },
     { type: 'session.init' },
     { type: 'text.final', text: 'Начинаю' },

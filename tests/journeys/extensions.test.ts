@@ -156,5 +156,5 @@ test('an agent keeps its tools when the application dies, and loses them with th
   await asked[1]!.getByRole('button', { name: 'Разрешить' }).click().catch(windowGone)
   expect(await disabled).toBe('')
   expect(await late).toBe('Доступ отозван')
-  await soon(async () => expect(await page.evaluate((id) => yelto.ptyHas?.(id), paneId)).toBe(false))
+  await soon(async () => expect(await page.evaluate((id) => yelto.ptyHas(id), paneId)).toBe(false))
 })

@@ -144,7 +144,7 @@ test('every game is played to its end, by mouse or by keyboard alone, and two ag
   expect(await resultOf(page)).toMatch(/^Победил Codex Мат /)
   await button(page, 'Копировать PGN').click()
   await button(page, 'Скопировано').waitFor()
-  const pgn = (await page.evaluate(() => yelto.clipboardRead?.())) ?? ''
+  const pgn = (await page.evaluate(() => yelto.clipboardRead())) ?? ''
   expect(pgn.split('\n').map((line) => line.replace(/ ".*/, ''))).toEqual([
     '[Event',
     '[Site',
@@ -192,7 +192,7 @@ test('a game that is given up costs rating, and the games of all windows outlive
   expect(await loseOnPurpose(page, 'Шахматы', 2)).toMatch(/^Поражение Вы сдались Рейтинг 790 −10/)
   await loseOnPurpose(page, 'Крестики-нолики', 1)
 
-  await page.evaluate(() => yelto.popoutWorkspace?.('w1'))
+  await page.evaluate(() => yelto.popoutWorkspace('w1'))
   const other = await user.pageWith('popout=w1')
   await other.getByRole('radio', { name: 'Игры' }).click()
   await loseOnPurpose(other, 'Пять в ряд', 1)

@@ -66,7 +66,7 @@ test('two agents work in copies of their own, release in turn, and find their co
     'keep',
   ])
 
-  await page.evaluate(() => yelto.paneAwaitReady?.('pane-a'))
+  await page.evaluate(() => yelto.paneAwaitReady('pane-a'))
   await badge('выпущено ✓').click()
   await screenShows(page, 'pane-a', /Выпусти\s*свою\s*работу\s*на\s*прод/)
 

@@ -29,16 +29,16 @@ function writeTranscript(question = 'Почини вход') {
 
 async function restart(page: Page, paneId: string, program: Partial<SpawnOptions>) {
   const options = { agent: 'shell', ...program, paneId, workspaceId: 'w1', cwd: user.agents.project }
-  await page.evaluate((id) => yelto.ptyKill?.(id), paneId)
-  await until('the end of the program', () => page.evaluate(async (id) => !(await yelto.ptyHas?.(id)), paneId))
-  await page.evaluate((options) => yelto.ptySpawnBackground?.(options), options)
+  await page.evaluate((id) => yelto.ptyKill(id), paneId)
+  await until('the end of the program', () => page.evaluate(async (id) => !(await yelto.ptyHas(id)), paneId))
+  await page.evaluate((options) => yelto.ptySpawnBackground(options), options)
 }
 
 const claimedBy = (page: Page, paneId: string, id = CONVERSATION) =>
-  until('the claim', async () => (await page.evaluate((id) => yelto.sessionLinks?.(id), id))?.paneId === paneId)
+  until('the claim', async () => (await page.evaluate((id) => yelto.sessionLinks(id), id))?.paneId === paneId)
 
 const handOff = async (page: Page, request: PageHandoffRequest) =>
-  (await page.evaluate((request) => yelto.sessionHandoff?.(request), request))!
+  (await page.evaluate((request) => yelto.sessionHandoff(request), request))!
 
 test('a conversation goes from Claude Code to Codex, is one row, is copied, and is never written over', async () => {
   const transcript = writeTranscript()
@@ -46,14 +46,14 @@ test('a conversation goes from Claude Code to Codex, is one row, is copied, and 
     ...claudeTurn('Сводка за день', 'Вот').map((record) => ({ ...record, entrypoint: 'sdk-cli' })),
   )
   const page = await start()
-  await restart(page, 'p1', { agent: 'claude', agentSessionId: SESSION, resume: true })
+  await restart(page, 'p1', { agent: 'claude', agentSessionId: SESSION })
   await claimedBy(page, 'p1')
   await until('Claude Code', () => user.sessions('claude')[0])
 
   expect(await handOff(page, { conversationId: CONVERSATION, to: 'codex', paneId: 'p2' })).toMatchObject({
     code: 'busy',
   })
-  const plan = await page.evaluate(() => yelto.sessionPlan?.({ to: 'codex', paneId: 'p1' }))
+  const plan = await page.evaluate(() => yelto.sessionPlan({ to: 'codex', paneId: 'p1' }))
   expect(plan).toMatchObject({ ok: true, messages: 4, losses: ['вызовы инструментов станут текстом — 1 пар'] })
   const moved = await handOff(page, { to: 'codex', paneId: 'p1' })
   expect(storedLink()).toMatchObject({ head: { provider: 'codex' }, handoffs: [{ mode: 'native' }] })
@@ -67,15 +67,15 @@ test('a conversation goes from Claude Code to Codex, is one row, is copied, and 
 
   const files = () => [transcript.path, moved.path!].map((path) => readFileSync(path, 'utf8'))
   const untouched = files()
-  expect(await page.evaluate((id) => yelto.sessionLabel?.(id, { title: ' Вход ' }), CONVERSATION)).toBe(true)
-  expect(await page.evaluate((root) => yelto.sessionList?.(root), user.agents.project)).toMatchObject({
+  expect(await page.evaluate((id) => yelto.sessionLabel(id, { title: ' Вход ' }), CONVERSATION)).toBe(true)
+  expect(await page.evaluate((root) => yelto.sessionList(root), user.agents.project)).toMatchObject({
     sessions: [{ conversationId: CONVERSATION, provider: 'codex', title: 'Вход', links: [{}, {}] }],
     hidden: { background: 1 },
   })
   expect(user.read('.yeltocode/sessions/labels.json').labels).toEqual({ [CONVERSATION]: { title: 'Вход' } })
 
   await restart(page, 'p2', {})
-  const copy = await page.evaluate(() => yelto.sessionTransfer?.({ to: 'codex', fromPaneId: 'p1', paneId: 'p2' }))
+  const copy = await page.evaluate(() => yelto.sessionTransfer({ to: 'codex', fromPaneId: 'p1', paneId: 'p2' }))
   expect(storedLink(copy?.conversationId)).toMatchObject({ title: 'Почини вход (копия)', paneId: 'p2' })
   expect(storedLink()).toMatchObject({ paneId: 'p1', head: { sessionId: moved.sessionId }, links: [{}, {}] })
   expect(files()).toEqual(untouched)

@@ -83,7 +83,7 @@ onServer('a server is rented, paid for in the browser, and takes a project', asy
   try {
     cloud.setMoney(10_000)
     const page = await user.start(environment)
-    await page.evaluate(() => yelto.accountLogin?.('user@example.com', 'good password'))
+    await page.evaluate(() => yelto.accountLogin('user@example.com', 'good password'))
     await openHosting(page)
     await button(page, 'Заказать сервер').click()
     await page.getByRole('button', { name: /^Заказать за 500/ }).click()
@@ -104,11 +104,9 @@ onServer('a server is rented, paid for in the browser, and takes a project', asy
 
 onServer('an agent publishes what the human has allowed', async () => {
   const page = await user.start(ENVIRONMENT)
-  const publicKey = await until('the key', () =>
-    page.evaluate(async () => (await yelto.hostingSnapshot?.())?.publicKey),
-  )
+  const publicKey = await until('the key', () => page.evaluate(async () => (await yelto.hostingSnapshot())?.publicKey))
   await server.allow(publicKey)
-  await page.evaluate((host) => yelto.hostingAddServer?.({ host }), server.host)
+  await page.evaluate((host) => yelto.hostingAddServer({ host }), server.host)
   const use = await startAgent()
   const say = async (tool: string, input?: object) => (await use(`hosting_${tool}`, input))[0]!.text
   write('index.html', 'by an agent')

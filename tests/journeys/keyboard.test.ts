@@ -87,11 +87,11 @@ test('a combination goes by the place of its key, runs once and types nothing', 
   await until('the new pane in the statistics', () => added() > before)
   expect(added()).toBe(before + 1)
   expect(await page.locator('.pane-frame').count()).toBe(2)
-  await page.evaluate(() => yelto.ptyInput?.('t1', 'end'))
+  await page.evaluate(() => yelto.ptyInput('t1', 'end'))
   await screenShows(page, 't1', /startend$/)
 
   // A window of one workspace has no use for the keys of the main one: its terminal gets them.
-  await page.evaluate(() => yelto.popoutWorkspace?.('w1'))
+  await page.evaluate(() => yelto.popoutWorkspace('w1'))
   const other = await journey.application.pageWith('popout=')
   await other.locator('[data-pane-id="t1"] .xterm-helper-textarea').focus()
   await other.keyboard.press('Control+Alt+KeyN')
@@ -116,7 +116,7 @@ test('the palette understands either layout and knows what each window can do', 
   expect([here.includes('Запустить Claude здесь'), here.includes('Новый терминал здесь')]).toEqual([true, false])
   expect(await find(page, 'действия')).toHaveLength(31)
 
-  await page.evaluate(() => yelto.popoutWorkspace?.('w1'))
+  await page.evaluate(() => yelto.popoutWorkspace('w1'))
   const other = await journey.application.pageWith('popout=')
   await other.locator('.workspace-view').waitFor()
   const offered = await find(other, 'действия')

@@ -132,7 +132,7 @@ test('an agent at rest reads a new plugin at once, one with a draft is left alon
       .join('')
   await until('the command', () => all().endsWith('/reload-plugins\r'))
 
-  await page.evaluate((id) => yelto.ptyInput?.(id, 'набираю'), paneId)
+  await page.evaluate((id) => yelto.ptyInput(id, 'набираю'), paneId)
   await screenShows(page, paneId, 'набираю')
   await button(page, 'Готово').click()
   await button(page, 'Удалить').click()

@@ -65,7 +65,7 @@ test('a pane at its limit moves to the other program by itself, unless the limit
 test('a pane in a window of its own moves to the other program too', async () => {
   const page = await user.start(FREE_CODEX)
   const paneId = await startPane(page, 'claude')
-  await page.evaluate(() => yelto.popoutWorkspace?.('w1'))
+  await page.evaluate(() => yelto.popoutWorkspace('w1'))
   const window = await user.pageWith('popout=')
   await screenShows(window, paneId, /❯/)
   await typeLine(window, paneId, `лимит ${clock(Date.now() + 3 * HOUR, { hour12: true }, 'en')}`)

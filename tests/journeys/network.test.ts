@@ -61,7 +61,7 @@ test('in the strict mode an agent goes through the proxy or nowhere, also after 
   await socks.start()
   await user.crashMain()
   page = await user.start(env)
-  await until('the tunnel', () => page.evaluate(async () => (await yelto.netSnapshot?.())?.tunnels[0]?.state === 'up'))
+  await until('the tunnel', () => page.evaluate(async () => (await yelto.netSnapshot())?.tunnels[0]?.state === 'up'))
   await screenShows(page, 'a', 'lost')
   await typeLine(page, 'a', 'adopted')
   await screenShows(page, 'a', 'ответ цели adopted: 0')
@@ -94,13 +94,13 @@ test('accounts are signed in through a pane and run side by side; the token reac
   await page.getByText('Вход: Рабочий').first().waitFor()
   const { id: claude } = await until('the login', () =>
     page.evaluate(async () =>
-      (await yelto.netSnapshot?.())?.accounts.find(({ name, ready }) => name === 'Рабочий' && ready),
+      (await yelto.netSnapshot())?.accounts.find(({ name, ready }) => name === 'Рабочий' && ready),
     ),
   )
 
   const homes: string[] = []
   for (const name of ['first', 'second']) {
-    const accountId = await page.evaluate((name) => yelto.netAddAccount?.('codex', name), name)
+    const accountId = await page.evaluate((name) => yelto.netAddAccount('codex', name), name)
     const home = `.yeltocode/accounts/${accountId?.replace(':', '_')}/codex`
     user.write(`${home}/auth.json`, {})
     homes.push(user.path(home))

@@ -68,7 +68,7 @@ test('a new agent program is in every menu, is started, gets a text, hands its c
   await moveTo(/^Агент и права/, 'Claude')
   await screenShows(page, id, '❯')
   const transcript = await until('the transcript', async () => {
-    const link = await page.evaluate((id) => yelto.sessionLinks?.(id), user.savedPane().conversationId)
+    const link = await page.evaluate((id) => yelto.sessionLinks(id), user.savedPane().conversationId)
     return link?.links.find(({ provider }) => provider === 'claude')?.path
   })
   expect(spokenTexts(transcript).slice(-2)).toEqual(['Здравствуй', 'Попугай: Здравствуй'])

@@ -32,7 +32,7 @@ const windowsInSight = async () => (await xdotool('search', '--onlyvisible', '--
 
 async function openChooser() {
   const { page, pageWith } = journey.application
-  const picked = page.evaluate(() => yelto.pickFolder?.())
+  const picked = page.evaluate(() => yelto.pickFolder())
   const id = await activeWindow(CHOOSER)
   return { picked, id, chooser: await pageWith('/dialog') }
 }
@@ -51,7 +51,7 @@ async function copy(text: string) {
   owner.stdin.end(text)
   await once(owner.stderr, 'data')
   await until('the copy', async () => {
-    // Nobody owns the clipboard yet.
+    // Until `xclip` owns the clipboard, reading it fails.
     return (await onScreen(journey.display, 'xclip', '-o', '-selection', 'clipboard').catch(() => '')) === text
   })
   return owner

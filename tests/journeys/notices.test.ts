@@ -75,7 +75,7 @@ test('a finished turn reaches the user who is away, and the reply reaches the ag
 
   // However long the window takes to go, the turn ends without it.
   await leave(page)
-  await page.evaluate(() => yelto.ptyInput?.('t1', 'ответь Залить?\r'))
+  await page.evaluate(() => yelto.ptyInput('t1', 'ответь Залить?\r'))
   const notice = await journey.application.pageWith('#notify')
   await showTrueFocus(notice)
   await notice.getByText('Залить?').waitFor()
@@ -98,7 +98,7 @@ test('a finished turn reaches the user who is away, and the reply reaches the ag
 
 test('the cards are as wide as the settings allow', async () => {
   const { page } = journey.application
-  await page.evaluate(() => yelto.settingsSave?.({ notifyWidth: 5000 }))
+  await page.evaluate(() => yelto.settingsSave({ notifyWidth: 5000 }))
   const notice = await journey.application.pageWith('#notify')
   await until('a width of 900', async () => (await corner(notice)).width === 900)
 })

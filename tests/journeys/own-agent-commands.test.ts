@@ -12,28 +12,34 @@ const user = createAgentUser()
 async function follow(page: Page) {
   const seen = await page.evaluateHandle(() => {
     const events: AgentRunEvent[] = []
-    yelto.onYeltEvent?.((event) => void events.push(event as AgentRunEvent))
+    yelto.onYeltEvent((event) => void events.push(event as AgentRunEvent))
     return events
   })
   const told = () => seen.evaluate((events) => events.map(({ phase, text }) => `${phase}: ${text}`))
   return { told, ended: () => until('the end', async () => (await told()).find((line) => /^(done|error)/.test(line))) }
 }
 
-const submit = (page: Page, text: string) => page.evaluate((command) => yelto.yeltSubmit?.({ text: command }), text)
+const submit = (page: Page, text: string) => page.evaluate((command) => yelto.yeltSubmit({ text: command }), text)
 /** A busy program may read several pieces at once. */
 const typed = (run: AgentRun | undefined) => (run?.input() ?? []).map(({ data }) => data).join('')
 
 test('a command brings a program up in the background and gives it the task once', async () => {
   const page = await user.start()
-  const { ended } = await follow(page)
+  const { told, ended } = await follow(page)
   await submit(page, 'открой новый терминал клод и проверь тесты')
   expect(await ended()).toBe('done: Новый claude-терминал в «w1»: проверь тесты')
   const [run] = user.agents.runs('claude')
   await until('the answer', () => run?.events().some(({ event }) => event === 'finished'))
   expect(typed(run)).toBe('проверь тесты\r')
 
-  const { value, status } = await user.call('POST', '/yelt', { text: 'статус' })
+  await submit(page, 'Скажи клоду, чтобы он ничего не удалил из базы')
+  await until('the whole text', () => typed(run).endsWith('чтобы он ничего не удалил из базы\r'))
+
+  const { value, status } = await user.call('POST', '/yelt', { text: 'кто работает?' })
   expect([status, value]).toMatchObject([200, { plan: { summary: 'Показать статусы агентов' } }])
+  await until('the agent', async () =>
+    (await told()).some((line) => /^done: «w1»: .* — (работает|свободен)$/.test(line)),
+  )
 })
 
 test('the workspace of an unknown folder asks for trust first, and both agents get the same task after the answer', async () => {
@@ -88,11 +94,11 @@ test('a stop ends the agent program that works on a command, and so does quittin
     })
   }
   const first = await startRun(1)
-  expect(await page.evaluate(() => yelto.yeltCancel?.())).toEqual({ ok: true })
+  expect(await page.evaluate(() => yelto.yeltCancel())).toEqual({ ok: true })
   await until('the end of the program', () => !isRunning(first))
-  await until('the end of the run', async () => !(await page.evaluate(() => yelto.yeltStatus?.()))?.agentRunning)
+  await until('the end of the run', async () => !(await page.evaluate(() => yelto.yeltStatus()))?.agentRunning)
   expect(await told()).toEqual(['start: Взялся за задачу…'])
-  expect(await page.evaluate(() => yelto.yeltStatus?.())).toMatchObject({ recent: [] })
+  expect(await page.evaluate(() => yelto.yeltStatus())).toMatchObject({ recent: [] })
 
   const second = await startRun(2)
   expect(await user.quit()).toBe(0)

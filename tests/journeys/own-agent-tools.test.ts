@@ -28,7 +28,7 @@ async function connect() {
 
 test('an agent run hands a task to a pane once, until the user stops it', async () => {
   const page = await user.start()
-  await page.evaluate(() => yelto.yeltSubmit?.({ text: 'сравни два подхода; думай 600' }))
+  await page.evaluate(() => yelto.yeltSubmit({ text: 'сравни два подхода; думай 600' }))
   const run = await until('the agent', () => user.sessions('claude')[0])
   const { client, server, call } = await connect()
   expect((await client.listTools()).tools).toHaveLength(40)
@@ -52,9 +52,9 @@ test('an agent run hands a task to a pane once, until the user stops it', async 
   expect((await call('session_context', session)).history).toMatch(/^user: ответь 42\nassistant: .*42/)
   expect(await call('session_resume', session)).toEqual({ paneId })
 
-  await page.evaluate(() => yelto.yeltCancel?.())
+  await page.evaluate(() => yelto.yeltCancel())
   await until('the end of the agent', () => !isRunning(run))
   await until('the end of its files', () => runFiles().length === 0)
   expect((await fetch(server.env.YELTO_MCP_URL, { method: 'POST', body: '{}' })).status).toBe(401)
-  expect((await page.evaluate(() => yelto.yeltStatus?.()))?.recent).toEqual([])
+  expect((await page.evaluate(() => yelto.yeltStatus()))?.recent).toEqual([])
 })

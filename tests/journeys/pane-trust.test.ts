@@ -18,7 +18,7 @@ test('one question holds for the start of all panes, and only his own restart as
   project.write({ '.git/hooks/pre-commit': '#!/bin/sh\n' }, 0o755)
   user.write('.config/YeltoCode/state.json', savedState(workspace('w1', project.root, PANES)))
   const page = await user.start({ AGENT_OPENCODE_VERSION: '1.19.5' })
-  const waiting = () => page.evaluate(async () => (await yelto.attentionList?.())?.map(({ refId }) => refId).sort())
+  const waiting = () => page.evaluate(async () => (await yelto.attentionList())?.map(({ refId }) => refId).sort())
 
   const dialog = await user.pageWith('/dialog')
   await until('both panes wait', async () => (await waiting())?.join() === 'c1,o1')

@@ -31,7 +31,7 @@ test('Claude Code starts on the router with money only, and no key is left anywh
   const page = await user.start(env)
   await openSettings(page)
   await page.getByText('Войдите в аккаунт YeltoCode — Yelto Router').waitFor()
-  await page.evaluate(() => yelto.accountLogin?.('user@example.com', 'good password'))
+  await page.evaluate(() => yelto.accountLogin('user@example.com', 'good password'))
   await page.getByText('1,00 ₽', { exact: true }).waitFor()
   await page.getByLabel(/^Claude Code без подписки/).check()
   await page.getByText(/Локальный мост для Claude Code работает/).waitFor()

@@ -170,7 +170,7 @@ test('a region over two displays of different size becomes one picture', async (
   const second = await journey.application.pageWith('#shot=1')
   expect(await second.evaluate(() => [screenX, innerWidth, innerHeight])).toEqual([1400, 800, 600])
   await drag(region)
-  // Both show it, and one has the tools.
+  // Both overlays show the selection, and one has the tools.
   await second.locator('.shot-outline').waitFor()
   await click(page.getByRole('button', { name: 'Копировать' }))
   const copied = await until('the picture on the clipboard', () => clipboardPicture())

@@ -32,7 +32,7 @@ const savedPane = (paneId: string, fits: (pane: Record<string, string>) => unkno
 
 const linkOf = (page: Page, id: string, fits: (link: ConversationLink) => unknown) =>
   until(`the link of ${id}`, async () => {
-    const link = await page.evaluate((id) => yelto.sessionLinks?.(id), id)
+    const link = await page.evaluate((id) => yelto.sessionLinks(id), id)
     return link && fits(link) ? link : undefined
   })
 

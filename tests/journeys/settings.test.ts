@@ -38,12 +38,12 @@ async function openTerminalSettings({ page }: RunningApplication) {
 
 test('a change made by keyboard alone is on disk and in every window', async () => {
   await openTerminalSettings(journey.application)
-  await journey.application.page.evaluate(() => globalThis.yelto.popoutWorkspace?.('w'))
+  await journey.application.page.evaluate(() => globalThis.yelto.popoutWorkspace('w'))
   const other = await journey.application.pageWith('popout=')
   await other.waitForFunction(() => 'yelto' in globalThis)
   const told = await other.evaluateHandle(() => {
     const sizes: number[] = []
-    globalThis.yelto.onSettingsChanged?.((settings) => sizes.push(settings.fontSize))
+    globalThis.yelto.onSettingsChanged((settings) => sizes.push(settings.fontSize))
     return sizes
   })
   await fontSize(journey.application.page).fill('5000')
@@ -56,7 +56,7 @@ test('a change made by keyboard alone is on disk and in every window', async () 
 test('what could not be saved is told, and one click saves it', async () => {
   const { page } = journey.application
   await openTerminalSettings(journey.application)
-  // Nobody can move a file over a folder, not even root.
+  // Not even root can move a file over a folder.
   rmSync(file())
   mkdirSync(join(file(), 'in the way'), { recursive: true })
   await fontSize(page).fill('20')
@@ -127,7 +127,7 @@ test('a combination of two actions names the other, and runs the first', async (
 
   await openSection(journey.application, 'Хоткеи')
   await field('Ctrl+Alt+C').click()
-  // Else it loads the page anew.
+  // Shift+F5 would else load the page anew.
   await page.keyboard.press('Shift+F5')
   await row('Панель с codex').getByText('Без Ctrl/Alt комбинация будет мешать вводу в терминал.').waitFor()
   await field('Shift+F5').click()

@@ -15,14 +15,14 @@ test('agents and chats see a skill only where the user wants it', async () => {
     const skill = { slug: 'review', scope: 'user' } as const
     const reach = { mode: 'selected' as const, workspaceIds: ['w2'], paneIds: [] }
     return [
-      await yelto.skillsCreate?.({ ...skill, description: 'Когда просят', instructions: 'Раз', alsoCodex: true }),
-      await yelto.skillsSetReach?.({ ...skill, reach, known: [{ id: 'w2', paneIds: [] }] }),
+      await yelto.skillsCreate({ ...skill, description: 'Когда просят', instructions: 'Раз', alsoCodex: true }),
+      await yelto.skillsSetReach({ ...skill, reach, known: [{ id: 'w2', paneIds: [] }] }),
     ]
   })
   expect(replies).toMatchObject([{ ok: true }, { ok: true }])
 
   const offered = (workspaceId: string) =>
-    page.evaluate(async (id) => (await yelto.slashSkills?.({ engine: 'codex', workspaceId: id }))?.length, workspaceId)
+    page.evaluate(async (id) => (await yelto.slashSkills({ engine: 'codex', workspaceId: id }))?.length, workspaceId)
   expect([await offered('w1'), await offered('w2')]).toEqual([0, 1])
 
   const launched = async (agent: 'claude' | 'codex', workspaceId: string) => {

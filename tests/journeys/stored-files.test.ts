@@ -42,11 +42,11 @@ test('damaged files: the user is told, the good copies serve, and nothing is thr
   const page = await start()
   await closeBox('Настройки восстановлены из резервной копии')
   await closeBox('Проекты восстановлены из резервной копии')
-  expect(await page.evaluate(() => yelto.settingsLoad?.())).toMatchObject({ fontSize: 17 })
-  expect(await page.evaluate(() => yelto.loadState?.())).toMatchObject({ version: 2, workspaces: [{ id: 'kept' }] })
+  expect(await page.evaluate(() => yelto.settingsLoad())).toMatchObject({ fontSize: 17 })
+  expect(await page.evaluate(() => yelto.loadState())).toMatchObject({ version: 2, workspaces: [{ id: 'kept' }] })
   expect(text('app/settings.json')).toBe('[]')
 
-  await page.evaluate((next) => yelto.saveState?.(next as never), state('next'))
+  await page.evaluate((next) => yelto.saveState(next as never), state('next'))
   expect(await stop()).toBe(0)
   expect(text('app/state.json')).toContain('next')
   const kept = readdirSync(join(journey.place.data, 'app')).filter((name) => /\.json\.broken-\d{13}$/.test(name))
@@ -64,7 +64,7 @@ test('keys are sealed with the key ring of the desktop, and reach the programs',
     journey.place.write('app/state.json', savedState(workspace('w1', agents.project, [])))
     const env = { ...agents.env, ...keyring.env }
     const first = await start(env)
-    await first.evaluate(() => yelto.settingsSave?.({ yeltVoiceKey: 'sek-12345' }))
+    await first.evaluate(() => yelto.settingsSave({ yeltVoiceKey: 'sek-12345' }))
     // The last change before quitting is kept too.
     const style = () => first.locator('html').getAttribute('style')
     const before = await style()
@@ -74,7 +74,7 @@ test('keys are sealed with the key ring of the desktop, and reach the programs',
     expect(settings().themeId).not.toBe('default')
 
     const next = await start(env)
-    expect(await next.evaluate(() => yelto.settingsLoad?.())).toMatchObject({ yeltVoiceKey: 'sek-12345' })
+    expect(await next.evaluate(() => yelto.settingsLoad())).toMatchObject({ yeltVoiceKey: 'sek-12345' })
     await next
       .locator('.launch')
       .getByRole('button', { name: /Claude/ })
@@ -113,7 +113,7 @@ test('profiles are made, opened side by side and deleted; programs of the login 
   chmodSync(join(tools, 'claude'), 0o755)
   writeFileSync(join(journey.place.home, '.bash_profile'), `echo Привет\nexport PATH="$HOME/tools:$PATH"\n`)
   const page = await start({ PATH: '/usr/bin:/bin' })
-  const [claude] = (await page.evaluate(() => yelto.depsCheck?.())) ?? []
+  const [claude] = (await page.evaluate(() => yelto.depsCheck())) ?? []
   expect(claude).toEqual({ name: 'claude', label: 'Claude Code', found: true, required: true, version: '2.1.3' })
 
   await page.getByRole('button', { name: /Аккаунт/ }).click()
@@ -151,7 +151,7 @@ test('a smaller window shows the same page reduced, also after a reload', async 
   }
   const scaled = (wanted: object) =>
     until(`the scale ${JSON.stringify(wanted)}`, async () => {
-      const record = await page.evaluate(() => yelto.uiScale?.())
+      const record = await page.evaluate(() => yelto.uiScale())
       return JSON.stringify(record) === JSON.stringify(wanted)
     })
   await until('the reference size', () => existsSync(join(journey.place.data, 'app/window-scale.json')))
@@ -167,12 +167,12 @@ test('a smaller window shows the same page reduced, also after a reload', async 
   await change({ windowState: 'maximized' })
   await scaled({ on: true, scale: 1, dsf: 1 })
   await until('the maximised window', async () => (await size()).startsWith('1920 × 11'))
-  await page.evaluate(() => yelto.settingsSave?.({ scaleOnShrink: false }))
+  await page.evaluate(() => yelto.settingsSave({ scaleOnShrink: false }))
   await scaled({ on: false, scale: 1, dsf: 1 })
   // The application learns of it a moment after the screen shows it.
   await page.evaluate(async () => {
-    const entered = new Promise((resolve) => yelto.onWindowFullscreenChanged?.(resolve))
-    await yelto.toggleFullscreen?.()
+    const entered = new Promise((resolve) => yelto.onWindowFullscreenChanged(resolve))
+    await yelto.toggleFullscreen()
     await entered
   })
   await until('the full screen', async () => (await size()) === '1920 × 1200')

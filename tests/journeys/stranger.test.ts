@@ -18,7 +18,7 @@ const PANES = [
   { id: 'x1', agent: 'codex', title: 'Codex' },
   { id: 'o1', agent: 'custom', engineId: 'opencode', customCommand: 'opencode', title: 'OpenCode' },
 ]
-/** Others keep git from saying anything about the project. */
+/** The traps that let git tell something about the project; others keep it from that. */
 const TRAPS = ['hooks', 'filter', 'lfs', 'signing', 'drivers', 'helpers', 'exclude'] as const
 
 /** `clone`: as git brings it, without hooks and settings. `archive`: with a `.git` of the stranger's. */

@@ -12,7 +12,7 @@ const user = createAgentUser()
 const HOUR = 3_600_000
 
 const chatsOf = (page: Page, agentId: string) =>
-  page.evaluate(async (id) => (await yelto.chatsList!()).filter((chat) => chat.agentId === id), agentId)
+  page.evaluate(async (id) => (await yelto.chatsList()).filter((chat) => chat.agentId === id), agentId)
 
 /** A chat of the agent that has this title and has ended a turn. */
 const settled = (page: Page, agentId: string, title: string) =>
@@ -24,15 +24,15 @@ const settled = (page: Page, agentId: string, title: string) =>
 test('an agent has a chat, writes to another one, keeps its routines over a restart, and goes with all that is its own', async () => {
   let page = await user.start()
   const [ann, bob] = await page.evaluate(async () => {
-    const ann = await yelto.agentCreate!({ name: 'Аня', brief: 'Пиши тесты', model: 'opus' })
-    await yelto.agentMemoryWrite!(ann.id, 'сборка', 'Сборка идёт минуту')
-    return [await yelto.agentUpdate!(ann.id, { model: undefined }), await yelto.agentCreate!({ name: 'Боря' })]
+    const ann = await yelto.agentCreate({ name: 'Аня', brief: 'Пиши тесты', model: 'opus' })
+    await yelto.agentMemoryWrite(ann.id, 'сборка', 'Сборка идёт минуту')
+    return [await yelto.agentUpdate(ann.id, { model: undefined }), await yelto.agentCreate({ name: 'Боря' })]
   })
   if (!ann) throw new Error('no agent')
   expect(ann).not.toHaveProperty('model')
 
-  const chat = await page.evaluate((id) => yelto.agentChatCreate!(id, { title: 'Вопрос' }), ann.id)
-  await page.evaluate((chatId) => yelto.chatSend!({ chatId, text: 'ответь 42' }), chat.id)
+  const chat = await page.evaluate((id) => yelto.agentChatCreate(id, { title: 'Вопрос' }), ann.id)
+  await page.evaluate((chatId) => yelto.chatSend({ chatId, text: 'ответь 42' }), chat.id)
   expect(await settled(page, ann.id, 'Вопрос')).toMatchObject({ lastText: '42', permissionMode: 'acceptEdits' })
   const file = (name: string) => readFileSync(user.path(`.yeltocode/agents/${ann.id}/chats/${chat.id}/${name}`), 'utf8')
   expect(file('system-prompt.md')).toMatch(/Тебя зовут Аня.*Пиши тесты.*Сборка идёт минуту/s)
@@ -49,12 +49,12 @@ test('an agent has a chat, writes to another one, keeps its routines over a rest
   // Not due by itself while the test runs.
   const time = new Date(Date.now() + 12 * HOUR).toTimeString().slice(0, 5)
   const routine = { agentId: bob.id, instruction: 'ответь 44', schedule: { kind: 'daily', time } as const }
-  const { id } = await page.evaluate((routine) => yelto.routineSave!({ ...routine, name: 'Утро' }), routine)
-  const { chatId } = await page.evaluate((id) => yelto.routineRunNow!(id), id)
+  const { id } = await page.evaluate((routine) => yelto.routineSave({ ...routine, name: 'Утро' }), routine)
+  const { chatId } = await page.evaluate((id) => yelto.routineRunNow(id), id)
   expect(await settled(page, bob.id, 'Утро')).toMatchObject({ id: chatId, lastText: '44' })
   await user.quit()
 
-  // While it was closed one of them was due just now, the other one long ago.
+  // While the application was closed one routine was due just now, the other one long ago.
   const stored = user.read('.yeltocode/routines.json')
   expect(stored.routines).toMatchObject([{ id, runs: [{ status: 'done', chatId }] }])
   const late = { ...stored.routines[0], id: 'rt-late', name: 'Ночь', nextRunAt: Date.now() - HOUR, runs: [] }
@@ -62,11 +62,11 @@ test('an agent has a chat, writes to another one, keeps its routines over a rest
   user.write('.yeltocode/routines.json', { routines: [stored.routines[0], late] })
   page = await user.start()
   const runs = () =>
-    page.evaluate(async () => (await yelto.routinesList!()).map(({ runs }) => runs.map(({ status }) => status)))
+    page.evaluate(async () => (await yelto.routinesList()).map(({ runs }) => runs.map(({ status }) => status)))
   await expect.poll(runs).toEqual([['missed'], ['done', 'done']])
 
-  await page.evaluate((id) => yelto.agentDelete!(id), bob.id)
-  const left = await page.evaluate(async () => [await yelto.agentsList!(), await yelto.routinesList!()])
+  await page.evaluate((id) => yelto.agentDelete(id), bob.id)
+  const left = await page.evaluate(async () => [await yelto.agentsList(), await yelto.routinesList()])
   expect(left).toEqual([[ann], []])
   expect(await chatsOf(page, bob.id)).toEqual([])
   expect(existsSync(user.path(`.yeltocode/agents/${bob.id}`))).toBe(false)

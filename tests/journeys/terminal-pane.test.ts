@@ -31,7 +31,7 @@ const focus = (paneId: string) => frame(paneId).locator('.xterm-helper-textarea'
 const shownIn = (paneId: string) => frame(paneId).locator('.xterm-rows').textContent()
 
 test('what is pasted and dropped arrives as text, and runs nothing', async () => {
-  await page.evaluate(() => yelto.clipboardWrite?.('a\n\x1b[201~ b'))
+  await page.evaluate(() => yelto.clipboardWrite('a\n\x1b[201~ b'))
   await typeLine(
     page,
     'paste',
@@ -77,7 +77,7 @@ test('what is pasted and dropped arrives as text, and runs nothing', async () =>
 })
 
 test('the middle button pastes what is selected, not what was copied', async () => {
-  await page.evaluate(() => yelto.clipboardWrite?.('copied'))
+  await page.evaluate(() => yelto.clipboardWrite('copied'))
   await typeLine(page, 'select', 'clear; echo selected')
   await screenShows(page, 'select', /^selected$/m)
   await until('the word on the screen', async () => (await shownIn('select'))?.startsWith('selected'))
@@ -145,7 +145,7 @@ test('only a path that exists is a link', async () => {
   await pointer.waitFor()
   await page.mouse.click(x + 20, y + 8)
   await page.getByRole('menuitem', { name: 'Копировать путь' }).click()
-  await until('the path', async () => (await page.evaluate(() => yelto.clipboardRead?.())) === file('src/main.ts'))
+  await until('the path', async () => (await page.evaluate(() => yelto.clipboardRead())) === file('src/main.ts'))
 })
 
 test('the scroll bar of a terminal that was moved while hidden comes back to its text', async () => {

@@ -189,7 +189,7 @@ test('a flood is drawn no more than fifteen times a second', async () => {
     const { prototype } = WebGL2RenderingContext
     const draw = prototype.drawElementsInstanced
     prototype.drawElementsInstanced = function (...args) {
-      // The same for all that is drawn for one picture.
+      // The time is the same for all that is drawn for one picture.
       pictures.add(document.timeline.currentTime)
       draw.apply(this, args)
     }

@@ -88,7 +88,7 @@ test('the daemon dies: the panes say so, and new programs start', async () => {
   const { page } = await start()
   const { pid } = JSON.parse(readFileSync(join(journey.place.data, 'ptyd.json'), 'utf8'))
   process.kill(pid, 'SIGKILL')
-  await until('the end of the program', async () => !(await page.evaluate(() => yelto.ptyHas?.('t1'))))
+  await until('the end of the program', async () => !(await page.evaluate(() => yelto.ptyHas('t1'))))
   await page.locator('[data-pane-id="t1"] .terminal-exit-text').waitFor()
   await page.locator('[data-pane-id="t1"] .xterm-helper-textarea').focus()
   await page.keyboard.type('echo ba"ck"')

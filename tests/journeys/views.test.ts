@@ -19,7 +19,7 @@ test('a press beside the workspace menu only closes it', async () => {
   const menu = page.getByRole('menu')
   await opener.click()
   const [button, cross] = await Promise.all([opener, close].map((each) => each.boundingBox()))
-  // It slides there.
+  // The menu slides to its place.
   await expect.poll(async () => (await menu.boundingBox())!.y - button!.y - button!.height).toBeCloseTo(6, 0)
 
   const pressCross = () => page.mouse.click(cross!.x + cross!.width / 2, cross!.y + cross!.height / 2)
@@ -84,5 +84,5 @@ test('in the smallest window each step of the onboarding shows its main button, 
   expect(await page.evaluate(() => getSelection()?.toString().trim())).toBe('npm')
   await page.getByRole('button', { name: 'Скопировать: npm i -g @openai/codex' }).click()
   await page.getByRole('button', { name: /^Скопировано/ }).waitFor()
-  expect(await page.evaluate(() => yelto.clipboardRead?.())).toBe('npm i -g @openai/codex')
+  expect(await page.evaluate(() => yelto.clipboardRead())).toBe('npm i -g @openai/codex')
 })

@@ -110,7 +110,7 @@ test('a stream breaks in mid-sentence, and the next recogniser hears all of it',
     { voiceRecognition: 'cloud' },
     { ...keyring.env, YELTO_API_BASE: `${account.url}/api`, YELTO_VOICE_TICKETS_URL: `${services.url}/tickets` },
   )
-  await page.evaluate(() => yelto.accountLogin?.('user@example.com', 'good password'))
+  await page.evaluate(() => yelto.accountLogin('user@example.com', 'good password'))
   const release = await holdTalkKey(page)
   await until('the second recogniser', () => services.uploads.length > 0)
   await release()
@@ -126,7 +126,7 @@ test('what is missing is told with the way to get it', async () => {
   const problem = page.locator('.ptt[role=alert]')
   await (await holdTalkKey(page))()
   await problem.getByText(/Положите файл ggml-small\.bin в папку/).waitFor()
-  await page.evaluate(() => yelto.settingsSave?.({ voiceRecognition: 'cloud' }))
+  await page.evaluate(() => yelto.settingsSave({ voiceRecognition: 'cloud' }))
   await page.getByRole('button', { name: 'Голосовой ввод', exact: true }).click()
   await problem.getByText(/в этой сборке нет адреса службы/).waitFor()
 })
@@ -156,7 +156,7 @@ test('the microphone is free as soon as the dictation ends or its window closes'
   await page.getByRole('button', { name: 'Отменить голосовой ввод' }).click()
   await expect.poll(sound.listeners).toBe(0)
 
-  await page.evaluate(() => yelto.popoutWorkspace?.('w1'))
+  await page.evaluate(() => yelto.popoutWorkspace('w1'))
   const popout = await pageWith('popout')
   await dictate(popout)
   await popout.close()
@@ -178,7 +178,7 @@ test('a spoken command is answered aloud, and speaking interrupts the answer', a
     return played
   })
   const states = () => playing.evaluate((played) => played.map(({ paused }) => (paused ? 'silent' : 'speaks')))
-  await page.evaluate(() => yelto.yeltSubmit?.({ text: 'переименуй терминал 1 в Проверка', source: 'voice' }))
+  await page.evaluate(() => yelto.yeltSubmit({ text: 'переименуй терминал 1 в Проверка', source: 'voice' }))
   await expect.poll(states).toEqual(['speaks'])
   const release = await holdTalkKey(page)
   await expect.poll(states).toEqual(['silent'])

@@ -96,7 +96,7 @@ test('a page that crashes comes back, and from the fourth time on when the user 
 
 test('a workspace in a window of its own comes back at its place, and not without its workspace', async () => {
   const { page, pageWith } = await start()
-  await page.evaluate(() => yelto.popoutWorkspace?.('ws 1'))
+  await page.evaluate(() => yelto.popoutWorkspace('ws 1'))
   const popout = await pageWith('popout')
   expect(popout.url()).toContain('index.html?w=popout%3Dws_201#popout=ws%201')
   await popout.locator('.xterm').waitFor()
@@ -125,7 +125,7 @@ test('the main window does not take the unsaved files of other windows with it u
   const main = await onScreen(journey.display, 'xdotool', 'getactivewindow')
   const closeMain = () => onScreen(journey.display, 'xdotool', 'windowactivate', '--sync', main, 'key', 'alt+F4')
 
-  await page.evaluate(() => yelto.popoutWorkspace?.('ws 2'))
+  await page.evaluate(() => yelto.popoutWorkspace('ws 2'))
   const popout = await pageWith('popout')
   await popout.getByRole('button', { name: 'notes.md', exact: true }).click()
   const editor = popout.getByRole('textbox', { name: 'Содержимое файла' })
@@ -145,7 +145,7 @@ test('the main window does not take the unsaved files of other windows with it u
   await closeMain()
   await answerBox(journey.application, 'Закрыть окно')
   expect(await ended).toEqual([0, null])
-  // It comes back at the next start.
+  // The workspace's window comes back at the next start.
   expect(inData('app/popout-windows.json')).toContain('ws 2')
 })
 
@@ -174,8 +174,8 @@ test('only harmless things are handed to other programs', async () => {
   const answers = await page.evaluate(
     async ([program, named]) => {
       for (const address of ['file:///etc/passwd', 'javascript:1', 'https://example.com/a?b=1&c'])
-        await yelto.openExternal?.(address)
-      return [await yelto.openPath?.(program!), await yelto.openPath?.(named!)]
+        await yelto.openExternal(address)
+      return [await yelto.openPath(program!), await yelto.openPath(named!)]
     },
     [script, link],
   )

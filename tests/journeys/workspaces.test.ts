@@ -63,7 +63,7 @@ async function chooseInMenu(page: Page, entry: string) {
   await page.getByText(entry, { exact: true }).click()
 }
 
-/** Also where it stands: nothing may slide any more. */
+/** The panes' places, once they stand: nothing may slide any more. */
 async function places(page: Page): Promise<Record<string, number[]>> {
   const read = (): Promise<Record<string, number[]>> =>
     page.$$eval('.workspace-view:not([hidden]) [data-pane-id]', (panes) =>
@@ -195,7 +195,7 @@ test('two windows share a workspace, and the archive gives it back', async () =>
   // The own window hears of everything that the main window saves.
   await own.evaluate(() => {
     const heard = Object.assign(globalThis, { saves: 0 })
-    yelto.onStateChanged?.(() => heard.saves++)
+    yelto.onStateChanged(() => heard.saves++)
   })
   const saves = () => own.evaluate(() => (globalThis as { saves?: number }).saves)
   await frame(own, 'a').locator('.pane-title').dblclick()
@@ -219,7 +219,7 @@ test('two windows share a workspace, and the archive gives it back', async () =>
     .getByRole('button', { name: /^В архив/ })
     .first()
     .click()
-  await until('the end of the programs', async () => !(await page.evaluate(() => yelto.ptyHas?.('a'))))
+  await until('the end of the programs', async () => !(await page.evaluate(() => yelto.ptyHas('a'))))
   await page.getByRole('button', { name: 'Архив' }).last().click()
   await page.locator('[data-archived] .ws-row').click()
   await screenShows(page, 'a', /in-own-window[\s\S]+перезапуск ───[\s\S]+[$#]$/)

@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url'
 import { cache, unpacked } from './packages.ts'
 
 const IMAGES = {
-  // Its look for a newer version would hold up each build.
+  // npm's look for a newer version would hold up each build.
   node: ['node:22-slim', 'ENV NPM_CONFIG_UPDATE_NOTIFIER=false', 'CMD ["node"]'],
   caddy: [
     'caddy:2.10-alpine',

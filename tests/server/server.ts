@@ -159,7 +159,7 @@ export async function startMachine({ programs = '', real = false } = {}) {
   }
 }
 
-/** The same with an SSH service. `key` is the file of a private key that it knows; `allow` takes further public ones. */
+/** A machine with an SSH service. `key` is the file of a private key that it knows; `allow` takes more public ones. */
 export async function startServer({ real = false } = {}) {
   const programs = real ? enginePrograms() : existsSync(SSHD) ? '' : unpacked('openssh-server')
   const machine = await startMachine({ real, programs })

@@ -43,7 +43,7 @@ export function exposeExtensionApi(names: BridgeNames, requests: Record<string, 
       if (!handler) throw new Error('not registered')
       post({ requestId, value: (await handler(input)) ?? null })
     } catch (error) {
-      // Its text stays here, in the page's own console.
+      // The error's text stays here, in the page's own console.
       console.error(error)
       post({ requestId, error: 'Ошибка обработчика расширения' })
     }

@@ -1,5 +1,5 @@
 import { fields, flag, idOrNothing, numberOr, oneOf, paneId, text, trimmed } from '#shared/base'
-import type { FinishNotice, NoticeTarget } from '#shared/programs/notices'
+import type { FinishNotice, NoticeSound, NoticeTarget } from '#shared/programs/notices'
 import type { PathInfo } from '#shared/project/files'
 import type { Absence, ChromeColors } from '#shared/window/shell'
 import { list, objectOf, optional, passedOn, record } from '../arguments.ts'
@@ -62,6 +62,9 @@ export const desktop = {
   onMenuAction: event('menu:action').carries<'settings' | 'select-all'>(),
 
   notifyShow: message('notify:show', list({ notice })),
+  /** The pane or chat that the user sees in this window while it has the focus; empty for anything else. */
+  reportInView: message('notify:inView', list({ id: text })),
+  onNotifySound: event('notify:sound').carries<NoticeSound>(),
   notifyResize: message('notify:resize', list({ height: numberOr(0) }, { width: numberOr(0) })),
   notifyReply: message('notify:reply', record({ paneId }, { text })),
   notifyInteractive: message('notify:interactive', list({ on: flag })),

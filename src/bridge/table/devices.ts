@@ -55,7 +55,7 @@ export const devices = {
   onPhoneBusy: event('phone:busy').carries<PhoneBusy>(),
   onPhoneHuman: event('phone:human').carries<PhoneHumanRequest>(),
 
-  // These reject instead of answering a result. `#main/online/hosting` checks what the page passes.
+  // Failed hosting requests reject instead of answering a result. `#main/online/hosting` checks what the page passes.
   hostingSnapshot: request('hosting:snapshot', list({ force: exactlyTrue(flag) })).answers<HostingSnapshot>(),
   hostingInspect: request('hosting:inspect', list({ serverId })).answers<HostingServer>(),
   hostingPrepare: request('hosting:prepare', list({ serverId })).answers<HostingServer>(),

@@ -29,6 +29,8 @@ const provider = oneOf(programsWith('accounts'), 'claude')
 export const network = {
   netSnapshot: request('net:snapshot').answers<NetSnapshot>(),
   onNetChanged: event('net:changed').carries<NetSnapshot>(),
+  /** Starts the agents anew that `behind` names. */
+  panesRenew: request('panes:renew').answers<number>(),
   netPreview: request('net:preview', list({ text })).answers<ProxyPreview[]>(),
   netAddProxies: request('net:addProxies', list({ text }, { name: optional(textOnly) })).answers<AddedProxies>(),
   netRenameProxy: request('net:renameProxy', list({ id }, { name: text })).answers<boolean>(),

@@ -28,7 +28,7 @@ import { event, message, request } from '../members.ts'
 const cols = countUpTo(2000)
 const rows = countUpTo(1000)
 
-const options = fields<SpawnOptions>({
+const options = fields<Omit<SpawnOptions, 'resume' | 'freshSession'>>({
   // Checked by the launch, which needs an invalid id too: to tell that pane why nothing starts.
   paneId: textOrEmpty,
   workspaceId: textOrEmpty,
@@ -40,9 +40,7 @@ const options = fields<SpawnOptions>({
   effort: textOnly,
   permissionMode: textOnly,
   accountId: textOnly,
-  resume: flag,
   agentSessionId: textOnly,
-  freshSession: flag,
   byUser: flag,
   conversationId: textOnly,
   cols,
@@ -68,9 +66,8 @@ export const terminals = {
   onPtyExit: event('pty:exit', { skipsAuxiliary: true }).carries<PtyExitEvent>(),
   onPtyActivity: event('pty:activity', { watch: 'pty:activity:watch' }).carries<PtyActivityEvent>(),
 
-  markPaneFresh: message('pane:fresh', list({ paneId })),
-  /** Carries the pane's id. */
-  onPaneFresh: event('pane:fresh').carries<string>(),
+  /** Whether the pane's next program begins a new conversation. */
+  markPaneFresh: message('pane:fresh', list({ paneId }, { fresh: flag })),
   reportShownPanes: message('pane:shown', list({ paneIds: texts })),
   /** Carries the pane's id. */
   onPaneSleep: event('pane:sleep').carries<string>(),
@@ -78,11 +75,12 @@ export const terminals = {
   onPaneRestart: event('pane:restart').carries<string>(),
   /**
    * Gives the pane's program a prompt. `waitMs`: how long the user may take to answer a question of the program, or to send
-   * what he has begun to type; without it the answer says at once that this stands in the way.
+   * what he has begun to type; without it the answer says at once that this stands in the way. `forAgent`: no shell may run
+   * the text.
    */
   paneSubmit: request(
     'pane:submit',
-    list({ paneId }, { text: textOrEmpty }, { waitMs: optional(wholeNumber) }),
+    list({ paneId }, { text: textOrEmpty }, { waitMs: optional(wholeNumber) }, { forAgent: optional(flag) }),
   ).answers<Delivered>(),
   /** Runs a command of the agent program in a pane at rest; false when the pane was busy or held a draft. */
   paneCommand: request('pane:command', list({ paneId }, { text })).answers<boolean>(),

@@ -221,7 +221,7 @@ export class TerminalDaemon {
         setTimeout(() => void this.endOrphans(profile), ORPHAN_GRACE_MS),
       )
     }
-    // Nobody listens: output only fills the replay buffers.
+    // Without a client, output only fills the replay buffers.
     if (this.clients.size === 0) {
       this.release((session) => {
         session.resume()

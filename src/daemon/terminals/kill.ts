@@ -11,7 +11,7 @@ export async function killPtyTree(process: PtyProcess): Promise<void> {
   close(process)
 }
 
-/** The same for many panes with one call to the system, which is waited for no longer than the deadline. */
+/** Ends the programs of many panes with one call to the system, which is waited for no longer than the deadline. */
 export async function killPtyTrees(processes: readonly PtyProcess[], deadlineMs = KILL_DEADLINE_MS): Promise<void> {
   const trees = processes.filter(needsTreeKill)
   for (const process of processes) if (!trees.includes(process)) close(process)

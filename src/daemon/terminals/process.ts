@@ -80,7 +80,7 @@ function spawnOnWindows(spec: PtySpawnSpec): PtyProcess {
   const releaseReader = () => {
     try {
       handle._agent?._conoutSocketWorker?.dispose()
-    } catch {} // it has ended by itself
+    } catch {} // the reader has ended by itself
   }
   handle.onExit(releaseReader)
   const process: PtyProcess = {

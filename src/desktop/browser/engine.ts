@@ -40,7 +40,7 @@ const FLAGS = [
   ...QUIET_FLAGS,
   '--force_high_performance_gpu',
   '--class=YeltoCode',
-  // Else a bar above the first page warns of flags that stand below.
+  // Without this flag, a bar above the first page warns of other flags in this list.
   '--test-type',
   // Our pages need nothing from the network. What the browser itself would ask its maker for at every start stays here:
   // it finds no name, and no proxy that would.
@@ -52,7 +52,7 @@ const FLAGS = [
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
   '--autoplay-policy=no-user-gesture-required',
-  // Without it pages on Linux have no system voice. The service starts when a page first asks for voices.
+  // System voices for pages on Linux. The speech service starts when a page first asks for voices.
   '--enable-speech-dispatcher',
 ]
 
@@ -75,7 +75,7 @@ export interface Target {
   session: Session
   /** Runs a script in every frame that has a process of its own, which the page's own scripts don't reach. */
   scriptFrames(source: string): Promise<void>
-  /** Its X11 window, held off screen. Undefined without X11, where the window is visible already. */
+  /** The page's X11 window, held off screen. Undefined without X11, where the window is visible already. */
   held: Promise<HeldWindow | undefined>
   /** A page that is told where to go before it runs need not draw its first document. */
   resume(): Promise<void>
@@ -149,7 +149,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
       '--remote-debugging-pipe=cbor',
       ...(testPort ? [`--remote-debugging-port=${testPort}`] : []),
     ],
-    // Its own process group: Ctrl+C in the starting terminal is for the application, which ends the browser itself.
+    // In a process group of its own: Ctrl+C in the terminal is for the application, which ends the browser itself.
     { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env, detached: true },
   )
   if (child.pid) noteBrowser(dataFolder, child.pid)

@@ -5,7 +5,7 @@ export async function scriptFrames(devtools: DevTools, parent: Session, source: 
   parent.on('Target.attachedToTarget', ({ sessionId }) => {
     const frame = devtools.session(sessionId)
     void Promise.allSettled([
-      // These fail for a frame that has gone already.
+      // The calls fail for a frame that has gone already.
       frame.send('Page.enable'),
       frame.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }),
       scriptFrames(devtools, frame, source),

@@ -23,7 +23,7 @@ it('a browser that does not leave its folder is ended, and so are its helpers', 
   const browser = spawn('sh', ['-c', 'sleep 60 & echo started; wait'], { detached: true })
   await once(browser.stdout, 'data')
   noteBrowser(folder, browser.pid!)
-  // Its output stays open as long as the helper has it.
+  // The browser's output stays open as long as the helper has it.
   const closed = once(browser, 'close')
   await freeDataFolder(folder)
   expect(await closed).toEqual([null, 'SIGKILL'])

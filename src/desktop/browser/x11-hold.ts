@@ -113,7 +113,7 @@ export function hold(x: XDisplay, id: number, { taken = false } = {}): HeldWindo
     ])
     if (attributes[MAP_STATE_AT] !== 0 || tree.readUInt32LE(12) !== x.root) takeBack()
   }
-  // It may be gone already.
+  // The window may be gone already.
   const outOfSight = taken ? Promise.resolve() : check().catch(() => {})
 
   return {

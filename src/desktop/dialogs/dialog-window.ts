@@ -19,7 +19,7 @@ import { nextTab } from './next-tab.in-page.ts'
 
 const ADDRESS = `${ORIGIN}/dialog`
 const PAGE_FILE = 'dialog.html'
-/** That of the default theme; seen only where a window shows before its page is there. */
+/** The default theme's background; seen only where a window shows before its page is there. */
 const FIRST_BACKGROUND = '#0a0a0a'
 
 type Size = Pick<Rect, 'width' | 'height'>
@@ -37,7 +37,7 @@ export interface DialogDeps {
 export interface Dialog {
   view: BoxView | ChooserView
   size: Size
-  /** Without it the dialog cannot be made smaller than it opens. */
+  /** Without a minimum the dialog cannot be made smaller than it opens. */
   minimum?: Size
   calls?: Served<ChooserCalls>
   owner?: DesktopWindow
@@ -83,7 +83,7 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   })
   const cancel = () => close({})
   target.onGone(cancel)
-  // Nobody could answer it, and it may still be off screen.
+  // A crashed dialog can't be answered, and may still be off screen.
   session.on('Inspector.targetCrashed', cancel)
   if (signal?.aborted) cancel()
   signal?.addEventListener('abort', cancel)
@@ -95,7 +95,7 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   const below = view.kind === 'box' && view.careful && owner ? deps.sessionOf(owner) : undefined
   const inOwner = async (expression: string) =>
     (await below?.send('Runtime.evaluate', { expression, awaitPromise: true, silent: true }))?.result.value
-  // It rejects when the owner reloads or goes.
+  // The call rejects when the owner reloads or goes.
   inOwner(`(${nextTab})('${name}')`).then(
     (pressed) => pressed && raise(),
     () => {},

@@ -62,7 +62,7 @@ async function userFolder({ key, usual }: typeof DOWNLOADS, home: string, config
   return resolve(home, given?.replace('$HOME', '.') ?? usual)
 }
 
-/** None of them has to exist. */
+/** The user's own folders, as the desktop names them. None has to exist. */
 export const desktopFolder = (): Promise<string> => userFolder(DESKTOP, homedir(), process.env.XDG_CONFIG_HOME)
 export const downloadsFolder = (): Promise<string> => userFolder(DOWNLOADS, homedir(), process.env.XDG_CONFIG_HOME)
 export const picturesFolder = (): Promise<string> => userFolder(PICTURES, homedir(), process.env.XDG_CONFIG_HOME)

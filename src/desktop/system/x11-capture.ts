@@ -35,7 +35,7 @@ async function takePicture(x: XDisplay, { x: left, y: top, width, height }: Rect
       pixels[to++] = strip[at]!
     }
   }
-  // All asked for at once, so that the screen hardly changes between them.
+  // All strips are asked for at once, so that the screen hardly changes between them.
   await Promise.all(Array.from({ length: Math.ceil(height / STRIP_ROWS) }, (_, strip) => takeStrip(strip * STRIP_ROWS)))
   return pixels
 }

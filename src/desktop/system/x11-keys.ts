@@ -50,7 +50,7 @@ export function createGlobalKeys(): XKeys {
       }
       const release = () => {
         pressed.delete(key)
-        // Another one of ours may still want it.
+        // Another combination of ours may need the same grab.
         if ([...pressed.keys()].some((other) => sameKey(other, key))) return
         for (const locks of LOCKS) x.tell(XRequest.ungrabKey, [x.root, key.modifiers | locks], key.code)
       }

@@ -21,7 +21,7 @@ export function watchDownloads(
   folder: string,
   handlersOf: (frameId: string) => ViewHandlers | undefined,
 ) {
-  /** Each takes whether the file arrived. */
+  /** The callback of each running download, which takes whether the file arrived. */
   const running = new Map<string, (arrived: boolean) => void>()
   const unsettled = new Set<Promise<Outcome>>()
 

@@ -14,7 +14,7 @@ const REFUSED_BY_PROXY = 'EPROXY'
 const GREETING = Buffer.of(5, 0)
 const reply = (code: number) => Buffer.of(5, code, 0, 1, 0, 0, 0, 0, 0, 0)
 
-/** These proxies themselves: a page must not go out through another partition's. */
+/** Ports of the filter proxies themselves: a page must not go out through another partition's. */
 const own = new Set<number>()
 
 const LOCALHOST = [

@@ -28,7 +28,7 @@ const remove = (path: string) => rm(path, { recursive: true, force: true, maxRet
 export interface PartitionDeps {
   folder: string
   rules: PartitionRules
-  /** Its pages have no network, and keep nothing. */
+  /** The partition's pages have no network, and keep nothing. */
   sealed?: boolean
   scaleFactor(): number
   clipboard: Clipboard
@@ -101,7 +101,7 @@ export function createPartition({
 
   function planStop() {
     clearTimeout(idle)
-    // It fails only when the process has died, which was the aim.
+    // Stopping fails only when the process has died, which was the aim.
     idle = setTimeout(() => turns.run(stopWhenIdle).catch(() => {}), idleMs).unref()
   }
 

@@ -50,7 +50,7 @@ const UNWANTED_FEATURES = [
   'WebUIOmniboxAimPopup',
 ]
 
-/** Else a call between browsers could open connections to local addresses. */
+/** Keeps calls between browsers (WebRTC) from opening connections to local addresses. */
 const WANTED_FEATURES = ['LocalNetworkAccessChecksWebRTC']
 
 const FLAGS = [
@@ -86,10 +86,10 @@ const SEALED_FLAGS = [
 
 const PREFERENCES = {
   devtools: { preferences: { currentDockState: '"undocked"' } },
-  // Else the browser would start other applications by itself, and show pages before any click.
+  // Keeps the browser from starting other applications by itself, and from showing pages before any click.
   policy: { url_blocklist: ['*'], url_allowlist: WEB_SCHEMES.map((scheme) => `${scheme}:*`) },
   net: { network_prediction_options: 2 },
-  // Else a page that asks for the screen would wait for ever for a choice that nobody can make.
+  // Refused at once: a page that asks for the screen would wait for ever for a choice that nobody can make.
   hardware: { screen_capture_enabled: false },
 }
 
@@ -129,7 +129,7 @@ export interface ProcessDeps {
   /** A worker that belongs to no page was refused a local address. */
   onLocalRefused(origin: string): void
   onPageGone(targetId: string): void
-  /** Whether it was asked to or not. */
+  /** The browser has ended, whether it was asked to or not. */
   onExit(): void
 }
 
@@ -164,7 +164,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
   if (child.pid) noteBrowser(folder, child.pid)
   /** What is told to a page or a browser that has gone meanwhile needs no answer. */
   const ignore = () => {}
-  /** The one that floods us with messages is ended, and its owner hears of a crash. */
+  /** A page that floods us with messages is ended, and its owner hears of a crash. */
   const guardFlood = createFloodGuard((sessionId) => void devtools.session(sessionId).send('Page.crash').catch(ignore))
   const [toBrowser, fromBrowser] = [child.stdio[3] as Writable, child.stdio[4] as Readable]
   const devtools: DevTools = connectDevTools(toBrowser, fromBrowser, sealed ? guardFlood : ignore)
@@ -181,7 +181,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
   const strays = new Map<string, AttachedPage>()
   const wishes = new Set<{ openerId: string; take(page: AttachedPage): boolean }>()
   const targets = new Map<string, string>()
-  /** Those of sealed pages, by their targets. */
+  /** The browser contexts of sealed pages, by their targets. */
   const storages = new Map<string, string>()
   let creating = 0
   let blankId = ''
@@ -201,14 +201,14 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
 
   function closePage(targetId: string) {
     const browserContextId = storages.get(targetId)
-    // This also ends a page that is in an endless loop.
+    // Disposing of the context also ends a page that is in an endless loop.
     if (browserContextId) devtools.send('Target.disposeBrowserContext', { browserContextId }).catch(ignore)
     else devtools.send('Target.closeTarget', { targetId }).catch(ignore)
     storages.delete(targetId)
   }
   const restoreFront = () => void devtools.send('Target.activateTarget', { targetId: frontId || blankId }).catch(ignore)
 
-  /** It may load nothing, but has to run: an opener in the same process waits for that. */
+  /** A refused window may load nothing, but has to run: an opener in the same process waits for that. */
   function refuse({ sessionId, targetInfo: { targetId } }: AttachedPage) {
     const session = devtools.session(sessionId)
     session.on('Fetch.requestPaused', async ({ requestId }) => {
@@ -288,8 +288,8 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
       devtools.send('Browser.grantPermissions', { browserContextId, permissions: [] }),
       devtools.send('Browser.setDownloadBehavior', { browserContextId, behavior: 'deny' }),
     ])
-    // Its window is its own, and the page in front there: only minimised it rests until it is shown. A hidden page would
-    // cost less, but is not held to the rule for calls between browsers.
+    // A sealed page has a window of its own and is in front there: only minimised it rests until it is shown. A hidden
+    // page would cost less, but is not held to the rule for calls between browsers.
     const look = { newWindow: true, windowState: 'minimized' } as const
     const page = await claim(() =>
       devtools.send('Target.createTarget', { url: 'about:blank', browserContextId, ...look }),
@@ -374,7 +374,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
         .send('Extensions.loadUnpacked', { path: extension })
         .then(() => worker)
         .then(({ sessionId }) => connectTabExtension({ devtools, sessionId, onFacts: deps.onFacts, wake }))
-    // It could not see the storages of sealed pages.
+    // The extension could not see the storages of sealed pages.
     const tabs = sealed ? Promise.resolve(ignore) : loadTabs()
     const apply = async (network: NetworkSettings) =>
       void (await Promise.all([(await tabs)({ network }), workers.setRules(network.rules)]))

@@ -123,9 +123,9 @@ export interface ReachControl {
    * are the same. `isPage`: the user opens it.
    */
   applyRules(url?: string, isPage?: boolean): Promise<void>
-  /** Whether it is a local address to which the user may let a site. */
+  /** Whether the URL is a local address to which the user may let a site. */
   canAllow(url: string): boolean
-  /** The same for addresses with a name, which is looked up. */
+  /** As `canAllow`, but also for addresses with a name, which is looked up. */
   leadsToLocal(url: string): Promise<boolean>
   /**
    * A payment or a login in a frame ends with a form that is posted to the page around it. When that is one of this
@@ -183,7 +183,7 @@ export function createReach({ rules, filterPort, devtools, apply, allowed, chang
       await apply(networkSettings(reach))
       applied = wanted
     })
-    // That takes much longer, and no page waits for it.
+    // Permissions take much longer, and no page waits for them.
     if (!url) await permitting
   }
 

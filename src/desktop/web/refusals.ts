@@ -4,7 +4,7 @@
 import type { Session } from '../protocol/devtools.ts'
 
 export interface RefusalDeps {
-  /** Whether it is a local address to which the user may let a site. */
+  /** Whether the URL is a local address to which the user may let a site. */
   canAllow(url: string): boolean
   /** The engine does not tell a page's socket why it failed. */
   isSocketRefused(url: string): Promise<boolean>

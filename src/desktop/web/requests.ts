@@ -53,7 +53,7 @@ export function guardRequests(
   rules: Pick<PartitionRules, 'allowsRequest' | 'localPolicy'>,
 ): Promise<unknown> {
   let pausesAll = false
-  /** By their frames. */
+  /** Functions that end a running return, by the frame. */
   const returns = new Map<string, () => void>()
   function endReturn(frameId: string) {
     returns.get(frameId)?.()

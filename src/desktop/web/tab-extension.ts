@@ -35,7 +35,7 @@ export interface TabExtensionDeps {
   /** Of its worker, which still waits for its start. An attached worker is never put to sleep. */
   sessionId: string
   onFacts(targetId: string, facts: TabFacts): void
-  /** Its process has died, and it starts again only for an event that it listens to. */
+  /** The extension's process has died, and starts again only for an event that the extension listens to. */
   wake(): void
 }
 

@@ -25,6 +25,9 @@ const RULES_FRESH_MS = 1000
 const STUCK_MS = 1500
 
 /** A view's page in its process. */
+/** What a page asks so soon after a press is an answer to it. */
+const ASKED_MS = 2000
+
 export interface LivePage {
   process: WebProcess
   session: Session
@@ -41,6 +44,13 @@ export interface EngineView extends Omit<WebView, 'surface' | 'openDevTools'> {
   withPage(job: (page: LivePage) => unknown): void
   /** A shown page is painted, has the focus and runs at full speed. */
   setShown(shown: boolean): void
+  /** The page waits for an answer of the human, and the engine drops all input. */
+  isAsking(): boolean
+  whenAnswered(): Promise<void>
+  /** The human leaves the page for a question that came by itself. */
+  turnToQuestion(): void
+  /** The human has pressed a button or key in the page. `types`: it writes text, and so asks for nothing. */
+  notePress(types: boolean): void
   /** Gives the view its page, which has not run yet. */
   attach(process: WebProcess, page: AttachedPage): void
   takeFacts(facts: TabFacts): void
@@ -81,7 +91,10 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
   let live: LivePage | undefined
   let navigation: ReturnType<typeof followNavigation> | undefined
   let leaving = new AbortController()
-  let question: AbortController | undefined
+  let question: { open: AbortController; askAgain?: () => void } | undefined
+  /** Called when the page has its answer. */
+  let waiting: (() => void)[] = []
+  let pressedAt = Number.NEGATIVE_INFINITY
   let closed = false
   let crashed = false
   let shown = false
@@ -103,8 +116,10 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
   }
 
   const departures = serialQueue()
-  const leave = (go: (page: LivePage) => unknown) =>
+  const leave = (go: (page: LivePage) => unknown) => {
+    pressedAt = performance.now()
     withPage((page) => departures.run(() => unstick(page)).then(() => go(page)))
+  }
 
   // A background tab of the engine is painted and unthrottled exactly while its focus is emulated.
   const applyActivity = () =>
@@ -131,13 +146,16 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
   }
 
   function watchDialogs(session: Session) {
-    session.on('Page.javascriptDialogOpening', async ({ type, url, message, defaultPrompt }) => {
-      question = new AbortController()
-      const { signal } = question
-      const reply = await handlers
-        .dialog({ type, url, message, defaultPrompt }, signal)
-        .catch(() => ({ accept: false }))
-      if (!signal.aborted) await session.send('Page.handleJavaScriptDialog', reply).catch(() => {})
+    session.on('Page.javascriptDialogOpening', ({ type, url, message, defaultPrompt }) => {
+      async function ask(asked: boolean) {
+        const open = new AbortController()
+        question = { open, askAgain: asked ? undefined : () => ask(true) }
+        const reply = await handlers
+          .dialog({ type, url, message, defaultPrompt, asked }, open.signal)
+          .catch(() => ({ accept: false }))
+        if (!open.signal.aborted) await session.send('Page.handleJavaScriptDialog', reply).catch(() => {})
+      }
+      void ask(performance.now() - pressedAt < ASKED_MS)
     })
     session.on('Page.javascriptDialogClosed', endQuestion)
   }
@@ -177,8 +195,10 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
   }
 
   function endQuestion() {
-    question?.abort()
+    question?.open.abort()
     question = undefined
+    for (const go of waiting) go()
+    waiting = []
   }
 
   function onLeaving() {
@@ -253,6 +273,18 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
       ])
         .catch((error) => closed || console.error('[desktop] веб-страница подготовлена не вся:', error.message))
         .then(() => prepared.resolve(live!))
+    },
+
+    isAsking: () => question !== undefined,
+    whenAnswered: () => new Promise((resolve) => (question ? void waiting.push(resolve) : resolve())),
+    turnToQuestion() {
+      const again = question?.askAgain
+      if (!again) return
+      question?.open.abort()
+      again()
+    },
+    notePress(types) {
+      pressedAt = types ? Number.NEGATIVE_INFINITY : performance.now()
     },
 
     takeFacts(told) {
@@ -349,7 +381,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
       const { process, targetId } = await ready
       const page = await process.openDevTools(targetId)
       const session = process.devtools.session(page.sessionId)
-      // They open a window of their own, to which nothing attaches, and stand still until it is let run.
+      // The developer tools open a window of their own, to which nothing attaches, and stand still until it is let run.
       session.on('Page.windowOpen', () => session.send('Runtime.runIfWaitingForDebugger').catch(() => {}))
       return adopt(process, page, own)
     },

@@ -32,7 +32,7 @@ export function openWebWindow(
     pageTitle = next
     showTitle()
   })
-  // Also after the browser that draws the windows has died and come back.
+  // The window's page loads again after the browser that draws the windows has died and come back.
   window.page.on('loaded', () => {
     surface.mount(window)
     fill()

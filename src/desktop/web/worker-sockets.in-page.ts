@@ -15,7 +15,7 @@ export function guardSockets(base: string, nowhere: string, refused: string) {
     const original = scope[name]
     if (!original) continue
     const guarded = new Proxy(original, {
-      // Else the worker could add traps, which would be given the original.
+      // Without this the worker could add traps to Object.prototype, which would be given the original.
       __proto__: null,
       construct(target: typeof original, args: unknown[], newTarget: typeof original) {
         if (args.length > 0) {

@@ -32,14 +32,14 @@ export function refusedTo(host: string, rules: readonly RequestRule[]): string {
 }
 
 export function createWorkers({ devtools, canAllow, onLocalRefused }: WorkersDeps) {
-  /** By their sessions: what gives them new rules. */
+  /** Functions that give workers new rules, by the workers' sessions. */
   const guards = new Map<string, () => Promise<unknown>>()
   let rules: readonly RequestRule[] = []
 
   async function guard(session: Session, url: string, origin: string) {
     const host = URL.canParse(origin) ? new URL(origin).hostname : ''
     const args = [url, NOWHERE, refusedTo(host, rules)].map((text) => JSON.stringify(text))
-    // Else a stack trace would give the worker what the functions on it work with.
+    // Strict, or a stack trace would give the worker what the functions on it work with.
     const expression = `'use strict'; (${guardSockets})(${args})`
     const { result } = await session.send('Runtime.evaluate', { expression })
     return () =>
@@ -55,7 +55,7 @@ export function createWorkers({ devtools, canAllow, onLocalRefused }: WorkersDep
     prepare({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent, identity: Identity | undefined) {
       const session = devtools.session(sessionId)
       const { url } = targetInfo
-      // That of a blob is its maker's.
+      // The origin of a blob is its maker's.
       const origin = URL.canParse(url) ? new URL(url).origin : 'null'
       /** A worker may end at any moment. */
       const ignore = () => {}

@@ -36,12 +36,12 @@ export function floatWindow(window: EngineWindow, scale: () => number): void {
   window.on('blur', () => {
     focused = false
   })
-  // It opens out of sight, wherever the browser would put it.
+  // The window opens out of sight, wherever the browser would put it.
   ordinary.setBounds({ ...bounds, x: OUT_OF_SIGHT })
 
   Object.assign(window, {
     async attach(target, browser) {
-      // It is never handed to the window manager.
+      // A floating window is never handed to the window manager.
       const attached = ordinary.attach({ ...target, held: Promise.resolve(undefined) }, browser)
       const [held] = await Promise.all([target.held, attached])
       free = held && freeWindow(held)

@@ -338,7 +338,7 @@ export function createPage(deps: PageDeps): EnginePage {
         here.send('Runtime.addBinding', { name: MESSAGE_BINDING }),
         here.send('Runtime.addBinding', { name: SIGNAL_BINDING }),
         here.send('Page.addScriptToEvaluateOnNewDocument', { source: deps.script }),
-        // Else Ctrl+W in the PDF viewer would close the window.
+        // Keeps Ctrl+W in the PDF viewer from closing the window.
         target.scriptFrames(GUARDS),
       ])
       // From here on a load goes to the page at once.

@@ -36,7 +36,7 @@ export function freeWindow({ x, id, place }: HeldWindow): FreeWindow {
   }
   return {
     place,
-    // It fails only when the X server is gone, and with it every window.
+    // Taking the focus fails only when the X server is gone, and with it every window.
     focus: () => void changes.run(take).catch(() => {}),
     blur: () => changes.run(giveBack),
   }

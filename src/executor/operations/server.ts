@@ -147,7 +147,7 @@ export class ExecutionServer {
     }
     socket.on('data', (chunk) => {
       try {
-        // One that has broken the rules is gone, and so are its other requests.
+        // A client that has broken the rules is gone, and so are its other requests.
         for (const frame of frames.push(chunk)) if (!socket.destroyed) take(frame)
       } catch {
         socket.destroy()

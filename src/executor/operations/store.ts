@@ -12,7 +12,7 @@ import { isUuid } from '#shared/team/tasks'
 import { EventLog, isEventType } from './event-log.ts'
 import { lockFolder, openOperations, ownFolder } from './folder.ts'
 
-/** Of one value. */
+/** Bytes of one value as JSON. */
 export const MOST_JSON = 1_000_000
 export const MOST_MESSAGE = 2000
 const SCOPE = /^[a-zA-Z0-9][a-zA-Z0-9_.:-]{0,159}$/

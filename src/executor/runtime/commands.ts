@@ -34,7 +34,7 @@ export interface Services {
   failed(): boolean
 }
 
-/** Those that write a journal. A missing private file, say, fails in another one. */
+/** System calls that write a journal. A missing private file, say, fails in another one. */
 const WRITES = ['open', 'write', 'fsync', 'rename', 'mkdir', 'copyfile']
 
 /** A journal could not be written. */
@@ -69,7 +69,7 @@ function commandOf({ kind, scope, input }: ExecutionRequest): Command {
   return command
 }
 
-/** All that can be said about a command before it does anything. */
+/** Makes every check of a command that is possible before it does anything. */
 async function check(command: Command, { chats, tasks, teams, grants, failed }: Services) {
   const { kind, family, id, expectedSequence } = command
   if (failed()) throw new Error('Ошибка журнала: действия заблокированы')

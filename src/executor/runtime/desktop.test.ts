@@ -67,7 +67,11 @@ function createExecutor(handler: Partial<OperationHandler>) {
           return endpoint
         },
         start: () => void (isRestarting || executor.start()),
-        settings: () => ({ chatIdleEvictMin: 1, chatMaxConcurrent: 1, chatBare: false, claudeEffort: '' }),
+        configuration: () => ({
+          settings: { chatIdleEvictMin: 1, chatMaxConcurrent: 1, chatBare: false, claudeEffort: '' },
+          choices: '',
+        }),
+        grantWanted: (taskId) => told.push(taskId),
         chatEvent: (event) => told.push(event),
         attention: (item) => told.push(item),
         attentionDrop: (chatId) => told.push(chatId),
@@ -114,7 +118,12 @@ test('the same answer reaches a chat as often as it is given, and no journal kee
     return method === 'runtime.snapshot' ? NOTHING : true
   })
   await server.listen()
-  const deps = { settings: { current: () => ({}) }, shell: { broadcast() {} } }
+  const deps = {
+    settings: { current: () => ({}) },
+    shell: { broadcast() {} },
+    network: { waysLeft() {} },
+    extensionSessions: { choices: () => '', on() {} },
+  }
   const { chats, quit } = createExecutorClient(deps as unknown as Parameters<typeof createExecutorClient>[0])
   onTestFinished(async () => {
     await quit.kills[0]?.run()
@@ -195,7 +204,7 @@ test('an executor that was given leave for a task counts as having one, however 
   await bridge.list()
   const isMarkedEmpty = () => existsSync(join(executor.directory, 'empty.flag'))
   await expect.poll(isMarkedEmpty).toBe(true)
-  await bridge.grant([{ taskId: ID, root: '/', plans: {}, environment: {}, background: true }])
+  await bridge.grant([{ taskId: ID, root: '/', plans: {}, environment: {}, background: true, choices: '' }])
   expect(isMarkedEmpty()).toBe(false)
 })
 

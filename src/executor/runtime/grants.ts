@@ -1,3 +1,5 @@
+import { isDeepStrictEqual } from 'node:util'
+import { limitWays } from '#main/base/processes'
 import { isRecord } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import { programCan } from '#shared/programs/harness'
@@ -14,8 +16,9 @@ const isSame = (a: string, b: string) => pathKey(a) === pathKey(b)
 function checkedGrant(value: unknown): TaskGrant {
   const wrong = () => new Error('Некорректное разрешение задачи')
   if (!isRecord(value)) throw wrong()
-  const { taskId, root, plans, environment, background } = value
+  const { taskId, root, plans, environment, background, choices } = value
   if (!isUuid(taskId) || typeof root !== 'string' || !root || typeof background !== 'boolean') throw wrong()
+  if (typeof choices !== 'string') throw wrong()
   if (!isRecord(plans) || !isRecord(environment) || JSON.stringify(value).length > MOST_GRANT) throw wrong()
   const fits = ([engine, plan]: [string, unknown]) =>
     programCan(engine, 'chats') && isRecord(plan) && isRecord(plan.env)
@@ -30,6 +33,7 @@ export class Grants {
 
   private readonly grants = new Map<string, TaskGrant>()
   private chatSettings: Partial<ExecutorSettings> = {}
+  private choices = ''
   private desktopUntil = 0
 
   settings(): ExecutorSettings {
@@ -37,9 +41,10 @@ export class Grants {
     return this.chatSettings as ExecutorSettings
   }
 
-  /** All or nothing. */
-  configure({ settings, grants = [] }: Partial<ExecutorConfiguration>): void {
-    if (!isRecord(settings) || !Array.isArray(grants) || grants.length > MOST_GRANTS) {
+  /** Takes all settings or none. Answers for which tasks what their programs were started with no longer holds. */
+  configure({ settings, grants = [], choices, ways }: Partial<ExecutorConfiguration>): (taskId: string) => boolean {
+    const isSound = isRecord(settings) && Array.isArray(grants) && grants.length <= MOST_GRANTS
+    if (!isSound || typeof choices !== 'string' || !(ways === undefined || Array.isArray(ways))) {
       throw new Error('Некорректная конфигурация исполнителя')
     }
     const checked = grants.map(checkedGrant)
@@ -47,9 +52,14 @@ export class Grants {
       const held = this.grants.get(taskId)
       if (held && !isSame(held.root, root)) throw new Error('Разрешение уже связано с другим проектом')
     }
+    const areOthers = choices !== this.choices
+    const changed = checked.filter((grant) => !isDeepStrictEqual(grant, this.grants.get(grant.taskId)))
     this.chatSettings = structuredClone(settings)
+    this.choices = choices
     for (const grant of checked) this.grants.set(grant.taskId, grant)
     this.desktopIsThere()
+    limitWays(() => ways)
+    return (id) => areOthers || changed.some(({ taskId }) => taskId === id)
   }
 
   desktopIsThere(): void {
@@ -59,6 +69,11 @@ export class Grants {
 
   desktopHasGone(): void {
     this.desktopUntil = 0
+  }
+
+  /** The user has chosen another route or login since, or the services of the main process that it names are gone. */
+  isOutdated({ choices }: TaskGrant): boolean {
+    return choices !== this.choices
   }
 
   /** The task needs the main process, and that isn't there. */

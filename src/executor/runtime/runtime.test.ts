@@ -35,7 +35,7 @@ async function startRuntime(project: TaskProject) {
     runtime,
     coordinator,
     request,
-    configure: (...grants: unknown[]) => runtime.read('runtime.configure', { settings: SETTINGS, grants }),
+    configure: (...grants: unknown[]) => runtime.read('runtime.configure', { settings: SETTINGS, choices: '', grants }),
     snapshot: () => runtime.read('runtime.snapshot', {}) as Promise<ExecutorSnapshot>,
     /** Answers the operation's receipt once it has ended. */
     async run(kind: CommandKind, target: string, input: CommandInput) {
@@ -52,6 +52,7 @@ const grantFor = (taskId: string, root: string, more: Partial<TaskGrant> = {}): 
   plans: { claude: { env: { TOKEN: 'секрет' } } },
   environment: { API_TOKEN: 'секрет' },
   background: true,
+  choices: '',
   ...more,
 })
 

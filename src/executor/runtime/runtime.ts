@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { ExecutionStore } from '#executor/operations'
 import { ChatManager, isolatedChatStorage, type NetPlan } from '#main/programs/chats'
 import { runQualityCommand, TaskService, TeamService, taskChat } from '#main/team/tasks'
@@ -25,6 +26,10 @@ import {
 
 const STREAM = 'runtime'
 const DISPOSE_GRACE_MS = 300
+const LOOK_MS = 100
+const LOOKS_PER_REQUEST = 30
+/** The main process looks for news every second, and may have to open a tunnel. */
+const RENEWAL_LOOKS = 150
 
 /** Tasks, teams and their chats, in a process without windows. What happens is told in the executor's log. */
 export class HeadlessTaskRuntime {
@@ -43,7 +48,7 @@ export class HeadlessTaskRuntime {
       storage: isolatedChatStorage(join(directory, 'chats')),
       newChatId: newExecutorChatId,
       settings: () => this.grants.settings(),
-      netPlan: async ({ chatId, engine }) => this.netPlan(chatId, engine),
+      netPlan: ({ chatId, engine }) => this.netPlan(chatId, engine),
       broadcast: (...[channel, value]) => {
         if (channel === 'chats:changed') this.publish('chats.changed', null)
         else {
@@ -94,9 +99,14 @@ export class HeadlessTaskRuntime {
   async read(method: string, params: Record<string, unknown>): Promise<unknown> {
     const id = textOrEmpty(params.id)
     switch (method) {
-      case 'runtime.configure':
-        this.grants.configure(params as Partial<ExecutorConfiguration>)
+      case 'runtime.configure': {
+        const bringsNews = this.grants.configure(params as Partial<ExecutorConfiguration>)
+        this.chats.outdatePrograms((chatId) => {
+          const task = this.taskOfChat(chatId)
+          return task !== undefined && bringsNews(task.ownerTeamId || task.id)
+        })
         return true
+      }
       case 'runtime.heartbeat':
         this.grants.desktopIsThere()
         return true
@@ -193,10 +203,22 @@ export class HeadlessTaskRuntime {
     return this.chats.send({ chatId, text })
   }
 
-  private netPlan(chatId: string, engine: ChatEngineId): NetPlan {
+  /** A grant that the user's choices have overtaken is made anew by the main process, which is asked for that. */
+  private async presentGrant(task: TaskRecord): Promise<TaskGrant> {
+    for (let looks = 0; looks < RENEWAL_LOOKS; looks++) {
+      const grant = this.grantOf(task)
+      if (!this.grants.isOutdated(grant)) return grant
+      // More than once: a main process that has just connected hears only what is said from then on.
+      if (looks % LOOKS_PER_REQUEST === 0) this.publish('grant.wanted', { id: grant.taskId })
+      await pause(LOOK_MS)
+    }
+    throw new Error('Сеть или аккаунт изменились, а Desktop не ответил. Откройте его и продолжите задачу.')
+  }
+
+  private async netPlan(chatId: string, engine: ChatEngineId): Promise<NetPlan> {
     const task = this.taskOfChat(chatId)
     if (!task) throw new Error('Чат не привязан к задаче исполнителя')
-    const grant = this.grantOf(task)
+    const grant = await this.presentGrant(task)
     const plan = grant.plans[engine]
     if (!plan) throw new Error('Движок не согласован для этой задачи. Обновите настройки в Desktop.')
     if (this.grants.mustWait(grant)) {

@@ -37,7 +37,7 @@ function shortTask(task: TaskRecord): TaskRecord {
     ...task,
     instruction: task.instruction.slice(0, 100),
     result: undefined,
-    // Their number tells whether a command is based on what the task is now.
+    // All events stay: their number tells whether a command is based on what the task is now.
     events: task.events.map((event, i) => ({ ...event, message: i === last ? event.message.slice(0, 300) : '' })),
     error: task.error?.slice(0, 300),
     setupChecks: undefined,
@@ -65,7 +65,7 @@ export function taskForReply(task: TaskRecord): TaskRecord {
 
 const isOver = ({ status }: TaskRecord) => status === 'done' || status === 'archived'
 
-/** Those that may go on first, then the newest. */
+/** Tasks that may still go on come first, then the newest. */
 export function tasksForSnapshot(tasks: readonly TaskRecord[]): TaskRecord[] {
   const ordered = [...tasks].sort((a, b) => Number(isOver(a)) - Number(isOver(b)) || b.createdAt - a.createdAt)
   return fitted(ordered.map(briefTask), TASKS_BYTES, shortTask)

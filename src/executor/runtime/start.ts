@@ -3,7 +3,7 @@ import { yeltoPath } from '#main/base/platform'
 import { stackOf } from '#shared/base'
 import { HeadlessTaskRuntime } from './runtime.ts'
 
-/** Whoever has asked for the end waits for it. */
+/** Short, because whoever asks the executor to end waits for it. */
 const STOP_DEADLINE_MS = 1500
 const WATCH_MS = 10_000
 /** Long enough for the application to start again after a crash. */

@@ -2,12 +2,12 @@ import type { PhoneFrame } from '#shared/phone'
 import type { AndroidDriver, IosDriver, PhoneDriver } from './driver.ts'
 
 type FakeDriver<Os> = (Os extends 'android' ? AndroidDriver : IosDriver) & {
-  /** What it was told to do, with the places and texts. */
+  /** What the driver was told to do, with the places and texts. */
   calls: string[]
   /** Sends a frame into the streams that run. */
   show(frame: PhoneFrame): void
   streams: { fps: number }[]
-  /** Its connection ended by itself. */
+  /** Ends the connection as if by itself. */
   drop(): void
   /** The next connection takes this long, or fails. */
   connecting: () => Promise<void>

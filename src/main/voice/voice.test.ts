@@ -108,6 +108,7 @@ test.each<[string, Partial<AppSettings>, string]>([
   ['both', {}, '-l auto .*--prompt YeltoCode, yeltocode.ru, Claude Code, Codex, shop'],
   ['names of the project only', { voiceVocabularyEnabled: false, voiceMixedLanguage: false }, '-l ru .*--prompt shop'],
   ['none', { voiceVocabularyEnabled: false, voiceProjectContext: false }, '-of \\S+$'],
+  ['in any language', { voiceMixedLanguage: false, voiceLang: 'auto' }, '-l auto'],
 ])('hints of the settings: %s', async (_, settings, expected) => {
   start(settings)
   const sessionId = await begin({ contextTerms: ['shop'] })

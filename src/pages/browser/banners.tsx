@@ -14,7 +14,7 @@ function AuthStrip({ paneId, prompt: { host, realm, proxy, savedUser } }: { pane
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    yelto.browserAuthSubmit?.(paneId, { username, password })
+    yelto.browserAuthSubmit(paneId, { username, password })
   }
 
   return (
@@ -30,12 +30,12 @@ function AuthStrip({ paneId, prompt: { host, realm, proxy, savedUser } }: { pane
       {savedUser && (
         <Button
           {...tip('Подставить сохранённый пароль (сюда он не приходит)')}
-          onClick={() => yelto.browserAuthSubmit?.(paneId, { useSaved: true })}
+          onClick={() => yelto.browserAuthSubmit(paneId, { useSaved: true })}
         >
           Войти как {savedUser}
         </Button>
       )}
-      <Button onClick={() => yelto.browserAuthCancel?.(paneId)}>Отмена</Button>
+      <Button onClick={() => yelto.browserAuthCancel(paneId)}>Отмена</Button>
     </form>
   )
 }

@@ -17,6 +17,7 @@ const TAB = { id: 't', url: 'https://ya.ru/', title: '', loading: false, canGoBa
 const main = {
   browserAttach: vi.fn(),
   browserDetach: vi.fn(),
+  browserProfilesList: async () => ({ profiles: [], defaultId: '' }),
   browserSetVisible: vi.fn(),
   browserPreview: vi.fn<() => Promise<BrowserPreview | null>>(),
   browserResolveHuman: vi.fn(async () => true),

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
+import { isInField, takeHome } from '#pages/kit/keyboard'
 import { useMoment } from '#pages/kit/ui'
 import { useBrowserState } from '#pages/model/browser'
 import { usePaneShown } from '#pages/model/panes'
@@ -8,6 +9,7 @@ import { useStore } from '#pages/model/workspaces'
 import { togglePick } from './agents/agent-controls.tsx'
 import { Banners } from './banners.tsx'
 import { FindBar, useFind } from './find-bar.tsx'
+import { focusPage } from './hole/focus-page.ts'
 import { Hole } from './hole/hole.tsx'
 import { chromeKey, type PaneActions, useChromeFocus, usePageKeys } from './keys.ts'
 import { BrowserTabStrip } from './tab-strip.tsx'
@@ -51,6 +53,13 @@ export function BrowserPane(host: PaneBodyProps) {
     if (!shown) leaveFullscreen()
   }, [shown])
 
+  useEffect(() => {
+    if (!active || !shown) return
+    const focus = () => focusPage(paneId, root.current)
+    if (!isInField()) focus()
+    return takeHome({ body: root.current, focus })
+  }, [active, shown, paneId])
+
   const classes = [
     'browser-pane',
     active && shown && 'active',
@@ -85,10 +94,10 @@ export function BrowserPane(host: PaneBodyProps) {
           activeTabId={state.activeTabId}
           agentName={agentName}
           onActivate={(tabId) => {
-            yelto.browserActivateTab?.(paneId, tabId)
+            yelto.browserActivateTab(paneId, tabId)
             address.backToPage()
           }}
-          onClose={(tabId) => yelto.browserCloseTab?.(paneId, tabId)}
+          onClose={(tabId) => yelto.browserCloseTab(paneId, tabId)}
           onNew={openNewTab}
         />
       )}

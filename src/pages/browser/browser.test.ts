@@ -55,7 +55,7 @@ test('an open browser pane gets a new tab, or shows the address in its blank one
     tabs: [{ url: 'https://ya.ru' }, { url: 'https://go.dev' }],
     activeIndex: 1,
   })
-  // It may be running in another window.
+  // The pane may be running in another window.
   expect(bridge.browserOpenTab.mock.calls).toEqual([
     ['b', 'https://ya.ru'],
     ['b', 'https://go.dev'],

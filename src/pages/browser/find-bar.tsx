@@ -10,10 +10,10 @@ export function useFind(paneId: string) {
   const [asked, setAsked] = useState(0)
 
   function runFind(wanted: string, findNext: boolean, forward = true) {
-    if (wanted) yelto.browserFind?.(paneId, wanted, { forward, findNext })
-    else yelto.browserStopFind?.(paneId, false)
+    if (wanted) yelto.browserFind(paneId, wanted, { forward, findNext })
+    else yelto.browserStopFind(paneId, false)
   }
-  useEffect(() => () => yelto.browserStopFind?.(paneId, true), [paneId])
+  useEffect(() => () => yelto.browserStopFind(paneId, true), [paneId])
 
   return {
     text,
@@ -29,8 +29,8 @@ export function useFind(paneId: string) {
     },
     closeFind() {
       setAsked(0)
-      yelto.browserStopFind?.(paneId, true)
-      yelto.browserFocusPage?.(paneId)
+      yelto.browserStopFind(paneId, true)
+      yelto.browserFocusPage(paneId)
     },
   }
 }

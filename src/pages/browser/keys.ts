@@ -22,8 +22,8 @@ export function chromeKey(event: KeyboardEvent, paneId: string, actions: PaneAct
     [withCtrl('F') && !shiftKey, actions.openFind],
     [withCtrl('L') && !shiftKey, actions.beginEdit],
     [withCtrl('T') && !shiftKey, actions.openNewTab],
-    [withCtrl('R') || key === 'F5', () => yelto.browserReload?.(paneId)],
-    [key === 'F12' && bare, () => yelto.browserOpenDevTools?.(paneId)],
+    [withCtrl('R') || key === 'F5', () => yelto.browserReload(paneId)],
+    [key === 'F12' && bare, () => yelto.browserOpenDevTools(paneId)],
     [key === 'F11' && bare, actions.setFullscreen],
   ]
   const run = altKey ? undefined : rows.find(([matches]) => matches)?.[1]
@@ -41,10 +41,10 @@ export function usePageKeys(paneId: string, shown: boolean, actions: PaneActions
   })
   useEffect(() => {
     const ends = [
-      yelto.onBrowserFocusUrl?.((event) => act(event, (pane) => pane.beginEdit())),
-      yelto.onBrowserFocusFind?.((event) => act(event, (pane) => pane.openFind())),
-      yelto.onBrowserFullscreenToggle?.((event) => act(event, (pane) => pane.setFullscreen(event.on))),
-      yelto.onBrowserEscape?.((event) => act(event, (pane) => pane.setFullscreen(false))),
+      yelto.onBrowserFocusUrl((event) => act(event, (pane) => pane.beginEdit())),
+      yelto.onBrowserFocusFind((event) => act(event, (pane) => pane.openFind())),
+      yelto.onBrowserFullscreenToggle((event) => act(event, (pane) => pane.setFullscreen(event.on))),
+      yelto.onBrowserEscape((event) => act(event, (pane) => pane.setFullscreen(false))),
     ]
     return () => {
       for (const end of ends) end?.()
@@ -62,7 +62,7 @@ export function useChromeFocus(paneId: string, root: RefObject<HTMLElement | nul
       const inside = focused instanceof Node && root.current?.contains(focused) === true
       if (inside === (holder === root)) return
       holder = inside ? root : undefined
-      yelto.browserChromeFocus?.(inside ? paneId : '')
+      yelto.browserChromeFocus(inside ? paneId : '')
     }
     const listening = new AbortController()
     const { signal } = listening

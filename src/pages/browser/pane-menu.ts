@@ -17,7 +17,7 @@ export function browserItem(workspace: Workspace, pane: Pane): MenuItem {
     tooltip: 'Открыть браузер рядом с этим терминалом',
     run() {
       addBrowserBeside(workspace, pane)
-      yelto.statsRecord?.('browser_pane_added', { agent: pane.agent })
+      yelto.statsRecord('browser_pane_added', { agent: pane.agent })
     },
   }
 }

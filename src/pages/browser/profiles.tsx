@@ -9,7 +9,7 @@ export const setProfiles = (file: BrowserProfiles): void => useBrowserProfiles.s
 
 export function refreshProfiles(): void {
   yelto
-    .browserProfilesList?.()
+    .browserProfilesList()
     .then(setProfiles, (error) => console.error('[browser] не удалось получить профили:', error))
 }
 

@@ -12,13 +12,13 @@ export function useAttach({ id, browser }: Pane): () => void {
   const [saved] = useState({ tabs: browser?.tabs ?? [], activeIndex: browser?.activeIndex ?? 0 })
   const profileId = browser?.profileId
   const attach = useCallback(
-    () => yelto.browserAttach?.(id, { ...saved, ...(profileId && { profileId }) }),
+    () => yelto.browserAttach(id, { ...saved, ...(profileId && { profileId }) }),
     [id, saved, profileId],
   )
 
   useEffect(() => {
     const mount = { id }
-    const detach = () => yelto.browserDetach?.(id)
+    const detach = () => yelto.browserDetach(id)
     mounted.add(mount)
     addEventListener('pagehide', detach)
     return () => {

@@ -15,7 +15,7 @@ function forget(view: object): void {
 async function applyFullscreen(view: object, on: boolean): Promise<void> {
   useFilling.setState({ view: on ? view : undefined })
   // A window that can't fill the screen leaves the pane where it is.
-  const result = await yelto.setFullscreen?.(on).catch(() => false)
+  const result = await yelto.setFullscreen(on).catch(() => false)
   if (on && !result) forget(view)
 }
 
@@ -35,7 +35,7 @@ export function useFullscreen(root: RefObject<HTMLElement | null>) {
       void applyFullscreen(root, false)
     }
     addEventListener('keydown', onKeyDown, true)
-    const end = yelto.onWindowFullscreenChanged?.((still) => still || forget(root))
+    const end = yelto.onWindowFullscreenChanged((still) => still || forget(root))
     return () => {
       for (const element of marked) element.removeAttribute(MARK)
       removeEventListener('keydown', onKeyDown, true)

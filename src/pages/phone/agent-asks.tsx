@@ -8,10 +8,10 @@ export const AgentAsks = ({ request: { id, reason } }: { request: PhoneHumanRequ
       <b>Агент просит:</b> {reason}
     </p>
     <div className="phone-answers">
-      <Button kind="primary" onClick={() => void yelto.phoneHumanResolve?.(id, true)}>
+      <Button kind="primary" onClick={() => void yelto.phoneHumanResolve(id, true)}>
         Готово
       </Button>
-      <Button onClick={() => void yelto.phoneHumanResolve?.(id, false)}>Не могу</Button>
+      <Button onClick={() => void yelto.phoneHumanResolve(id, false)}>Не могу</Button>
     </div>
   </div>
 )

@@ -8,7 +8,7 @@ import type { PhoneDevice, PhoneState } from '#shared/phone'
 import { PhonePane } from './phone-pane.tsx'
 import { pickDevice } from './phones.ts'
 
-// It draws in a thread, which there is none of here.
+// The phone's screen draws in a thread, which there is none of here.
 vi.mock('./picture/phone-screen.tsx', () => ({ PhoneScreen: () => null }))
 
 const device = (id: string, state: PhoneDevice['state'], more: Partial<PhoneDevice> = {}): PhoneDevice => ({

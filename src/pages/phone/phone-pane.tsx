@@ -31,11 +31,11 @@ function useConnecting(phone: PhoneDevice | undefined, visible: boolean) {
 
   useEffect(() => {
     if (!visible) return
-    yelto.phoneWatch?.(true)
-    return () => yelto.phoneWatch?.(false)
+    yelto.phoneWatch(true)
+    return () => yelto.phoneWatch(false)
   }, [visible])
 
-  // Whoever lets go of a phone that an agent or another pane had connected doesn't want it back either.
+  // A phone that an agent or another pane had connected isn't connected again either once the user lets go of it.
   const ready = phone?.state === 'ready' ? phone.id : undefined
   useEffect(() => {
     if (ready) connected.current.add(ready)
@@ -46,7 +46,7 @@ function useConnecting(phone: PhoneDevice | undefined, visible: boolean) {
     if (!waiting || connected.current.has(waiting)) return
     connected.current.add(waiting)
     // The outcome stands in the phone's state.
-    yelto.phoneConnect?.(waiting).catch(() => {})
+    yelto.phoneConnect(waiting).catch(() => {})
   }, [waiting])
 }
 
@@ -67,21 +67,21 @@ function usePhoneActions(phone: PhoneDevice | undefined, toast: (text: string | 
   return {
     busy,
     async connect() {
-      const answer = await during(yelto.phoneConnect?.(id))
+      const answer = await during(yelto.phoneConnect(id))
       if (answer?.ok === false && answer.error) toast(answer.error, CONNECT_FAILED_MS)
     },
     async wireless() {
       toast('Готовлю работу без провода…', WIRELESS_RUNS_MS)
-      const answer = await during(yelto.phoneWireless?.(id))
+      const answer = await during(yelto.phoneWireless(id))
       toast(answer?.ok ? answer.message || 'Готово' : answer?.error || FAILED, WIRELESS_DONE_MS)
     },
     async screenshot() {
-      const answer = await yelto.phoneScreenshot?.(id)
+      const answer = await yelto.phoneScreenshot(id)
       toast(answer?.ok ? 'Снимок в буфере обмена и в «Изображения/YeltoCode»' : answer?.error || FAILED)
     },
     rename() {
       const name = prompt('Как назвать телефон?', phone?.name)
-      if (name !== null) void yelto.phoneRename?.(id, name)
+      if (name !== null) void yelto.phoneRename(id, name)
     },
   }
 }
@@ -103,8 +103,8 @@ export function PhonePane({ pane, active, onFocus, mirror }: PaneBodyProps) {
   const connecting = phone?.state === 'connecting'
   const id = phone?.id ?? ''
   const { send, typing } = useMemo(() => {
-    const send = (event: PhoneInputEvent) => yelto.phoneInput?.(id, event)
-    return { send, typing: createTyping(send, async () => (await yelto.clipboardRead?.()) ?? '') }
+    const send = (event: PhoneInputEvent) => yelto.phoneInput(id, event)
+    return { send, typing: createTyping(send, async () => (await yelto.clipboardRead()) ?? '') }
   }, [id])
 
   // On a live picture an input that failed shows nowhere else.
@@ -134,7 +134,7 @@ export function PhonePane({ pane, active, onFocus, mirror }: PaneBodyProps) {
             ...(ready &&
               phone.os === 'ios' &&
               phone.wireless && { detail: 'И по сети тоже: дальше снова нужен кабель' }),
-            run: () => void yelto.phoneDisconnect?.(id),
+            run: () => void yelto.phoneDisconnect(id),
           },
         ]
       : []),

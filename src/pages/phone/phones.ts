@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { knows } from '#pages/kit/system'
 import type { PhoneDevice, PhoneHumanRequest, PhoneState } from '#shared/phone'
 
 interface Phones extends PhoneState {
@@ -20,13 +21,13 @@ let started = false
 
 /** Once in a window, with its first phone pane: the main process loads nothing of the phones before it is asked. */
 export function followPhones(): void {
-  if (started || !yelto.phoneList) return
+  if (started || !knows('phoneList')) return
   started = true
-  yelto.onPhoneState?.((state) => usePhones.setState(state))
-  yelto.onPhoneHuman?.(noteRequest)
+  yelto.onPhoneState((state) => usePhones.setState(state))
+  yelto.onPhoneHuman(noteRequest)
   const failed = (error: unknown) => console.error('[phone] список телефонов не получен:', error)
   void yelto.phoneList().then((state) => usePhones.setState(state), failed)
-  void yelto.phoneHumans?.().then((humans) => humans.forEach(noteRequest), failed)
+  void yelto.phoneHumans().then((humans) => humans.forEach(noteRequest), failed)
 }
 
 export const usePhoneList = (): Phones => usePhones()

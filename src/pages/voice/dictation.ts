@@ -1,3 +1,4 @@
+import { knows } from '#pages/kit/system'
 import { useSettingsStore } from '#pages/model/settings'
 import { messageOf } from '#shared/base'
 import type { SttStartOptions } from '#shared/voice'
@@ -63,20 +64,20 @@ export function startDictation(options: SttStartOptions, listener: DictationList
 
   function send(heard: Uint8Array | null) {
     if (!sessionId) early.push(heard)
-    else if (heard) yelto.sttAudio?.(sessionId, heard)
-    else yelto.sttVad?.(sessionId, false)
+    else if (heard) yelto.sttAudio(sessionId, heard)
+    else yelto.sttVad(sessionId, false)
   }
 
   const counts = (event: { sessionId: string }) => event.sessionId === sessionId && !cancelled
   const subscriptions = [
-    yelto.onSttPartial?.((event) => counts(event) && listener.onPartial(event.text)),
-    yelto.onSttFinal?.((event) => counts(event) && listener.onFinal(event.text)),
-    yelto.onSttState?.((event) => counts(event) && listener.onRecognising?.(event.recognising)),
-    yelto.onSttError?.((event) => counts(event) && fail(event)),
+    yelto.onSttPartial((event) => counts(event) && listener.onPartial(event.text)),
+    yelto.onSttFinal((event) => counts(event) && listener.onFinal(event.text)),
+    yelto.onSttState((event) => counts(event) && listener.onRecognising?.(event.recognising)),
+    yelto.onSttError((event) => counts(event) && fail(event)),
   ]
 
   async function open() {
-    if (!yelto.sttStart) throw new Error(OLD_APPLICATION)
+    if (!knows('sttStart')) throw new Error(OLD_APPLICATION)
     await lastSession
     const reply = await yelto.sttStart(options)
     if ('error' in reply) return fail({ message: reply.error, code: reply.code })
@@ -107,7 +108,7 @@ export function startDictation(options: SttStartOptions, listener: DictationList
   }
   const onLost = () => fail({ message: 'Микрофон отключился. Подключите его и продолжите.' })
   openMicrophone({ deviceId, onFrame, onLost }, microphone.signal).catch((error) => {
-    // It was released while it was being opened.
+    // No failure when the microphone was released while it was being opened.
     if (!microphone.signal.aborted) fail({ message: messageOf(error) })
   })
 
@@ -122,7 +123,7 @@ export function startDictation(options: SttStartOptions, listener: DictationList
     if (current === dictation) current = undefined
     if (!cancelled) listener.onReleased()
     lastSession = opening
-      .then(() => (sessionId ? yelto.sttStop?.(sessionId, cancelled) : undefined))
+      .then(() => (sessionId ? yelto.sttStop(sessionId, cancelled) : undefined))
       .catch(() => {}) // the main process has gone
       .then(() => {
         for (const unsubscribe of subscriptions) unsubscribe?.()
@@ -134,8 +135,8 @@ export function startDictation(options: SttStartOptions, listener: DictationList
     stop,
     cancel() {
       cancelled = true
-      // Its last words are being recognised.
-      if (sessionId && microphone.signal.aborted) yelto.sttStop?.(sessionId, true).catch(() => {})
+      // The microphone is released already, and the last words are being recognised.
+      if (sessionId && microphone.signal.aborted) yelto.sttStop(sessionId, true).catch(() => {})
       stop()
       // The next session may cut this one off.
       lastSession = Promise.resolve()

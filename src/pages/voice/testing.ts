@@ -31,7 +31,7 @@ export function fakeMicrophone() {
     getUserMedia,
     /** What the browser does before it records. */
     recorder,
-    /** It is unplugged. */
+    /** Unplugs the microphone. */
     lose,
     /** How often it was released. */
     released: () => stop.mock.calls.length,

@@ -3,7 +3,7 @@ export interface SerialQueue {
   run<T>(job: () => T | Promise<T>): Promise<T>
   /** Resolves when the jobs that were added so far have ended. Never rejects. */
   settled(): Promise<void>
-  /** The same, but rejects when the last of them failed: for jobs of which each replaces the work of the one before. */
+  /** As `settled`, but rejects when the last job failed: for jobs of which each replaces the work of the one before. */
   outcome(): Promise<void>
 }
 

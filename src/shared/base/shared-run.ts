@@ -10,7 +10,7 @@ export function sharedRuns<T>(): (key: string, work: () => Promise<T>) => Promis
   }
 }
 
-/** The same for one kind of work. */
+/** As `sharedRuns`, for a single kind of work. */
 export function sharedRun<T>(work: () => Promise<T>): () => Promise<T> {
   const share = sharedRuns<T>()
   return () => share('', work)

@@ -34,9 +34,9 @@ export interface BrowserRunEvidence {
 export interface BrowserRunRecord {
   id: string
   paneId: string
-  /** Where it started. */
+  /** The tab in which the run started. */
   tabId: string
-  /** Where it went on after an action had opened a new tab. */
+  /** The tab in which the run went on after an action had opened a new one. */
   activeTabId?: string
   /** "user", or the agent pane that asked. */
   owner: string

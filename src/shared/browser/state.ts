@@ -12,7 +12,7 @@ export interface BrowserTabView {
   canGoForward: boolean
   /** In percent; absent at 100. */
   zoom?: number
-  /** It has no live page now. */
+  /** The tab has no live page now. */
   suspended?: true
   /** The agent pane whose work tab it is; `isolated`: with cookies of its own. */
   agent?: { paneId: string; isolated?: true }
@@ -34,7 +34,7 @@ export interface AuthPrompt {
   savedUser?: string
 }
 
-/** All that a page shows of a browser pane. `error`, `find`, `authPrompt` and `localPrompt` are the active tab's. */
+/** What a page shows of a browser pane. `error`, `find`, `authPrompt` and `localPrompt` are the active tab's. */
 export interface BrowserPaneState {
   paneId: string
   /** The receiving window is the one that shows the pane's page. */

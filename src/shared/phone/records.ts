@@ -10,7 +10,7 @@ export interface PhoneDevice {
   osVersion?: string
   /** The ways in which the last scan saw the phone. */
   links: PhoneLink[]
-  /** How it is connected now. */
+  /** How the phone is connected now. */
   via: PhoneLink | null
   state: 'off' | 'connecting' | 'ready' | 'human' | 'error'
   /** What a running connect is doing. */
@@ -22,7 +22,7 @@ export interface PhoneDevice {
   screen?: { w: number; h: number }
   /** The app in front: its package name or bundle id. */
   app?: string
-  /** It can be reached without a cable. */
+  /** The phone can be reached without a cable. */
   wireless: boolean
   ip?: string
 }

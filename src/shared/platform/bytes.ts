@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs'
 
 export const sha256 = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex')
 
-/** The same for a file of any size. */
+/** `sha256` of a file's content, whatever its size. */
 export async function fileDigest(path: string): Promise<string> {
   const hash = createHash('sha256')
   for await (const piece of createReadStream(path)) hash.update(piece)

@@ -24,7 +24,7 @@ export const fileFailure = (error: unknown): string => REASONS[errorCode(error)]
 /** A longer path tells the user nothing. */
 const SHOWN_PATH = 300
 
-/** The same with the path that it is about. */
+/** `fileFailure` with the path that it is about. */
 export function pathFailure(error: NodeJS.ErrnoException): string {
   const { path = '' } = error
   return path && path.length <= SHOWN_PATH ? `${fileFailure(error)}: ${path}` : fileFailure(error)

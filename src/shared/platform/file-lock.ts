@@ -25,7 +25,7 @@ export async function withFileLock<T>(path: string, task: () => Promise<T>): Pro
   try {
     return await task()
   } finally {
-    // After that time it may belong to somebody else; if not, the next one finds it stale.
+    // After that time the lock may belong to somebody else; if not, the next one finds it stale.
     if (Date.now() - takenAt < STALE_MS) await rm(lock, { force: true })
   }
 }

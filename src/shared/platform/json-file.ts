@@ -174,7 +174,7 @@ function replaceFileSync(path: string, fill: (temp: string) => void) {
 export const copyFileAtomic = (from: string, to: string): Promise<void> =>
   replaceFile(to, (temp) => copyFile(from, temp, constants.COPYFILE_FICLONE))
 
-/** Also for a text too long to be made in one go. The owner's alone, and without a backup. */
+/** Takes also a text too long to be made in one go. The file is for its owner alone, and has no backup. */
 export async function writeTextAtomic(
   path: string,
   pieces: string | AsyncIterable<string | Uint8Array>,

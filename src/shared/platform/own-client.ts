@@ -22,7 +22,7 @@ function searchRows(fs: typeof import('node:fs'), threads: typeof import('node:w
 
   port.on('message', (first: string) => {
     let open = [first]
-    // One reading serves all who asked before it.
+    // One reading of the tables serves all questions that came before it.
     for (let next = threads.receiveMessageOnPort(port); next; next = threads.receiveMessageOnPort(port)) {
       open.push(next.message)
     }

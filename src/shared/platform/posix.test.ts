@@ -191,7 +191,7 @@ test('a system without `which` still has its programs', async () => {
 test('the shell of a pane', () => {
   expect(linux.defaultShell(' ', {})).toEqual({ file: '/bin/bash', args: ['-l'] })
   expect(createMacPlatform().defaultShell(undefined, {}).file).toBe('/bin/zsh')
-  expect(linux.defaultShell('/bin/fish', { SHELL: '/bin/zsh' }).file).toBe('/bin/fish')
+  expect(linux.defaultShell(' /bin/fish ', { SHELL: '/bin/zsh' }).file).toBe('/bin/fish')
 })
 
 test.each([

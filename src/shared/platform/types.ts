@@ -85,7 +85,7 @@ export interface Platform {
   killMarked?(marker: string): Promise<number>
   processCommandLine(pid: number): Promise<string>
   processTable(): Promise<ProcessRow[] | null>
-  /** Each is tested against one line of screen text. */
+  /** Patterns that are tested against one line of screen text each. */
   shellPromptPatterns(): RegExp[]
   looksLikeVpnInterface(name: string, addresses?: readonly InterfaceAddress[]): boolean
   /** Russian text that tells how to install a program; '' for an unknown id. */

@@ -7,7 +7,7 @@ import { PRIVATE_FOLDER } from './private-folders.ts'
 /** Unpacks the folder that holds `executable`, wherever it lies in the archive. False when there is none. */
 export async function unzipProgram(archive: string, executable: string, target: string): Promise<boolean> {
   const { openPromise } = await import('yauzl')
-  // It refuses names that lead out of the target.
+  // yauzl refuses names that lead out of the target.
   const zip = await openPromise(archive, { autoClose: false })
   try {
     const entries = []

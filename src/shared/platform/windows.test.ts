@@ -36,6 +36,18 @@ test('PATH becomes one variable of the process, the usual places and the registr
   expect(uniqDirs(registryFolders('no value here', env))).toEqual([])
 })
 
+test('a program that is installed later is found by everybody once the environment is prepared again', async () => {
+  const git = 'C:\\Program Files\\Git\\cmd\\git.exe'
+  const env: Record<string, string> = { PATH: 'C:\\Bin' }
+  let registry = ''
+  const system = windows([git], { env, run: async () => registry })
+  await system.prepareEnvironment()
+  expect([system.findExecutable('git', env), await system.locate('git')]).toEqual([null, null])
+  registry = '    Path    REG_SZ    C:\\Program Files\\Git\\cmd\r\n'
+  await system.prepareEnvironment()
+  expect([system.findExecutable('git', env), system.findExecutable('node', env)]).toEqual([git, null])
+})
+
 test.each([
   ['codex', ['C:\\a\\codex.ps1', 'C:\\b\\codex.cmd', 'C:\\b\\codex.exe'], 'C:\\b\\codex.exe'],
   ['codex', ['C:\\a\\codex.cmd', 'C:\\b\\codex.exe'], 'C:\\a\\codex.cmd'],

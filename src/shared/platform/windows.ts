@@ -109,15 +109,17 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
     shellsSearchWorkingFolder: () => false,
 
     async prepareEnvironment() {
+      // A second call means that something was installed, which may have changed the PATH.
+      registryPath = undefined
       const current = (pickEnv(env, 'PATH') ?? '').split(';')
       const folders = uniqDirs([...current, ...extraBinDirs(deps.homedir()), ...(await registryPathDirs())])
       for (const name of Object.keys(env)) if (name.toLowerCase() === 'path') delete env[name]
-      // One named relative to the working folder would lead programs that we start in a project to the project's own.
+      // A relative folder would lead programs that we start in a project to the project's own programs.
       env.PATH = folders.filter((folder) => win32.isAbsolute(folder) || folder.startsWith('%')).join(';')
     },
 
     defaultShell: (configured, shellEnv = env) => ({
-      file: configured?.trim() ? configured : pickEnv(shellEnv, 'COMSPEC') || 'powershell.exe',
+      file: configured?.trim() || pickEnv(shellEnv, 'COMSPEC') || 'powershell.exe',
       args: [],
     }),
 

@@ -123,7 +123,7 @@ export interface ShotTarget {
   workspaceId: string
   workspaceName: string
   root: string
-  /** Its agent waits for the user's answer, and takes nothing else before. */
+  /** The pane's agent waits for the user's answer, and takes nothing else before. */
   waits: boolean
 }
 

@@ -44,7 +44,7 @@ export function findSecrets(text: string | undefined, { enabled }: { enabled?: r
   return mergeMatches(found)
 }
 
-/** Their number gives only a rough idea of the secret's length. */
+/** The number of bullets gives only a rough idea of the secret's length. */
 const bullets = (value: string): string => DOT.repeat(Math.min(Math.max(4, Math.round(value.length / 3)), 12))
 
 /** `matches` as `findSecrets` gives them: in order and without overlaps. */

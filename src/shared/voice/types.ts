@@ -6,7 +6,7 @@ export type Recognition = 'local' | 'cloud'
 export interface SttStartOptions {
   purpose?: SpeechPurpose
   lang?: 'ru' | 'auto'
-  /** Its vocabulary counts beside the general one. */
+  /** The workspace whose vocabulary counts beside the general one. */
   workspaceId?: string
   /** Names that may be spoken: the project's, those of its sites. */
   contextTerms?: readonly string[]

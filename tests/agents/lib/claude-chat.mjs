@@ -102,7 +102,7 @@ export async function serveChat(session, log) {
       const approved = await decide(call('ExitPlanMode', { plan, planFilePath: '/plans/plan.md' }))
       if (!approved || permissionMode !== 'plan') return
       changeMode('default')
-      // It is told before the turn goes on.
+      // The new mode is told before the turn goes on.
       await new Promise(setImmediate)
     },
     words: {

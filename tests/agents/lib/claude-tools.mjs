@@ -70,7 +70,7 @@ function plugin([action, id], scope) {
       const why = offered ? '' : ' No marketplace by that name has been added.'
       fail(`✘ Failed to install plugin "${id}": Plugin "${name}" not found in marketplace "${marketplace}".${why}`)
     }
-    // One that is fetched for ever, by a program of its own.
+    // A plugin that is fetched for ever, by a program of its own.
     if (name === 'slow') return spawn('sleep', ['600'], { stdio: 'inherit' })
     change(installed, (all) => Object.assign(all, { plugins: [...others, entry] }))
     change(settings, (all) => Object.assign(all, { enabledPlugins: { ...all.enabledPlugins, [id]: true } }))

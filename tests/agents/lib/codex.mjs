@@ -29,7 +29,7 @@ if (args[0] === 'mcp') {
   process.exit(0)
 }
 
-/** One of the same name gives way without a word. */
+/** A server of the same name gives way without a word. */
 function addServer([name, ...options]) {
   const file = join(home, 'config.toml')
   const text = existsSync(file) ? readFileSync(file, 'utf8') : ''
@@ -331,11 +331,11 @@ const program = {
   answered: (allowed, command) => (allowed ? program.tool(command) : undefined),
 
   async failed(kind, resets) {
-    if (kind === 'network') {
-      return ['■ stream disconnected before completion: Transport error: error sending request for url', '']
-    }
-    const message = `You’ve hit your usage limit. Try again at ${resets}.`
-    report('task_complete', { last_agent_message: null, error: { message, codex_error_info: 'usage_limit_exceeded' } })
+    const [message, codex_error_info] =
+      kind === 'network'
+        ? ['stream disconnected before completion: Transport error: error sending request for url', 'other']
+        : [`You’ve hit your usage limit. Try again at ${resets}.`, 'usage_limit_exceeded']
+    report('task_complete', { last_agent_message: null, error: { message, codex_error_info } })
     return [`■ ${message}`, '']
   },
 
@@ -349,7 +349,10 @@ const program = {
     notify(threadId, turnId, [prompt], answer)
   },
 
-  interrupted: () => ['■ Conversation interrupted - use /feedback if something went wrong', ''],
+  interrupted() {
+    report('turn_aborted', { root_turn_id: turnId, reason: 'interrupted' })
+    return ['■ Conversation interrupted - use /feedback if something went wrong', '']
+  },
 
   renamed,
   closing: () => {},

@@ -1,13 +1,14 @@
 import { spawnSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { existsSync, fstatSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { fail, flagValue, runAgent, startUp } from './agent.mjs'
 import { openLog } from './log.mjs'
 import { serve } from './opencode-chat.mjs'
 
-/** "1.18.18" makes it behave as the older program: other subcommands, other documents, no plugin. */
+/** "1.18.18" makes it behave as the older program: other subcommands, documents and events. */
 const VERSION = process.env.AGENT_OPENCODE_VERSION ?? '2.0.29'
 const legacy = VERSION.startsWith('1.')
 /** The vendor's hosted model: the first of the list, and the one in use when no configuration names another. */
@@ -56,11 +57,19 @@ const newId = (prefix) => {
   return `${prefix}_${digits}${randomBytes(7).toString('hex')}`
 }
 
+function noteInDatabase(id) {
+  const database = new (createRequire(import.meta.url)('better-sqlite3'))(join(store, 'opencode.db'))
+  database.exec('CREATE TABLE IF NOT EXISTS session (id TEXT PRIMARY KEY)')
+  database.prepare('INSERT OR IGNORE INTO session VALUES (?)').run(id)
+  database.close()
+}
+
 const load = (id) => (existsSync(fileOf(id)) ? JSON.parse(readFileSync(fileOf(id), 'utf8')) : undefined)
 function save(session) {
   mkdirSync(join(store, 'sessions'), { recursive: true })
-  // the real store is a database, whose presence tells that there is one
-  writeFileSync(join(store, 'opencode.db'), '')
+  // the real store is a database; by that of 1.x the application knows which sessions there are
+  if (legacy) noteInDatabase(session.info.id)
+  else writeFileSync(join(store, 'opencode.db'), '')
   writeFileSync(fileOf(session.info.id), JSON.stringify(session, null, 2))
 }
 const all = () =>
@@ -169,6 +178,7 @@ if (!serves) await enterProject()
 
 const wanted = flagValue(args, '--session', '-s')
 let session = wanted ? load(wanted) : args.includes('--continue') ? all()[0] : undefined
+if (legacy && wanted && !session) fail(`Session not found: ${wanted}`)
 session ??= newSession(wanted ?? newId('ses'))
 
 function openSession(id) {
@@ -178,12 +188,37 @@ function openSession(id) {
 }
 if (serves) await serve({ newId, keep, open: openSession, enterProject }, log)
 
+const status = (type) => ({ type: 'session.status', status: { type } })
+const failure = (name, message) => [{ type: 'session.error', error: { name, data: { message } } }, status('idle')]
+/** What 1.x tells in place of an event of 2.x. */
+const OLD_EVENTS = {
+  'session.created': () => [{ type: 'session.created', info: session.info }],
+  'session.execution.started': () => [status('busy')],
+  'permission.asked': ({ resources }) => [{ type: 'permission.asked', permission: 'bash', patterns: resources }],
+  'permission.replied': () => [{ type: 'permission.replied', reply: 'once' }],
+  'permission.rejected': () => [{ type: 'permission.replied', reply: 'reject' }],
+  'session.text.ended': ({ text }) => [
+    {
+      type: 'message.part.updated',
+      part: { type: 'text', text, sessionID: session.info.id, time: { end: Date.now() } },
+    },
+  ],
+  'session.execution.succeeded': () => [status('idle')],
+  'session.execution.interrupted': ({ reason }) =>
+    reason === 'shutdown' ? [] : failure('MessageAbortedError', 'Aborted'),
+  'session.execution.failed': ({ error }) => failure('APIError', error.message),
+}
+
 /** The event stream that plugins subscribe to; each subscriber gets what comes after its start. */
 const subscribers = new Set()
 function emit(type, data) {
   const event = { id: newId('evt'), type, data: { sessionID: session.info.id, ...data } }
   log.note('event', { type, data: event.data })
-  for (const deliver of subscribers) deliver(event)
+  const old = legacy ? (OLD_EVENTS[type]?.(event.data) ?? []) : []
+  const events = legacy
+    ? old.map(({ type: name, ...fields }) => ({ type: name, properties: { sessionID: session.info.id, ...fields } }))
+    : [event]
+  for (const deliver of subscribers) for (const each of events) deliver(each)
 }
 async function* subscribe({ signal }) {
   const waiting = []
@@ -221,10 +256,13 @@ function pluginFiles() {
 
 async function loadPlugins() {
   return Promise.all(
-    (legacy ? [] : pluginFiles()).map(async (file) => {
+    pluginFiles().map(async (file) => {
       const { default: plugin } = await importModule(file)
       log.note('plugin', { id: plugin.id })
-      return plugin.setup({ options: {}, event: { subscribe } })
+      if (!legacy) return plugin.setup({ options: {}, event: { subscribe } })
+      const { event: hear, dispose } = (await plugin.server?.({})) ?? {}
+      subscribers.add((event) => hear?.({ event }))
+      return dispose
     }),
   )
 }

@@ -12,7 +12,7 @@ const START_MS = 90_000
 
 /** Signs the user in to a second account of Codex. */
 async function addAccount(page: Page, name: string) {
-  const id = await page.evaluate((name) => yelto.netAddAccount?.('codex', name), name)
+  const id = await page.evaluate((name) => yelto.netAddAccount('codex', name), name)
   const home = user.path(join('.yeltocode/accounts', `${id}`.replace(':', '_'), 'codex'))
   writeFileSync(join(home, 'auth.json'), JSON.stringify({ OPENAI_API_KEY: 'local' }))
 }
@@ -55,7 +55,7 @@ test('a conversation goes along to another program, to another account and back'
     expect([...new Set(told?.match(/(?<!ответь )(?:prompt|answer)-\d/g))]).toEqual(due)
     due.push(`answer-${n}`)
     await until(`answer ${n}`, () =>
-      page.evaluate((id) => yelto.lastResponse?.(id), paneId).then((text) => text === due.at(-1)),
+      page.evaluate((id) => yelto.lastResponse(id), paneId).then((text) => text === due.at(-1)),
     )
   }
 }, 400_000)

@@ -18,7 +18,7 @@ export async function allowTool(page: Page, paneId: string): Promise<void> {
   await screenShows(page, paneId, question, 60_000)
   // A key that comes before the program listens is lost.
   await until('the answer taken', async () => {
-    await page.evaluate((id) => yelto.ptyInput?.(id, '\r'), paneId)
+    await page.evaluate((id) => yelto.ptyInput(id, '\r'), paneId)
     await sleep(500)
     return !question.test(await screenOf(page, paneId))
   })

@@ -103,7 +103,7 @@ test.each<[name: string, pane: { agent: string; command?: string; engineId?: str
     OPENCODE_DISABLE_MODELS_FETCH: '1',
   })
   // A pane waits for the version of OpenCode, but on a busy machine not long enough. This question waits for it.
-  if (pane.command) await page.evaluate(() => yelto.sessionProviders?.())
+  if (pane.command) await page.evaluate(() => yelto.sessionProviders())
   const { paneId } = (await user.call('POST', '/panes', { ...pane, workspaceId: 'w1' })).value
   const fields = [
     { ref: '<Почта>', value: 'anna@example.org' },

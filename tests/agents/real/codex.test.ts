@@ -51,7 +51,7 @@ test('takes five lines as one prompt, reports its turn and goes on with its sess
   await panes.submit(FIVE_LINES)
   await panes.until(() => panes.completions().length === 1)
   expect(panes.model.requests).toEqual([{ model: 'gpt-6-luna', effort: 'high', prompts: [FIVE_LINES] }])
-  expect(panes.course()).toEqual(['idle', 'working', 'idle'])
+  expect(panes.course()).toEqual(['working', 'idle'])
   expect(panes.completions()).toEqual(['42'])
   expect(codexScreenStatus(panes.rows())).toBe('idle')
 
@@ -62,10 +62,22 @@ test('takes five lines as one prompt, reports its turn and goes on with its sess
   expect(rolloutOf(sessionId)[0]).toMatchObject({ type: 'session_meta', payload: { id: sessionId } })
 
   await panes.end()
-  await start({ agentSessionId: sessionId, resume: true })
+  await start({ agentSessionId: sessionId })
   await panes.submit('а теперь?')
   await panes.until(() => panes.completions().length === 2)
   expect(panes.model.requests.at(-1)?.prompts).toEqual([FIVE_LINES, 'а теперь?'])
+})
+
+test('reports its turns also when the conversation is too long for a notify program', async () => {
+  await start({ permissionMode: 'bypassPermissions' })
+  // Linux takes 128 KB for one argument, and this text has two bytes for each letter.
+  const log = 'Журнал сборки. '.repeat(5000)
+  await panes.submit(`${log}; ответь раз`)
+  await panes.until(() => panes.completions().length === 1)
+  await panes.submit('ответь два')
+  await panes.until(() => panes.completions().length === 2)
+  expect(panes.completions()).toEqual(['раз', 'два'])
+  expect(panes.course()).toEqual(['working', 'idle', 'working', 'idle'])
 })
 
 test('trusts the hooks, which tell each step once', async () => {
@@ -79,7 +91,7 @@ test('trusts the hooks, which tell each step once', async () => {
   await panes.until(() => panes.completions().length === 1)
   const hooks = panes.posts.filter(({ type }) => type === 'hook').map(({ event }) => event)
   expect(hooks).toEqual(['UserPromptSubmit', 'PermissionRequest', 'PostToolUse', 'Stop'])
-  expect(panes.course()).toEqual(['idle', 'working', 'waiting', 'working', 'idle'])
+  expect(panes.course()).toEqual(['working', 'waiting', 'working', 'idle'])
 })
 
 test('takes a prompt during a turn, stops at Esc, and leaves a shell that gets no prompts', async () => {
@@ -94,7 +106,7 @@ test('takes a prompt during a turn, stops at Esc, and leaves a shell that gets n
   await panes.until(() => panes.status() === 'working')
   await panes.submit('думай 3; ответь 42') // joins the turn
   await panes.until(() => panes.completions().length === 1)
-  expect(panes.course()).toEqual(['idle', 'working', 'idle'])
+  expect(panes.course()).toEqual(['working', 'idle'])
 
   await panes.submit('думай 60')
   await panes.until(() => panes.status() === 'working')

@@ -35,9 +35,9 @@ test('a conversation that Claude Code began in the main folder goes on in a copy
   let page = await start()
   const { paneId } = (await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1' })).value
   const say = async (word: string) => {
-    await until('the pane', () => page.evaluate((id) => yelto.ptyHas?.(id), paneId))
+    await until('the pane', () => page.evaluate((id) => yelto.ptyHas(id), paneId))
     await user.call('POST', '/panes/submit', { paneId, text: `ответь ${word}`, waitReady: true })
-    await until(word, async () => (await page.evaluate((id) => yelto.lastResponse?.(id), paneId)) === word, 60_000)
+    await until(word, async () => (await page.evaluate((id) => yelto.lastResponse(id), paneId)) === word, 60_000)
   }
   await say('раз')
   await user.quit()

@@ -2,18 +2,14 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { until } from '../../journeys/support/application.ts'
-import { screenShows } from '../../journeys/support/terminal.ts'
 import { createRealUser } from './application.ts'
 
 const { user, prepare } = createRealUser()
 const SETTINGS = '.config/YeltoCode/settings.json'
 const PATIENCE = { timeout: 120_000 }
 const TASK = 'сделай бота'
-/** The program jumps over the gaps between its words. */
-const QUESTION = /Trust\s*this\s*folder/
 
 const dock = (page: Page) => page.getByRole('complementary', { name: 'YeltoAgent — Agent' })
-const mode = (page: Page, name: 'Agent' | 'Code') => page.getByText(name, { exact: true }).click()
 
 /** Chooses the example in a new chat and adds what the model does with it. */
 async function choose(page: Page, example: string, ...steps: string[]) {
@@ -27,12 +23,10 @@ async function choose(page: Page, example: string, ...steps: string[]) {
 test.each(['claude', 'codex'])('%s carries out the examples of the dock, also in a new folder', async (yeltEngine) => {
   const { model, start } = await prepare()
   user.write(SETTINGS, { ...user.read(SETTINGS), yeltEngine })
-  // Otherwise Claude Code asks the superuser for permissions.
+  // Without this variable Claude Code asks the superuser for permissions.
   const page = await start({ IS_SANDBOX: '1' })
   const answered = (text: string) => dock(page).getByText(`Итог${text}`, { exact: true }).waitFor(PATIENCE)
-  const asked = (prompt: string) =>
-    until(`"${prompt}"`, () => model.requests.some(({ prompts }) => prompts.at(-1) === prompt))
-  await mode(page, 'Agent')
+  await page.getByText('Agent', { exact: true }).click()
   await choose(page, 'Что сейчас делают агенты?', 'вызови app_snapshot {}', 'ответь Никто не работает')
   await answered('Никто не работает')
   expect(model.bodies.at(-1)).toContain('activeWorkspaceId')
@@ -41,12 +35,6 @@ test.each(['claude', 'codex'])('%s carries out the examples of the dock, also in
   const sends = [1, 2].map((pane) => `вызови pane_send {"paneId": "<панель ${pane}>", "text": "${TASK}"}`)
   await choose(page, 'Новый воркспейс: claude и codex рядом', 'ответь Разослал', create, ...sends)
   await answered('Разослал')
-  // Claude Code asks whether it may trust the new folder, so its task is not typed, and the model hears why.
-  const told = model.bodies.findLast((body) => body.includes('Воркспейс создан')) ?? ''
-  expect(told).toContain('панель не приняла текст: в терминале открыт список или диалог')
-  await asked(TASK)
-
-  await mode(page, 'Code')
-  const [, paneId = ''] = /Панели: ([\w-]+)/.exec(told) ?? []
-  await screenShows(page, paneId, QUESTION)
+  // The folder is one that the application has made, so neither program asks whether it may trust it.
+  await until('both tasks', () => model.requests.filter(({ prompts }) => prompts.at(-1) === TASK).length === 2)
 })

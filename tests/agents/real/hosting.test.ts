@@ -19,8 +19,8 @@ test.skipIf(whyNoServer())('an agent publishes its folder, and reads the address
   main.write({ '.env': 'TOKEN=abc' })
   // The program would have its model search for the tools first.
   const page = await start({ YELTO_HOSTING_TLS: 'off', ENABLE_TOOL_SEARCH: 'false' })
-  await server.allow((await page.evaluate(async () => (await yelto.hostingSnapshot?.())?.publicKey))!)
-  await page.evaluate((host) => yelto.hostingAddServer?.({ host }), server.host)
+  await server.allow((await page.evaluate(async () => (await yelto.hostingSnapshot())?.publicKey))!)
+  await page.evaluate((host) => yelto.hostingAddServer({ host }), server.host)
 
   const { paneId } = (await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1' })).value
   const text = 'вызови hosting_status {}; вызови hosting_deploy {}; ответь готово'

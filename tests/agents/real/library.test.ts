@@ -87,10 +87,7 @@ test('Claude Code gets a real server and a plugin, uses the server in its own co
   )
   expect(heard).toContain(`Primary working directory: ${main.root}-worktrees/p-`)
   expect(heard).toContain('greeter:hello')
-  await until(
-    'the end of the turn',
-    async () => (await page.evaluate((id) => yelto.lastResponse?.(id), paneId)) === '42',
-  )
+  await until('the end of the turn', async () => (await page.evaluate((id) => yelto.lastResponse(id), paneId)) === '42')
 
   await change(page, 'greeter', 'Удалено')
   await said(page, 'Терминал «Раз» перечитал скиллы.')
@@ -99,6 +96,6 @@ test('Claude Code gets a real server and a plugin, uses the server in its own co
   await change(page, 'everything', 'Удалено')
   await page.getByText('Это касается терминалов:').waitFor()
   expect(await page.getByLabel('Уже установлено').count()).toBe(0)
-  const { ids } = (await page.evaluate((folder) => yelto.libraryInstalled?.(folder, true), main.root))!
+  const { ids } = (await page.evaluate((folder) => yelto.libraryInstalled(folder, true), main.root))!
   expect(ids).toEqual([])
 })

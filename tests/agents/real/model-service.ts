@@ -13,7 +13,7 @@ export interface ModelRequest {
 
 /** A call of a tool that the application gives to the program. */
 interface AppCall {
-  /** One that the user has installed; the application's own are known by their tools. */
+  /** A server that the user has installed; the application's own are known by their tools. */
   server?: string
   tool: string
   args: Record<string, unknown>
@@ -44,7 +44,13 @@ interface Dialect<Body> {
   /** how the vendor refuses who has used up his subscription */
   refuse(response: ServerResponse, resetsAt: number): void
   write(response: ServerResponse, reply: Reply, model: string, body: Body): void
+  /** the beginning of an answer: the model thinks aloud, or writes */
+  begin(response: ServerResponse, part: 'thought' | 'words', text: string): void
 }
+
+/** As long as the titles that real models give their thoughts. */
+const THOUGHT = '**Investigating the shopping cart discount calculation**\n\nThe discount is taken twice.'
+const WORDS = 'Скидка считается дважды: сначала в корзине, потом ещё раз при оплате. Сейчас исправлю.\n\nСначала'
 
 interface ResponsesBody {
   model: string
@@ -124,7 +130,7 @@ const codex: Dialect<ResponsesBody> = {
     const script = command
       ? `text((await tools.exec_command(${JSON.stringify(command)})).output)`
       : 'call' in reply &&
-        // Else the program tells the model after half a minute that the call is still under way.
+        // Keeps the program from telling the model after half a minute that the call is still under way.
         `// @exec: {"yield_time_ms": 700000}
 text(await tools.mcp__${serverOf(reply.call).replace('-', '_')}__${reply.call.tool}(${JSON.stringify(reply.call.args)}))`
     const item = script
@@ -146,6 +152,27 @@ text(await tools.mcp__${serverOf(reply.call).replace('-', '_')}__${reply.call.to
       sent(response, event, event.type)
     }
     response.end()
+  },
+  begin(response, part, text) {
+    const id = `item_${++replies}`
+    const place = { item_id: id, output_index: 0 }
+    const [item, delta] =
+      part === 'thought'
+        ? [
+            { type: 'reasoning', summary: [] },
+            { type: 'response.reasoning_summary_text.delta', summary_index: 0 },
+          ]
+        : [
+            { type: 'message', role: 'assistant', content: [] },
+            { type: 'response.output_text.delta', content_index: 0 },
+          ]
+    for (const event of [
+      { type: 'response.created', response: { id } },
+      { type: 'response.output_item.added', output_index: 0, item: { id, ...item } },
+      { ...delta, ...place, delta: text },
+    ]) {
+      sent(response, event, event.type)
+    }
   },
 }
 
@@ -199,6 +226,11 @@ const opencode: Dialect<ChatBody> = {
       send({}, 'stop')
     }
     response.end('data: [DONE]\n\n')
+  },
+  begin(response, part, text) {
+    const delta = { role: 'assistant', ...(part === 'thought' ? { reasoning_content: text } : { content: text }) }
+    const choices = [{ index: 0, delta, finish_reason: null }]
+    sent(response, { id: `${++replies}`, object: 'chat.completion.chunk', model: 'first', choices })
   },
 }
 
@@ -309,6 +341,27 @@ const claude: Dialect<MessagesBody> = {
     }
     response.end()
   },
+  begin(response, part, text) {
+    const usage = { input_tokens: 1, output_tokens: 1 }
+    const message = { id: `msg_${++replies}`, type: 'message', role: 'assistant', model: 'first', content: [], usage }
+    const [content_block, delta] =
+      part === 'thought'
+        ? [
+            { type: 'thinking', thinking: '', signature: '' },
+            { type: 'thinking_delta', thinking: text },
+          ]
+        : [
+            { type: 'text', text: '' },
+            { type: 'text_delta', text },
+          ]
+    for (const event of [
+      { type: 'message_start', message },
+      { type: 'content_block_start', index: 0, content_block },
+      { type: 'content_block_delta', index: 0, delta },
+    ]) {
+      sent(response, event, event.type)
+    }
+  },
 }
 
 const DIALECTS: Readonly<Record<string, Dialect<never>>> = {
@@ -354,16 +407,25 @@ function appCalls(prompt: string, body: string): AppCall[] {
 export async function startModelService() {
   const requests: ModelRequest[] = []
   const bodies: string[] = []
+  const delays = { answer: 0 }
 
   async function answer<Body>(dialect: Dialect<Body>, body: Body, response: ServerResponse) {
     const request = dialect.read(body)
     const prompt = request.prompts.at(-1) ?? ''
     const stream = () => response.writeHead(200, { 'content-type': 'text/event-stream' })
+    await sleep(delays.answer)
     if (dialect.namesConversation(body)) return dialect.write(stream(), { say: dialect.title }, request.model, body)
     requests.push(request)
     bodies.push(JSON.stringify(body))
     if (asked(prompt, 'лимит')) return dialect.refuse(response, Math.floor(Date.now() / 1000) + LIMIT_S)
+    if (asked(prompt, 'откажи')) {
+      const error = { type: 'invalid_request_error', message: 'The request was refused' }
+      return response.writeHead(400, { 'content-type': 'application/json' }).end(JSON.stringify({ error }))
+    }
     stream().flushHeaders()
+    const begun = asked(prompt, 'размышляй') ? 'thought' : asked(prompt, 'пиши') && 'words'
+    // The answer goes on until the program is stopped.
+    if (begun) return dialect.begin(response, begun, begun === 'thought' ? THOUGHT : WORDS)
     await sleep(Number(asked(prompt, 'думай') ?? 0) * 1000)
     if (asked(prompt, 'упади')) return response.destroy()
     const run = asked(prompt, 'спроси')
@@ -391,6 +453,8 @@ export async function startModelService() {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
     /** without those that only name a conversation */
     requests,
+    /** how many ms each answer takes, whatever the prompt says */
+    delays,
     /** the same requests whole, with instructions and the results of tools */
     bodies,
     close() {

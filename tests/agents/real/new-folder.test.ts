@@ -40,6 +40,8 @@ function startOwnAgent(folder: string, events: AgentRunEvent[]) {
     appTools: { runSession: () => expect.fail('The grammar knows this command'), on: () => () => {} },
     speaker: silentSpeaker,
     subAgents: place.subAgents,
+    terminals: place.terminals,
+    threads: { list: async () => [] },
   })
 }
 

@@ -32,14 +32,14 @@ const start = async (options: Parameters<RealPanes['spawn']>[0] = {}) => {
   expect(await panes.ready()).toBe(true)
 }
 
-test('starts as its version asks, and its screen tells the turn, the question and the stop', async () => {
+test('starts as its version asks, and our plugin tells the turn, the question and the stop', async () => {
   // a session and an approval that only later versions know
   await start({ model: 'local/second', agentSessionId: 'ses_d4edd229effeUpCpmlBlFeP6hS', permissionMode: 'default' })
   await panes.submit(FIVE_LINES)
   await panes.until(() => panes.completions().length === 1)
   expect(panes.model.requests.map(({ model }) => model)).toEqual(['second'])
   expect(panes.model.requests[0]?.prompts.map((prompt) => prompt.trim())).toEqual([FIVE_LINES])
-  expect(panes.completions()[0]).toContain('42')
+  expect(panes.completions()).toEqual(['42'])
   await panes.until(() => panes.asked('renamePane').at(-1)?.title === TITLE)
 
   await panes.submit('спроси touch made; думай 3')
@@ -54,17 +54,7 @@ test('starts as its version asks, and its screen tells the turn, the question an
   expect(opencodeScreenStatus(panes.rows())).toBe('working')
   panes.press('\x1b')
   await panes.until(() => panes.status() === 'idle')
-  expect(panes.course()).toEqual([
-    'idle',
-    'working',
-    'idle',
-    'working',
-    'waiting',
-    'working',
-    'idle',
-    'working',
-    'idle',
-  ])
+  expect(panes.course()).toEqual(['working', 'idle', 'working', 'waiting', 'working', 'idle', 'working', 'idle'])
 })
 
 test("a command of the user's own, whose version is unknown, is not disturbed by the plugin for later versions", async () => {

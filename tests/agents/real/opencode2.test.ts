@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { TITLE } from './model-service.ts'
 import { type RealPanes, startPanes } from './panes.ts'
 
-/** It has the same name as the first version, and so a folder of its own. */
+/** OpenCode 2 has the same name as the first version, and so a folder of its own. */
 const PROGRAM = resolve('node_modules/.cache/agents-opencode2/node_modules/.bin/opencode')
 const SESSION = 'ses_d4edd229effeUpCpmlBlFeP6hS'
 
@@ -96,7 +96,7 @@ test("takes the pane's model, and goes on with the conversation after a restart"
   await answer('раз')
   await panes.end()
   panes.posts.length = 0
-  await start({ model: 'local/second', resume: true })
+  await start({ model: 'local/second' })
   await answer('два')
   expect(models()).toEqual(['second', 'second'])
   expect(panes.model.requests.at(-1)?.prompts).toEqual(['ответь раз', 'ответь два'])

@@ -13,7 +13,7 @@ let place: RealPanes
 beforeEach(async () => {
   place = await startPanes()
   configure(place)
-  // Otherwise Claude Code asks the superuser for permissions.
+  // Without this variable Claude Code asks the superuser for permissions.
   vi.stubEnv('IS_SANDBOX', '1')
 })
 afterEach(() => place.close())

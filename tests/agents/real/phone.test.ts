@@ -11,7 +11,7 @@ const { user, prepare } = createRealUser()
 test.each(['claude', 'codex'])('%s finds the phone by itself, reads its screen and sends a message', async (agent) => {
   const phone = await startIphone()
   onTestFinished(() => phone.stop())
-  // Else the application would start one for the whole computer.
+  // Without an adb server of ours the application would start one for the whole computer.
   const adb = await startAdb()
   onTestFinished(adb.stop)
   const { model, start } = await prepare()

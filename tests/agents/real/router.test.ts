@@ -87,7 +87,7 @@ test('Claude Code works through the bridge: text, two tools at once, a picture, 
 
 test.each([1, 2] as const)('OpenCode %i works through the bridge, its own configuration beside it', async (major) => {
   panes.write('.config/opencode/opencode.json', JSON.stringify({ autoupdate: false }))
-  // Its first start takes long on a busy machine.
+  // OpenCode's first start takes long on a busy machine.
   expect(await opencodeCliMajor(OPENCODE[major])).toBe(major)
   expect(await router.requests['router:setOpencode'](true)).toMatchObject({ view: { opencode: true }, note: undefined })
   panes.spawn({ agent: 'custom', engineId: 'opencode', customCommand: OPENCODE[major] })
@@ -97,6 +97,6 @@ test.each([1, 2] as const)('OpenCode %i works through the bridge, its own config
   await panes.until(() => shows('Готово'))
   const { key, body } = service.chats.at(-1)!
   expect([key, body.model]).toEqual(['yr_device-1', 'anthropic/claude-haiku-5.5'])
-  // Its status comes from our plugin, which the same configuration names.
+  // The pane's status comes from our plugin, which the same configuration names.
   await panes.until(() => panes.status() === 'idle')
 })

@@ -18,14 +18,12 @@ test('a skill that is switched off or out of reach is in nothing that the progra
     for (const slug of ['seen', 'hidden', 'limited'] as const) {
       for (const scope of ['user', 'workspace'] as const) {
         const skill = { slug: `${slug}-${scope}`, scope, root }
-        done(
-          await yelto.skillsCreate?.({ ...skill, description: 'Когда просят', instructions: 'Раз', alsoCodex: true }),
-        )
+        done(await yelto.skillsCreate({ ...skill, description: 'Когда просят', instructions: 'Раз', alsoCodex: true }))
         for (const agent of ['claude', 'codex'] as const) {
-          if (slug === 'hidden') done(await yelto.skillsSetVisibility?.({ ...skill, agent, enabled: false }))
+          if (slug === 'hidden') done(await yelto.skillsSetVisibility({ ...skill, agent, enabled: false }))
         }
         const reach = { mode: 'selected' as const, workspaceIds: ['w2'], paneIds: [] }
-        if (slug === 'limited') done(await yelto.skillsSetReach?.({ ...skill, workspaceId: 'w1', reach, known: [] }))
+        if (slug === 'limited') done(await yelto.skillsSetReach({ ...skill, workspaceId: 'w1', reach, known: [] }))
       }
     }
   }, main.root)
@@ -48,8 +46,8 @@ test('a pasted server is added to both programs, and one that is there already s
   const page = await start()
   const add = (command: string) =>
     page.evaluate(async (text) => {
-      await yelto.libraryImportParse?.(text)
-      const results = await yelto.libraryImportApply?.({ key: 'paste:0', targets: ['claude', 'codex'] })
+      await yelto.libraryImportParse(text)
+      const results = await yelto.libraryImportApply({ key: 'paste:0', targets: ['claude', 'codex'] })
       return results?.map(({ message }) => message)
     }, `claude mcp add demo -e KEY=v -- ${command}`)
   expect(await add('node first.mjs')).toEqual(['Добавлен в Claude Code', 'Добавлен в Codex'])

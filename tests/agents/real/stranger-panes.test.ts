@@ -48,9 +48,9 @@ test.each(['clone', 'archive'])('in panes of a stranger’s %s nothing of it run
   await page.locator('.terminal-exit-text', { hasText: 'код 1' }).waitFor()
   const isIdle = async () => opencodeScreenStatus((await screenOf(page, 'opencode2')).split('\n')) === 'idle'
   await until('OpenCode 2', isIdle)
-  await page.evaluate(() => yelto.paneSubmit?.('opencode2', 'ответь 42'))
+  await page.evaluate(() => yelto.paneSubmit('opencode2', 'ответь 42'))
   await until('the prompt', () => model.requests.some(({ prompts }) => prompts.at(-1)?.includes('ответь 42')))
-  await page.evaluate((root) => yelto.sessionList?.(root), main.root)
+  await page.evaluate((root) => yelto.sessionList(root), main.root)
   expect(marks()).toEqual([])
   await user.quit()
 

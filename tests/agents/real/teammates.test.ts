@@ -93,7 +93,7 @@ test.each(CHAT_ENGINES)('a teammate on %s writes to another one, and nobody is a
 })
 
 test.each(CHAT_ENGINES)('a teammate on %s with full access runs a command, and nobody is asked', async (engine) => {
-  // Otherwise Claude Code gives the superuser no full access.
+  // Without this variable Claude Code gives the superuser no full access.
   vi.stubEnv('IS_SANDBOX', '1')
   const { id } = await team.create({ engine, access: 'full' })
   // To Codex "спроси" means that the command needs an approval, which nobody can give here.

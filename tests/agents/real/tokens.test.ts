@@ -54,14 +54,14 @@ test('the usage panel shows the tokens that the model reported to Claude Code an
       expect((await user.call('POST', '/panes/submit', { paneId, text, waitReady: true })).value.ok).toBe(true)
       await until(
         'the answer',
-        async () => (await page.evaluate((id) => yelto.lastResponse?.(id), paneId)) === `итог${turn}`,
+        async () => (await page.evaluate((id) => yelto.lastResponse(id), paneId)) === `итог${turn}`,
       )
       await until('the end of the turn', async () => (await statusOf(page, paneId)) === 'idle')
     }
   }
 
   await expect
-    .poll(() => page.evaluate(() => yelto.usageSummary?.(true)), { timeout: 30_000 })
+    .poll(() => page.evaluate(() => yelto.usageSummary(true)), { timeout: 30_000 })
     .toMatchObject({
       bySource: {
         claude: { input: 210, output: 50, cacheRead: 7000, total: 7260 },

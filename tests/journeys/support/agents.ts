@@ -56,8 +56,8 @@ export function createAgentUser() {
       const told = await page.evaluateHandle(
         (pane) => {
           const pieces: PtyDataEvent[] = []
-          yelto.onPtyData?.((piece) => void pieces.push(piece))
-          yelto.ptySpawn?.(pane)
+          yelto.onPtyData((piece) => void pieces.push(piece))
+          yelto.ptySpawn(pane)
           return pieces
         },
         { paneId, workspaceId: 'w1', cwd: user.agents.project, ...options },
@@ -135,7 +135,7 @@ export function isRunning({ pid }: { pid: number }): boolean {
 export async function followStatuses(page: Page) {
   const seen = await page.evaluateHandle(() => {
     const records: AgentStatusEvent[] = []
-    yelto.onAgentStatus?.((record) => void records.push(record as AgentStatusEvent))
+    yelto.onAgentStatus((record) => void records.push(record as AgentStatusEvent))
     return records
   })
   return (paneId: string) =>
@@ -144,6 +144,6 @@ export async function followStatuses(page: Page) {
 
 export const statusOf = (page: Page, paneId: string) =>
   page.evaluate(async (id) => {
-    const statuses = (await yelto.agentStatuses?.()) as { paneId: string; status: string }[]
+    const statuses = (await yelto.agentStatuses()) as { paneId: string; status: string }[]
     return statuses.find((each) => each.paneId === id)?.status
   }, paneId)

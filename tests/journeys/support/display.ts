@@ -24,7 +24,7 @@ async function failureOf(child: ChildProcess): Promise<never> {
 /** The server looks for a free number itself and writes it to descriptor 3. */
 const spawnServer = (size: string) =>
   spawn('Xvfb', ['-displayfd', '3', '-screen', '0', size, '-nolisten', 'tcp'], {
-    // It reports every number that was taken.
+    // Its errors stay unread: the server reports every number that was taken.
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
 

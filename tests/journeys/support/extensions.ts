@@ -19,7 +19,7 @@ interface Application {
 
 /** Manages an extension as the window does. Resolves after all questions, with the reason of a failure or with nothing. */
 export const manage = (page: Page, action: string, input: { id?: string } & Record<string, unknown> = {}) =>
-  page.evaluate(async ([name, given]) => yelto.extensionsControl?.(name as 'list', given).then(() => '', String), [
+  page.evaluate(async ([name, given]) => yelto.extensionsControl(name as 'list', given).then(() => '', String), [
     action,
     input,
   ] as const)

@@ -20,7 +20,7 @@ const END_MS = 30_000
 interface JourneyOptions {
   /** Width and height of the screen; false runs the application without one. */
   screen?: `${number}x${number}` | false
-  /** The same of a second one, to its right. */
+  /** Width and height of a second screen, to the right of the first. */
   secondScreen?: `${number}x${number}`
   /** The tests of the file go on in one place with one application, which `beforeAll` starts. */
   shared?: boolean
@@ -100,7 +100,7 @@ export function createJourney({ screen = '1400x900', secondScreen, shared = fals
       agents ??= createAgentHome()
       return agents
     },
-    /** The one that was started last. */
+    /** The application that was started last. */
     get application() {
       if (!application) throw new Error('No application was started')
       return application

@@ -6,12 +6,12 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import sharp from 'sharp'
 
 const PORT = 8792
-/** Whoever listens here may play the service: the application knows it by one address. */
+/** The test that listens here may play the service: the application knows it by one address. */
 const RESERVATION = 11_980
 const POLL_MS = 100
 
 interface Call {
-  /** As it came, query included. */
+  /** The address as it came, query included. */
   url: string
   token: unknown
 }
@@ -77,7 +77,7 @@ export async function startQueueService() {
     '/page': (response) =>
       response.setHeader('content-type', 'text/html').end('<title>Витрина</title><h1>Магазин</h1>'),
     '/media/picture': (response) => response.setHeader('content-type', 'image/png').end(picture),
-    // It knows no ranges: every request gets the whole film.
+    // The service knows no ranges: every request gets the whole film.
     '/media/film': (response) =>
       response.setHeader('content-type', 'video/mp4').setHeader('content-length', film.length).end(film),
     '/api/panes': (response) => response.end(JSON.stringify(snapshot(panes, panes))),

@@ -12,7 +12,7 @@ export const savedState = (...workspaces: object[]) => ({ version: 2, workspaces
 
 /** The pane's screen and history as the main process keeps it, without colours and trailing blanks. */
 export async function screenOf(page: Page, paneId: string): Promise<string> {
-  const data = await page.evaluate(async (id) => (await yelto.ptySnapshot?.(id))?.data ?? '', paneId)
+  const data = await page.evaluate(async (id) => (await yelto.ptySnapshot(id))?.data ?? '', paneId)
   return data
     .replace(/\x1b\][^\x07\x1b]*(\x07|\x1b\\)/g, '')
     .replace(/\x1b\[[0-9;?]*[ -/]*[@-~]/g, '')

@@ -24,7 +24,7 @@ Section "Screen"
 EndSection
 `
 
-/** It writes its number to descriptor 3. */
+/** The server writes its number to descriptor 3. */
 export function spawnServerWithOutputs() {
   const folder = mkdtempSync(join(tmpdir(), 'two-displays-'))
   const file = join(folder, 'xorg.conf')

@@ -1,5 +1,5 @@
-import type { Yelto } from '#bridge'
 import type { PtyDataEvent, PtyExitEvent, PtySnapshot, SpawnOptions } from '#shared/programs/terminals'
+import { quietBridge } from '../../../src/bridge/quiet.ts'
 
 // Plays the main process inside the page: programs are whatever the test says they print.
 
@@ -39,7 +39,7 @@ const subscribe =
     return () => void listeners.splice(listeners.indexOf(listener), 1)
   }
 
-const bridge: Yelto = {
+globalThis.yelto = quietBridge({
   platform: 'linux',
   onPtyData: subscribe(dataListeners),
   onPtyExit: subscribe(exitListeners),
@@ -70,6 +70,4 @@ const bridge: Yelto = {
   async clipboardWrite(text) {
     main.clipboard = text
   },
-}
-
-globalThis.yelto = bridge
+})

@@ -23,7 +23,7 @@ export async function startAdb() {
     async plug(phone: TestPhone, link: 'usb' | 'wifi' = 'usb'): Promise<string> {
       const serial = `${link === 'usb' ? 'localhost' : '127.0.0.1'}:${phone.port}`
       phone.plugged = true
-      // One that was cut is still on adb's list, without a connection.
+      // A phone whose connection was cut is still on adb's list.
       await adb('disconnect', serial).catch(() => {})
       await adb('connect', serial)
       return serial

@@ -9,7 +9,7 @@ import { type Answer, shellOutput, wordsOf } from './shell.ts'
 import { uiDump } from './ui.ts'
 
 const MODEL = 'Phone 1'
-/** Its touch units. */
+/** The phone's size in touch units. */
 const SCREEN = { w: 1080, h: 2400 }
 
 /** A phone in the test's own process. Whatever is set here holds from the next question on. */

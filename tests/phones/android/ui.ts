@@ -1,5 +1,5 @@
 interface UiNode {
-  /** Its Android class, as "TextView". */
+  /** The element's Android class, as "TextView". */
   kind: string
   /** Left, top, right, bottom. */
   at: [number, number, number, number]

@@ -1,12 +1,21 @@
-// The partition's browser has a clipboard of its own. It is filled for a paste, emptied afterwards, and whatever else
-// turns up in it was copied by the page and goes to the system.
+// The partition's browser has a clipboard of its own. It is filled for a paste and emptied afterwards. What turns up in it
+// after something that the human did was copied for him and goes to the system. All else comes from tabs in which agents
+// work, and never reaches him.
 
-import { serialQueue } from '#shared/base'
+import { serialQueue, settledWithin } from '#shared/base'
 import type { Clipboard } from '../../types.ts'
 import type { EngineView, LivePage } from '../view.ts'
 
 /** After the page has handled a gesture; its button may fetch what it copies first. */
 const LOOKS_MS = [150, 1000, 5000]
+/** Somewhat longer than until the last look. */
+const LOOKED_AT_MS = 6000
+/** No press waits longer for an engine that is busy. */
+const EMPTY_MS = 300
+
+/** Until when each browser's clipboard may hold something for the human: he may go on in another of its pages. */
+const lookedAtUntil = new WeakMap<Clipboard, number>()
+const isLookedAt = (own: Clipboard) => (lookedAtUntil.get(own) ?? 0) > performance.now()
 
 /** Text with its formatting, or else an image. Answers whether there was either. */
 async function transfer(from: Clipboard, to: Clipboard): Promise<boolean> {
@@ -24,10 +33,22 @@ export function bridgeClipboard(view: EngineView, system: Clipboard) {
 
   async function collect({ process }: LivePage) {
     const own = process.clipboard
-    if (await transfer(own, system)) await own.writeText('')
+    if (isLookedAt(own) && (await transfer(own, system))) await own.writeText('')
   }
 
   return {
+    /** What agents have copied goes before the page can answer the human. */
+    beforeGesture: async () => {
+      const own = (await view.page()).process.clipboard
+      const isNew = !isLookedAt(own)
+      lookedAtUntil.set(own, performance.now() + LOOKED_AT_MS)
+      if (isNew)
+        await settledWithin(
+          turns.run(() => own.writeText('')),
+          EMPTY_MS,
+        )
+    },
+
     /** The page may copy in answer to what the user has just done. */
     afterGesture() {
       for (const look of looks) clearTimeout(look)

@@ -177,6 +177,8 @@ export function createDisplay(address: string, post: Post, parts: Parts): Displa
   /** Ends the question that is open. */
   let cancel = () => {}
   let returnTo: Element | null = null
+  /** What has the keyboard while the surface is hidden, and gives it back unless the user leads it elsewhere. */
+  let heir: Element | null = null
 
   parts.drawPictures(canvas, address, ended.signal)
   parts.takeInput(inner, field, post, (key) => {
@@ -193,6 +195,8 @@ export function createDisplay(address: string, post: Post, parts: Parts): Displa
       setTimeout(() => document.activeElement === frame && dispatchEvent(new Event(type)))
     })
   }
+  // The page learns that the user types, not what.
+  inner.addEventListener('keydown', () => dispatchEvent(new Event('webkey')), true)
   root.addEventListener('drop', (event) => {
     event.preventDefault()
     display.files = [...(event.dataTransfer?.files ?? [])]
@@ -224,8 +228,14 @@ export function createDisplay(address: string, post: Post, parts: Parts): Displa
       const { x = 0, y = 0, width = 0, height = 0 } = place ?? {}
       if (place)
         Object.assign(frame.style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` })
-      else display.focus(false)
+      else if (document.activeElement === frame) {
+        display.focus(false)
+        heir = document.activeElement
+      }
       frame.style.visibility = place ? 'visible' : 'hidden'
+      if (!place || !heir) return
+      if (document.activeElement === heir || document.activeElement === document.body) display.focus(true)
+      heir = null
     },
     remove() {
       ended.abort()
@@ -235,6 +245,10 @@ export function createDisplay(address: string, post: Post, parts: Parts): Displa
     },
     focus(on) {
       const has = document.activeElement === frame
+      if (on && frame.style.visibility === 'hidden') {
+        heir = document.activeElement
+        return
+      }
       if (on && !has) returnTo = document.activeElement
       if (on) return field.focus({ preventScroll: true })
       if (!has) return

@@ -96,7 +96,7 @@ export function watchPointer(): FrameTools {
 
   unlessTaken('mouseup', ({ button }) => button >= 3 && post({ go: button === 3 ? 'goBack' : 'goForward' }))
 
-  /** Those that fit what is typed; all when none does. */
+  /** A data list's entries that fit what is typed; all entries when none does. */
   function suggestionsFor({ list, value }: HTMLInputElement): string[] {
     const all = [...(list?.options ?? [])].filter(({ disabled }) => !disabled).map((option) => option.value)
     const fitting = all.filter((each) => each !== value && each.toLowerCase().includes(value.toLowerCase()))
@@ -177,7 +177,7 @@ export function watchPointer(): FrameTools {
         canvas.getContext('2d')?.drawImage(image, 0, 0)
         return canvas.toDataURL().split(',')[1] ?? ''
       } catch {
-        return '' // it comes from another site
+        return '' // the picture comes from another site
       }
     },
   }

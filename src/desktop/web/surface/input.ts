@@ -46,23 +46,32 @@ function keyEvent(input: KeyInput): Protocol.Input.DispatchKeyEventRequest {
 
 /** Hands the human's input to the page, in its order. */
 export function createInput(view: EngineView, clipboard: ReturnType<typeof bridgeClipboard>) {
-  /** What comes after a paste waits until the clipboard has been fetched. */
-  let pasting: Promise<unknown> = Promise.resolve()
+  /** What comes after a paste waits until the clipboard has been fetched, and all until the page has its answer. */
+  let before: Promise<unknown> = Promise.resolve()
   let moves = 0
   let lateMove: MouseInput | undefined
 
-  const send = (job: (page: LivePage) => unknown) => void pasting.then(() => view.withPage(job))
+  const send = (job: (page: LivePage) => unknown) => {
+    before = before.then(view.whenAnswered)
+    void before.then(() => view.withPage(job))
+  }
 
   function paste(event: Protocol.Input.DispatchKeyEventRequest) {
     const lend = (page: LivePage) =>
       clipboard.lend(page, () => settledWithin(page.session.send('Input.dispatchKeyEvent', event), PASTE_MS))
-    pasting = pasting
+    before = before
       .then(() => view.page().then(lend))
       .catch((error) => view.isClosed() || console.error('[desktop] вставка:', error.message))
   }
 
-  const dispatchKey = (event: Protocol.Input.DispatchKeyEventRequest, mayCopy: boolean) =>
+  const prepareCopy = () => {
+    before = before.then(clipboard.beforeGesture).catch(() => {}) // the page has gone
+  }
+
+  const dispatchKey = (event: Protocol.Input.DispatchKeyEventRequest, mayCopy: boolean) => {
+    if (mayCopy) prepareCopy()
     send(({ session }) => session.send('Input.dispatchKeyEvent', event).then(() => mayCopy && clipboard.afterGesture()))
+  }
 
   const dispatchMouse = ({ session }: LivePage, { button, buttons, ...rest }: MouseInput) => {
     const pressed = rest.type === 'mouseMoved' ? [1, 4, 2].findIndex((bit) => buttons & bit) : button
@@ -85,15 +94,19 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
   return {
     /** In CSS pixels of the web page. */
     mouse(input: MouseInput) {
+      if (view.isAsking()) return
       if (input.type === 'mouseMoved') return move(input)
       const moved = lateMove
       lateMove = undefined
+      if (input.type === 'mousePressed') prepareCopy()
       if (moved) send((page) => dispatchMouse(page, moved))
       send((page) => dispatchMouse(page, input).then(() => input.type === 'mouseReleased' && clipboard.afterGesture()))
     },
 
     key(input: KeyInput) {
-      if (input.type === 'down' && isPaste(input)) paste(keyEvent(input))
+      if (input.key === 'Tab' && view.isAsking()) {
+        if (input.type === 'down') view.turnToQuestion()
+      } else if (input.type === 'down' && isPaste(input)) paste(keyEvent(input))
       else dispatchKey(keyEvent(input), input.type === 'down' && !input.text.trim())
     },
 

@@ -10,7 +10,7 @@ const MOST_WAITING = 2
 export interface Picture {
   type: 'image/jpeg' | 'image/png'
   bytes: Buffer
-  /** Its pixels for one of the window. */
+  /** The picture's pixels for one pixel of the window. */
   scale: number
 }
 

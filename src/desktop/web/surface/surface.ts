@@ -99,7 +99,10 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
       zoomDelta = 0
       return
     }
-    if (mouse.type === 'mousePressed' || mouse.type === 'mouseReleased') events.emit('gesture')
+    if (mouse.type === 'mousePressed' || mouse.type === 'mouseReleased') {
+      view.notePress(false)
+      events.emit('gesture')
+    }
     input.mouse({ ...mouse, ...inWebPage(pointer) })
   }
 
@@ -109,7 +112,10 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
       withheld = true
     })
     if (withheld) return
-    if (key.type === 'down') events.emit('gesture')
+    if (key.type === 'down') {
+      view.notePress(key.text.trim() !== '' || key.text === ' ')
+      events.emit('gesture')
+    }
     input.key(key)
   }
 

@@ -13,7 +13,7 @@ const OUTCOME_WAIT_MS = 600_000
 /** The user may take his time over the question whether he trusts the folder of a new agent. */
 const TASK_WAIT_MS = 1_800_000
 
-/** Nobody waits for the answer, so the pane itself tells why it got nothing. */
+/** The caller doesn't wait for the outcome, so the pane itself tells why it got nothing. */
 async function give({ deps }: Call, paneId: string, text: string, options: SubmitOptions) {
   const given = await deps.paneHands.submit(paneId, text, { ...options, behindDraft: true })
   if (given.ok) return

@@ -34,7 +34,7 @@ const STATUS_OF_CODE: Readonly<Record<BrowserErrorCode, number>> = {
 
 const hasStatus = (code: string): code is BrowserErrorCode => Object.hasOwn(STATUS_OF_CODE, code)
 
-/** Those of the named fields that the body gives in the right kind. */
+/** The named fields that the body gives in the right kind. */
 const given = (body: Body, kinds: Readonly<Record<string, 'string' | 'number'>>) =>
   Object.fromEntries(
     Object.entries(kinds).flatMap(([key, kind]) => (typeof body[key] === kind ? [[key, body[key]]] : [])),

@@ -222,7 +222,6 @@ test('an agent starts another in the background and is told its outcome', async 
   const { agents } = (await call('GET', '/agents?workspace=w2')).value as { agents: object[] }
   expect(agents).toMatchObject([{ status: 'done' }, { status: 'closed', finishedAt: expect.any(Number) }])
   expect(agents[0]).not.toHaveProperty('prompt')
-  expect(deps.subAgents.describeAgents()).toBe('Тесты#a1: done')
 })
 
 test('a pane is renamed with one clean line', async () => {

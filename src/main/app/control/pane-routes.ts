@@ -69,8 +69,8 @@ export const paneRoutes: Readonly<Record<string, Route>> = {
     const workspaceId = textOrEmpty(call.body.workspaceId)
     const known = (await listWorkspaces(call)).some(({ id }) => id === workspaceId)
     if (!known) return fault(404, `воркспейс не найден: ${workspaceId}`)
-    await call.deps.shell.inPage('setActiveWorkspace', { workspaceId })
-    return ok({ ok: true })
+    const { shown } = await call.deps.shell.inPage('setActiveWorkspace', { workspaceId })
+    return ok(shown ? { ok: true } : { ok: true, shown })
   },
 
   'POST /panes': checked(NEW_PANE, async (call, { mode, ...pane }) => {

@@ -1,15 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { MemoryDesktop, MemoryWindow } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
-import { createTestShell } from '#main/window/shell/testing'
 import type { FinishNotice } from '#shared/programs/notices'
-import { createNotices } from './subsystem.ts'
+import { createTestNotices } from './testing.ts'
 
 let desktop: MemoryDesktop
 let main: MemoryWindow
-let handlers: ReturnType<typeof createNotices>['requests']
+let notices: Awaited<ReturnType<typeof createTestNotices>>
+let handlers: typeof notices.handlers
 const settings = createSettingsInForce()
-const submit = vi.fn(async (_paneId: string, _text: string) => ({ ok: true as const }))
 
 const open = (title: string) =>
   desktop.windows.create({ title, width: 1000, height: 700, backgroundColor: '#000000' }) as MemoryWindow
@@ -24,20 +23,17 @@ const card = (fields?: Partial<FinishNotice>): FinishNotice => ({
   ts: 1,
   ...fields,
 })
-const noticeWindow = () => (desktop.windows.list() as MemoryWindow[]).find(({ options }) => options.floating)
-const cards = () => noticeWindow()?.page.sent.filter(([channel]) => channel === 'notify:add') ?? []
+const noticeWindow = () => notices.noticeWindow()
+const cards = () => notices.cards()
 
 const setDoNotDisturb = (notifyDnd: boolean) => settings.adoptLoaded({ ...settings.current(), notifyDnd })
 
 beforeEach(async () => {
   vi.useFakeTimers()
-  vi.clearAllMocks()
   setDoNotDisturb(false)
-  const started = await createTestShell(settings)
-  ;({ desktop, main } = started)
+  notices = await createTestNotices(settings, [])
+  ;({ desktop, main, handlers } = notices)
   main.hide()
-  const others = { paneHands: { submit }, threads: { on: () => () => {} } }
-  handlers = createNotices({ settings, shell: started.shell, ...others }).requests
 })
 
 test.each<[state: string, notice: Partial<FinishNotice>, shown: number]>([
@@ -129,7 +125,7 @@ test('replies reach the pane, links and jumps reach the pages', async () => {
   await handlers['notify:reply']({ paneId: 'p1', text: 'да\nи тесты' })
   await handlers['notify:reply']({ paneId: 'p1', text: ' \n' })
   await handlers['notify:reply']({ paneId: '', text: 'да' })
-  expect(submit.mock.calls.map((call) => call.slice(0, 2))).toEqual([['p1', 'да\nи тесты']])
+  expect(notices.submit.mock.calls.map((call) => call.slice(0, 2))).toEqual([['p1', 'да\nи тесты']])
 
   handlers['notify:link']({ paneId: 'p1', url: `https://a.example/${'x'.repeat(2030)}` })
   handlers['notify:link']({ paneId: 'p1', url: `https://a.example/${'x'.repeat(2031)}` })

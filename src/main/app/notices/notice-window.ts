@@ -19,10 +19,13 @@ export interface NoticeWindowDeps {
   pages: Pages
   windows: AppWindows
   doNotDisturb(): boolean
+  isScreenLocked(): boolean
 }
 
 /** The small window in the corner of the screen that shows cards when agents finish. */
 export interface NoticeWindow {
+  /** The user works in another program or in a card, or has left. */
+  isElsewhere(): boolean
   showFinishNotice(notice: FinishNotice): void
   /** The size that the page measured; a height of 0 means no cards, a width of 0 keeps the present width. */
   resizeNotify(height: number, width: number): void
@@ -31,7 +34,8 @@ export interface NoticeWindow {
   closeNotify(): void
 }
 
-export function createNoticeWindow({ host, displays, pages, windows, doNotDisturb }: NoticeWindowDeps): NoticeWindow {
+export function createNoticeWindow(deps: NoticeWindowDeps): NoticeWindow {
+  const { host, displays, pages, windows, doNotDisturb, isScreenLocked } = deps
   let window: DesktopWindow | undefined
   /** Cards that came before the page could take them. */
   let early: FinishNotice[] | undefined
@@ -111,9 +115,13 @@ export function createNoticeWindow({ host, displays, pages, windows, doNotDistur
   }
 
   const notices: NoticeWindow = {
-    showFinishNotice(notice) {
+    isElsewhere() {
       const focused = host.focused()
-      if (!notice.force && (doNotDisturb() || (focused && focused !== window))) return
+      return !focused || focused === window || isScreenLocked()
+    },
+
+    showFinishNotice(notice) {
+      if (!notice.force && (doNotDisturb() || !notices.isElsewhere())) return
       const target = window ?? open()
       if (notice.sticky) hasSticky = true
       if (early) early.push(notice)

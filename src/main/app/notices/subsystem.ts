@@ -1,29 +1,61 @@
+import type { AppPage } from '#desktop'
 import type { Settings } from '#main/base/platform'
-import { lazy, type Subsystem } from '#main/base/subsystem'
+import { type Life, lazy, type Subsystem } from '#main/base/subsystem'
+import { systemClock as clock } from '#main/base/timing'
+import type { Browser } from '#main/browser/panes'
+import type { Harness } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
-import type { ChatService } from '#main/team/chat-service'
+import type { Terminals } from '#main/programs/terminals'
+import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import type { FinishNotice, NoticeTarget } from '#shared/programs/notices'
-import { notifyChat } from './chat-notice.ts'
+import { findPane, type Workspace } from '#shared/window/state'
+import { createCalls } from './calls.ts'
 import { replyToAgent } from './notice-reply.ts'
 import { createNoticeWindow } from './notice-window.ts'
+import { callForPanes } from './pane-calls.ts'
+import { callForTasks, type TaskCallsDeps } from './task-calls.ts'
 
 const MAX_ADDRESS = 2048
 
 export interface NoticesDeps {
   settings: Settings
+  life: Pick<Life, 'quitting'>
   shell: Pick<Shell, 'ui' | 'isOpen' | 'broadcast'>
+  stored: Pick<ProfileData, 'on'>
+  terminals: Pick<Terminals, 'on' | 'mirror'>
+  harness: Pick<Harness, 'on' | 'attention' | 'statusOf' | 'statusEventOf'>
   paneHands: Pick<PaneHands, 'submit'>
-  threads: Pick<ChatService, 'on'>
+  browser: Pick<Browser, 'on'>
+  /** The tasks of this process and of the executor. */
+  tasks: TaskCallsDeps['sources']
 }
 
-/** The cards in the corner of the screen, and what can be done in them. */
-export function createNotices({ settings, shell, paneHands, threads }: NoticesDeps) {
+/** Calls the user when an agent needs him or has finished: by a sound, a card in the corner of the screen, the system. */
+export function createNotices(deps: NoticesDeps) {
+  const { settings, life, shell, stored, terminals, harness, paneHands, browser, tasks } = deps
+  /** What each window shows to the user who works in it. */
+  const inView = new WeakMap<AppPage, string>()
+  let isLocked = false
+
   const notices = lazy(() => {
     const { desktop, pages, windows } = shell.ui()
-    const doNotDisturb = () => settings.current().notifyDnd
-    return createNoticeWindow({ host: desktop.windows, displays: desktop.displays, pages, windows, doNotDisturb })
+    return createNoticeWindow({
+      host: desktop.windows,
+      displays: desktop.displays,
+      pages,
+      windows,
+      doNotDisturb: () => settings.current().notifyDnd,
+      isScreenLocked: () => isLocked,
+    })
   })
+
+  let workspaces: readonly Workspace[] = []
+  for (const event of ['workspacesLoaded', 'workspacesSaved'] as const) {
+    stored.on(event, (state) => {
+      workspaces = state.workspaces
+    })
+  }
 
   const restoredMain = () => {
     const main = shell.ui().windows.main()
@@ -32,46 +64,78 @@ export function createNotices({ settings, shell, paneHands, threads }: NoticesDe
     return main
   }
 
-  function openChat(target: NoticeTarget) {
-    const main = restoredMain()
-    main?.show()
-    main?.focus()
-    shell.broadcast('notify:gotoTarget', target)
+  /** Brings up the window that shows the pane or workspace, or else the main one, and lets the pages go there. */
+  function open(id: string, target?: NoticeTarget) {
+    const { windows } = shell.ui()
+    const home = findPane(workspaces, id)?.workspace.id ?? id
+    if (!target && windows.popoutIds().includes(home)) windows.openPopout(home)
+    else {
+      const main = restoredMain()
+      main?.show()
+      main?.focus()
+    }
+    if (target) shell.broadcast('notify:gotoTarget', target)
+    else shell.broadcast('notify:goto', id)
   }
 
-  threads.on('attention', (item, chat) => {
-    const { windows, notifications } = shell.ui().desktop
-    notifyChat(item, chat, {
-      settings: settings.current(),
-      isInFront: windows.focused() !== undefined,
-      notifications,
-      showCard: notices().showFinishNotice,
-      open: openChat,
-    })
+  const call = createCalls({
+    settings: settings.current,
+    workspaces: () => workspaces,
+    isInView(id) {
+      const focused = shell.ui().desktop.windows.focused()
+      return !isLocked && focused !== undefined && inView.get(focused.page) === id
+    },
+    isElsewhere: () => notices().isElsewhere(),
+    play: (sound) => shell.ui().windows.main()?.page.send('notify:sound', sound),
+    showCard: (notice) => notices().showFinishNotice(notice),
+    notifications: () => shell.ui().desktop.notifications,
+    open,
   })
+  const callUser: typeof call = (occasion) => {
+    // What ends with the application is no news, and before its windows there is nobody to call.
+    if (shell.isOpen() && !life.quitting()) call(occasion)
+  }
+
+  callForPanes({ clock, harness, terminals, paneOf: (paneId) => findPane(workspaces, paneId)?.pane, callUser })
+  const taskCalls = callForTasks({ clock, sources: tasks, callUser })
+  harness.on('attention', ({ kind, refId: id, agentId, workspaceId, title, text, reason, inDialog }, isNews) => {
+    const isOver = reason === 'done' || reason === 'error'
+    if (kind !== 'chat' || !isNews || (isOver && taskCalls.isStep(id))) return
+    const target: NoticeTarget = { kind, id, agentId, workspaceId }
+    callUser({ reason, text, inDialog, from: { target, title, label: agentId ? 'Агент' : 'Тред' } })
+  })
+  browser.on('humanCalled', (paneId, text) => callUser({ reason: 'waiting', text, from: { paneId } }))
 
   const showNotice = (notice: FinishNotice) => notices().showFinishNotice(notice)
 
   const subsystem = {
     requests: {
       'notify:show': showNotice,
+      'notify:inView': (id, page) => void inView.set(page, id),
       'notify:resize': (height, width) => notices().resizeNotify(height, width),
       'notify:interactive': (on) => notices().setNotifyInteractive(on),
       async 'notify:reply'({ paneId, text }) {
         if (!paneId || !text.trim()) return
         await replyToAgent({ paneHands, notices: notices() }, paneId, text)
       },
-      'notify:activate'(paneId, target?) {
-        if (target) return openChat(target)
-        restoredMain()?.show()
-        shell.broadcast('notify:goto', paneId)
-      },
+      'notify:activate': open,
       'notify:link'({ paneId, url }) {
         if (!url || url.length > MAX_ADDRESS) return
         restoredMain()?.showInactive()
         shell.broadcast('link:open', { paneId, url })
       },
     },
+    start: [
+      {
+        name: 'screen-lock',
+        needs: ['window'],
+        run() {
+          const { power } = shell.ui().desktop
+          power.on('lock', () => (isLocked = true))
+          power.on('unlock', () => (isLocked = false))
+        },
+      },
+    ],
     quit: { kills: [{ name: 'notify', run: () => shell.isOpen() && notices().closeNotify() }] },
   } satisfies Subsystem
   return { ...subsystem, showNotice }

@@ -7,7 +7,7 @@ const BACKGROUND = '#0a0a0a'
 
 interface Overlay {
   window: DesktopWindow
-  /** Its page takes events; what comes earlier would be lost. */
+  /** Resolves once the window's page takes events; what comes earlier would be lost. */
   loaded: Promise<void>
 }
 

@@ -35,7 +35,7 @@ const IN_PROJECTS = {
 }
 
 const OWN_START = /from '(?:node:child_process|node-pty)'|\bnew StdioClientTransport\b|extends StdioClientTransport\b/
-/** These take the folder from their caller. */
+/** Functions that start programs in the folder that their caller names. */
 const BY_OTHERS =
   /^import \{[^}]*\b(?:startProgram|runToEnd|ClaudeBrain|codexTurn|outputOf|programVersion)\b[^}]*\} from '#main\//m
 

@@ -36,6 +36,7 @@ import { createLimitFallback } from '#main/programs/limit-fallback'
 import { createLimits } from '#main/programs/limits'
 import { createNetwork, redactLoginTokens } from '#main/programs/network'
 import { createPaneHands } from '#main/programs/pane-hands'
+import { createRenewal } from '#main/programs/renewal'
 import { createSessions, sessionRegistry } from '#main/programs/sessions'
 import { createSkills } from '#main/programs/skills'
 import { createSleep } from '#main/programs/sleep'
@@ -125,7 +126,8 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     createLimitFallback({ settings, shell, terminals, limits, conversations, harness, paneHands, handoffs }),
   )
   const continuation = add(createContinuation({ shell, terminals, harness, paneHands }))
-  add(createSleep({ settings, shell, terminals, harness, paneHands, limitFallback, continuation }))
+  add(createRenewal({ network, terminals, harness, paneHands }))
+  add(createSleep({ settings, shell, terminals, network, harness, paneHands, limitFallback, continuation }))
   const copies = add(createCopies({ shell, stored, terminals, harness }))
   const extensions = add(
     createExtensions({
@@ -140,6 +142,8 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     createExtensionSessions({
       extensions,
       network,
+      harness,
+      keys: stored.keys,
       terminals,
       endChat: (chatId): Promise<void> => threads.manager.endProgram(chatId, 'extension-disabled'),
     }),
@@ -165,21 +169,16 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       },
     }),
   )
-  const executor = add(
-    createExecutorClient({ dist, settings, shell, keys: stored.keys, network, extensionSessions, harness }),
-  )
+  const executor = add(createExecutorClient({ dist, settings, shell, network, extensionSessions, harness }))
   const threads = add(
     createChatService({
       settings,
-      life,
       shell,
-      network,
       extensionSessions,
       conversations,
       harness,
       agents,
       skills,
-      keys: stored.keys,
       agentSession: (agentId): Promise<AgentSession | undefined> => appTools.agentSession(agentId),
       executorChats: executor.chats,
     }),
@@ -218,9 +217,11 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       userData,
       settings,
       shell,
+      terminals,
       network,
       harness,
       paneHands,
+      threads,
       appTools,
       speaker,
       subAgents,
@@ -298,7 +299,19 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       browser,
     }),
   )
-  const notices = add(createNotices({ settings, shell, paneHands, threads }))
+  const notices = add(
+    createNotices({
+      settings,
+      life,
+      shell,
+      stored,
+      terminals,
+      harness,
+      paneHands,
+      browser,
+      tasks: [tasks, executor.tasks],
+    }),
+  )
   const { handleShotArgv } = add(createScreenshots({ settings, shell, harness, paneHands, notices }))
   add(createUpdates({ userData, shell }))
   add(createTelemetry({ userData, settings, terminals }))

@@ -1,8 +1,11 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { rpc, startTools } from './testing.ts'
 
-function startTeam() {
-  const tools = startTools()
+function startTeam(workspaces?: Parameters<typeof startTools>[0]) {
+  const tools = startTools(workspaces)
   const send = (from: string, to: string, text: unknown = 'привет') => tools.requests['agent:message'](from, to, text)
   const turns = () => tools.engines.flatMap((engine) => engine.turns.map(({ text }) => text))
   return { ...tools, send, turns }
@@ -67,7 +70,8 @@ test("a teammate's chat reaches two tools, in its own name, until it ends", asyn
 })
 
 test("the application's own agent gives tasks to teammates and threads, and runs routines", async () => {
-  const { startRun, manager, engines, broadcast } = startTeam()
+  const root = mkdtempSync(join(tmpdir(), 'shop-'))
+  const { startRun, manager, engines, commands } = startTeam([{ id: 'w1', name: 'shop', root, panes: [] }])
   const { call } = await startRun()
   const { chatId, turnId } = await call('agent_chat_send', { agentId: 'ann', title: 'Сборка', text: 'Собери' })
   expect([turnId, manager.get(chatId)]).toMatchObject([engines[0]?.turnId, { title: 'Сборка', agentId: 'ann' }])
@@ -80,8 +84,10 @@ test("the application's own agent gives tasks to teammates and threads, and runs
 
   const thread = await call('thread_send', { workspaceId: 'w1', text: 'Посмотри' })
   expect(await call('thread_list', { workspaceId: 'w1' })).toMatchObject([{ id: thread.chatId, workspaceId: 'w1' }])
+  expect(manager.get(thread.chatId)?.cwd).toBe(root)
+  expect(await call('thread_send', { workspaceId: 'gone', text: 'x' })).toBe('воркспейс не найден: gone')
   expect(await call('thread_open', { chatId: thread.chatId })).toBe('Открыто')
-  expect(broadcast).toHaveBeenCalledWith('notify:gotoTarget', expect.objectContaining({ id: thread.chatId }))
+  expect(commands).toContainEqual({ command: 'openChat', payload: expect.objectContaining({ id: thread.chatId }) })
   expect(await call('routine_list')).toMatchObject([{ id: 'rt-1', name: 'Утро' }])
   expect(await call('routine_run', { routineId: 'rt-1' })).toEqual({ chatId: 'c' })
 

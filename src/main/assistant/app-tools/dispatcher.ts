@@ -41,7 +41,7 @@ export interface Task {
   workspaceId: string
   paneId: string
   text: string
-  /** The same when the caller repeats its call, and another for each of its other tasks. */
+  /** Stays the same when the caller repeats its call, and differs for each of its other tasks. */
   taskId: string
   caller: Caller
   /** Empty for the program's default; absent to leave the pane's. */
@@ -53,7 +53,7 @@ interface Delivery {
   paneId: string
   text: string
   answer: Promise<object>
-  /** It has succeeded. */
+  /** The delivery has succeeded. */
   isOver: boolean
 }
 
@@ -64,7 +64,7 @@ function refuseAfterEnd({ signal }: Caller): void {
 
 const wordsOf = (query: string) => [...new Set(query.toLowerCase().match(/[\p{L}\p{N}_-]{3,}/gu) ?? [])]
 
-/** Those whose titles hold the most words of the query, then the newest. */
+/** Sessions whose titles hold the most words of the query come first, then the newest. */
 export function rankTaskSessions<Row extends { title: string; mtime: number }>(rows: readonly Row[], query: string) {
   const words = wordsOf(query)
   const score = ({ title }: Row) => words.filter((word) => title.toLowerCase().includes(word)).length
@@ -144,7 +144,7 @@ export class TaskDispatcher {
     }
   }
 
-  /** One that is under way stays, or a repeated call would deliver its task again. */
+  /** A delivery that is under way stays, or a repeated call would deliver its task again. */
   private dropOldest() {
     if (this.deliveries.size <= DELIVERIES_KEPT) return
     const oldest = [...this.deliveries].find(([, { isOver }]) => isOver)
@@ -213,13 +213,14 @@ export class TaskDispatcher {
     const { paneId } = await inPage('createPaneBackground', { workspaceId, agent: 'codex', title: 'Codex' })
     if (!paneId) throw new Error('Claude недоступен. Не удалось создать панель Codex')
     const sent = await panes.submit(paneId, text, caller)
-    if (!sent.ok) throw new Error(`Claude недоступен. Codex не принял задачу: ${sent.reason}`)
+    if (!sent.ok)
+      throw new Error(`Claude недоступен. Codex не принял задачу — проверьте его подключение (${sent.reason})`)
     this.deliveredAt.set(paneId, Date.now())
     const options = { engine: 'codex', model: 'default', effort: 'default' }
     return { delivered: true, paneId, workspaceId, fallbackFrom, ...options }
   }
 
-  /** With those of its panes in which an agent program works. */
+  /** The workspace's folder, and its panes in which an agent program works. */
   private async workspace(id: string) {
     const { workspaces } = await this.deps.inPage('list', {})
     const found = workspaces.find((workspace) => workspace.id === id)

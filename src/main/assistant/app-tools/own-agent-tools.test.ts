@@ -59,6 +59,15 @@ test('a new pane leaves the screen alone unless the agent asks for it and may', 
   expect(commands).toHaveLength(3)
 })
 
+test('a name that the user gave goes only at his own wish', async () => {
+  const { startRun, commands } = startTools([shop([{ id: 'p1', agent: 'codex' }])])
+  const { call } = await startRun()
+  const rename = (args: object) => call('pane_rename', { paneId: 'p1', title: 'Сборка', ...args })
+  expect(await rename({})).toContain('человек назвал сам')
+  expect(await rename({ byUser: true })).toBe('Готово')
+  expect(commands.at(-1)?.payload).toEqual({ paneId: 'p1', title: 'Сборка', byUser: true })
+})
+
 test('a workspace opens in the folder that the user named, or in a new one', async () => {
   const root = folderWith()()
   const { startRun, commands } = startTools()

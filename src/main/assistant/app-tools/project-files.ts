@@ -56,7 +56,7 @@ export function createProjectFiles({ settings, agents: { registry }, inPage }: P
       return truncated || text.length > TEXT_LENGTH ? `${text.slice(0, TEXT_LENGTH)}\n… (обрезано)` : text
     },
 
-    /** In one folder, or in all of them when it is not named. */
+    /** Searches one folder, or all of them when none is named. */
     async search(query: string, root: string, limit: number) {
       const allowed = await folders()
       const searched = root ? [allowedFolder(allowed, root)] : allowed

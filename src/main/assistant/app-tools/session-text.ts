@@ -1,4 +1,4 @@
-import { agentHomes } from '#main/base/platform'
+import { profileEnv } from '#main/base/platform'
 import type { SessionRegistry } from '#main/programs/sessions'
 import type { SessionListRow } from '#shared/programs/conversations'
 
@@ -12,7 +12,7 @@ export function createSessionText({ adapterFor, contextFor }: Pick<SessionRegist
   const known = new Map<string, string>()
 
   async function read({ provider, id: sessionId, path, title, mtime, size }: SessionListRow, cwd: string) {
-    const context = contextFor(provider, { cwd, env: agentHomes() })
+    const context = contextFor(provider, { cwd, env: profileEnv() })
     const ref = { provider, sessionId, path, title, mtime, size, cwd }
     const { session } = await adapterFor(provider).read(ref, context, undefined, { keepRaw: false })
     return session.messages

@@ -68,14 +68,16 @@ export function createAppTools(given: AppToolsDeps) {
   const sendAgentMessage = createAgentMessages({ agents, threads })
   let server: Promise<McpServer> | undefined
 
-  function showChat({ id, agentId, workspaceId }: ChatMeta) {
+  async function showChat({ id, agentId, workspaceId }: ChatMeta) {
+    const { shown } = await inPage('openChat', { kind: 'chat', id, agentId, workspaceId })
+    if (!shown) return false
     const { desktop, windows } = shell.ui()
     const main = windows.main()
     if (desktop.windows.focused()) {
       if (main?.isMinimized()) main.restore()
       main?.focus()
     } else main?.flash(true) // the user is in another program
-    shell.broadcast('notify:gotoTarget', { kind: 'chat', id, agentId, workspaceId })
+    return true
   }
 
   function checkAllowed({ needs }: Tool) {

@@ -45,9 +45,10 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
   const inPage = fakePage().mockImplementation(async (command, payload) => {
     if (command === 'list') return listed(workspaces, workspaces[0]?.id)
     commands.push({ command, payload: { ...payload } })
+    if (command === 'renamePane' && !('byUser' in payload && payload.byUser)) return { ok: true, locked: true }
     return command === 'createWorkspace'
       ? { workspaceId: 'new', paneIds: ['p8', 'p9'] }
-      : { ok: true, spawned: true, paneId: 'p9' }
+      : { ok: true, spawned: true, paneId: 'p9', shown: true }
   })
   const submit = vi.fn<PaneHands['submit']>(async (paneId, text, { signal } = {}) => {
     if (signal?.aborted) return { ok: false, reason: 'остановлено' }

@@ -11,12 +11,16 @@ import type { TaskDispatcher } from './dispatcher.ts'
 import type { Panes } from './panes.ts'
 import type { ProjectFiles } from './project-files.ts'
 
+/** For a tool whose only purpose is to change the user's view. */
+export const NOT_SHOWN = 'Не показано: человек сейчас печатает, его экран остался как был'
+
 export interface ToolDeps {
   agents: Pick<Teammates, 'registry'>
   chats: ChatManager
   routines: Pick<Routines, 'list' | 'runNow'>
   sendAgentMessage: SendAgentMessage
-  showChat(chat: ChatMeta): void
+  /** Answers whether the user sees it now. */
+  showChat(chat: ChatMeta): Promise<boolean>
   inPage: InPage
   panes: Panes
   dispatcher: TaskDispatcher
@@ -36,7 +40,7 @@ export interface Given {
   /** Fails when there is none. */
   required(name: string): string
   number(name: string): number
-  /** As it was sent. */
+  /** The argument as it was sent. */
   raw(name: string): unknown
 }
 

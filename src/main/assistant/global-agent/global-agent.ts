@@ -27,7 +27,7 @@ export interface GlobalAgentDeps {
   delegate(task: { requestId: string; workspaceId: string; text: string }): Promise<{ error?: string }>
   ask(chatId: string, system: string, prompt: string, signal: AbortSignal): Promise<string>
   publish(state: GlobalAgentState): void
-  /** By it two paths are told to be the same folder. */
+  /** A key that two paths share when they lead to the same folder. */
   pathKey(path: string): string
 }
 
@@ -36,9 +36,9 @@ interface Dispatched {
   /** Of the turn that gave it. */
   signal: AbortSignal
   release(): void
-  /** Its report could not be saved yet. */
+  /** The task's report, while it could not be saved yet. */
   held?: WorkspaceReport
-  /** Its own state could not be saved yet. */
+  /** Saves the task's own state, while that did not succeed yet. */
   retry?: () => void
 }
 

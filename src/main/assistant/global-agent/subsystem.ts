@@ -1,5 +1,5 @@
 import { desktopFolder } from '#desktop'
-import { createProjectFolder, resolveBrain } from '#main/assistant/own-agent'
+import { createProjectFolder, resolveBrain, workspacesRoot } from '#main/assistant/own-agent'
 import type { WorkspaceAgentsService } from '#main/assistant/workspace-agents'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
@@ -24,7 +24,7 @@ export function createGlobalAgent({ settings, shell, network, harness, workspace
   /** Made when a page first asks. */
   function global(): GlobalAgent {
     if (agent) return agent
-    const projectsRoot = async () => settings.current().yeltWorkspacesRoot || desktopFolder()
+    const projectsRoot = async () => workspacesRoot(settings.current().yeltWorkspacesRoot, await desktopFolder())
     const brain = new GlobalBrain({
       folder: yeltoPath('global-agent', 'brain'),
       settings: () => resolveBrain(settings.current()),

@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { codexHome } from '#main/base/platform'
 import { startProgram } from '#main/base/processes'
 import { findEngine } from '#main/programs/one-shot'
 import { isRecord, objectOrEmpty, withDeadline } from '#shared/base'
@@ -29,7 +29,7 @@ function toolFreeModels(models: unknown): object[] {
 }
 
 async function cachedModels(env: Record<string, string>): Promise<unknown[] | undefined> {
-  const file = join(env.CODEX_HOME || join(homedir(), '.codex'), 'models_cache.json')
+  const file = join(env.CODEX_HOME || codexHome(), 'models_cache.json')
   const { models } = objectOrEmpty(
     await readFile(file, 'utf8')
       .then(JSON.parse)
@@ -38,7 +38,7 @@ async function cachedModels(env: Record<string, string>): Promise<unknown[] | un
   return Array.isArray(models) && models.length > 0 ? models : undefined
 }
 
-/** Whoever signs in with a key, or has a provider of his own, is never sent a list: Codex then uses its built-in one. */
+/** A user with a key or a provider of his own is never sent a list of models: Codex then uses its built-in one. */
 async function builtInModels(cwd: string, env: Record<string, string>) {
   const bin = await findEngine('codex')
   if (!bin) return

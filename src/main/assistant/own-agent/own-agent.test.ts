@@ -33,11 +33,12 @@ function start({ settings, ...fakes }: Fakes = {}) {
   const submit = vi.fn<OwnAgentDeps['submit']>(async () => ({ ok: true }))
   const abort = vi.fn()
   const deps: OwnAgentDeps = {
-    settings: () => ({ ...defaults, yeltWorkspacesRoot: '/new', ...settings }),
+    settings: () => ({ ...defaults, yeltWorkspacesRoot: '/new', yeltAllowDestructive: true, ...settings }),
     inPage,
     submit,
     createFolder: async (name) => `/new/${name}`,
-    subAgents: { register: vi.fn(), describeAgents: () => 'Тесты#a1: running' },
+    subAgents: { register: vi.fn() },
+    describeAgents: async () => 'Тесты — работает',
     asksHuman: () => false,
     emit: (event) => events.push(event),
     clock: systemClock,
@@ -75,6 +76,36 @@ test('a command becomes a pane at work, and the user stays where they are', asyn
   ])
   expect(events[2]).toMatchObject({ total: 2, paneId: 'fresh', prompt: 'проверь тесты' })
   expect(agent.status().recent).toMatchObject([{ ok: true, panes: ['fresh'] }])
+})
+
+test.each<[mode: string, enabled: boolean, source: string]>([
+  ['auto', true, 'router'],
+  ['plan', true, 'router'],
+  ['agent', true, 'brain'],
+  ['agent', false, 'router'],
+])(
+  'in the mode "%s", with models %s, a simple command is the work of the %s',
+  async (yeltMode, yeltEnabled, source) => {
+    const { agent } = start({ settings: { yeltMode, yeltEnabled } })
+    expect(await agent.submit(say('новый клод'))).toMatchObject({ plan: { source } })
+  },
+)
+
+test('nobody closes a pane while the settings forbid it', async () => {
+  const forbidden = { error: 'шаг 1: закрывать панели YeltoAgent запрещено (настройки → YeltoAgent)', code: 'invalid' }
+  const settings = { yeltAllowDestructive: false }
+  expect(await start({ settings }).agent.submit(say('закрой терминал 2'))).toEqual(forbidden)
+  const { agent } = start({ settings: { ...settings, yeltMode: 'plan' }, runEngine: async () => closingPlan() })
+  expect(await agent.submit(say('наведи порядок'))).toEqual(forbidden)
+})
+
+test('who asks who works hears it, and a name that he gives stays', async () => {
+  const { agent, events, asked } = start()
+  await agent.submit(say('кто работает?'))
+  await agent.submit(say('переименуй терминал 2 в Сборка'))
+  await vi.runAllTimersAsync()
+  expect(events).toContainEqual(expect.objectContaining({ phase: 'done', text: 'Тесты — работает' }))
+  expect(asked('renamePane')).toEqual([{ paneId: 'b', title: 'Сборка', byUser: true }])
 })
 
 test('panes are closed once, and only after the user has agreed', async () => {
@@ -255,13 +286,13 @@ test.each<[name: string, command: string, fakes: Fakes, error: string]>([
   ],
   [
     'the program asks something',
-    'терминал 1 проверь тесты',
+    'терминал 1: проверь тесты',
     { asksHuman: () => true },
     'шаг 1/1: терминал ждёт твоего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог',
   ],
   [
     "the human's own text stands in the pane",
-    'терминал 1 проверь тесты',
+    'терминал 1: проверь тесты',
     { submit: refused('там черновик') },
     'шаг 1/1: там черновик',
   ],

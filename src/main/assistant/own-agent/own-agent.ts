@@ -85,16 +85,16 @@ export class OwnAgent {
       this.countCommand()
       const snapshot = await this.snapshot()
       goOn()
+      const { yeltEnabled, yeltMode, yeltWorkspacesRoot } = this.deps.settings()
       const routed = routeCommand(phrase, { snapshot, contextWorkspaceId }, this.deps.grammar())
-      const isClear = routed.confidence >= SURE && routed.actions.length > 0
+      // Who wants the agent alone gets no plans, unless no model may be asked.
+      const mayPlan = yeltMode !== 'agent' || !yeltEnabled
+      const isClear = mayPlan && routed.confidence >= SURE && routed.actions.length > 0
       const plan = isClear ? routed : await this.think({ phrase, snapshot, contextWorkspaceId, goOn })
       if (plan.mode === 'agent') return plan
       const checked = withFolderNamed(await this.check(plan, snapshot), {
         phrase,
-        known: [
-          ...snapshot.workspaces.map(({ root }) => root),
-          workspacesRoot(this.deps.settings().yeltWorkspacesRoot),
-        ],
+        known: [...snapshot.workspaces.map(({ root }) => root), workspacesRoot(yeltWorkspacesRoot)],
       })
       goOn()
       if (checked.needsConfirm) {
@@ -188,8 +188,13 @@ export class OwnAgent {
   private async check(plan: AgentPlan, snapshot: Snapshot): Promise<AgentPlan> {
     const existing = new Set<string>()
     for (const root of foldersOf(plan)) if (await this.deps.folderExists(root)) existing.add(root)
-    const { yeltAllowScreen: allowScreen, yeltMaxPanes: maxPanes } = this.deps.settings()
-    const checked = validatePlan(plan, snapshot, { allowScreen, maxPanes, folderExists: (path) => existing.has(path) })
+    const settings = this.deps.settings()
+    const checked = validatePlan(plan, snapshot, {
+      allowScreen: settings.yeltAllowScreen,
+      allowClosing: settings.yeltAllowDestructive,
+      maxPanes: settings.yeltMaxPanes,
+      folderExists: (path) => existing.has(path),
+    })
     return checked.ok ? checked.plan : refuse(`шаг ${checked.at}: ${checked.error}`, 'invalid')
   }
 

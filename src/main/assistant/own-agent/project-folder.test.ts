@@ -1,10 +1,10 @@
 import { mkdtempSync, readdirSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { isTrusted } from '#main/base/trust'
 import { createDataFolder } from '#main/programs/chats/testing'
-import { createProjectFolder } from './project-folder.ts'
+import { createProjectFolder, workspacesRoot } from './project-folder.ts'
 
 beforeEach(() => void createDataFolder())
 
@@ -19,6 +19,19 @@ test.each([
   const base = newBase()
   expect(await createProjectFolder(name, base)).toBe(join(base, folder))
   expect(await isTrusted(join(base, folder))).toBe(true)
+})
+
+test.each([
+  ['~/Проекты', join(homedir(), 'Проекты')],
+  ['~', homedir()],
+  [' /srv/~ ', '/srv/~'],
+  ['', join(homedir(), 'YeltoCode')],
+])('the setting "%s" means %s', (chosen, folder) => {
+  expect(workspacesRoot(chosen)).toBe(folder)
+})
+
+test('nothing is made where no whole path is chosen', async () => {
+  await expect(createProjectFolder('Сайт', workspacesRoot('Проекты'))).rejects.toThrow('полный путь')
 })
 
 test('workspaces of one name get a folder each, a hundred at most', async () => {

@@ -1,12 +1,14 @@
 import { mkdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { isAbsolute, join } from 'node:path'
 import { trustWhenEmpty } from '#main/base/trust'
 
 const NAME_LENGTH = 48
 const TRIES = 100
 
-export const workspacesRoot = (chosen: string): string => chosen || join(homedir(), 'YeltoCode')
+/** Where new projects get their folders, from the setting: "~" is the home folder there too. */
+export const workspacesRoot = (chosen: string, usual = join(homedir(), 'YeltoCode')): string =>
+  chosen.trim().replace(/^~(?=[\\/]|$)/, homedir) || usual
 
 const folderName = (name: string) =>
   name
@@ -17,6 +19,7 @@ const folderName = (name: string) =>
 
 /** A new, empty folder for a workspace of that name; answers its path. */
 export async function createProjectFolder(name: string, base: string): Promise<string> {
+  if (!isAbsolute(base)) throw new Error('Укажи в настройках YeltoAgent полный путь к папке для новых проектов')
   const wanted = folderName(name)
   await mkdir(base, { recursive: true })
   for (let number = 1; number <= TRIES; number++) {

@@ -3,7 +3,6 @@ import type { AppTools } from '#main/assistant/app-tools'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
-import type { Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import { abortEngine, runEngine } from '#main/programs/one-shot'
 import type { PaneHands } from '#main/programs/pane-hands'
@@ -15,14 +14,16 @@ import { loadGrammar } from './commands/grammar.ts'
 import { OwnAgent, type OwnAgentDeps } from './own-agent.ts'
 import { createProjectFolder, workspacesRoot } from './project-folder.ts'
 import { createAgentRuns } from './runs/index.ts'
+import { describeAgents, type StatusesDeps } from './statuses.ts'
 
-export interface OwnAgentSubsystemDeps extends Pick<OwnAgentDeps, 'subAgents'> {
+export interface OwnAgentSubsystemDeps
+  extends Pick<OwnAgentDeps, 'subAgents'>,
+    Pick<StatusesDeps, 'terminals' | 'harness' | 'threads'> {
   /** Here agent programs work, and leave their temporary files. */
   userData: string
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'inPage' | 'ui'>
   network: Pick<Network, 'envForProvider'>
-  harness: Pick<Harness, 'prompts'>
   paneHands: Pick<PaneHands, 'submit'>
   appTools: Pick<AppTools, 'runSession' | 'on'>
   speaker: Voice['speaker']
@@ -54,6 +55,7 @@ export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
     createFolder: (name) => createProjectFolder(name, workspacesRoot(settings.current().yeltWorkspacesRoot)),
     folderExists: isFolder,
     grammar: () => loadGrammar(yeltoPath('yelt-grammar.json')),
+    describeAgents: () => describeAgents({ ...deps, inPage: shell.inPage }),
     asksHuman: (paneId) => harness.prompts.asksHuman(paneId),
     submit: paneHands.submit,
     envFor: network.envForProvider,

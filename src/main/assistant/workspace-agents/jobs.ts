@@ -21,12 +21,12 @@ export class DelegatedJobs {
     return requestId !== undefined && this.jobs.has(requestId)
   }
 
-  /** Its own turn is the first piece. */
+  /** The turn of the workspace's agent is the job's first piece of work. */
   begin(requestId: string, workspaceId: string): void {
     this.jobs.set(requestId, { workspaceId, open: 1, summaries: [] })
   }
 
-  /** One more piece; it ends by `finish`. */
+  /** Adds a piece of work, which ends by `finish`. */
   grow(requestId: string | undefined): void {
     const job = this.jobs.get(requestId ?? '')
     if (job) job.open++

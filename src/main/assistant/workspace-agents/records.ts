@@ -73,7 +73,7 @@ export class AgentRecords {
   private saving?: { cancel(): void }
   private readonly stateFile: string
   private readonly pendingFile: string
-  /** It is there and cannot be read: the first save must not take its place unnoticed. */
+  /** The state file is there and cannot be read: the first save must not take its place unnoticed. */
   private damaged = false
 
   constructor(

@@ -29,7 +29,7 @@ let lookUps: (Promise<void> | undefined)[]
 
 const awaitsAnswer = (id: string) => statuses[id] === 'waiting'
 
-/** Their panes are all up; one that asks takes nothing. */
+/** Hands for panes that are all up; a pane that asks takes nothing. */
 const hands = () =>
   createPaneHands({
     shell: { inPage: fakePage() },

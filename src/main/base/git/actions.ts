@@ -129,7 +129,7 @@ const STEPS: Partial<Record<GitAction['kind'], readonly OwnStep[]>> = {
   revert: ['commit'],
 }
 
-/** Those for which the repository may name programs of its own. */
+/** The steps of an action for which the repository may name programs of its own. */
 export const stepsOf = (action: unknown): readonly OwnStep[] =>
   Object.entries(STEPS).find(([kind]) => kind === objectOrEmpty(action).kind)?.[1] ?? []
 

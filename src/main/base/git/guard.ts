@@ -52,7 +52,7 @@ const isChanging = ([key, value]: Setting) =>
 /** A partial clone fetches what it lacks as soon as somebody looks at it. */
 const PARTIAL = /^(?:remote\..*\.(?:promisor|partialclonefilter)|extensions\.partialclone)$/s
 const SOURCE = /^remote\..*\.(?:url|pushurl)$/s
-/** Also `host:path`, but not `C:\path` or the name of a helper, as in `ext::program`. */
+/** Addresses of other machines: also `host:path`, but not `C:\path` or the name of a helper, as in `ext::program`. */
 const ON_THE_NETWORK = /^(?:(?:git|https?|ssh):\/\/|[^/\\]{2,}:(?!\/\/|:))/
 /** Not from folders: another repository of the same stranger may lie there, and git would not be on its guard in it. */
 const OVER_THE_NETWORK = 'git:http:https:ssh'
@@ -73,7 +73,7 @@ const standInFor = (key: string) => PROGRAMS.find(([setting]) => setting.test(ke
 const isOfLfs = ([key, value]: Setting) => FILTER.test(key) && OF_LFS.test(value)
 const isForeignFilter = (setting: Setting) => FILTER.test(setting[0]) && !isOfLfs(setting)
 const isInFolder = ([key, value]: Setting) => SOURCE.test(key) && !ON_THE_NETWORK.test(value)
-/** With these git can't check out or take in files as usual. */
+/** Settings with which git can't check out or take in files as usual. */
 export const isAboutFiles = (setting: Setting) => isForeignFilter(setting) || isChanging(setting)
 const namesProgram = (setting: Setting) =>
   (standInFor(setting[0]) !== undefined && !isOfLfs(setting)) || FETCHER.test(setting[0]) || isChanging(setting)
@@ -125,7 +125,7 @@ const withoutHooks = ([checkout]: readonly Checkout[]): Setting => [
   hooksOfUser(checkout) ?? '/dev/null',
 ]
 
-/** Those of the repository itself. */
+/** The hooks of the repository itself. */
 async function hooksFor(step: keyof typeof HOOKS, checkout: Checkout): Promise<string[]> {
   if (hooksOfUser(checkout) && !checkout.settings.some(([key]) => key === 'core.hookspath')) return []
   const there = await Promise.all(HOOKS[step].map((hook) => mayExist(join(checkout.hooks, hook))))

@@ -42,7 +42,7 @@ export async function textDiff(repo: string, path: string, staged: boolean, opti
   return { text: bytes.toString(), exact: isUtf8(bytes) }
 }
 
-/** None unless the diff is that of one changed text file. A change anywhere in it changes every id. */
+/** No hunks unless the diff is that of one changed text file. A change anywhere in the diff changes every id. */
 export function gitHunkPatches({ text, exact }: TextDiff): HunkPatch[] {
   if (!exact || text.length > DIFF_LIMIT || text.includes('\0')) return []
   const [header = '', ...hunks] = text.split(/(?<=\n)(?=@@ )/)

@@ -24,7 +24,7 @@ export const mayExist = (path: string): Promise<boolean> =>
     (error: NodeJS.ErrnoException) => error.code !== 'ENOENT' && error.code !== 'ENOTDIR',
   )
 
-/** Those that hold: git judges the conditions of includes. */
+/** The settings that hold in the folder: git judges the conditions of includes. */
 async function settingsIn(folder: string): Promise<Pick<Checkout, 'settings' | 'ofUser'>> {
   const settings: Setting[] = []
   const ofUser = new Map<string, string>()
@@ -78,16 +78,16 @@ async function collect(checkout: Checkout, found: Map<string, Checkout>): Promis
   found.set(checkout.gitDir, checkout)
   for (const path of (await submodulesIn(checkout)) ?? []) {
     const folder = join(checkout.top, path)
-    // One that isn't checked out has an empty folder or none, and git has nothing to do there.
+    // A submodule that isn't checked out has an empty folder or none, and git has nothing to do there.
     if (!(await mayExist(join(folder, '.git')))) continue
     const submodule = await checkoutAround(folder)
-    // As in one of another user, where git works nevertheless when it comes from above.
+    // A submodule of another user, say, can't be read from here, and yet git works in it when it comes from above.
     if (!submodule) throw new Error(`Подмодуль ${path} не читается: сначала подтвердите доверие к папке.`)
     await collect(submodule, found)
   }
 }
 
-/** The one around the folder, and all submodules that are checked out in it: git works there too. */
+/** The checkout around the folder, and all submodules that are checked out in it: git works there too. */
 export async function checkoutsIn(folder: string): Promise<Checkout[]> {
   const found = new Map<string, Checkout>()
   const checkout = await checkoutAround(folder)

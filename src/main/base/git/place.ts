@@ -11,7 +11,7 @@ import { GitError, isOfAnotherUser, spawnGit } from './process.ts'
 export interface Place {
   /** The asked folder where git has no working tree. */
   top: string
-  /** The same as git writes it, if that is one line. */
+  /** `top` as git writes it, if that is one line. */
   toplevel?: string
   gitDir: string
   /** shared with the repository's other worktrees */
@@ -74,7 +74,7 @@ async function askForPlace(folder: string): Promise<Place | undefined> {
       const [gitDir, common, hooks] = paths.map((path) => resolve(folder, path)) as [string, string, string]
       return { top: resolve(toplevel), toplevel, gitDir, common, hooks }
     }
-    // One at a time: the name of a folder may have line ends.
+    // One question at a time: the name of a folder may have line ends.
     const answer = async (...question: string[]) => resolve(folder, (await lines(folder, ...question)).join('\n'))
     const gitDir = await answer('--absolute-git-dir')
     const [common, hooks, top] = await Promise.all([
@@ -108,9 +108,9 @@ export const stateOf = async (files: readonly string[]) => (await Promise.all(fi
 
 interface Answer<T> {
   value: T
-  /** Until one of these changes, the answer holds. One without them is not kept. */
+  /** The answer holds until one of these files changes. An answer without files is not kept. */
   files?: readonly string[]
-  /** Theirs, from before they were read. */
+  /** The state of the files from before they were read. */
   state?: string
 }
 

@@ -43,7 +43,7 @@ export function parsePorcelainV2(text: string): Porcelain {
   const status: Porcelain = { hasCommits: false, entries: [] }
   const records = text.split('\0').values()
   for (const record of records) {
-    // Of these there may be tens of thousands.
+    // Untracked files, of which there may be tens of thousands.
     if (record.startsWith('? ')) {
       status.entries.push({ path: record.slice(2), letters: '??' })
       continue

@@ -21,7 +21,7 @@ const refusal = (risky: readonly string[]) =>
 
 async function readStatus(root: string, toplevel: string, withSubmodules: boolean) {
   const before = await gitRevision(toplevel)
-  // Without their own changes git starts nothing in them.
+  // Without the submodules' own changes git starts nothing in them.
   const limits = withSubmodules ? [] : ['--ignore-submodules=dirty']
   const [status, unstaged, staged] = await Promise.all([
     runGit(toplevel, ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=all', ...limits], READ),

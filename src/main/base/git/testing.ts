@@ -149,7 +149,7 @@ const PROGRAMS = {
     set({ 'remote.origin.url': repo.root, 'remote.origin.uploadpack': program('uploadpack', 'exit 1') }),
   remoteHelper: ({ program, set }) =>
     set({ 'remote.origin.url': `ext::${program('remote helper', 'exit 1')}`, 'protocol.ext.allow': 'always' }),
-  /** It lacks an object, and names the program that would fetch it. */
+  /** The repository lacks an object, and names the program that would fetch it. */
   partialClone({ repo, program, set }) {
     const blob = repo.git('rev-parse', 'HEAD:plain.txt')
     set({
@@ -232,13 +232,13 @@ const DISGUISES = {
     set({ 'remote.x.partialCloneFilter': 'blob:none', 'remote.x.url': repo.root, 'remote.x.uploadpack': uploadpack })
     rmSync(repo.path(`.git/objects/${blob.slice(0, 2)}/${blob.slice(2)}`))
   },
-  /** Its condition holds by another file than the one that it stands in. */
+  /** The include's condition holds by another file than the one that it stands in. */
   includeByAddress({ repo, program, set }) {
     repo.write({ '.git/more': `[filter "evil"]\n\tclean = ${program('clean of an include')}\n` })
     set({ 'extensions.worktreeConfig': 'true', 'includeIf.hasconfig:remote.*.url:https://**.path': 'more' })
     repo.git('config', '--worktree', 'remote.origin.url', 'https://example.invalid/x')
   },
-  /** It holds only in a pane's copy. */
+  /** The include holds only in a pane's copy. */
   includeInCopy({ repo, program, set }) {
     repo.write({ '.git/more': `[filter "evil"]\n\tsmudge = ${program('smudge of an include')}\n` })
     set({ 'includeIf.onbranch:yelto/.path': 'more' })
@@ -253,7 +253,7 @@ function filterNamed(name: string, { repo, program }: Trap) {
 
 export const PROGRAM_TRAPS = Object.keys(PROGRAMS) as (keyof typeof PROGRAMS)[]
 export const LINK_TRAPS = Object.keys(LINKS) as (keyof typeof LINKS)[]
-/** Each for itself. */
+/** Disguises, of which each is a trap of its own. */
 export const DISGUISES_OF_TRAPS = Object.keys(DISGUISES) as (keyof typeof DISGUISES)[]
 type TrapName = keyof typeof PROGRAMS | keyof typeof LINKS | keyof typeof DISGUISES
 

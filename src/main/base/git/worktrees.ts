@@ -90,7 +90,7 @@ function firstFree(base: string, folder: string, taken: ReadonlySet<string>) {
   }
 }
 
-/** Each on a new branch at the present commit. Never rejects. */
+/** Makes worktrees, each on a new branch at the present commit. Never rejects. */
 export async function createWorktrees(root: string, { count, prefix }: WorktreeOrder): Promise<CreatedWorktrees> {
   const created: CreatedWorktree[] = []
   try {

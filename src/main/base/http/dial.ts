@@ -66,7 +66,7 @@ export async function connectToProxy(proxy: ProxyServer): Promise<Socket> {
   const socket = secure
     ? (await import('node:tls')).connect({ host, port, servername: isIP(host) ? undefined : host })
     : connect({ host, port })
-  // Whoever uses the socket learns of a failure from its `close`.
+  // Errors need no listener of their own: the socket's user learns of a failure from `close`.
   socket
     .setNoDelay()
     .setKeepAlive(true, KEEP_ALIVE_MS)

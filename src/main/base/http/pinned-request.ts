@@ -40,7 +40,7 @@ interface BareRequest {
   signal: AbortSignal
 }
 
-/** The same without the manners of a browser: it adds no header, and the body comes as it was sent. */
+/** As `fetchPinned`, without the manners of a browser: no header is added, and the body comes as it was sent. */
 export async function requestPinned(to: Address, url: URL, { method, ...rest }: BareRequest) {
   const { request } = await import('undici')
   // The library's type leaves out methods that servers made up themselves.

@@ -41,7 +41,7 @@ const goesRound = (entries: string, host: string, port: number): boolean =>
     return entry === '*' || host === name || host.endsWith(`.${name}`) || isInNet(host, entry)
   })
 
-/** Its link; nothing when the address is to be reached directly. */
+/** The link of the system's proxy; nothing when the address is to be reached directly. */
 export function systemProxyFor(host: string, port: number, env: NodeJS.ProcessEnv): string | undefined {
   const named = pickEnv(env, port === HTTP_PORT ? 'HTTP_PROXY' : 'HTTPS_PROXY') || pickEnv(env, 'ALL_PROXY')
   if (!named || goesRound(pickEnv(env, 'NO_PROXY') ?? '', inAscii(host), port)) return undefined

@@ -25,7 +25,7 @@ test('a first save makes the file and nothing else', async () => {
   expect(await saveClaudeConfig({ permissionMode: 'plan' })).toMatchObject({ exists: true, permissionMode: 'plan' })
   expect(saved()).toEqual({ permissions: { defaultMode: 'plan' } })
   expect(existsSync(`${file}.yelto-bak`)).toBe(false)
-  // It is Claude Code's file, not one of our private ones.
+  // The settings are Claude Code's file, not one of our private ones.
   writeFileSync(`${file}.usual`, '')
   expect(statSync(file).mode).toBe(statSync(`${file}.usual`).mode)
 })

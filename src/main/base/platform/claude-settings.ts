@@ -87,7 +87,7 @@ async function keepOriginal(path: string): Promise<void> {
   try {
     await copyFile(path, `${path}.yelto-bak`, constants.COPYFILE_EXCL)
   } catch {
-    // it was kept before, or there is nothing to keep
+    // the original was kept before, or there is nothing to keep
   }
 }
 

@@ -78,7 +78,7 @@ export const configuration = {
   sourceArchives: env('YELTO_SOURCE_ARCHIVES').replace(/\/+$/, '') || 'https://codeload.github.com',
   /** The public list of MCP servers, which the user may search for a capability. */
   mcpRegistry: env('YELTO_MCP_REGISTRY').replace(/\/+$/, '') || 'https://registry.modelcontextprotocol.io',
-  /** Where those of them that run on this computer come from; without it the user's own npm is asked. */
+  /** Where MCP servers that run on this computer come from; without it the user's own npm is asked. */
   npmRegistry: env('YELTO_NPM_REGISTRY'),
   /** Opens the recognisers of the cloud to an account, and hears how many seconds of speech they got. */
   voiceService: { tickets: env('YELTO_VOICE_TICKETS_URL'), usage: env('YELTO_VOICE_USAGE_URL') },

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { isAbsolute, join, resolve } from 'node:path'
 import { closeToOthers, PRIVATE_FOLDER } from '#shared/platform'
 import { closeChosenDataFolder } from './private-data.ts'
 
@@ -55,6 +55,14 @@ export function safeProfileId(id: string): string {
 
 const isDefault = (id: string): boolean => id === '' || id === DEFAULT_PROFILE_ID
 
+type HomeVariable = 'CLAUDE_CONFIG_DIR' | 'CODEX_HOME'
+
+/** Where the user has an agent program work; that counts for the default profile, the others have homes of their own. */
+function exportedHome(variable: HomeVariable): string | undefined {
+  const home = process.env[variable]?.trim()
+  return home && isAbsolute(home) ? home : undefined
+}
+
 export function rootsFor(id: string): ProfileRoots {
   if (!isDefault(id)) {
     const root = profileRoot(id)
@@ -69,8 +77,8 @@ export function rootsFor(id: string): ProfileRoots {
   const home = homedir()
   return {
     yelto: globalDir(),
-    claude: join(home, '.claude'),
-    codex: join(home, '.codex'),
+    claude: exportedHome('CLAUDE_CONFIG_DIR') ?? join(home, '.claude'),
+    codex: exportedHome('CODEX_HOME') ?? join(home, '.codex'),
     agents: join(home, '.agents'),
     // a copy run with its own data folder must never write the settings of the installed one
     userData: dataDirOverride() ? globalPath('app') : null,
@@ -188,27 +196,16 @@ export const instanceDirOf = (id: string): string => (isDefault(id) ? globalDir(
 export const instanceDir = (): string => instanceDirOf(activeProfileId())
 export const instancePath = (...parts: string[]): string => join(instanceDir(), ...parts)
 
-/** Claude Code's user configuration of a profile: beside its home for the default one, inside for the others. */
+/** Claude Code's user configuration of a profile: inside its home when a variable names that, beside it otherwise. */
 export const claudeJsonOf = (id: string): string =>
-  isDefault(id) ? join(homedir(), '.claude.json') : join(rootsFor(id).claude, '.claude.json')
+  join(isDefault(id) && !exportedHome('CLAUDE_CONFIG_DIR') ? homedir() : rootsFor(id).claude, '.claude.json')
 export const claudeConfigJson = (): string => claudeJsonOf(activeProfileId())
 
-/** What every launch of Claude Code or Codex gets, so that it works in this profile's homes. */
-export function profileEnv(): Record<string, string> {
-  if (isDefaultProfile()) return {}
-  return { CLAUDE_CONFIG_DIR: claudeHome(), CODEX_HOME: codexHome() }
-}
-
-/** The homes in which agent programs in panes keep their sessions: the profile's, or those that the user has exported. */
-export function agentHomes(): Record<string, string> {
+/** What every launch of Claude Code or Codex gets, so that it works in the homes that `claudeHome` and `codexHome` name. */
+export function profileEnv(): Partial<Record<HomeVariable, string>> {
+  if (!isDefaultProfile()) return { CLAUDE_CONFIG_DIR: claudeHome(), CODEX_HOME: codexHome() }
   const { CLAUDE_CONFIG_DIR, CODEX_HOME } = process.env
-  return { ...(CLAUDE_CONFIG_DIR && { CLAUDE_CONFIG_DIR }), ...(CODEX_HOME && { CODEX_HOME }), ...profileEnv() }
-}
-
-/** The user configuration with which Claude Code works in panes. */
-export function claudeConfigInUse(): string {
-  const home = agentHomes().CLAUDE_CONFIG_DIR
-  return home ? join(home, '.claude.json') : claudeConfigJson()
+  return { ...(CLAUDE_CONFIG_DIR && { CLAUDE_CONFIG_DIR }), ...(CODEX_HOME && { CODEX_HOME }) }
 }
 
 export function opencodeProfileEnv(): Record<string, string> {

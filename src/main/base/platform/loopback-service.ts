@@ -24,7 +24,7 @@ interface Answer {
 }
 
 interface LoopbackOptions {
-  /** When it is taken, the system chooses one. */
+  /** When this port is taken, the system chooses one. */
   port: number
   maxBodyBytes: number
   /** Gets only calls with the token. What it throws is answered with status 500. */

@@ -11,7 +11,7 @@ import { outputOf } from './program-check.ts'
 /** What is started in projects by itself; `npm` and `npx` lie beside `node`. */
 const PROGRAMS = ['node', 'claude', 'codex', 'opencode']
 
-/** Each answers `which`. A shim is a link to its manager or a short script that calls it. */
+/** Version managers, which all answer `which`. A shim is a link to its manager or a short script that calls it. */
 const MANAGERS = 'mise|asdf|volta|nodenv'
 const LINKED = new RegExp(`^(${MANAGERS})\\b`)
 const CALLED = new RegExp(`\\b(${MANAGERS})(?:\\.exe)?["']?\\s+(?:exec|x|run)\\b`)

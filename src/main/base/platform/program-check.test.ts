@@ -13,6 +13,7 @@ beforeEach(() => {
   // No program runs out of time unless a test says so.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   tools = mkdtempSync(join(tmpdir(), 'tools-'))
+  vi.spyOn(platform, 'prepareEnvironment').mockResolvedValue()
   vi.spyOn(platform, 'locate').mockImplementation(async (name) =>
     existsSync(join(tools, name)) ? join(tools, name) : null,
   )
@@ -20,6 +21,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
   vi.restoreAllMocks()
+  vi.unstubAllEnvs()
 })
 
 const install = (name: string, script: string) =>
@@ -44,6 +46,16 @@ test('one agent program is enough', async () => {
     ['git', false, true, undefined],
     ['node', false, false, undefined],
   ])
+})
+
+test('what the check finds can be started by everybody', async () => {
+  install('git', 'echo 2.43.0')
+  vi.stubEnv('PATH', process.env.PATH)
+  vi.spyOn(platform, 'prepareEnvironment').mockImplementation(async () => {
+    process.env.PATH = `${tools}:${process.env.PATH}`
+  })
+  expect((await checkDeps())[3]).toMatchObject({ name: 'git', found: true })
+  expect(platform.findExecutable('git', process.env)).toBe(join(tools, 'git'))
 })
 
 test('a version counts wherever it is printed', async () => {

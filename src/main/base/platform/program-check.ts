@@ -26,8 +26,12 @@ const DEPS: readonly ProgramSpec[] = [
 /** The standard look-up of a program. */
 export const locate = (name: string): Promise<string | null> => platform.locate(name, { timeoutMs: EXEC_TIMEOUT })
 
-/** Which of the programs that the application needs are installed; asked afresh each time. */
+/**
+ * Which of the programs that the application needs are installed; asked afresh each time. What has been installed since the
+ * start then also serves the application and its panes, which find programs by its environment.
+ */
 export async function checkDeps(): Promise<ProgramCheck[]> {
+  await platform.prepareEnvironment()
   const records = await Promise.all(DEPS.map(checkOne))
   const anyAgent = records.some(({ found }, index) => found && DEPS[index]?.agent)
   return records.map((record, index) => {

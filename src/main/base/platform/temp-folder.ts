@@ -11,7 +11,7 @@ export const tempFolderNames = (name: string): string[] => [
 
 /** False for a folder, or a link to one, that somebody else has made. */
 async function isOurs(path: string): Promise<boolean> {
-  // It fails for a file of that name, which the next line sees.
+  // `mkdir` fails for a file of that name, which the next line sees.
   await mkdir(path, { recursive: true, mode: PRIVATE_FOLDER }).catch(() => {})
   const found = await lstat(path)
   if (!found.isDirectory() || (process.getuid && found.uid !== process.getuid())) return false

@@ -142,7 +142,7 @@ export function createWindowScale({ folder, displays }: { folder: string; displa
       evaluate(entry)
     },
 
-    /** Also for windows without scaling, such as the notice window. */
+    /** The scale of any window, also of one without scaling, such as the notice window. */
     scaleInfo: (window: DesktopWindow): PageScale => entries.get(window.id)?.page ?? UNSCALED,
 
     /** Writes a reference size whose save is still delayed. */

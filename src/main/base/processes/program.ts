@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { encodeFrame, pickEnv, platform } from '#shared/platform'
 import { readMessages } from './read-messages.ts'
 import { endWithApplication } from './watchdog.ts'
+import { admitProgram } from './ways.ts'
 
 const STDERR_KEPT = 4000
 /** What the program started may keep its pipes open for ever; its own last words are read long before this. */
@@ -11,12 +12,14 @@ const LAST_WORDS_MS = 1000
 export interface Place {
   cwd: string
   env: Record<string, string>
+  /** No agent program: the user's choice of a proxy for these is not meant for it. */
+  isOwnService?: true
 }
 
 export interface Exit {
   /** null after a signal or a failed start */
   code: number | null
-  /** its end */
+  /** the end of what the program complained about */
   stderr: string
   started: boolean
 }
@@ -26,9 +29,10 @@ export type Program = ReturnType<typeof startProgram>
 export const findProgram = (name: string, { env }: Pick<Place, 'env'>) => platform.locate(name, { env })
 
 /** A program that we speak with. It ends with all that it started, at the latest when the application does. */
-export function startProgram(path: string, args: readonly string[], { cwd, env }: Place) {
+export function startProgram(path: string, args: readonly string[], { cwd, env, isOwnService }: Place) {
   // The system would blame the program for it.
   if (!existsSync(cwd)) throw new Error(`Рабочая папка не найдена: ${cwd}`)
+  const admitted = isOwnService ? undefined : admitProgram(env)
   const plan = platform.spawnPlan(path, args, pickEnv(env, 'ComSpec'))
   // On Windows Node itself keeps children that are not detached in a job that ends with this process.
   const child = spawn(plan.bin, plan.args, {
@@ -72,6 +76,10 @@ export function startProgram(path: string, args: readonly string[], { cwd, env }
     if (afterMs > 0) timers.push(setTimeout(kill, afterMs))
     else void platform.killProcessTree(pid)
   }
+  admitted?.(child, (reason) => {
+    stderr = `${reason}\n`
+    kill()
+  })
   // A program that no longer reads is usually ending, and its exit says why. Otherwise it is of no use.
   stdin.on('error', () => kill(LAST_WORDS_MS))
 

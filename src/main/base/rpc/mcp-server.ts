@@ -42,18 +42,18 @@ export interface ToolCall<Caller> {
 export interface McpServerOptions<Caller> {
   name: string
   version: string
-  /** When it is taken, the system chooses one. */
+  /** When this port is taken, the system chooses one. */
   port: number
   /** Whose token this is. Compare with `sameToken`. Nobody's is refused. */
   callerOf(token: string): Caller | undefined
   /** What the programs' models are told about all tools together. */
   instructions(caller: Caller): string
   tools(caller: Caller): readonly McpTool[]
-  /** With it a program may give its access back, by the method DELETE. */
+  /** Lets a program give its access back, by the method DELETE. */
   giveBack?(token: string): void
   /** Also refuses pages that have no origin of their own, such as sandboxed frames. */
   refusesNullOrigin?: true
-  /** What it throws becomes the text of a failed answer, which the model reads. It may take as long as it needs. */
+  /** What `call` throws becomes the text of a failed answer, which the model reads. A call may take any time. */
   call(call: ToolCall<Caller>): Promise<ToolAnswer>
 }
 

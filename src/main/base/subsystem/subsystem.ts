@@ -8,7 +8,7 @@ import type { AppPage } from '#desktop'
 export interface Subsystem {
   /** What pages may ask of it. */
   requests?: Handlers<AppPage>
-  /** Its stages of a pane's launch. The application puts them in order, and does not start when one is left out. */
+  /** Stages of a pane's launch. The application puts all stages in order, and does not start when one is left out. */
   stages?: Record<string, { name: string }>
   start?: readonly StartStep<Milestone>[]
   quit?: { [Phase in QuitPhase]?: readonly QuitStep[] }
@@ -18,7 +18,7 @@ export interface Subsystem {
 type Milestone = 'desktop' | 'settings' | 'store' | 'ptyd' | 'window'
 
 export interface StartStep<Earlier extends string = string> {
-  /** Also the tag of its log lines. */
+  /** Also the tag of the step's log lines. */
   name: string
   /** Steps that must have succeeded: when one fails, this step is left out. */
   needs?: readonly Earlier[]

@@ -76,13 +76,13 @@ test('an archive that claims to be a copy of a trusted project is not believed',
   const project = repository('project')
   await trustFolder(project)
   write('archive/.git', `gitdir: ${project}/.git/worktrees/one\n`)
-  // One that brings the repository which it names, with a way into the trusted one.
+  // A folder that brings the repository which it names, with a way into the trusted one.
   write('second/.git', 'gitdir: kept/worktrees/one\n')
   write('second/kept/worktrees/one/gitdir', `${root}/second/.git\n`)
   write('second/kept/worktrees/one/commondir', `${project}/.git\n`)
   expect(await isTrusted(join(root, 'archive'))).toBe(false)
   expect(await isTrusted(join(root, 'second'))).toBe(false)
-  // Those that were unpacked right into a trusted folder.
+  // Folders that were unpacked right into a trusted one.
   await trustFolder(root)
   write('third/.git', 'gitdir: ../.kept/worktrees/third\n')
   write('.kept/worktrees/third/gitdir', '../../../third/.git\n')

@@ -6,19 +6,19 @@ import { access, readdir, readFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, parse, relative } from 'node:path'
 import { parse as parseToml } from 'smol-toml'
-import { agentHomes, claudeConfigInUse, claudeConfigJson, codexHome, versionOf, yeltoPath } from '#main/base/platform'
+import { claudeConfigJson, codexHome, versionOf, yeltoPath } from '#main/base/platform'
 import { objectOrEmpty, onlyTexts, parsedOrNothing, serialQueue } from '#shared/base'
 import { isInside, readWithBackup, writeJsonAtomic } from '#shared/platform'
 import { type Place, placeOf, wasCloned } from './place.ts'
 
 interface ProjectSettings {
-  /** They have the program run something. */
+  /** Settings that have the program run something. */
   programs: string[]
-  /** Only for its model. */
+  /** Settings that only the program's model reads. */
   texts: string[]
-  /** Those of them that it takes from the folders above the project too. */
+  /** Settings that the program takes from the folders above the project too. */
   alsoAbove?: string[]
-  /** And those from the folders below, as soon as its agent works there. */
+  /** Settings that the program takes from the folders below too, as soon as its agent works there. */
   alsoBelow?: string[]
 }
 
@@ -44,15 +44,15 @@ const PROJECT_SETTINGS = {
 /** How much of a project is looked through for settings below its top, and how many of them are named. */
 const BELOW = { depth: 4, folders: 1000, named: 3 }
 
-/** Those that can be kept from a project's settings. The others ask the user themselves. */
+/** Programs that can be kept from a project's settings. The others ask the user themselves. */
 export type TrustingProgram = keyof typeof PROJECT_SETTINGS
 
 const answersFile = () => yeltoPath('trusted-folders.json')
 
 interface OwnAnswers {
-  /** The user trusts them. */
+  /** Folders that the user trusts. */
   folders: string[]
-  /** Empty when he made or chose them here, so that nothing of a stranger's was in them. */
+  /** Folders that were empty when the user made or chose them here, so that nothing of a stranger's was in them. */
   madeHere: string[]
 }
 
@@ -61,7 +61,7 @@ async function ownAnswers(): Promise<OwnAnswers> {
   return { folders: onlyTexts(folders), madeHere: onlyTexts(madeHere) }
 }
 
-/** Those that the application makes for its agents, by their paths in its own folder. */
+/** Folders that the application makes for its agents, by their paths in its own folder. */
 const OF_AGENTS = /^(?:threads[\\/][^\\/]+[\\/]files|agents[\\/][^\\/]+[\\/]home)$/
 
 /** An answer holds in what lies below a folder too, except in repositories, and never for all that the home folder has. */
@@ -105,17 +105,12 @@ function foldersBetween(folder: string, top: string): string[] {
   return folders
 }
 
-/** Together, for all homes with which the program is started. */
-async function toldTo(paths: readonly string[], parseText: (text: string) => unknown): Promise<ReadonlySet<string>> {
-  const trusted = await Promise.all([...new Set(paths)].map((path) => trustedIn(path, parseText)))
-  return new Set(trusted.flatMap((folders) => [...folders]))
-}
-
-/** Each further account has a home of its own. */
-async function codexConfigs(): Promise<string[]> {
+/** Each further account of Codex has a home of its own. */
+async function trustedInCodex(): Promise<ReadonlySet<string>> {
   const accounts = await readdir(yeltoPath('accounts')).catch(() => [])
-  const homes = accounts.map((account) => yeltoPath('accounts', account, 'codex'))
-  return [codexHome(), agentHomes().CODEX_HOME ?? codexHome(), ...homes].map((home) => join(home, 'config.toml'))
+  const homes = [codexHome(), ...accounts.map((account) => yeltoPath('accounts', account, 'codex'))]
+  const trusted = await Promise.all(homes.map((home) => trustedIn(join(home, 'config.toml'), parseToml)))
+  return new Set(trusted.flatMap((folders) => [...folders]))
 }
 
 const homeFolder = () => realpath(homedir()).catch(homedir)
@@ -124,8 +119,8 @@ async function isTrustedPlace(place: Place): Promise<boolean> {
   if (await isAnswered(place)) return true
   const { folder, top, project, shared = project } = place
   const [claude, codex, home] = await Promise.all([
-    toldTo([claudeConfigJson(), claudeConfigInUse()], parsedOrNothing),
-    toldTo(await codexConfigs(), parseToml),
+    trustedIn(claudeConfigJson(), parsedOrNothing),
+    trustedInCodex(),
     homeFolder(),
   ])
   const own = [...foldersBetween(folder, top), project, shared]
@@ -144,13 +139,13 @@ export async function answeredTop(folder: string): Promise<string | undefined> {
   return (await isAnswered(place)) ? place.top : undefined
 }
 
-/** Those under which an agent program that starts in the folder may look up whether it is trusted. */
+/** The folders under which an agent program that starts in the given one may look up whether that is trusted. */
 export async function foldersOfAnswer(given: string): Promise<string[]> {
   const { folder, top, project, shared = project } = await placeOf(given)
   return [...new Set([given, folder, top, project, shared])]
 }
 
-/** The user has said so, to us, to Claude Code or to Codex. */
+/** The user has said that he trusts the folder, to us, to Claude Code or to Codex. */
 export const isTrusted = async (folder: string): Promise<boolean> => isTrustedPlace(await placeOf(folder))
 
 export interface Untrusted {
@@ -160,7 +155,7 @@ export interface Untrusted {
    * because the user's answer counts for all.
    */
   settings: string[]
-  /** Some of them have the asked program run something. */
+  /** Some of the settings have the asked program run something. */
   hasPrograms: boolean
 }
 
@@ -198,7 +193,7 @@ async function settingsAround(
   return places.flatMap(({ name }, at) => (there[at] ? [name] : []))
 }
 
-/** Those next to the folder, and no more than a few. */
+/** Settings below the folder: only the ones nearest to it, and no more than a few. */
 async function settingsBelow({ folder, top }: Place, names: readonly string[]): Promise<string[]> {
   const found: string[] = []
   let level = [folder]

@@ -37,7 +37,7 @@ export interface ActsDeps {
 
 const bad = (message: string) => new BrowserCommandError('bad_request', message)
 
-/** For one command. */
+/** What a single command may do on the page. */
 export function createActs({ view, protocol, documents, signal, named }: ActsDeps) {
   const hand = createHand(protocol, signal)
 

@@ -178,7 +178,7 @@ export class Documents {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) => {
       const child = this.protocol.child(sessionId)
       this.sessions.set(targetId, { id: sessionId, session: child })
-      this.follow(child).catch(() => {}) // it has gone at once
+      this.follow(child).catch(() => {}) // the frame has gone at once
     })
     session.on('Target.detachedFromTarget', ({ sessionId }) => {
       this.protocol.dropChild(sessionId)

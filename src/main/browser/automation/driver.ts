@@ -62,9 +62,9 @@ interface Turn extends Driven {
 
 interface CommandOptions {
   ms?: number
-  /** What it needs leave for. */
+  /** What the command needs leave for. */
   needs?: 'input' | 'picture'
-  /** Also from a page that agents may not see. */
+  /** The command is sent also while the tab shows a page that agents may not see. */
   anywhere?: boolean
 }
 

@@ -46,7 +46,7 @@ export function createHand(protocol: PageProtocol, signal: AbortSignal) {
       await protocol.send('Input.insertText', { text })
     },
 
-    /** All at once, so that nothing can come between press and release. */
+    /** Sends press and release at once, so that nothing can come between them. */
     async click(at: Spot, { button = 'left', double = false }: ClickOptions = {}) {
       const press = (count: number) => [
         mouse('mousePressed', at, button, count),
@@ -60,7 +60,7 @@ export function createHand(protocol: PageProtocol, signal: AbortSignal) {
       return protocol.send('Input.dispatchMouseEvent', { type: 'mouseWheel', ...at, deltaX, deltaY })
     },
 
-    /** Both for pages that follow the mouse and for those with draggable elements. */
+    /** Drags both on pages that follow the mouse and on those with draggable elements. */
     async drag(from: Spot, to: Spot) {
       let dragged: Protocol.Input.DragData | undefined
       const stop = protocol.on('Input.dragIntercepted', ({ data }) => {

@@ -50,7 +50,7 @@ export interface KeyStroke {
   key: string
   code: string
   windowsVirtualKeyCode: number
-  /** What it writes; nothing for a key that only acts. */
+  /** What the key writes; nothing for a key that only acts. */
   text?: string
   modifiers: number
 }

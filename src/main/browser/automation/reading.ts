@@ -21,7 +21,7 @@ async function linesOf(documents: Documents, document: PageDocument, start: stri
     all.lines.push(...lines.slice(from, frame.after + 1))
     from = frame.after + 1
     const inner = await documents.inFrame(document, frame.number)
-    // It may go while it is read.
+    // The frame may go while it is read.
     const read = inner && (await linesOf(documents, inner, ROOT, depth + 1).catch(() => undefined))
     all.lines.push(...(read?.lines ?? []).map((line) => ' '.repeat(frame.depth + 1) + line))
     all.omitted += read?.omitted ?? 0

@@ -7,7 +7,7 @@ const STRUCK = '•••'
 const LEAST = 3
 const KEPT = 20
 
-/** As it stands in a text, in JSON, in an address and in a sent form. */
+/** A secret as it stands in a text, in JSON, in an address and in a sent form. */
 const formsOf = (secret: string): string[] => [
   secret,
   JSON.stringify(secret).slice(1, -1),
@@ -54,7 +54,7 @@ const holders = new Set<Holder>()
 export class GuardedSecrets extends Secrets {
   private holder: Holder | undefined
 
-  /** Those that may stand on the page now. */
+  /** The secrets that may stand on the page now. */
   get present(): readonly string[] {
     return this.holder?.hasSecret ? this.all : []
   }

@@ -89,16 +89,16 @@ export interface ScrollOptions {
   amount?: number
 }
 
-/** All that is named must hold at once; with `ms` alone it only waits. */
+/** All named conditions must hold at once; with `ms` alone the wait just takes that long. */
 export interface WaitOptions {
   text?: string
-  /** It has gone or is not shown any more. */
+  /** The element that has to go, or not be shown any more. */
   refGone?: string
   /** A part of the address; `*` stands for anything. */
   urlMatches?: string
   /** The longest wait, at most two minutes. */
   ms?: number
-  /** Nobody wants the answer any more. */
+  /** Aborted when the answer isn't wanted any more. */
   signal?: AbortSignal
 }
 

@@ -107,7 +107,7 @@ export class BrowserChecksService {
     const failed = (error: unknown) => {
       console.error('[browser-checks]', error)
       this.running = undefined
-      // It could not even be written down: the caller is told, and nothing has run.
+      // The run could not even be written down: the caller is told, and nothing has run.
       if (run.state === 'running') all.runs.splice(all.runs.indexOf(run), 1)
     }
     this.running = { id, stop, done: done.catch(failed) }

@@ -43,7 +43,7 @@ export async function openBrowserCheckSession(
     download(download) {
       const path = join(folder, String(++downloads))
       const file = take(download, path)
-      file.catch(() => {}) // nobody may be waiting for it
+      file.catch(() => {}) // no step may be waiting for the file
       arrive(file)
       return path
     },

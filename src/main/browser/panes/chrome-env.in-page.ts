@@ -47,6 +47,6 @@ export function chromeEnv(): void {
       },
     })
   } catch {
-    // It must never break a page.
+    // A failure here must never break a page.
   }
 }

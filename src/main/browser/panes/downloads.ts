@@ -73,7 +73,7 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
   ) {
     const name = shortened(download.name || 'файл')
     if (!allowed()) {
-      // Without its query, which may be the key to the file.
+      // The address without its query, which may be the key to the file.
       console.log('[browser] скачивание запрещено настройкой:', download.url.replace(/[?#].*/s, '').slice(0, 200))
       notify(`Скачивание «${name}» заблокировано — включите «Разрешить скачивание файлов» в Настройках → Браузер.`)
       note(

@@ -25,7 +25,7 @@ export function createLocalAccess({ panes, reports, views, profiles, sessionFor 
     // An agent's own storage is in no list of the settings, where an answer could be taken back.
     const sites = tab.profileId ? [] : profiles.localSites(pane.profileId)
     const decided = sites.find((site) => site.origin === origin)
-    // It has not passed that on to a frame of another site.
+    // The site is allowed, but has not passed that on to a frame of another site.
     if (decided?.allowed) return
     tab.localWish = { origin, open: false }
     const request = 'разрешить это может только человек: browser_request_human'

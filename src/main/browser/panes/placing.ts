@@ -27,7 +27,7 @@ export function applyBounds(pane: BrowserPaneRecord): void {
 
 export function detachViewFromWindow(pane: BrowserPaneRecord): void {
   pane.attached?.surface.unmount()
-  // Else the view would appear at its old place when it comes back.
+  // With its old size the view would appear at its old place when it comes back.
   pane.attached?.surface.setBounds({ x: 0, y: 0, width: 0, height: 0 })
   Object.assign(pane, { attached: undefined, appliedRect: undefined })
   refreshViewports(pane)

@@ -109,7 +109,8 @@ export function createWindowRule(deps: WindowRuleDeps, place: TabPlace, onExtern
       const activate = !owner && request.disposition !== 'background-tab'
       const opened = tabs.openTab(pane, request.url, { activate, makeView: request.accept, owner })
       tab.spawned = opened ?? tab.spawned
-      if (opened && activate) focusPage(pane)
+      // A page that opens a tab by itself leaves the keyboard where it is.
+      if (opened && activate && now - gestureAt <= POPUP_GESTURE_MS) focusPage(pane)
     },
   }
 }

@@ -14,20 +14,25 @@ const SILENCE = 'Больше не показывать'
 
 type Answer = ReturnType<ViewHandlers['dialog']>
 
+/** The user may be typing when a page asks by itself: his keys answer nothing, and the main button is the harmless one. */
+const unasked = (asked: boolean | undefined, harmless: number) =>
+  asked ? {} : { careful: true as const, defaultButton: harmless }
+
 /** The dialogs of one view. `reset` when it has loaded another document. */
 export function createPageDialogs(dialogs: Dialogs) {
   let silenced = false
   let lastAt = 0
 
-  async function askToLeave(window: DesktopWindow, signal: AbortSignal): Answer {
+  async function askToLeave({ asked }: WebQuestion, window: DesktopWindow, signal: AbortSignal): Answer {
     if (!window.isFocused()) return { accept: false }
     const texts = { message: 'Покинуть сайт?', detail: 'Изменения, которые вы внесли, могут не сохраниться.' }
-    const box = { type: 'question' as const, title: 'YeltoCode', ...texts, buttons: ['Покинуть', 'Остаться'], signal }
+    const buttons = ['Покинуть', 'Остаться']
+    const box = { type: 'question' as const, title: 'YeltoCode', ...texts, buttons, signal, ...unasked(asked, 1) }
     return { accept: (await dialogs.message(box, window)) === 0 }
   }
 
   async function show(
-    { type, url, message, defaultPrompt = '' }: WebQuestion,
+    { type, url, message, defaultPrompt = '', asked }: WebQuestion,
     window: DesktopWindow,
     signal: AbortSignal,
   ): Answer {
@@ -35,10 +40,19 @@ export function createPageDialogs(dialogs: Dialogs) {
     // The heading is ours: a page must not pass its words off as the application's.
     const heading = `${`Сайт ${hostOf(url)}`.trim()} ${type === 'alert' ? 'сообщает' : 'спрашивает'}`
     const detail = message.slice(0, MESSAGE_LENGTH)
-    if (type !== 'prompt' || repeated) {
+    if (type !== 'prompt' || repeated || !asked) {
       const answers = { alert: ['ОК'], prompt: ['Ответить', 'Отмена'] }[type as string] ?? ['ОК', 'Отмена']
       const buttons = repeated ? [...answers, SILENCE] : answers
-      const box = { title: 'YeltoCode', message: heading, detail, buttons, cancelButton: answers.length - 1, signal }
+      const cancelButton = answers.length - 1
+      const box = {
+        title: 'YeltoCode',
+        message: heading,
+        detail,
+        buttons,
+        cancelButton,
+        signal,
+        ...unasked(asked, cancelButton),
+      }
       const chosen = await dialogs.message({ type: type === 'alert' ? 'info' : 'question', ...box }, window)
       silenced = buttons[chosen] === SILENCE
       if (type !== 'prompt' || chosen !== 0) return { accept: chosen === 0 }
@@ -50,11 +64,11 @@ export function createPageDialogs(dialogs: Dialogs) {
   return {
     isSilenced: () => silenced,
     reset() {
-      // Else a page that loads itself again after each dialog would hold the window for ever.
+      // Not at once: a page that loads itself again after each dialog would hold the window for ever.
       if (Date.now() - lastAt >= REPEAT_MS) silenced = false
     },
     async ask(question: WebQuestion, window: DesktopWindow, signal: AbortSignal): Answer {
-      if (question.type === 'beforeunload') return askToLeave(window, signal)
+      if (question.type === 'beforeunload') return askToLeave(question, window, signal)
       try {
         return silenced || signal.aborted ? { accept: false } : await show(question, window, signal)
       } finally {

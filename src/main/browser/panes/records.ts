@@ -21,7 +21,7 @@ export interface BrowserTabRecord {
   favicon?: string
   /** The dotted word that was typed, for the search that follows when it is no host. */
   typed?: string
-  /** Its windows: sign-in pop-ups and developer tools. They end with its page. */
+  /** The tab's own windows: sign-in pop-ups and developer tools. They end with its page. */
   popups: number
   devTools?: Promise<WebView | undefined>
   /** The pending question for an HTTP login. `origin` is empty for a proxy. */
@@ -37,7 +37,7 @@ export interface BrowserTabRecord {
   agent?: { paneId: string; touchedAt: number }
   /** A storage of its own, in place of the pane's. Set before the tab has a page, and then for good. */
   profileId?: string
-  /** It has been the active tab of a pane that a window showed. */
+  /** The tab has been the active one of a pane that a window showed. */
   seenByHuman: boolean
   /** Made when an agent first drives the tab, and ended with its page. */
   driver?: CdpDriver
@@ -49,7 +49,7 @@ export interface BrowserTabRecord {
   spawned?: string
   /** For the agent's next answer. */
   agentNotes: string[]
-  /** It outlives the page. */
+  /** The log outlives the page. */
   readonly log: PageLog
   /** A saved password that the application has put into the present document. */
   secret?: string
@@ -141,7 +141,7 @@ export const makeTab = (url: string, title = ''): BrowserTabRecord => ({
   log: new PageLog(),
 })
 
-/** It still needs its tabs. */
+/** A pane that still needs its tabs. */
 export const makePane = (paneId: string, profileId: string, hasSavedTabs: boolean): BrowserPaneRecord => ({
   paneId,
   profileId,

@@ -38,6 +38,8 @@ export interface BrowserDeps {
 interface BrowserEvents {
   /** The human takes the pane from the agents; what works there on its own account ends. */
   takenOver: [paneId: string]
+  /** An agent asks the human for help in the pane. */
+  humanCalled: [paneId: string, reason: string]
 }
 
 type PaneAction<Args extends unknown[]> = (
@@ -50,7 +52,7 @@ type PaneAction<Args extends unknown[]> = (
 export function createBrowser({ settings, stored, terminals, shell, quitting, ownPorts }: BrowserDeps) {
   const hotkeys = new WeakMap<DesktopWindow, AppHotkeys>()
   const events = createEvents<BrowserEvents>('browser')
-  const callHuman = createHumanCalls(shell)
+  const callHuman = createHumanCalls(shell, (paneId, reason) => events.emit('humanCalled', paneId, reason))
   let started: Promise<BrowserTabManager> | undefined
   let running: BrowserTabManager | undefined
   let stateAtStart: LoadedState | undefined

@@ -18,7 +18,7 @@ function canSuspend({ pane, tab }: TabPlace, pressed: boolean): boolean {
   return !pane.helpRequest && (!pane.owner || (pressed && !pane.visible))
 }
 
-/** Also notes which tabs are being looked at. */
+/** The tabs that have not been looked at for long. Also notes which ones are being looked at. */
 export function idleTabs(panes: Iterable<BrowserPaneRecord>, now: number): TabPlace[] {
   return placesOf(panes).filter((place) => {
     const { pane, tab } = place

@@ -41,7 +41,7 @@ export function createUpkeep({ panes, tabs, web, sessionFor, profiles, credentia
   }
 
   return {
-    /** Its panes go on in the default profile: else their next page would fill the emptied storage again. */
+    /** The profile's panes go on in the default one: their next page would fill the emptied storage again. */
     async deleteProfile(profileId: string): Promise<BrowserProfiles> {
       if (!profiles.mayDelete(profileId)) return profiles.list()
       const saved = profiles.forget(profileId)
@@ -53,7 +53,7 @@ export function createUpkeep({ panes, tabs, web, sessionFor, profiles, credentia
       return saved
     },
 
-    /** Of one profile or of all; answers of how many. */
+    /** Clears the caches of one profile or of all; answers of how many. */
     async clearProfileCaches(profileId?: string): Promise<number> {
       const chosen = profiles.list().profiles.filter(({ id }) => !profileId || id === profileId)
       const clear = ({ id }: (typeof chosen)[number]) =>

@@ -10,7 +10,7 @@ import type { Reports } from './reports.ts'
 import type { SessionFor } from './sessions.ts'
 
 const TITLE_LENGTH = 200
-/** Of one address. A title that goes on changing is a clock, and each save writes all workspaces to the disk. */
+/** For one address: a title that goes on changing is a clock, and each save writes all workspaces to the disk. */
 const SAVED_TITLES = 3
 const ABORTED = -3
 const NAME_NOT_RESOLVED = -105
@@ -56,7 +56,7 @@ export function createViews({ reports, sessionFor, answersFor, searchTemplate }:
       change({ url: view.url() || tab.url, canGoBack: view.canGoBack(), canGoForward: view.canGoForward(), ...changes })
 
     view.on('title', (title) => {
-      // That of the blank page with which every view begins.
+      // The title of the blank page with which every view begins.
       if (title === 'about:blank' && tab.url !== title) return
       change({ title: title.slice(0, TITLE_LENGTH) })
       if (!tab.loading && ++titles <= SAVED_TITLES) reports.schedulePersist(pane)

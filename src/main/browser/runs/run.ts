@@ -1,4 +1,9 @@
-import { BrowserCommandError, type BrowserCommands, type SnapshotResult } from '#main/browser/automation'
+import {
+  BrowserCommandError,
+  type BrowserCommands,
+  type BrowserErrorCode,
+  type SnapshotResult,
+} from '#main/browser/automation'
 import { messageOf } from '#shared/base'
 import type { BrowserRunEvent, BrowserRunEvidence, BrowserRunRecord } from '#shared/browser'
 import { ACTIONS_HELP, type Action, type Decision, describeAction, readDecision } from './decision/actions.ts'
@@ -41,6 +46,17 @@ export interface Run {
 
 /** The run cannot go on by itself; the message tells the user why. */
 class HandOver extends Error {}
+
+const LOST_TAB = 'Вкладка закрыта.'
+const OVER: Partial<Record<BrowserErrorCode, string>> = {
+  human_took_over: 'Вы взяли управление страницей на себя.',
+  closed: LOST_TAB,
+  no_tab: LOST_TAB,
+}
+
+/** Why no further step can work, for the user: the error itself speaks to agents. */
+const overBy = (error: unknown): string | undefined =>
+  error instanceof BrowserCommandError ? OVER[error.code] : undefined
 
 type Page = SnapshotResult
 
@@ -191,8 +207,8 @@ export async function pursue(run: Run): Promise<void> {
       run.changed()
     } catch (error) {
       signal.throwIfAborted()
-      const over = error instanceof BrowserCommandError && ['human_took_over', 'closed', 'no_tab'].includes(error.code)
-      if (over || ++troubles >= MAX_TROUBLES) throw new HandOver(messageOf(error))
+      if (overBy(error)) throw error
+      if (++troubles >= MAX_TROUBLES) throw new HandOver('Шаг не удаётся несколько раз подряд. Посмотрите на страницу.')
       done.push(`${described} — не вышло: ${messageOf(error)}`)
       note('action', `Не вышло: ${described}`)
     }
@@ -257,10 +273,12 @@ export async function pursue(run: Run): Promise<void> {
     const isNews = hasSigns && !(await signsHold(0))
     if (run.guided && !request.steps) await makePlan(page)
     while (record.steps < request.maxSteps) {
+      const earlier = troubles
       const next = await choose(page)
       if (next.action === 'stuck') throw new HandOver(next.reason || 'Нужна ваша помощь на странице')
       if (next.action !== 'done') await act(next, page)
       else if (await verify(next.answer, page)) return
+      if (troubles === earlier) troubles = 0
       page = await look()
       if (isNews && (await signsHold(0))) return completeBySigns('', page)
     }
@@ -268,6 +286,6 @@ export async function pursue(run: Run): Promise<void> {
   } catch (error) {
     signal.throwIfAborted()
     record.state = 'needs_agent'
-    note('handoff', messageOf(error))
+    note('handoff', overBy(error) ?? messageOf(error))
   }
 }

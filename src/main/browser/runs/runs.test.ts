@@ -128,13 +128,26 @@ test.each([
   },
   {
     name: 'a result never shows',
-    decisions: [DONE, CLICK, { ...DONE, answer: '2' }, { ...DONE, answer: '3' }, { ...DONE, answer: '4' }],
+    decisions: [DONE, CLICK, ...['2', '3', '4', '5'].map((answer) => ({ ...DONE, answer }))],
     request: { expectedText: 'нет такого' },
     message: /не подтвердился/,
   },
 ])('a run is handed over when $name', async ({ decisions, request = {}, message }) => {
   const { run } = await setUp(...decisions)
   expect(await run(request)).toMatchObject({ state: 'needs_agent', message: expect.stringMatching(message) })
+})
+
+test('slips end a run only when they come in a row', async () => {
+  const key = (at: number) => ({ action: 'key', key: `F${at}`, confidence: 0.9 })
+  const lost = (at: number) => ({ action: 'click', ref: `e9${at}`, confidence: 0.9 })
+  const steps = Array.from({ length: 20 }, (_, at) => (at % 4 === 3 ? lost(at) : key(at)))
+  const { driver, run } = await setUp(...steps, lost(1), lost(2), lost(3), lost(4))
+  driver.click.mockRejectedValue(new BrowserCommandError('stale_ref', 'нет элемента — возьми ref из browser_snapshot'))
+  expect(await run({ maxSteps: 60 })).toMatchObject({
+    state: 'needs_agent',
+    steps: 15,
+    message: 'Шаг не удаётся несколько раз подряд. Посмотрите на страницу.',
+  })
 })
 
 test('where the model is unsure, the helper chooses the step', async () => {

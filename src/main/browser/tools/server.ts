@@ -7,7 +7,7 @@ import { SERVER_NAME } from './access/programs.ts'
 import { PaneTokens } from './access/tokens.ts'
 import { failureText } from './tools/failure.ts'
 
-/** The same at every start, so that programs which outlive the application find it again. */
+/** The port stays the same at every start, so that programs which outlive the application find the server again. */
 const PORT = 51791
 /** Where this profile's server listens. */
 const COORDINATES = 'mcp-browser.json'

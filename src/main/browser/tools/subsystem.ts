@@ -68,7 +68,7 @@ export function createBrowserTools({ settings, shell, terminals, links, browser,
     server = await startBrowserMcpServer([family, ...(await Promise.all(families.map((load) => load())))])
   }
 
-  /** Whoever needs the server first starts it. Without it agents start as well, only without its tools. */
+  /** The first caller starts the server. Should that fail, agents start nevertheless, only without its tools. */
   function serverStarted(): Promise<void> {
     started ??= startServer().catch((error) => console.error('mcp-browser не запустился:', error))
     return started

@@ -15,7 +15,7 @@ export type Raw<T> = { readonly [Name in keyof T]?: unknown }
 
 /** What the user has allowed for the probes of one run. */
 export interface Approved {
-  /** Also private addresses and plain HTTP. */
+  /** Private addresses and plain HTTP may be reached too. */
   allowLocal: boolean
   requiredTools: readonly string[]
   /** By item id. */

@@ -67,7 +67,7 @@ export function createJournal(directory: string, changed: () => void) {
       await mkdir(quarantine, { recursive: true, mode: PRIVATE_FOLDER })
       await rename(path, join(quarantine, `${Date.now()}-${name}`))
     } catch (error) {
-      report(error) // it stays where it is, and is passed over again next time
+      report(error) // the file stays where it is, and is passed over again next time
     }
   }
 

@@ -3,7 +3,7 @@ import type { CatalogInput, CatalogItem, McpServerRecord } from '#shared/library
 import { discoveryEnvName, namesSecret } from './names.ts'
 
 const LONGEST = 32_000
-/** One that is not closed is matched too, and stays: from each of thousands the rest of the text would be searched. */
+/** An unclosed `${` is matched too, and stays: from each of thousands the rest of the text would be searched. */
 const REFERENCE = /\$\{([^}]*)\}?/g
 const SEALED_REFERENCE = /\$\{[A-Z_][A-Z0-9_]*\}/
 

@@ -55,8 +55,14 @@ function startSessions(manager: ExtensionManager, running: string[] = []) {
   }
   const network = createNetwork({ settings, shell: { broadcast() {} }, stored, terminals: createTestTerminals([]) })
   const endChat = vi.fn(async () => {})
-  const installed = async () => manager
-  const sessions = createExtensionSessions({ extensions: { installed }, network, terminals, endChat })
+  const sessions = createExtensionSessions({
+    extensions: { installed: async () => manager, on: () => () => {} },
+    network,
+    harness: { openCodeConnection: { openCodeConnectionEnvReady: () => Promise.reject(new Error('unused')) } },
+    keys: { storedSecretEnv: () => ({}) },
+    terminals,
+    endChat,
+  })
   const close = () => sessions.quit.kills[0]!.run()
   onTestFinished(close)
 
@@ -115,8 +121,8 @@ test('Claude Code pays with the key of the chosen provider and keeps no other si
   const printed = execSync(launch.apiKeyHelper!, { env: launch.env, encoding: 'utf8' })
   expect(printed).toBe('tok-123456\n')
 
-  const chat = { key: 'chat:c', root: app.project, engine: 'claude' } as const
-  expect((await app.prepare({ env: account }, chat)).env).toMatchObject({
+  const chat = { key: 'chat:c', cwd: copy, root: app.project, engine: 'claude' } as const
+  expect((await app.planProgram(chat)).env).toMatchObject({
     ...signedIn,
     ANTHROPIC_API_KEY: 'tok-123456',
   })
@@ -212,7 +218,7 @@ test('sessions with the same network provider share one tunnel, also when they s
 test('the user decides about the sessions before their extension is switched off', async () => {
   const app = await open()
   await app.launch('pane-a', 'claude', app.project)
-  await app.prepare({ env: {} }, { key: 'chat:c1', root: app.project, engine: 'claude' })
+  await app.planProgram({ key: 'chat:c1', cwd: app.project, root: app.project, engine: 'claude' })
   app.desktop.dialogs.answer.button = () => 0
   await expect(app.control('disable')).rejects.toThrow('Выключение отменено')
   expect(app.desktop.dialogs.boxes.at(-1)!.detail).toContain('pane-a\nchat:c1\n')

@@ -6,9 +6,9 @@ import { atomicJsonFile } from '#shared/platform'
 /** What one agent session has from extensions. */
 export interface Lease {
   extensions: string[]
-  /** The folder that it works for. */
+  /** The folder that the session works for. */
   root: string
-  /** Its access to the tools of extensions. */
+  /** The session's access to the tools of extensions. */
   token?: string
   /** The network provider whose tunnel it uses, and where that listens. */
   tunnel?: { provider: string; port: number }

@@ -11,7 +11,7 @@ const CODEX_PROVIDER = 'yelto_extension'
 /** Under this name the key reaches programs that are told where to look for it. */
 const KEY_VARIABLE = 'YELTO_EXTENSION_AI_KEY'
 
-/** All with which the guard signs Claude Code in. It would mix with the provider's key and models. */
+/** Variables with which the guard signs Claude Code in. They would mix with the provider's key and models. */
 const CLAUDE_ACCOUNT = /^(?:ANTHROPIC_|CLAUDE_AUTOCOMPACT_|CLAUDE_CODE_(?!PLUGIN_))/
 
 const withoutAccount = (env: Env = {}): Env =>

@@ -6,17 +6,19 @@ import type { ExtensionManager, Extensions } from '#main/library/extensions'
 import type { NetPlan } from '#main/programs/chats'
 import type { Network } from '#main/programs/network'
 import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
-import { objectOrEmpty } from '#shared/base'
-import { writeJsonAtomic } from '#shared/platform'
+import { createEvents, objectOrEmpty } from '#shared/base'
+import { pidAlive, readJsonSync, writeJsonAtomic } from '#shared/platform'
 import { programCan } from '#shared/programs/harness'
+import type { ExecutorEndpoint } from '#shared/team/executor'
 import { codexOverrides, withKeyCommand } from './plan.ts'
+import { createProgramStart, type ProgramStartDeps } from './program-start.ts'
 import type { Session, Sessions } from './sessions.ts'
 
 const LOST = 'Подключения расширений у этой панели закончились вместе с прошлым запуском. Перезапустите её.'
 
-export interface ExtensionSessionsDeps {
-  extensions: Pick<Extensions, 'installed'>
-  network: Pick<Network, 'openTunnels' | 'hasTunnelEngine'>
+export interface ExtensionSessionsDeps extends Pick<ProgramStartDeps, 'harness' | 'keys'> {
+  extensions: Pick<Extensions, 'installed' | 'on'>
+  network: Pick<Network, 'planSpawn' | 'openTunnels' | 'hasTunnelEngine' | 'on' | 'choices'>
   terminals: Pick<Terminals, 'on' | 'has' | 'kill' | 'notePane'>
   /** Ends the program of a chat; its next turn starts another. */
   endChat(chatId: string): Promise<void>
@@ -38,15 +40,30 @@ async function writeConfig(path: string, servers: NonNullable<NetPlan['mcpServer
 }
 
 /** What extensions give to the sessions of Claude Code and Codex: tools, a way into the network, a model service. */
-export function createExtensionSessions({ extensions, network, terminals, endChat }: ExtensionSessionsDeps) {
+export function createExtensionSessions(deps: ExtensionSessionsDeps) {
+  const { extensions, network, terminals, endChat } = deps
   const folder = yeltoPath('extensions', 'sessions')
   const configOf = (paneId: string) => paneFile(folder, paneId, '.mcp.json')
+  const events = createEvents<{ choicesChanged: [] }>('extension-sessions')
+  let selections = 0
+  extensions.on('selected', () => {
+    selections++
+    events.emit('choicesChanged')
+  })
+  network.on('choicesChanged', () => events.emit('choicesChanged'))
   let opening: Promise<Sessions | undefined> | undefined
 
   async function end(session: string): Promise<void> {
     if (session.startsWith('chat:')) await endChat(session.slice('chat:'.length))
     // A task in the background loses its tools and tunnels, and nothing else.
     else if (!session.startsWith('executor:')) terminals.kill(session)
+  }
+
+  /** The program has outlived the last run, and so may the tasks of the executor have. */
+  function outlived(session: string): boolean {
+    if (!session.startsWith('executor:')) return terminals.has(session)
+    const { pid } = readJsonSync<Partial<ExecutorEndpoint>>(yeltoPath('execution', 'endpoint.json')) ?? {}
+    return pid !== undefined && pidAlive(pid)
   }
 
   async function open(installed: Promise<ExtensionManager>): Promise<Sessions> {
@@ -57,7 +74,7 @@ export function createExtensionSessions({ extensions, network, terminals, endCha
       import('./tunnels.ts'),
     ])
     const tunnels = new ExtensionTunnels(folder, network)
-    return createSessions({ manager, leases: new Leases(folder, terminals.has), tunnels, end })
+    return createSessions({ manager, leases: new Leases(folder, outlived), tunnels, end })
   }
 
   /** Nothing while no extension is installed, and when their registry cannot be read: the start has told that. */
@@ -116,7 +133,9 @@ export function createExtensionSessions({ extensions, network, terminals, endCha
         name: 'extension-sessions',
         needs: ['window'],
         async run() {
-          for (const paneId of (await (await sessions())?.restore()) ?? []) terminals.notePane(paneId, LOST)
+          for (const session of (await (await sessions())?.restore()) ?? []) {
+            if (terminals.has(session)) terminals.notePane(session, LOST)
+          }
         },
       },
     ],
@@ -125,7 +144,11 @@ export function createExtensionSessions({ extensions, network, terminals, endCha
 
   return {
     ...subsystem,
-    prepare,
+    planProgram: createProgramStart({ ...deps, prepare }),
+    /** `choicesChanged`: what `planProgram` has answered before holds no longer. */
+    on: events.on,
+    /** Names the choices that it follows, for this run of the application. */
+    choices: () => `${network.choices()} ${selections}`,
     stopDependents: async (extension: string) => (await sessions())?.stopDependents(extension),
   }
 }

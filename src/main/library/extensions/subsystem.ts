@@ -4,7 +4,7 @@ import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
-import { text } from '#shared/base'
+import { createEvents, text } from '#shared/base'
 import type { ExtensionOverview } from '#shared/library/items'
 import type { LoadedState } from '#shared/window/state'
 import type { ExtensionManager } from './manager/manager.ts'
@@ -28,6 +28,8 @@ export interface ExtensionsDeps {
 
 /** Packages of other people, each in a cell of its own. Nothing of this is loaded until one is installed. */
 export function createExtensions({ dist, settings, shell, stored, stopDependents }: ExtensionsDeps) {
+  /** The user has chosen what the agents of a folder get from extensions. */
+  const events = createEvents<{ selected: [] }>('extensions')
   const folder = yeltoPath('extensions')
   let opening: Promise<ExtensionManager> | undefined
   let state: LoadedState | undefined
@@ -87,13 +89,16 @@ export function createExtensions({ dist, settings, shell, stored, stopDependents
     }
     if (action === 'list' && !installed()) return NOTHING_INSTALLED
     // What the code of an extension answers to its command is passed on, and no page reads it.
-    return (await manager()).control(text(action), input) as Promise<Answer>
+    const answer = (await (await manager()).control(text(action), input)) as Answer
+    if (action === 'selection') events.emit('selected')
+    return answer
   }
 
   return {
     requests: { 'extensions:control': control },
     start: [{ name: 'extensions', needs: ['window'], run: async () => (await installed())?.startBackground() }],
     quit: { kills: [{ name: 'extensions', run: async () => (await opened())?.dispose() }] },
+    on: events.on,
     installed,
   } satisfies Subsystem & Record<string, unknown>
 }

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import type { Readable } from 'node:stream'
 import { pathOutsideProjects, profileEnv } from '#main/base/platform'
-import { endWithApplication } from '#main/base/processes'
+import { admitProgram, endWithApplication } from '#main/base/processes'
 import { platform } from '#shared/platform'
 
 const EXEC_TIMEOUT_MS = 120_000
@@ -15,7 +15,7 @@ export interface ClaudeRun {
   /** Null when it could not be started. */
   code: number | null
   stdout: string
-  /** What it said about a failure; the system's own words when it said nothing. */
+  /** What the program said about a failure; the system's own words when it said nothing. */
   stderr: string
   /** By the caller, the time limit or the limit of its output. */
   killed: boolean
@@ -67,9 +67,11 @@ export function createClaudeRunner(route: () => Promise<Environment>): RunClaude
   return async (program, args, { cwd = homedir(), env, signal, onLine = () => {} } = {}) => {
     const guarded = await route()
     if (signal?.aborted) return notRun('', true)
+    const environment = { ...process.env, NO_COLOR: '1', FORCE_COLOR: '0', ...profileEnv(), ...guarded, ...env }
+    const admitted = admitProgram(environment)
     const child = spawn(program, args, {
       cwd,
-      env: { ...process.env, NO_COLOR: '1', FORCE_COLOR: '0', ...profileEnv(), ...guarded, ...env },
+      env: environment,
       // An input that stays open would let it wait for an answer until the time is up.
       stdio: ['ignore', 'pipe', 'pipe'],
       detached: !platform.isWindows,
@@ -77,6 +79,7 @@ export function createClaudeRunner(route: () => Promise<Environment>): RunClaude
     })
     const { pid } = child
     if (!pid) return new Promise((resolve) => child.once('error', ({ message }) => resolve(notRun(message))))
+    admitted(child)
 
     const release = platform.isWindows ? undefined : endWithApplication(pid)
     let killed = false

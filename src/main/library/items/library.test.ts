@@ -77,6 +77,25 @@ test('two services never share a key, and each keeps its own until its last plac
   expect([keyFor('demo'), keyFor('other')]).toEqual([undefined, 'tok-other'])
 })
 
+test.each(['', 'own-claude'])(
+  'what is installed for all projects is found, and keeps its key: home %j',
+  async (exported) => {
+    const { agents, keys, install, uninstall, requests } = openLibrary([remote('demo')], { exported })
+    const request = { itemId: 'mcp:test/demo', inputs: { authorization: KEY } }
+    const everywhere = { ...request, scope: 'user' }
+    const here = { ...request, scope: 'project', cwd: agents.project }
+    const installed = async () => (await requests['library:installed'](undefined, true)).ids
+    expect(await install(everywhere)).toMatchObject({ ok: true })
+    expect(await install(everywhere)).toMatchObject({ ok: true })
+    expect(await installed()).toEqual(['mcp:test/demo'])
+    await install(here)
+    await uninstall(here)
+    expect(keys.storedSecretEnv()).toEqual({ Authorization: KEY })
+    expect(await uninstall(everywhere)).toMatchObject({ ok: true })
+    expect([await installed(), keys.storedSecretEnv()]).toEqual([[], {}])
+  },
+)
+
 test("Claude Code is told that the user wants a project's server, and of no other one", async () => {
   const { agents, install, uninstall } = openLibrary([remote('demo')])
   const settings = join(agents.project, '.claude/settings.local.json')

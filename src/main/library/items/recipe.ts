@@ -20,7 +20,7 @@ const isSecret = ({ type }: CatalogInput): boolean => type === 'secret'
 export const mcpName = ({ install, slug }: CatalogItem): string =>
   (install.via === 'mcp-add-json' && textOnly(install.name)) || slug
 
-/** Without its marketplace. */
+/** The plugin's name without its marketplace. */
 export const pluginName = ({ install, slug }: CatalogItem): string =>
   ((install.via === 'plugin' && textOnly(install.pluginId)) || slug).split('@', 1)[0] as string
 

@@ -37,8 +37,11 @@ export const testCatalog = (items: CatalogItem[], version = '7'): LibraryCatalog
   items,
 })
 
-/** The whole subsystem over the stand-ins of the agent programs, in a home folder of its own. */
-export function openLibrary(items: CatalogItem[], { keychain = testKeychain() } = {}) {
+/**
+ * The whole subsystem over the stand-ins of the agent programs, in a home folder of its own. `exported`: the folder in it
+ * that the user has named to Claude Code.
+ */
+export function openLibrary(items: CatalogItem[], { keychain = testKeychain(), exported = '' } = {}) {
   const agents = createAgentHome()
   onTestFinished(() => {
     vi.unstubAllEnvs()
@@ -47,7 +50,8 @@ export function openLibrary(items: CatalogItem[], { keychain = testKeychain() } 
   })
   for (const [name, value] of Object.entries(agents.env)) vi.stubEnv(name, value)
   vi.stubEnv('YELTO_PROFILE', 'default')
-  for (const name of ['YELTO_DATA_DIR', 'CLAUDE_CONFIG_DIR', 'CODEX_HOME']) vi.stubEnv(name, undefined)
+  for (const name of ['YELTO_DATA_DIR', 'CODEX_HOME']) vi.stubEnv(name, undefined)
+  vi.stubEnv('CLAUDE_CONFIG_DIR', exported ? join(agents.home, exported) : undefined)
 
   const cache = join(agents.home, '.yeltocode/catalog')
   mkdirSync(cache, { recursive: true })

@@ -20,7 +20,7 @@ async function machineId(): Promise<string> {
 
 let known: Promise<string> | undefined
 
-/** The same for all profiles of one user on one computer; it tells neither of the two. */
+/** One id for all profiles of one user on one computer; it tells neither of the two. */
 export function deviceId(): Promise<string> {
   known ??= machineId()
     .then((id) => sha256(`yeltocode\n${id.trim()}\n${userInfo().username}`))

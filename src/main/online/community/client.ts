@@ -23,7 +23,7 @@ interface Waiter {
 /** A message that the service has not confirmed yet. */
 interface Unsent {
   frame: RtFrame
-  /** Whoever wrote it offline waits for its outcome. */
+  /** The callers that sent the message, offline perhaps, and wait for its outcome. */
   waiting: Pick<Waiter, 'resolve' | 'reject'>[]
 }
 

@@ -59,7 +59,7 @@ test('what is written while the service is away arrives once, in order', async (
   await Promise.all([online(anna), online(boris)])
   expect(await anna.request(send('ноль'))).toMatchObject({ ok: true })
   await server.close()
-  // It lasts only for a second.
+  // The state "offline" lasts only for a second.
   await vi.waitFor(() =>
     expect(anna.heard.statuses).toContainEqual(expect.objectContaining({ state: 'offline', retryInMs: 1000 })),
   )
@@ -275,7 +275,7 @@ test.each([
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   anna.live.set({ room: LOBBY, item: 'i1', paneId: 'p1', on: true })
   server.push([1], frame)
-  // Its answer comes after the frame.
+  // The answer to this request comes after the frame.
   await anna.request({ t: 'history', chat: LOBBY })
   vi.advanceTimersByTime(3000)
   expect(rows).not.toHaveBeenCalled()

@@ -53,7 +53,7 @@ export interface GameToolsDeps {
   enabled(): boolean
 }
 
-/** With these an agent plays the human's online matches. */
+/** Tools with which an agent plays the human's online matches. */
 export function createGameTools({ client, me, enabled }: GameToolsDeps): ToolFamily {
   async function answer(frame: { t: string; [field: string]: unknown }): Promise<OnlineMatch> {
     const match = matchOf(await client.request(frame))

@@ -69,7 +69,7 @@ export function createLiveScreens({ client, cleaner, rows, onRefused }: LiveScre
       return on
     },
     stop,
-    /** Of one room, or all. */
+    /** Stops the screens of one room, or all. */
     stopAll(room?: string) {
       for (const [item, live] of [...screens]) if (room === undefined || live.room === room) stop(item)
     },

@@ -51,7 +51,7 @@ export function createCommunityService(deps: CommunityServiceDeps) {
   client.on('frame', (frame) => {
     deps.onFrame(frame)
     if (frame.t === 'match') played = true
-    // Nobody there may see the screen any more, whatever the service makes of it.
+    // The chat or room that is gone may not see the screen any more, whatever the service makes of it.
     if (frame.t === 'chat.gone') live.stopAll(textOrEmpty(frame.chat))
     if (frame.t === 'room.item.gone') live.stop(textOrEmpty(frame.item))
     const notice = messages.read(frame)

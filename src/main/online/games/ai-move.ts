@@ -59,7 +59,7 @@ export async function gameAiMove(request: unknown, deps: AiMoveDeps): Promise<Ai
       slot: deps.slot,
       timeoutMs: TIMEOUT_MS,
       user: attempt === 1 ? user : user + reminder,
-      // It needs no tools, and the user's MCP servers would be started for every move.
+      // A move needs no tools, and the user's MCP servers would be started for every one.
       unarmed: true,
     })
     if (!outcome.ok) {

@@ -231,7 +231,7 @@ test.each([true, false])('what leaves the machine (in a repository: %s)', async 
   })
   const archive = join(root, 'out.tgz')
   writeFileSync(archive, await buffer(packProject(bundle)))
-  // One that has become a link since.
+  // A file that has become a link since.
   await expect(buffer(packProject({ root, files: ['link'] }))).rejects.toThrow(`ссылки ведут по кругу: ${root}/link`)
   const unpacked = project({})
   execFileSync('tar', ['xzf', archive, '-C', unpacked])

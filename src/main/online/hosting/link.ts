@@ -90,7 +90,7 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
 
   async function installedVersion(server: HostingServer): Promise<number> {
     const { stdout } = await raw(server, VERSION_COMMAND, { timeoutMs: CHECK_MS })
-    // Before it may stand what the user's shell greets him with.
+    // What the user's shell greets him with may stand before the version.
     return Number(stdout.trim().split(/\s/).at(-1)) || 0
   }
 

@@ -97,7 +97,7 @@ onServer('from a folder to a web address, and back to the version before', async
 
   project('Мой Сайт 2024', { 'index.html': 'v2' })
   const both = [service.deploy({ serverId: id, root }), service.deploy({ serverId: id, root })]
-  // Either may come first.
+  // Either deployment may come first.
   const outcomes = (await Promise.allSettled(both)).sort((one, other) => (one.status < other.status ? -1 : 1))
   expect(outcomes).toMatchObject([{ status: 'fulfilled' }, { reason: { code: 'BUSY' } }])
   expect(await shown()).toBe('v2')

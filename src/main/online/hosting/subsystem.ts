@@ -54,7 +54,7 @@ export function createHosting({ dist, settings, shell, links, keychain, account,
   const hostingService = async (): Promise<HostingService> => (await ready()).service
 
   account.on('signedOut', () => {
-    // Also when nothing of hosting was used in this run: the token lies on the disk.
+    // The service is made for this if nothing of hosting was used in this run: the token lies on the disk.
     ready()
       .then(({ cloud }) => cloud.forgetToken())
       .catch((error) => console.error('[hosting] доступ к облаку не забыт:', error))

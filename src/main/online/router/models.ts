@@ -23,6 +23,6 @@ export function resolveModel(
 
 const rankOf = ({ live, featured }: RouterModel) => (live ? 0 : 2) + (featured ? 0 : 1)
 
-/** Those that work now come first. */
+/** Models that work now come first. */
 export const sortModels = (models: readonly RouterModel[]): RouterModel[] =>
   [...models].sort((a, b) => rankOf(a) - rankOf(b) || a.label.localeCompare(b.label, 'ru'))

@@ -27,7 +27,7 @@ test('panes that were closed one after the other never ran at once', async () =>
   })
   for (const paneId of ['a', 'b', 'c']) {
     requests['stats:record']('agent_launched', { agent: 'shell', paneId })
-    // Its view has gone by now, and says nothing.
+    // The pane's view has gone by now, and says nothing.
     terminals.emit('exited', { paneId, exitCode: 0 })
   }
   expect((await requests['stats:get']()).display).toMatchObject({ agents_launched: 3, max_terminals: 1 })

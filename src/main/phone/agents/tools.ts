@@ -53,7 +53,7 @@ const acting =
   async (call, args) =>
     call.withReport(await act(call, args), args.then)
 
-/** It needs no phone. */
+/** The tool that answers also without a phone. */
 export const STATUS_TOOL: McpTool = {
   name: 'phone_status',
   description:

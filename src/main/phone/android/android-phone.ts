@@ -101,7 +101,7 @@ export class AndroidPhone implements AndroidDriver {
     // A server that is killed at once may never read that the finger has left.
     await connection?.live?.input.release().catch(() => {})
     connection?.life.abort(new PhoneError('stopped', 'подключение остановлено'))
-    await connection?.opened.catch(() => {}) // whoever asked for it hears of it
+    await connection?.opened.catch(() => {}) // the caller that asked for the connection hears of it
   }
 
   private open(): Connection {
@@ -226,7 +226,7 @@ export class AndroidPhone implements AndroidDriver {
     return packageInFront(await this.adb().ask(['dumpsys', 'window', 'displays'], { timeoutMs: WINDOWS_MS }))
   }
 
-  /** Those that the user installed. */
+  /** The apps that the user installed. */
   async apps(): Promise<PhoneApp[]> {
     const answer = await this.adb().ask(['pm', 'list', 'packages', '-3'])
     const names = answer.split('\n').map((line) => line.trim().replace(/^package:/, ''))

@@ -13,7 +13,7 @@ interface WirelessDeps {
   adb: Adb
   /** The same phone by cable, which the switch needs. */
   usb: Adb | undefined
-  /** It is reached over the network already. */
+  /** The phone is reached over the network already. */
   connected: boolean
   prefs(): AndroidPrefs
   savePrefs(prefs: AndroidPrefs): void

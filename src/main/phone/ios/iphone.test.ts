@@ -224,7 +224,7 @@ describe('a phone that has to be set up', () => {
     phone.loopbackWorks = false
     await expect(driver.connect()).rejects.toThrow('выберите «Без провода»')
     expect(commands().filter((command) => command === 'runwda')).toHaveLength(1)
-    // He need not wait for another try to fail.
+    // The user need not wait for another try to fail.
     const again = expect(driver.connect()).rejects.toThrow('подключение отменено')
     await vi.waitFor(() => expect(commands().filter((command) => command === 'runwda')).toHaveLength(2), 30_000)
     await driver.enableWireless()

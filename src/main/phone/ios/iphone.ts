@@ -94,7 +94,7 @@ export class IosPhone extends IosConnection implements IosDriver {
     return this.guard((wda) => wda.activeApp())
   }
 
-  /** All of them, the system's included; none when the phone doesn't tell. */
+  /** All apps, the system's included; none when the phone doesn't tell. */
   async apps(): Promise<PhoneApp[]> {
     const cached = this.#appsCache
     if (cached && Date.now() - cached.at < APPS_MS) return cached.apps

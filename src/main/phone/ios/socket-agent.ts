@@ -2,7 +2,7 @@ import { Agent, type ClientRequestArgs } from 'node:http'
 import type { Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
 
-/** Nobody looks at the socket of a failure. */
+/** Given along with an error, in whose case the socket isn't looked at. */
 const NO_SOCKET = undefined as never
 
 /** Lets Node's HTTP client speak over sockets that `open` brings, wherever a request says that it goes. */

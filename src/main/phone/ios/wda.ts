@@ -134,7 +134,7 @@ export class Wda {
     const settings = running
       ? await this.#missingSettings(id)
       : { ...NO_WAITING, defaultActiveApplication: SPRINGBOARD }
-    // Without them every command only takes longer.
+    // Without the settings every command only takes longer.
     if (Object.keys(settings).length) await this.#sendSettings(id, settings).catch(() => {})
     this.#session = id
     return id
@@ -254,7 +254,7 @@ export class Wda {
     return recordOf(await this.#value('/source?format=json', timeoutMs))
   }
 
-  /** The same without what WebDriverAgent computes slowly: 0.3 s in place of 7 s. */
+  /** The elements as XML, without what WebDriverAgent computes slowly: 0.3 s in place of 7 s. */
   async sourceXml(timeoutMs = 30_000): Promise<string> {
     const left = 'visible,accessible,index,hittable'
     return textOrEmpty(await this.#value(`/source?format=xml&excluded_attributes=${left}`, timeoutMs))

@@ -169,7 +169,7 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
     wishes.set(id, { kind: 'released' })
     live.stop()
     if (driver.os === 'ios' && driver.ready() && driver.wirelessInfo().ready) {
-      // Nobody on its network is asked for a password, and only a cable can start it again anyway.
+      // WebDriverAgent asks no one on the phone's network for a password, and only a cable can start it again anyway.
       prefs.set('ios', id, { ...prefs.of('ios', id), wireless: false })
     }
     await driver.disconnect()
@@ -178,16 +178,16 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
   }
 
   /**
-   * Nobody has looked at the phone for minutes. An Android phone's screen stays awake as long as it is connected;
-   * whoever comes back gets it connected anew.
+   * Disconnects a phone that no one has looked at for minutes: an Android phone's screen stays awake as long as it is
+   * connected. A user who comes back gets it connected anew.
    */
   async rest(othersWatched: boolean): Promise<void> {
     const { id, driver, wishes, changed } = this.deps
     if (driver.os !== 'android' || !driver.ready() || this.isBusy) return
     if (!this.isReleased) {
-      // Whoever looks at phones now looks at another one: the next scan must not connect this one again.
+      // The user looks at another phone now: the next scan must not connect this one again.
       if (othersWatched) wishes.delete(id)
-      // Nobody misses the phone, should its cable be pulled from now on.
+      // Without a name the phone isn't reported as missing, should its cable be pulled from now on.
       else this.want('')
     }
     await driver.disconnect().catch((error) => console.error('[phone] отключение:', error))

@@ -49,7 +49,7 @@ beforeEach(() => {
       ensure,
       async run(_path, args) {
         adbCalls.push(args.join(' '))
-        // Nobody is there.
+        // No phone is at that address.
         if (args[0] === 'connect') await new Promise((resolve) => setTimeout(resolve, 4000))
         // Both ways to one phone answer the same serial number.
         return { stdout: args.includes('getprop') ? 'R58\n' : '', stderr: adbFault }
@@ -198,7 +198,7 @@ test('an iPhone that the user has let go of stays so, though its helper still an
   expect(phone('ip')).toMatchObject({ state: 'ready', wireless: true })
   await manager.disconnect('ip')
   await pass(10_000)
-  // Whoever is on its network can't reach it from now on, not even after the next connection by cable.
+  // No one on the phone's network can reach it from now on, not even after the next connection by cable.
   expect(phone('ip')).toMatchObject({ state: 'off', wireless: false })
   await manager.connect('ip')
   expect(phone('ip')?.state).toBe('ready')
@@ -226,7 +226,7 @@ test('whoever connects again right after cancelling gets a new connection', asyn
   listed = [{ udid: 'ip', link: 'usb' }]
   await manager.scan()
   const iphone = iphones.get('ip')!
-  // It notices only after a while.
+  // The phone notices the end only after a while.
   iphone.connecting = () => new Promise((_, reject) => setTimeout(reject, 2000, new Error('подключение отменено')))
   const cancelled = manager.connect('ip').catch(() => 'cancelled')
   await manager.disconnect('ip')
@@ -316,7 +316,7 @@ test('an iPhone that is set up for wireless use shows how far it is, and why it 
     throw new PhoneStepError('подключите кабель')
   }
   await expect(manager.enableWireless('ip')).rejects.toThrow('подключите кабель')
-  // Its connection has not ended.
+  // The phone's connection has not ended.
   expect(phone('ip')).toMatchObject({ state: 'ready' })
   iphone.drop()
   await expect(manager.enableWireless('ip')).rejects.toThrow('подключите кабель')

@@ -1,6 +1,6 @@
 import { type PhoneInputEvent, REPEATABLE } from '#shared/phone'
 
-/** Both as one input, or undefined for two that have to stay apart. */
+/** Two inputs as one, or undefined when they have to stay apart. */
 export function mergeInput(previous: PhoneInputEvent, next: PhoneInputEvent): PhoneInputEvent | undefined {
   if (previous.t === 'scroll' && next.t === 'scroll') {
     return { ...next, dx: previous.dx + next.dx, dy: previous.dy + next.dy }

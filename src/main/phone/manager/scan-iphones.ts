@@ -36,7 +36,7 @@ export function createIphoneScan({ usbmux, watched, entry, known, remove, rememb
   async function serviceRuns(): Promise<boolean> {
     if (await usbmux.alive()) return true
     if (!watched()) return false
-    // Whether it has started shows in the next line.
+    // Whether the service has started shows in the next line.
     await usbmux.start().catch(() => {})
     return usbmux.alive()
   }

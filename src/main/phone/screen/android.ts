@@ -68,7 +68,7 @@ export function androidScreen(xml: string, size?: Size): PhoneScreen {
   let app = ''
   let keyboard = ''
   const nodes: PhoneNode[] = []
-  /** They have given their texts to the row around them. */
+  /** Elements that have given their texts to the row around them. */
   const spoken = new Set<XmlElement>()
 
   function walk(element: XmlElement) {

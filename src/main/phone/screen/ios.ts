@@ -36,7 +36,7 @@ export function parseIosXml(xml: string): IosElement | null {
   return first ? elementOf(first) : null
 }
 
-/** Those of the types, without what lies in them. */
+/** The outermost elements that match, without what lies in them. */
 function outermost(element: IosElement, matches: (element: IosElement) => boolean): IosElement[] {
   return matches(element) ? [element] : (element.children ?? []).flatMap((child) => outermost(child, matches))
 }

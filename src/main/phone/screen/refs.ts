@@ -37,7 +37,7 @@ export class RefTable {
       if (ref) taken.add(ref)
       return ref
     }
-    // Whoever has stayed keeps its name before others may inherit it.
+    // An element that has stayed in its place keeps its name before others may inherit it.
     const named = nodes.map((node) => ({ ...node, ref: take(inPlace.get(placeOf(node))) }))
     for (const node of named) {
       if (!node.ref && (node.label || node.id)) {

@@ -52,7 +52,7 @@ test('elements keep their names within an app', () => {
   const table = new RefTable()
   const looks: [PhoneNode[], string][] = [
     [[...rows(['а', 'б', 'в']), node('', { x: 200 })], 'e1 e2 e3 e4'],
-    // All have moved: the one without a name can't be told from others.
+    // All elements have moved: the one without a name can't be told from others.
     [[...rows(['нов', 'а', 'б']), node('', { x: 300 })], 'e5 e1 e2 e6'],
     // Gone names do not come back.
     [rows(['в', 'а']), 'e7 e1'],

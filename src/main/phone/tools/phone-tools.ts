@@ -37,7 +37,7 @@ export class PhoneTools {
     return path
   }
 
-  /** Whoever asks while a download runs gets its outcome; only the first hears of its whole percents. */
+  /** A caller who comes while a download runs gets its outcome; only the first one hears of its whole percents. */
   ensure(id: PhoneToolId, onPercent: (percent: number) => void = () => {}): Promise<string> {
     const running = this.searches.get(id) ?? this.findOrInstall(id, onPercent).finally(() => this.searches.delete(id))
     this.searches.set(id, running)

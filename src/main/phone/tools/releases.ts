@@ -17,7 +17,7 @@ interface ToolRelease {
 export interface PhoneTool {
   version: string
   executable: string
-  /** Its folder among the profile's tools. */
+  /** The tool's folder among those of the profile. */
   folder: string
   /** The name under which the user may have installed it himself. */
   onPath?: string

@@ -16,7 +16,7 @@ interface Outcome<Output> {
   /** None when the program did not start or was stopped. */
   code: number | null
   stdout: Output
-  /** What it complained about, or why it did not start. */
+  /** What the program complained about, or why it did not start. */
   stderr: string
 }
 

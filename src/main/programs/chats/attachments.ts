@@ -23,7 +23,7 @@ export interface StagedAttachments {
   refs: AttachmentRef[]
   blocks: ContentBlock[]
   imagePaths: string[]
-  /** One for each file that was not taken. */
+  /** A warning for each file that was not taken. */
   warnings: string[]
 }
 

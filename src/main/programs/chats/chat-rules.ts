@@ -3,6 +3,7 @@ import {
   type ChatKind,
   type ChatMeta,
   type ChatPatch,
+  type EngineOptions,
   normalizeChatEngine,
   type ThreadSpec,
 } from '#shared/programs/chats'
@@ -20,6 +21,7 @@ export const DEFAULT_TITLES: Record<ChatKind, string> = { thread: 'Новый т
 export interface NewChat extends ThreadSpec {
   kind?: ChatKind
   agentId?: string
+  chosenFor?: string
   gitBranch?: string
   readOnly?: boolean
   routineRunId?: string
@@ -48,6 +50,7 @@ export function newChatMeta(input: NewChat, place: Pick<ChatMeta, 'id' | 'agentI
     { ...place, kind, engine, title, status: 'idle', createdAt: now, updatedAt: now },
     {
       workspaceId: shortText(input.workspaceId, 120),
+      chosenFor: shortText(input.chosenFor, 1000),
       gitBranch: shortText(input.gitBranch, 200),
       readOnly: input.readOnly || undefined,
       model: asModel(input.model ?? usual?.model),
@@ -56,6 +59,28 @@ export function newChatMeta(input: NewChat, place: Pick<ChatMeta, 'id' | 'agentI
       routineRunId: shortText(input.routineRunId, 120),
     },
   )
+}
+
+/** From the one that may do least. */
+const MODES = ['plan', 'dontAsk', 'default', 'acceptEdits', 'auto', 'bypassPermissions']
+const rankOf = (mode = 'default') => MODES.indexOf(mode)
+
+/** What a changed card means for a chat of before: no more rights than it gives, and its model where the chat had the card's. */
+export function changeByCard(meta: ChatMeta, card: AgentCard, before: AgentCard): EngineOptions {
+  const change: EngineOptions = {}
+  for (const name of ['model', 'effort'] as const) {
+    if (
+      card[name] !== before[name] &&
+      meta[name] === before[name] &&
+      meta.engine === normalizeChatEngine(card.engine)
+    ) {
+      change[name] = card[name] ?? ''
+    }
+  }
+  const limit = accessToPermissionMode(card.access)
+  const isLowered = rankOf(limit) < rankOf(accessToPermissionMode(before.access))
+  if (isLowered && rankOf(meta.permissionMode) > rankOf(limit)) change.permissionMode = limit
+  return change
 }
 
 export function requireAllowed(meta: ChatMeta, patch: ChatChange): void {

@@ -100,9 +100,10 @@ export class Delivery {
     await events.readTail(chatId, LAST_EVENTS)
     const createEngine = deps.createEngine ?? (await import('./engines/index.ts')).createChatEngine
 
-    const { cwd, engine } = current()
+    const { cwd, engine, chosenFor } = current()
     const project = await projectFolder(current())
-    const plan = await deps.netPlan({ chatId, cwd, project, engine })
+    place.isBehind = false
+    const plan = await deps.netPlan({ chatId, cwd, project: chosenFor ?? project, engine })
     if (plan.block) throw new Error(plan.block)
     if (plan.note) events.emitLocal(chatId, { type: 'status', status: current().status, detail: plan.note })
 
@@ -110,8 +111,13 @@ export class Delivery {
     place.isRestricted = !trusted
     place.leftOut = await this.leftOut(current())
     const { surroundings, session } = await prepareLaunch(current(), { project, trusted }, plan, deps)
+    if (place.isBehind) {
+      // The user has chosen otherwise meanwhile.
+      session?.release()
+      return this.makeEngine(chatId, place)
+    }
     try {
-      // As they are now: the user may have changed them meanwhile.
+      // The chat's options as they are now: the user may have changed them meanwhile.
       const { nativeSessionId, model, effort, permissionMode } = current()
       const { claudeEffort, chatBare } = deps.settings()
       place.engine = createEngine(engine, {

@@ -8,7 +8,7 @@ import type { AgentContext, AgentSession } from './teammate.ts'
 
 /** What the network guard says to one start of a program. */
 export interface NetPlan {
-  /** Why it must not start. */
+  /** Why the program must not start. */
   block?: string
   /** Shown in the chat. */
   note?: string
@@ -34,7 +34,7 @@ export interface ChatManagerDeps {
   /** The chat no longer waits for the human. */
   attentionDrop(chatId: string): void
   newChatId?(): string
-  /** Without it there are only threads. */
+  /** Without this function there are only threads. */
   agentContext?(agentId: string): Promise<AgentContext | undefined>
   agentSession?(agentId: string): Promise<AgentSession | undefined>
   /** The record still has the status that it had during the turn. */

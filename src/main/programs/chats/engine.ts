@@ -26,10 +26,10 @@ export interface ChatEngineConfig extends EngineOptions {
   /** The program's own session, to be continued. */
   sessionId?: string
   readOnly?: boolean
-  /** Otherwise nothing that the folder's project brings may run, and its settings are left out. */
+  /** In an untrusted folder nothing that its project brings may run, and the project's settings are left out. */
   trusted: boolean
   addDirs?: string[]
-  /** Those of `addDirs` that are not trusted. Claude Code knows them by `settingsFile`: `--add-dir` brings their skills. */
+  /** Untrusted folders of `addDirs`. Claude Code knows them by `settingsFile`: `--add-dir` brings their skills. */
   untrustedDirs?: string[]
   systemPromptFile: string
   settingsFile?: string

@@ -78,9 +78,9 @@ export class LiveChats {
     await change
   }
 
-  /** Each program finishes its turn, and another takes the next one. */
-  outdateAll(): void {
-    for (const place of this.places.values()) place.isBehind = true
+  /** The programs of these chats finish their turns, and new ones take the next turns. */
+  outdate(concerns: (chatId: string) => boolean): void {
+    for (const [chatId, place] of this.places) if (concerns(chatId)) place.isBehind = true
   }
 
   /** `isTrusted`: whether the user trusts the chat's project by now. */
@@ -101,7 +101,7 @@ export class LiveChats {
     this.leaving.set(engine, chatId)
     engine.kill(reason)
     release?.()
-    // One that will not go stays on the list, and is killed once more at the end.
+    // A program that will not go stays on the list, and is killed once more at the end.
     this.exitOf(engine).catch(() => {})
   }
 
@@ -128,7 +128,7 @@ export class LiveChats {
     this.leaving.delete(engine)
   }
 
-  /** The one that has rested longest first. */
+  /** Programs without a turn, the one that has rested longest first. */
   private resting() {
     return [...this.places]
       .flatMap(([chatId, { engine, isReserved }]) =>

@@ -11,7 +11,15 @@ import {
   reduceChatEvents,
   type TurnSource,
 } from '#shared/programs/chats'
-import { type ChatChange, type NewChat, newChatMeta, patchedMeta, requireAllowed, requireRoom } from './chat-rules.ts'
+import {
+  type ChatChange,
+  changeByCard,
+  type NewChat,
+  newChatMeta,
+  patchedMeta,
+  requireAllowed,
+  requireRoom,
+} from './chat-rules.ts'
 import { Delivery } from './delivery.ts'
 import type { ChatManagerDeps } from './deps.ts'
 import type { KillReason } from './engine.ts'
@@ -23,6 +31,7 @@ import { isAtWork, metaWith, safeChatId } from './meta.ts'
 import { changedOptions, givenOptions } from './options.ts'
 import { ChatRecords } from './records.ts'
 import { worksIn } from './storage.ts'
+import type { AgentCard } from './teammate.ts'
 import { turnsText } from './turns-text.ts'
 
 /** How long a removal waits for a program that works in a folder that is about to go. */
@@ -111,7 +120,7 @@ export class ChatManager {
     return true
   }
 
-  /** Their folders go with the agent's own. */
+  /** The chats' folders go with the agent's own. */
   async removeAgentChats(agentId: string): Promise<number> {
     const chats = this.list().filter((meta) => meta.agentId === agentId)
     await Promise.all(chats.map(({ id }) => this.forget(id, true)))
@@ -157,7 +166,7 @@ export class ChatManager {
     const { status } = meta
     const asking = metaWith(meta, { status: 'needs_you', question, updatedAt: Date.now() })
     this.records.put(asking)
-    this.deps.attention(attentionOf(asking, 'question', question), asking)
+    this.deps.attention({ ...attentionOf(asking, 'question', question), inDialog: true }, asking)
     return () => {
       const now = this.get(chatId)
       if (!now?.question) return
@@ -182,9 +191,17 @@ export class ChatManager {
     return this.live.exited(chatId)
   }
 
-  /** The user has chosen another route or account: no later turn may go the old way. */
-  outdatePrograms(): void {
-    this.live.outdateAll()
+  /** What the programs of these chats were started with holds no longer: no later turn may have it. */
+  outdatePrograms(concerns: (chatId: string) => boolean = () => true): void {
+    this.live.outdate(concerns)
+  }
+
+  /** A program that runs has lower rights at once, and all else that the card says with the next turn. */
+  async followTeammate(agentId: string, card: AgentCard, before: AgentCard): Promise<void> {
+    await this.init()
+    const chats = this.list({ agentId })
+    this.outdatePrograms((chatId) => this.get(chatId)?.agentId === agentId)
+    await Promise.all(chats.map((chat) => this.update(chat.id, changeByCard(chat, card, before))))
   }
 
   async dispose(graceMs = 0): Promise<void> {

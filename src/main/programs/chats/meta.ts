@@ -47,6 +47,7 @@ const storedMeta = fields<ChatMeta>({
   agentId: safeChatId,
   workspaceId: upTo(120),
   cwd: (value) => shortText(value, 1000) ?? '',
+  chosenFor: upTo(1000),
   gitBranch: upTo(200),
   engine: normalizeChatEngine,
   readOnly: onlyTrue,

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parse as parseToml } from 'smol-toml'
-import { agentHomes, CLAUDE_HOOK, claudeHome, codexHome } from '#main/base/platform'
+import { CLAUDE_HOOK, claudeHome, codexHome } from '#main/base/platform'
 import { listOrEmpty, objectOrEmpty, onlyObjects, parsedOrNothing, textOrEmpty } from '#shared/base'
 import type { ChatEngineId } from '#shared/programs/chats'
 
@@ -39,7 +39,7 @@ async function ofCodex(home: string) {
     fieldsOf(parsedOrNothing, home, 'hooks.json'),
   ])
   const hasPlugins = onlyObjects(Object.values(objectOrEmpty(config.plugins))).some(({ enabled }) => enabled !== false)
-  // Its program for finished turns is the older form of a hook.
+  // The program that Codex runs after a turn, `notify`, is the older form of a hook.
   const hasNotify = listOrEmpty(config.notify).length > 0
   return { hooks: hasNotify || hasHooks(config) || hasHooks(hooks), plugins: hasPlugins && 'ваши плагины' }
 }
@@ -50,7 +50,6 @@ async function ofCodex(home: string) {
  */
 export async function ownPrograms(engine: ChatEngineId): Promise<string[]> {
   if (engine === 'opencode') return []
-  const { CLAUDE_CONFIG_DIR = claudeHome(), CODEX_HOME = codexHome() } = agentHomes()
-  const { hooks, plugins } = await (engine === 'claude' ? ofClaude(CLAUDE_CONFIG_DIR) : ofCodex(CODEX_HOME))
+  const { hooks, plugins } = await (engine === 'claude' ? ofClaude(claudeHome()) : ofCodex(codexHome()))
   return [hooks && 'ваши хуки', plugins].filter((name) => name !== false)
 }

@@ -113,6 +113,53 @@ test.each([
   expect(release).toHaveBeenCalledTimes(released)
 })
 
+test.each([
+  { to: 'read', mode: 'bypassPermissions', becomes: 'plan' },
+  { to: 'edits', mode: 'bypassPermissions', becomes: 'acceptEdits' },
+  { to: 'edits', mode: 'plan', becomes: 'plan' },
+] as const)(
+  'a chat in the mode $mode goes on in $becomes once its teammate may only $to',
+  async ({ to, mode, becomes }) => {
+    const card = {
+      name: 'Аня',
+      brief: 'было',
+      home: data,
+      places: ['/place'],
+      writeSkills: true,
+      canMessageAgents: true,
+    }
+    let agent: AgentContext['agent'] = { ...card, access: 'full', model: 'opus' }
+    const { manager, thread, say } = createTestManager({
+      agentContext: async () => ({ agent, memory: [], skills: [] }),
+    })
+    const chatId = await thread({ kind: 'agent', agentId: 'ann', permissionMode: mode })
+    const running = await say(chatId)
+    const before = agent
+    agent = { ...card, access: to, places: [], brief: 'стало', model: 'haiku' }
+    await manager.followTeammate('ann', agent, before)
+    // The turn under way has no more rights either.
+    if (becomes !== mode) {
+      expect(running.setOptions).toHaveBeenCalledWith(expect.objectContaining({ permissionMode: becomes }))
+    }
+    running.end()
+    const { config } = await say(chatId)
+    expect(config).toMatchObject({ permissionMode: becomes, addDirs: [], model: 'haiku' })
+    expect(readFileSync(config.systemPromptFile, 'utf8')).toContain('стало')
+  },
+)
+
+test('a program whose start was planned before the user chose another way is not started', async () => {
+  const { manager, deps, thread, say, engines } = createTestManager()
+  const chatId = await thread()
+  deps.netPlan.mockImplementationOnce(async () => {
+    manager.outdatePrograms()
+    return { env: { WAY: 'old' } }
+  })
+  deps.netPlan.mockResolvedValueOnce({ env: { WAY: 'new' } })
+  await say(chatId)
+  expect(engines.map(({ config }) => config.env.WAY)).toEqual(['new'])
+})
+
 test('places are limited, also for chats that start at once, and the longest idle gives way', async () => {
   const { manager, settings, thread, say, engines, events } = createTestManager()
   settings.chatMaxConcurrent = 2

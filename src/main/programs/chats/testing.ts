@@ -43,7 +43,7 @@ export class FakeEngine implements ChatEngine {
     this.alive = false
     if (this.busy) this.end({ status: 'stopped' })
   })
-  /** What its start waits for. */
+  /** What the engine's start waits for. */
   starting?: Promise<void>
 
   constructor(

@@ -7,7 +7,7 @@ const DENIAL: PermissionDecision = {
   message: `Человек не ответил на запрос за ${UNATTENDED_PERMISSION_MS / 60_000} мин — действие отклонено. Заверши ход без него или опиши, что нужно разрешить.`,
 }
 
-/** Nobody watches a turn of a routine or of another agent: its requests are denied in time, or it would keep its place for ever. */
+/** Denies in time the requests of a turn that no one watches, of a routine, say: it would keep its place for ever. */
 export class UnattendedRequests {
   /** By chat, for the length of such a turn: the timers of its open requests. */
   private readonly turns = new Map<string, Map<string, NodeJS.Timeout>>()

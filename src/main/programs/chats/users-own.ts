@@ -8,7 +8,7 @@
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { claudeConfigInUse, folderOutsideProjects } from '#main/base/platform'
+import { claudeConfigJson, folderOutsideProjects } from '#main/base/platform'
 import { foldersOfAnswer } from '#main/base/trust'
 import { isRecord, objectOrEmpty, onlyTexts, parsedOrNothing } from '#shared/base'
 import { isInside, platform } from '#shared/platform'
@@ -44,7 +44,7 @@ export async function usersOwn(cwd: string): Promise<UsersOwn> {
   const home = homedir()
   const isBelowHome = isInside(home, cwd)
   const [config, ofHome, notes, folders, elsewhere] = await Promise.all([
-    fieldsOf(claudeConfigInUse()),
+    fieldsOf(claudeConfigJson()),
     isBelowHome ? fieldsOf(join(home, '.mcp.json')) : objectOrEmpty(undefined),
     isBelowHome ? textOf(join(home, 'CLAUDE.md')) : '',
     foldersOfAnswer(cwd),

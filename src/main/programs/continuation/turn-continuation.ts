@@ -64,7 +64,7 @@ export class TurnContinuation {
     let count = 0
     for (const paneId of turns.accept(paneIds)) {
       if (terminals.has(paneId)) count += this.resumeRunning(paneId) ? 1 : 0
-      // Also when a window shows the pane: its program may be asleep.
+      // The pane is raised also when a window shows it: its program may be asleep.
       else if (await this.raise(paneId)) count++
     }
     return count
@@ -76,7 +76,7 @@ export class TurnContinuation {
     let again = false
     for (const paneId of turns.pendingIds()) {
       if (terminals.has(paneId)) {
-        // It outlived the restart: its turn was never cut off.
+        // The program outlived the restart: its turn was never cut off.
         turns.drop(paneId)
         continue
       }

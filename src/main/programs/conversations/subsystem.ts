@@ -1,5 +1,5 @@
 import type { Settings } from '#main/base/platform'
-import { agentHomes } from '#main/base/platform'
+import { profileEnv } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { SessionRegistry } from '#main/programs/sessions'
 import { createEvents } from '#shared/base'
@@ -69,8 +69,8 @@ export function createConversations({ sessionsDir, settings, adapters, isPaneAli
 
   const locate: PaneLinkDeps['locate'] = ({ provider, sessionId }, { cwd, env }) =>
     adapters
-      .locateForPane(provider, sessionId, { cwd, env: { ...agentHomes(), ...env }, cmds: config().cmds })
-      .catch(() => undefined) // it is looked for again when it is needed
+      .locateForPane(provider, sessionId, { cwd, env: { ...profileEnv(), ...env }, cmds: config().cmds })
+      .catch(() => undefined) // the session is looked for again when it is needed
   const panes = createPaneLinks({
     links,
     lists,

@@ -159,7 +159,7 @@ export function createSeeds(backend: SeedBackend) {
       })
     },
 
-    /** Also when it is about to be typed. */
+    /** Drops the pane's seed, also when it is about to be typed. */
     dropSeed(paneId: string) {
       seeds.delete(paneId)
       typing.get(paneId)?.stop.abort()

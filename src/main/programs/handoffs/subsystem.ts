@@ -1,5 +1,5 @@
 import type { StateStore } from '#main/base/platform'
-import { agentHomes } from '#main/base/platform'
+import { profileEnv } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { Conversations } from '#main/programs/conversations'
@@ -64,7 +64,7 @@ export function createHandoffs({ conversations, shell, stored, terminals, paneHa
   function accountStoreEnv({ agent, accountId }: Pick<Pane, 'agent' | 'accountId'>) {
     const account = network.listAccountsSync().find(({ id }) => id === accountId)
     const ownStore = agent === 'codex' && account?.provider === 'codex' && !account.builtin
-    return { ...agentHomes(), ...(ownStore && { CODEX_HOME: network.codexHomeFor(account.id) }) }
+    return { ...profileEnv(), ...(ownStore && { CODEX_HOME: network.codexHomeFor(account.id) }) }
   }
 
   let linked: Promise<void> | undefined

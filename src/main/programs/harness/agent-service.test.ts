@@ -61,7 +61,7 @@ async function start(pane: Partial<SpawnOptions>) {
   posted = []
   terminals.requests['pty:spawn'](options)
   await settled(() => expect(terminals.getBuffer('p')).toMatch(/shortcuts|ctrl\+p/))
-  // It comes in the background, and would overtake the posts of a prompt that is typed faster than a human can.
+  // The greeting comes in the background, and would overtake the posts of a prompt typed faster than a human can.
   const greeting = GREETINGS[options.agent]
   if (greeting) await settled(() => expect(posted).toContain(greeting))
 }
@@ -122,15 +122,17 @@ test('a failed turn of Claude Code waits for its continuation, and tells when th
 
 test('Codex: screen and hooks make one status, and its session is learned', async () => {
   await start({ agent: 'codex' })
-  await isNow('idle')
+  expect(await harness.requests['pane:awaitReady']('p')).toBe(true)
+  expect(harness.statusOf('p')).toBeUndefined() // it has finished nothing yet
   type('спроси; думай 1; ответь 42\r')
   await isNow('waiting')
-  expect(harness.requests['attention:list']()).toMatchObject([{ title: 'Codex', text: 'Codex ждёт разрешения' }])
+  const asks = { title: 'Codex', text: expect.stringMatching(/^Would you like to run.* npm test$/) }
+  await settled(() => expect(harness.requests['attention:list']()).toMatchObject([asks]))
   await settled(() => expect(terminals.getBuffer('p')).toContain('Yes, proceed'))
   type('1')
   await answered('42')
   // the screen may show the turn for a moment after the hook has told of the question
-  expect(statuses.map(({ status }) => status).join()).toMatch(/^idle,working,(?:.+,)?waiting,working,idle(?:,idle)?$/)
+  expect(statuses.map(({ status }) => status).join()).toMatch(/^working,(?:.+,)?waiting,working,idle(?:,idle)?$/)
   await settled(() =>
     expect(shell.inPage).toHaveBeenCalledWith('bindCodexSession', {
       paneId: 'p',
@@ -140,7 +142,9 @@ test('Codex: screen and hooks make one status, and its session is learned', asyn
   expect(completed).toHaveBeenCalledWith('p')
 
   type('упади\r')
-  await settled(() => expect(failure).toHaveBeenCalledWith('p', expect.stringMatching(/^stream/), 'unreachable'))
+  await settled(() =>
+    expect(failure).toHaveBeenCalledWith('p', expect.stringMatching(/^stream/), 'unreachable', expect.any(Function)),
+  )
 
   const [agentSessionId = ''] = await codexSessionIds()
   await restart({ agent: 'codex', agentSessionId })
@@ -185,7 +189,7 @@ test.each(['claude', 'codex'] as const)('%s that breaks off in the middle of a t
   await isNow('working')
   process.kill(agents.runs(agent).at(-1)!.pid, 'SIGKILL')
   await isNow('idle')
-  // What it left on the screen still says that it works.
+  // What the agent left on the screen still says that it works.
   type('ls')
   await settled(() => expect(terminals.getBuffer('p')).toMatch(/ls$/))
   await new Promise((done) => setTimeout(done, 1000))

@@ -1,6 +1,7 @@
 import type { Send } from '#bridge'
 import { systemClock as clock } from '#main/base/timing'
 import type { PaneLinks } from '#main/programs/conversations'
+import { codexHome } from '#main/programs/sessions'
 import type { SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Events } from '#shared/base'
 import {
@@ -18,11 +19,14 @@ import type { PromptDelivery } from './prompts/delivery.ts'
 import { asksHuman } from './prompts/readiness.ts'
 import { shellTakesInput } from './prompts/waiting-shell.ts'
 import type { AutoContinue } from './resume/auto-continue.ts'
+import { codexScreenStatus } from './screens/codex.ts'
 import { shownQuestion } from './screens/question.ts'
 import { createClaudeIntake } from './status/claude-intake.ts'
 import { ClaudeQuestions } from './status/claude-questions.ts'
+import { COMPACTION } from './status/claude-screen.ts'
 import { createCodexIntake } from './status/codex-intake.ts'
 import { createCodexScreen } from './status/codex-screen.ts'
+import { createCodexTurns } from './status/codex-turns.ts'
 import { createLostPrograms } from './status/lost-programs.ts'
 import { HarnessRuntime } from './status/runtime.ts'
 import { type AgentStatuses, isOpenQuestion } from './status/statuses.ts'
@@ -53,14 +57,34 @@ export function createAgentService(deps: AgentServiceDeps) {
   const { broadcast, events, terminals, statuses, links, titles, prompts, autoContinue } = deps
   const { mirror, has: alive } = terminals
   const attention = new AttentionQueue(clock)
-  attention.initAttention({ broadcast: (items) => broadcast('attention:changed', items) })
+  attention.initAttention({
+    broadcast: (items) => broadcast('attention:changed', items),
+    pushed: (item, isNews) => events.emit('attention', item, isNews),
+  })
 
-  function show(record: AgentStatusEvent, harness: HarnessId | undefined, message?: string) {
-    const { paneId, status, error } = record
+  /** what the programs say that they ask */
+  const asked = new Map<string, string>()
+  /** The panes whose question is not drawn yet; each tells the human of it. */
+  const undrawn = new Map<string, () => void>()
+  /** What the pane's program wants to know or to do. */
+  const questionOf = (paneId: string) => asked.get(paneId) || shownQuestion(mirror.rows(paneId) ?? [])
+
+  function askHuman({ paneId, event, error }: AgentStatusEvent, harness: HarnessId | undefined) {
+    const question = error || questionOf(paneId)
+    const text = (question || `${harnessLabel(harness)} ждёт ответа`).slice(0, ATTENTION_TEXT)
+    const inDialog = event === START_QUESTION && { inDialog: true as const }
+    const item = { kind: 'pane', refId: paneId, title: harnessLabel(harness), text, reason: 'waiting' } as const
+    attention.attentionPush({ ...item, ...inDialog })
+    return question !== ''
+  }
+
+  function show(record: AgentStatusEvent, harness: HarnessId | undefined, message = '') {
+    const { paneId, status } = record
     broadcast('agent:status', record)
-    if (status !== 'waiting') return attention.attentionDropWaiting('pane', paneId)
-    const text = (error || message || 'ждёт ответа').slice(0, ATTENTION_TEXT)
-    attention.attentionPush({ kind: 'pane', refId: paneId, title: harnessLabel(harness), text, reason: 'waiting' })
+    asked.set(paneId, message)
+    undrawn.delete(paneId)
+    if (status !== 'waiting') attention.attentionDropWaiting('pane', paneId)
+    else if (!askHuman(record, harness)) undrawn.set(paneId, () => askHuman(record, harness))
   }
   function publish(record: AgentStatusEvent, harness: HarnessId | undefined, message?: string) {
     show(record, harness, message)
@@ -91,6 +115,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     ready: (paneId) => prompts.noteAgentEvent(paneId),
     reported(post) {
       runtime.claudeReported(post.paneId)
+      if (post.event === COMPACTION && post.source === 'manual') runtime.claudeCompacts(post.paneId)
       events.emit('claudeHook', post)
       if (post.event === 'Stop' && !post.lastAssistantMessage.trim()) events.emit('unanswered', post.paneId, 'silent')
     },
@@ -100,9 +125,13 @@ export function createAgentService(deps: AgentServiceDeps) {
 
   function onCodexStatus(paneId: string, status: AgentStatus) {
     const record = statuses.handleCodexStatus(paneId, status)
-    if (!record) return
-    publish(record, 'codex', 'Codex ждёт разрешения')
+    if (record) publish(record, 'codex')
     prompts.noteAgentEvent(paneId)
+  }
+
+  function codexSession(paneId: string): string {
+    const link = links.paneSession(paneId)
+    return codexScreen.sessionRef(paneId) || (link?.provider === 'codex' && link.sessionId) || ''
   }
 
   const codex = createCodexIntake({
@@ -110,10 +139,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     statuses,
     alive,
     asks: (paneId) => asksHuman('codex', mirror.rows(paneId) ?? []),
-    sessionRef(paneId) {
-      const link = links.paneSession(paneId)
-      return codexScreen.sessionRef(paneId) || (link?.provider === 'codex' && link.sessionId) || ''
-    },
+    sessionRef: codexSession,
     bindSession: titles.codexSession,
     onStatus: onCodexStatus,
     onCompletion(record, text) {
@@ -122,6 +148,18 @@ export function createAgentService(deps: AgentServiceDeps) {
       publish(record, 'codex')
       events.emit('answered', record.paneId, text, clock.now())
     },
+    onUnanswered: (paneId, end) => events.emit('unanswered', paneId, end),
+    onNetFailure: (paneId, failure) => runtime.onCodexNetFailure(paneId, failure),
+    onFailure: (paneId, error) => runtime.turnFailed(paneId, { event: 'CodexSession', text: error, error }),
+  })
+
+  const codexTurns = createCodexTurns({
+    clock,
+    homeOf: (paneId) => codexHome(links.paneSession(paneId)?.storeEnv),
+    sessionRef: (paneId) => codexSession(paneId).replace(/(?:\.\.\.|…)$/, ''),
+    onSession: codex.forget,
+    onFound: titles.codexSession,
+    onTurn: codex.turn,
   })
 
   const lostPrograms = createLostPrograms({
@@ -131,7 +169,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     onLost(paneId) {
       if (paneHarness(paneId) !== 'codex') return runtime.programLost(paneId)
       onCodexStatus(paneId, 'idle')
-      events.emit('unanswered', paneId, 'stopped')
+      events.emit('unanswered', paneId, 'lost')
     },
     isHandStarted,
     onHandStartedGone(paneId) {
@@ -145,8 +183,9 @@ export function createAgentService(deps: AgentServiceDeps) {
     onStatus(paneId, status) {
       if (!lostPrograms.isLeftOver(paneId, status)) codex.shown(paneId, status)
     },
-    onNetFailure: (paneId, failure) => runtime.onCodexNetFailure(paneId, failure),
-    onStopped: (paneId) => events.emit('unanswered', paneId, 'stopped'),
+    // The session file tells it too.
+    onNetFailure: (paneId, failure) => !codex.hasTurns(paneId) && runtime.onCodexNetFailure(paneId, failure),
+    onStopped: (paneId) => !codex.hasTurns(paneId) && events.emit('unanswered', paneId, 'stopped'),
     onTitle: titles.title,
     onSession: titles.codexSession,
   })
@@ -154,8 +193,15 @@ export function createAgentService(deps: AgentServiceDeps) {
   mirror.on('screen', (paneId, rows, live) => {
     const harness = paneHarness(paneId)
     if (live) lostPrograms.printed(paneId)
-    if (harness === 'codex') codexScreen.screen(paneId, rows, live)
-    else if (harness && live) runtime.onScreen(paneId, harness, rows)
+    const tellQuestion = undrawn.get(paneId)
+    if (tellQuestion && questionOf(paneId)) {
+      undrawn.delete(paneId)
+      tellQuestion()
+    }
+    if (harness === 'codex') {
+      codexScreen.screen(paneId, rows, live)
+      codexTurns.printed(paneId, codexScreenStatus(rows) === 'working')
+    } else if (harness && live) runtime.onScreen(paneId, harness, rows)
   })
   mirror.on('title', (paneId, title) => {
     const harness = paneHarness(paneId)
@@ -174,11 +220,19 @@ export function createAgentService(deps: AgentServiceDeps) {
     clock.after(CATCH_UP_MS, () => runtime.catchUp(paneId, mirror.rows(paneId) ?? []))
   }
   terminals.on('adopted', catchUp)
-  terminals.on('suspended', (paneId) => runtime.forget(paneId))
+  terminals.on('spawned', ({ options }) => codexTurns.follow(options.paneId, false))
+  terminals.on('adopted', (paneId) => codexTurns.follow(paneId, true))
+  terminals.on('suspended', (paneId) => {
+    runtime.forget(paneId)
+    codexTurns.forget(paneId)
+  })
   terminals.on('exited', ({ paneId }) => {
     statuses.clearAgentStatus(paneId)
     gate.cancel(paneId)
+    asked.delete(paneId)
+    undrawn.delete(paneId)
     runtime.forget(paneId)
+    codexTurns.forget(paneId)
     lostPrograms.forget(paneId)
     attention.attentionDropWaiting('pane', paneId)
   })
@@ -211,14 +265,14 @@ export function createAgentService(deps: AgentServiceDeps) {
       }
     },
 
-    /** The pane's last answer; without one, the question that it asks or its last output. */
+    /** What the pane asks, else its last answer; without one, its last output. */
     async lastResponse(paneId: string): Promise<string> {
+      const question = isOpenQuestion(statuses.agentStatusEventOf(paneId)) && questionOf(paneId)
+      if (question) return question
       const transcript = statuses.getTranscriptPath(paneId)
       return (
         fullText(statuses.completedResponse(paneId)) ||
         (transcript && (await lastAssistantFromTranscript(transcript))) ||
-        // The output of a waiting program begins with its banner.
-        (isOpenQuestion(statuses.agentStatusEventOf(paneId)) && shownQuestion(mirror.rows(paneId) ?? [])) ||
         fullText(plainTail(terminals.getBuffer(paneId), LAST_LINES))
       )
     },

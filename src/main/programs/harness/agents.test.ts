@@ -11,6 +11,7 @@ import type { AppSettings } from '#shared/programs/settings'
 import { type AgentHome, type AgentProgram, createAgentHome } from '../../../../tests/agents/home.ts'
 import { syncClaudeHooks } from './claude-hooks.ts'
 import { launchServices } from './launch-services.ts'
+import { awaitOpencodeVersion } from './opencode-version.ts'
 import { createBuildSpawnSpec } from './spawn-spec.ts'
 
 type Post = Record<string, unknown>
@@ -66,7 +67,13 @@ async function start(
     buildSpawnSpec: createBuildSpawnSpec(launchServices({ storedSecretEnv: () => ({}) })),
   })
   terminals = current
-  current.stages.push({ name: 'test', run: ({ extras }) => void Object.assign(extras, added) })
+  current.stages.push({
+    name: 'test',
+    run({ options: { ...pane }, extras }) {
+      Object.assign(extras, added)
+      return awaitOpencodeVersion(pane)
+    },
+  })
   current.requests['pty:spawn']({ paneId: 'p1', workspaceId: 'w1', cwd: agents.project, agent: 'claude', ...options })
   return async (text: string) => {
     await settled(() => expect(current.getBuffer('p1')).toMatch(/shortcuts|ctrl\+p/))
@@ -149,7 +156,7 @@ test('OpenCode runs the pane’s session and its plugin reports it', async () =>
   // posts overtake each other: all that came before the last one are waited for
   await settled(() => expect(posts.find(({ status }) => status === 'idle')?.seq).toBe(posts.length))
 
-  const run = await runOf('opencode')
+  const run = await runOf('opencode', 1) // behind the question for its version
   expect(run.args).toEqual(['--standalone', '--session', session])
   expect(posts.toSorted((a, b) => Number(a.seq) - Number(b.seq))).toMatchObject([
     { path: '/hook/opencode', event: 'ready', sessionID: session, pinned: session, paneId: 'p1' },

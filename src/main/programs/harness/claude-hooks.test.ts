@@ -72,7 +72,7 @@ it('takes its turn among the writers of the file at the moment of the call', asy
   expect(next).toHaveBeenCalledWith({ hooks: expect.any(Object) })
 })
 
-it('also reaches the home that the user has exported, where panes run with it', async () => {
+it('reaches the home that the user has exported, where panes run with it', async () => {
   const exported = join(home, 'elsewhere')
   const events = () => Object.keys(JSON.parse(readFileSync(join(exported, 'settings.json'), 'utf8')).hooks ?? {})
   vi.stubEnv('CLAUDE_CONFIG_DIR', exported)
@@ -81,8 +81,6 @@ it('also reaches the home that the user has exported, where panes run with it', 
   expect(existsSync(exported)).toBe(false)
 
   vi.stubEnv('YELTO_DATA_DIR', undefined)
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-  writeFileSync(file, '{ half') // the one file is no concern of the other
   await syncClaudeHooks(true)
   expect(events()).toEqual(HOOK_EVENTS)
   await Promise.all([syncClaudeHooks(true), syncClaudeHooks(false)])

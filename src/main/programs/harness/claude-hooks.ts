@@ -5,7 +5,6 @@ import {
   claudeHome,
   globalPath,
   installScript,
-  isDefaultProfile,
   UnreadableClaudeSettings,
 } from '#main/base/platform'
 import { isRecord, listOrEmpty } from '#shared/base'
@@ -44,6 +43,7 @@ export const HOOK_EVENTS = [
   'StopFailure',
   'Notification',
   'SessionStart',
+  'PreCompact',
 ] as const
 type HookEvent = (typeof HOOK_EVENTS)[number]
 
@@ -120,21 +120,6 @@ export function ownsClaudeHooks(dataDirOverride: string | undefined, home: strin
   return !isAbsolute(inside) && inside.split(/[\\/]/)[0] !== '..'
 }
 
-/** The profile's home, and the one that the user has exported: panes of the default profile run with that. */
-function hookHomes(): string[] {
-  const exported = isDefaultProfile() ? (process.env.CLAUDE_CONFIG_DIR ?? '') : ''
-  const homes = isAbsolute(exported) ? [claudeHome(), exported] : [claudeHome()]
-  return homes.filter((home) => ownsClaudeHooks(process.env.YELTO_DATA_DIR, home))
-}
-
-function logFailure(error: unknown) {
-  const reason =
-    error instanceof UnreadableClaudeSettings
-      ? 'settings.json Claude нечитаем, хуки не ставим'
-      : 'не удалось синхронизировать хуки Claude'
-  console.error(`[agent-status] ${reason}:`, error)
-}
-
 /**
  * Brings the hook script and Claude Code's settings into the wanted state; never fails. Nothing is waited for before
  * the changes take their place in the queue: of two calls the later one must have the last word.
@@ -146,8 +131,12 @@ export async function syncClaudeHooks(enable: boolean): Promise<void> {
   }
   try {
     if (enable) installScript(hookScriptPath(), hookScript)
-    await Promise.all(hookHomes().map((home) => changeClaudeSettings(revise, home).catch(logFailure)))
+    if (ownsClaudeHooks(process.env.YELTO_DATA_DIR, claudeHome())) await changeClaudeSettings(revise)
   } catch (error) {
-    logFailure(error)
+    const reason =
+      error instanceof UnreadableClaudeSettings
+        ? 'settings.json Claude нечитаем, хуки не ставим'
+        : 'не удалось синхронизировать хуки Claude'
+    console.error(`[agent-status] ${reason}:`, error)
   }
 }

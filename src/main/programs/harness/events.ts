@@ -1,8 +1,8 @@
-import type { AgentStatusEvent, HarnessId } from '#shared/programs/harness'
+import type { AgentStatusEvent, AttentionItem, HarnessId } from '#shared/programs/harness'
 import type { ClaudeHookPost } from './claude-hooks.ts'
 
-/** How a turn ended that brought no answer: `stopped` by the human or with its program, `failed`, or without a word. */
-export type TurnEnd = 'stopped' | 'failed' | 'silent'
+/** How a turn ended that brought no answer: `stopped` by the human, `lost` with its program, `failed`, or without a word. */
+export type TurnEnd = 'stopped' | 'lost' | 'failed' | 'silent'
 
 /** What the agents in panes do. */
 export interface HarnessEvents {
@@ -11,10 +11,12 @@ export interface HarnessEvents {
   /** Follows the `status` of a finished answer, with its whole text. `startedAt`: of answers read from the screen. */
   answered: [paneId: string, text: string, endedAt: number, startedAt?: number]
   /**
-   * The pane's turn has ended without an answer, and nobody continues it. A turn of Codex that failed, or of a program that
-   * reports nothing, only turns the `status` to idle.
+   * The pane's turn has ended without an answer, and nobody continues it. That of a program which reports nothing only turns
+   * the `status` to idle.
    */
   unanswered: [paneId: string, end: TurnEnd]
+  /** A pane or chat waits for the human, or has news for him. `isNews`: it did not wait before. */
+  attention: [item: AttentionItem, isNews: boolean]
   /** A hook of the pane's own Claude Code reported; stale posts and those of sub-agents are left out. */
   claudeHook: [post: ClaudeHookPost]
   /** OpenCode's turn failed on a usage limit. */

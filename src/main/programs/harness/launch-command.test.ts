@@ -30,6 +30,8 @@ beforeEach(() => {
 
 const TITLE = `-c 'tui.terminal_title=["app-name","thread-id","thread-title"]'`
 const opencode = { agent: 'custom', harness: 'opencode' } as const
+const opencode1 = { ...opencode, custom: 'opencode', harnessMajor: 1 }
+const opencode2 = { ...opencode1, harnessMajor: 2 }
 
 it.each<[string, Partial<AgentLaunchSpec>, string | undefined]>([
   ['a new session', { sessionId: ID, resume: true }, `claude --session-id ${ID}`],
@@ -64,14 +66,27 @@ it.each<[string, Partial<AgentLaunchSpec>, string | undefined]>([
     },
     `codex ${TITLE} --model "gpt-5" -c model_reasoning_effort=ultra -a on-request -s workspace-write -c "a=1" -c 'b="x"' resume ${ID}`,
   ],
-  ['OpenCode', { ...opencode, custom: 'opencode', sessionId: SES }, `opencode --standalone --session ${SES}`],
+  ['OpenCode 2', { ...opencode2, sessionId: SES }, `opencode --standalone --session ${SES}`],
   [
     'OpenCode by its path',
-    { ...opencode, custom: `"/o c/opencode" -s ${SES}`, permissionMode: 'bypassPermissions', sessionId: 'x' },
+    { ...opencode2, custom: `"/o c/opencode" -s ${SES}`, permissionMode: 'bypassPermissions', sessionId: 'x' },
     `"/o c/opencode" --standalone --session ${SES} --auto`,
   ],
-  ['OpenCode that goes on', { ...opencode, custom: 'opencode', resume: true }, 'opencode --standalone --continue'],
-  ['an old OpenCode', { ...opencode, custom: 'opencode', harnessMajor: 1, sessionId: SES }, 'opencode'],
+  ['OpenCode 2 that goes on', { ...opencode2, resume: true }, 'opencode --standalone --continue'],
+  [
+    'OpenCode 2 that has left the session of its command',
+    { ...opencode2, custom: 'opencode --session ses_00000000', sessionId: SES, sessionExists: true },
+    `opencode --standalone --session ${SES}`,
+  ],
+  ['OpenCode 1', { ...opencode1, sessionId: SES }, 'opencode'],
+  ['OpenCode 1 that goes on', { ...opencode1, sessionId: SES, sessionExists: true }, `opencode --session ${SES}`],
+  ['OpenCode 1 of unknown session', { ...opencode1, resume: true }, 'opencode --continue'],
+  ['OpenCode 1 with full rights', { ...opencode1, permissionMode: 'bypassPermissions' }, 'opencode --auto'],
+  [
+    'OpenCode of unknown version',
+    { ...opencode, custom: 'opencode', sessionId: SES, sessionExists: true },
+    `opencode --session ${SES}`,
+  ],
   ['OpenCode with other options', { ...opencode, custom: 'opencode -m x', sessionId: SES }, 'opencode -m x'],
   ['a runner', { ...opencode, custom: 'npx opencode', trustedHarness: true }, 'npx opencode'],
   ['a plain shell', { agent: 'shell' }, undefined],
@@ -101,9 +116,8 @@ it('has an argument vector for the agents that it builds and for no other comman
   }
   const title = 'tui.terminal_title=["app-name","thread-id","thread-title"]'
   expect(launchArgv(settings, spec)).toEqual(['codex', '-c', title, '-c', 'b="x y"'])
-  const pane: AgentLaunchSpec = { ...spec, ...opencode }
+  const pane: AgentLaunchSpec = { ...spec, ...opencode2 }
   expect(launchArgv(settings, { ...pane, custom: '"/o c/opencode"' })).toEqual(['/o c/opencode', '--standalone'])
-  expect(launchArgv(settings, { ...pane, custom: 'opencode', harnessMajor: 1 })).toBeUndefined()
   expect(launchArgv(settings, { ...pane, custom: 'opencode run' })).toBeUndefined()
   expect(launchArgv(settings, { ...spec, custom: 'codex exec' })).toBeUndefined()
 })

@@ -9,7 +9,7 @@ import { parseOpencodeCommand } from './opencode-command.ts'
 /** Instructions for an agent that works in its own copy of the project. */
 export interface PromptFiles {
   plain: string
-  /** the same with the naming prompt in front */
+  /** the plain instructions with the naming prompt in front */
   withNaming: string
 }
 
@@ -130,29 +130,32 @@ function agentParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPart
   return undefined
 }
 
-/** None when the command does more than start OpenCode. */
+/** OpenCode 2.x makes the session that it is told to go on in; older ones, as one of unknown version may be, end at once. */
+export const makesSessions = (opencodeMajor = 1): boolean => opencodeMajor >= 2
+
+/** Nothing when the command does more than start OpenCode. Only `--standalone` is unknown to OpenCode 1.x. */
 function opencodeParts(spec: AgentLaunchSpec): LaunchPart[] | undefined {
   const command = spec.custom?.trim() ?? ''
   const parsed = parseOpencodeCommand(command, { trusted: spec.trustedHarness })
   if (!parsed) return undefined
   const asWritten = command.match(/^(?:"[^"]*"|'[^']*'|\S+)/)?.[0] ?? parsed.bin
+  const isNew = makesSessions(spec.harnessMajor)
   const pinned = spec.sessionId && OPENCODE_SESSION_RE.test(spec.sessionId) ? spec.sessionId : undefined
-  const session = parsed.session ?? pinned
+  // The conversation may have gone on in another session than the command names.
+  const session = (spec.sessionExists ? pinned : undefined) ?? parsed.session ?? (isNew ? pinned : undefined)
   return [
     { value: parsed.bin, text: asWritten },
-    word('--standalone'),
-    ...(session ? flag('--session', word(session)) : spec.resume ? [word('--continue')] : []),
+    ...(isNew ? [word('--standalone')] : []),
+    ...(session ? flag('--session', word(session)) : spec.resume && !pinned ? [word('--continue')] : []),
     ...(spec.permissionMode === 'bypassPermissions' ? [word('--auto')] : []),
   ]
 }
 
 const runsOpencode = ({ agent, harness }: AgentLaunchSpec): boolean => agent === 'custom' && harness === 'opencode'
-/** Versions before 2 know none of the options that we add. */
-const isOldOpencode = ({ harnessMajor }: AgentLaunchSpec): boolean => harnessMajor !== undefined && harnessMajor < 2
 
 /** What is typed into the pane's shell. */
 export function launchCommand(settings: LaunchSettings, spec: AgentLaunchSpec): string | undefined {
-  const rebuilt = runsOpencode(spec) && !isOldOpencode(spec) ? opencodeParts(spec) : undefined
+  const rebuilt = runsOpencode(spec) ? opencodeParts(spec) : undefined
   if (rebuilt) return joined(rebuilt)
   const own = NO_PROCESS.includes(spec.agent) ? '' : spec.custom?.trim()
   if (own) return own
@@ -162,6 +165,6 @@ export function launchCommand(settings: LaunchSettings, spec: AgentLaunchSpec): 
 
 /** The same launch for starting the program without a shell. */
 export function launchArgv(settings: LaunchSettings, spec: AgentLaunchSpec): string[] | undefined {
-  const parts = runsOpencode(spec) ? !isOldOpencode(spec) && opencodeParts(spec) : agentParts(settings, spec)
+  const parts = runsOpencode(spec) ? opencodeParts(spec) : agentParts(settings, spec)
   return parts ? values(parts) : undefined
 }

@@ -3,6 +3,7 @@ import {
   claudeSessionExists,
   findCodexRollout,
   opencodeMajorSync,
+  opencodeSessionExists,
   repairCodexSessionProvider,
 } from '#main/programs/sessions'
 
@@ -19,6 +20,8 @@ export interface LaunchServices {
   repairCodexSessionProvider(rollout: string, home: string): unknown
   /** the major version of OpenCode, when it is known already */
   opencodeMajorSync(command: string, env: Env): number | undefined
+  /** OpenCode has the session */
+  opencodeSessionExists(sessionId: string, env: Env): boolean
 }
 
 export const launchServices = ({ storedSecretEnv }: Pick<KeyStore, 'storedSecretEnv'>): LaunchServices => ({
@@ -27,4 +30,5 @@ export const launchServices = ({ storedSecretEnv }: Pick<KeyStore, 'storedSecret
   findCodexRollout,
   repairCodexSessionProvider,
   opencodeMajorSync,
+  opencodeSessionExists,
 })

@@ -68,7 +68,7 @@ export interface OpenCodeConnection {
   saveOpenCodeConnection(input: unknown): Promise<OpenCodeConnectionView>
   removeOpenCodeConnection(): Promise<OpenCodeConnectionView>
   openCodeConnectionEnv(): OpenCodeConnectionEnv
-  /** The same once the router runs, when the connection leads through it. */
+  /** As `openCodeConnectionEnv`, once the router runs when the connection leads through it. */
   openCodeConnectionEnvReady(): Promise<OpenCodeConnectionEnv>
 }
 
@@ -135,7 +135,7 @@ export function createOpenCodeConnection({
     return { provider, configured: true, model, baseUrl, protocol, ...(source && { router: true }) }
   }
 
-  /** One after another: a save that is still being written must not bring back a key that was removed since. */
+  /** Makes changes one by one: a save that is still being written must not bring back a key that was removed since. */
   function change(work: () => Promise<void>): Promise<OpenCodeConnectionView> {
     return changes.run(() => work().then(view))
   }

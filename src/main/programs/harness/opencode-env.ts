@@ -25,7 +25,7 @@ export interface OpencodePaneOptions {
 
 /** The browser tools in OpenCode's configuration. */
 const BROWSER_SERVER = 'yelto-browser'
-/** Its own limit would cut off a tool that waits for the human. */
+/** OpenCode's own limit would cut off a tool that waits for the human. */
 const TOOL_TIMEOUT_MS = 660_000
 /** Set as the default when the model router serves OpenCode; the pane's own model would lead past it. */
 const ROUTER_MODEL = 'yelto-router/'
@@ -43,7 +43,7 @@ function readConfig(text = ''): JsonObject | undefined {
   return isRecord(config) ? config : undefined
 }
 
-/** What it names by a path beside itself is found from everywhere. */
+/** Reads a configuration. Files that it names by a path beside itself are found from everywhere. */
 function readFile(path: string): JsonObject | undefined {
   try {
     const text = readFileSync(path, 'utf8')
@@ -91,10 +91,10 @@ function ownServersElsewhere(config: JsonObject, { legacy, baseEnv, elsewhere: c
 
 /** The status plugin, our browser tools and the pane's model, as far as the pane gets them. */
 function additionsTo(config: JsonObject, options: OpencodePaneOptions): JsonObject {
-  const { legacy, browserUrl, model } = options
+  const { browserUrl, model } = options
   const added: JsonObject = {}
-  if (!legacy && syncOpencodePlugin()) {
-    // "plugin", not the newer "plugins": a program of unknown version may be 1.x.
+  if (syncOpencodePlugin()) {
+    // "plugin", not the newer "plugins", which 1.x does not know.
     added.plugin = [...new Set([...(Array.isArray(config.plugin) ? config.plugin : []), opencodePluginDir()])]
   }
   const browser = browserUrl && { [BROWSER_SERVER]: { type: 'remote', url: browserUrl, timeout: TOOL_TIMEOUT_MS } }

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { globalPath, installScript } from '#main/base/platform'
 import plugin from './scripts/opencode-status.js?raw'
 
-/** One for all profiles of the machine. A plugin that a configuration names must be a folder with an `index.js`. */
+/** One folder for all profiles of the machine. A plugin in a configuration must be a folder with an `index.js`. */
 export const opencodePluginDir = (): string => globalPath('opencode', 'yelto-status')
 
 /** Puts the status plugin in place; false when it could not be written. */

@@ -19,6 +19,11 @@ const SERVER = { type: 'remote', url: 'u', timeout: 660_000 }
 describe('the environment of a pane', () => {
   const paneEnv = (options: Partial<Parameters<typeof opencodePaneEnv>[0]>) =>
     opencodePaneEnv({ legacy: false, baseEnv: {}, ...options })
+  /** The configuration that the pane gets, without our plugin. */
+  function configOf(options: Parameters<typeof paneEnv>[0]) {
+    const { plugin: _ours, ...config } = JSON.parse(paneEnv(options).OPENCODE_CONFIG_CONTENT ?? '{}')
+    return config
+  }
 
   it('names the plugin beside those of the user, and never another configuration folder', () => {
     const ours = join(folder, 'opencode', 'yelto-status')
@@ -32,15 +37,19 @@ describe('the environment of a pane', () => {
     const nested = paneEnv({ baseEnv: { ...first, OPENCODE_CONFIG_DIR: '/own' } })
     expect(nested.OPENCODE_CONFIG_CONTENT).toBe(first.OPENCODE_CONFIG_CONTENT)
     expect(nested.YELTO_OC_OWNER).not.toBe(first.YELTO_OC_OWNER)
-    expect(paneEnv({ legacy: true, sessionId: 'ses_12345678' })).toEqual({})
+    const old = paneEnv({ legacy: true, sessionId: 'ses_12345678' })
+    expect(old).toEqual({
+      OPENCODE_CONFIG_CONTENT: JSON.stringify({ plugin: [ours] }),
+      YELTO_OC_OWNER: expect.any(String),
+    })
   })
 
   it('reads a configuration with comments and last commas, and leaves an unreadable one as it is', () => {
     const given = (OPENCODE_CONFIG_CONTENT: string) =>
-      paneEnv({ legacy: true, model: 'opencode/m', baseEnv: { OPENCODE_CONFIG_CONTENT } }).OPENCODE_CONFIG_CONTENT
+      configOf({ model: 'opencode/m', baseEnv: { OPENCODE_CONFIG_CONTENT } })
     const commented = '{ /* "at" work */ "url": "http://a/*b*/\\",]", // mine\n "list": [1, ], }'
-    expect(JSON.parse(given(commented)!)).toEqual({ url: 'http://a/*b*/",]', list: [1], model: 'opencode/m' })
-    expect(given('{ "port": {env:PORT} }')).toBeUndefined()
+    expect(given(commented)).toEqual({ url: 'http://a/*b*/",]', list: [1], model: 'opencode/m' })
+    expect(given('{ "port": {env:PORT} }')).toEqual({})
   })
 
   it('starts the user’s own servers outside of a project that is not trusted', () => {
@@ -63,7 +72,7 @@ describe('the environment of a pane', () => {
       memory: { ...own, environment: { KEY: `{file:${join(folder, 'opencode/key')}}` } },
       second: own,
     })
-    expect(paneEnv({ legacy: true, baseEnv })).toEqual({})
+    expect(configOf({ baseEnv })).toEqual({})
   })
 
   const LOGINS = 'profiles/work/xdg-data/opencode/auth.json'
@@ -98,8 +107,7 @@ describe('the environment of a pane', () => {
     [' ', 'nomodel', { mcp: { 'yelto-browser': SERVER } }],
     ['{"model":"yelto-router/a"}', 'p/m', { model: 'yelto-router/a', mcp: { 'yelto-browser': SERVER } }],
   ])('adds browser tools and model to the configuration %s', (OPENCODE_CONFIG_CONTENT, model, config) => {
-    const env = paneEnv({ legacy: true, browserUrl: 'u', model, baseEnv: { OPENCODE_CONFIG_CONTENT } })
-    expect(JSON.parse(env.OPENCODE_CONFIG_CONTENT!)).toEqual(config)
+    expect(configOf({ browserUrl: 'u', model, baseEnv: { OPENCODE_CONFIG_CONTENT } })).toEqual(config)
   })
 })
 

@@ -22,7 +22,7 @@ function removeOwnSkill(home: string, skill: OwnSkill): void {
   try {
     rmdirSync(folder)
   } catch {
-    // It holds other files, or has never been there.
+    // The folder holds other files, or has never been there.
   }
 }
 

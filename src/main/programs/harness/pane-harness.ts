@@ -2,7 +2,7 @@ import { type HarnessId, type HarnessSubject, harnessOf } from '#shared/programs
 
 /** The agent programs that panes were started with. */
 const launched = new Map<string, HarnessId>()
-/** Those that have reported from a shell or from a command of the user's: he started them there by hand. */
+/** Agent programs that reported from a shell or from a command of the user's: he started them there by hand. */
 const reported = new Map<string, HarnessId>()
 
 /** A pane's process was started, or found running: notes its agent program and answers it. */

@@ -2,7 +2,7 @@ import { literal, shellKind } from './launch-parts.ts'
 
 type Env = Record<string, string>
 
-/** Others, such as nu or xonsh, know no `eval`, `export` and `NAME=value command` of this form. */
+/** Other shells, such as nu or xonsh, know no `eval`, `export` and `NAME=value command` of this form. */
 const IS_USUAL = /(?:^|\/)(?:ba|da|z|k|mk|a|fi)?sh$/
 
 /**

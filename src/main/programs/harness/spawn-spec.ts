@@ -20,7 +20,7 @@ import { codexHooksFor } from './codex-hooks.ts'
 import { codexNotifyOverride } from './codex-notify.ts'
 import { DirectLauncher } from './direct-launch.ts'
 import { ostrelLaunch } from './guarded-launch.ts'
-import { type AgentLaunchSpec, launchCommand } from './launch-command.ts'
+import { type AgentLaunchSpec, launchCommand, makesSessions } from './launch-command.ts'
 import { shellKind } from './launch-parts.ts'
 import type { LaunchServices } from './launch-services.ts'
 import { typeable } from './long-command.ts'
@@ -67,8 +67,14 @@ function inheritedEnv(secrets: Env, guard: Env): Env {
 export function createBuildSpawnSpec(services: LaunchServices, platform = systemPlatform): BuildSpawnSpec {
   const direct = new DirectLauncher(platform)
 
-  function sessionExists({ agent, agentSessionId: id }: SpawnOptions, extras: SpawnExtras, cwd: string) {
+  function sessionExists(
+    { agent, agentSessionId: id, freshSession }: SpawnOptions,
+    extras: SpawnExtras,
+    { cwd, env, makesSessions }: { cwd: string; env: Env; makesSessions: boolean },
+  ) {
     if (!id) return false
+    if (agent === 'custom')
+      return OPENCODE_SESSION_RE.test(id) && (makesSessions ? !freshSession : services.opencodeSessionExists(id, env))
     if (agent === 'claude') {
       const home = extras.env.CLAUDE_CONFIG_DIR || claudeHome()
       return extras.sessionExists ?? services.claudeSessionExists(cwd, id, home)
@@ -133,7 +139,11 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       custom: customCommand,
       resume: options.resume ?? false,
       sessionId: agentSessionId,
-      sessionExists: sessionExists(options, extras, cwd),
+      sessionExists: sessionExists(options, extras, {
+        cwd,
+        env: { ...baseEnv, ...extras.env, ...opencodeEnv },
+        makesSessions: makesSessions(harnessMajor),
+      }),
       model: extras.model || options.model,
       effort: options.effort,
       permissionMode: options.permissionMode,

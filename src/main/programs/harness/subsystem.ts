@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Keychain } from '#desktop'
 import { configuration, type Settings, yeltoDir } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
+import { systemClock } from '#main/base/timing'
 import type { PaneLinks } from '#main/programs/conversations'
 import type { Network } from '#main/programs/network'
 import type { LaunchStage, Terminals } from '#main/programs/terminals'
@@ -12,6 +13,7 @@ import type { Shell } from '#main/window/shell'
 import { createEvents } from '#shared/base'
 import { createAgentControl } from './agent-control.ts'
 import { createAgentService } from './agent-service.ts'
+import { createProgramChoices } from './choices/program-choices.ts'
 import { syncClaudeHooks } from './claude-hooks.ts'
 import type { HarnessEvents } from './events.ts'
 import { longCommandFile } from './long-command.ts'
@@ -70,6 +72,13 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     prompts,
     autoContinue,
   })
+  createProgramChoices({
+    clock: systemClock,
+    terminals,
+    links,
+    transcriptOf: (paneId) => statuses.getTranscriptPath(paneId),
+    inPage: shell.inPage,
+  })
   // That a question was answered may be told after the program's last output.
   events.on('status', ({ paneId }) => starts.noteOutput(paneId))
   const connection = createOpenCodeConnection({ folder: yeltoDir(), keychain: stored.keychain })
@@ -81,6 +90,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
   stored.on('workspacesLoaded', ({ workspaces }) => {
     for (const pane of workspaces.flatMap(({ panes }) => panes)) {
       runtime.attach(pane.id, pane)
+      terminals.output.noteSavedKind(pane.id, pane.agent)
       // A slow start adopts the pane long before its program is known.
       if (terminals.has(pane.id)) catchUp(pane.id)
     }

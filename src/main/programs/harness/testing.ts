@@ -13,6 +13,8 @@ import { launchServices } from './launch-services.ts'
 import { createBuildSpawnSpec } from './spawn-spec.ts'
 import { createHarness, type Harness, type HarnessDeps } from './subsystem.ts'
 
+export { AttentionQueue } from './attention/queue.ts'
+
 const unused = () => Promise.reject(new Error('Nothing is stored in this test'))
 
 /** Knows each pane's session, and records it nowhere. */

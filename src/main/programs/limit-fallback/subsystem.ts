@@ -1,4 +1,4 @@
-import { agentHomes, type Settings, yeltoPath } from '#main/base/platform'
+import { profileEnv, type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { Conversations } from '#main/programs/conversations'
@@ -13,6 +13,7 @@ import { HARNESS_CAPS, programCan } from '#shared/programs/harness'
 import type { LimitFallbackOffer } from '#shared/programs/limits'
 import { createLimitHandoff } from './handoff/limit-handoff.ts'
 import { LimitFallbackService } from './offers/limit-fallback.ts'
+import { newsOf } from './offers/outlook.ts'
 import { type ClaudeFailure, claudeLimitOf, claudeStandsStill } from './session-files/claude-limit.ts'
 import { codexStandsStill } from './session-files/codex-limit.ts'
 import { createCodexLimits } from './session-files/codex-reports.ts'
@@ -43,6 +44,11 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   const ask = (paneId: string, title: string, text: string) =>
     harness.attention.attentionPush({ kind: 'pane', refId: paneId, title, text, reason: 'waiting' })
 
+  /** Offers of which the user knows only the limit. */
+  const unplanned = new Set<string>()
+  const announce = (offer: LimitFallbackOffer) =>
+    ask(offer.paneId, `Лимит ${HARNESS_CAPS[offer.from].short}`, newsOf(offer))
+
   const file = waitFile(yeltoPath('limit-wait.json'))
   const waits: LimitWaits = new LimitWaits({
     file,
@@ -53,7 +59,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
           pane,
           isRunning: terminals.has,
           async standsStill({ provider, sessionId, cwd, storeEnv }) {
-            const env = { ...agentHomes(), ...storeEnv }
+            const env = { ...profileEnv(), ...storeEnv }
             const path = await sessionRegistry.locateForPane(provider, sessionId, { cwd, env })
             return !path || (provider === 'codex' ? codexStandsStill(path) : claudeStandsStill(path))
           },
@@ -100,9 +106,16 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
         : undefined,
     disarm: (paneId) => void waits.cancel(paneId),
     armed: (paneId) => waits.get(paneId),
-    changed: (offers: LimitFallbackOffer[]) => shell.broadcast('limits:fallbackChanged', offers),
-    notify: ({ paneId, from, limit }) =>
-      ask(paneId, `Лимит ${HARNESS_CAPS[from].short}`, limit.text || 'Можно продолжить в другом аккаунте или CLI.'),
+    changed(offers: LimitFallbackOffer[]) {
+      shell.broadcast('limits:fallbackChanged', offers)
+      for (const offer of offers) {
+        if (offer.status !== 'checking' && unplanned.delete(offer.id)) announce(offer)
+      }
+    },
+    notify(offer) {
+      unplanned.add(offer.id)
+      announce(offer)
+    },
   })
 
   /** The user, or the agent at his bidding, goes on in the pane. */
@@ -136,8 +149,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   })
   harness.on('status', ({ paneId, status }, agent) => {
     if (agent !== 'codex') return
-    if (status === 'idle') codexLimits.look(paneId)
-    if (status !== 'working') return
+    if (status !== 'working') return codexLimits.look(paneId)
     fallback.resumed(paneId)
     waits.cancel(paneId)
   })
@@ -148,7 +160,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   )
   terminals.on('input', (paneId, data) => {
     if (!/[\r\n]/.test(data)) return
-    // He answers a question on the way to the continuation.
+    // The user answers a question on the way to the continuation.
     if (seeds.willContinue(paneId) && blockingDialog(rows(paneId).join('\n'))) fallback.resumed(paneId)
     else takenOver(paneId)
   })

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
+import { admitProgram } from '#main/base/processes'
 import { objectOnly, parsedOrNothing } from '#shared/base'
 import { encodeFrame, platform } from '#shared/platform'
 import type { ProgramLaunch } from './launch.ts'
@@ -41,13 +42,16 @@ export const endConversations = (): Promise<void> => platform.killProcessTrees([
 export function converse<Answer>(talk: Conversation<Answer>): Promise<Answer> {
   const { launch, refusals, hello, take, read } = talk
   return new Promise((resolve, reject) => {
+    const env = { ...talk.env, ...launch.env }
+    const admitted = admitProgram(env)
     const child = spawn(launch.file, launch.args, {
       cwd: homedir(),
-      env: { ...talk.env, ...launch.env },
+      env,
       shell: launch.shell,
       windowsHide: true,
       windowsVerbatimArguments: launch.verbatim,
     })
+    admitted(child)
     const { pid, stdin, stdout, stderr } = child
     if (pid) running.add(pid)
     let rest = ''

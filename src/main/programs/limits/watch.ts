@@ -14,7 +14,7 @@ export type Source = (previous: LimitItem[]) => Promise<{ ok: boolean; limits: L
 export interface LimitsWatchDeps {
   claude: Source
   codex: Source
-  /** Nobody looks at the gauges. */
+  /** Whether no window shows the gauges now. */
   paused(): boolean
   changed(snapshot: LimitsSnapshot): void
 }

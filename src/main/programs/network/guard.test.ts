@@ -312,11 +312,16 @@ test('a launch waits for its proxy while the key ring asks for its password', as
   expect((await launch).env.HTTPS_PROXY).toMatch(/^http:\/\/127/)
 })
 
-test('an unreadable policy is told at each launch, and kept when a new one is written', async () => {
+test('a policy that cannot be read closes the network until the user sets it anew, and is kept', async () => {
   writeFileSync(join(folder, 'network.json'), '{"policy": {"mode": "str')
-  expect((await plan()).note).toContain('Настройки сети не прочитаны')
-  await guard.setPolicy({ mode: 'proxy' })
-  expect((await plan()).note).toBeUndefined()
+  const closed = /^Защита сети: настройки не прочитаны .*Запуск отменён/
+  expect((await plan()).block).toMatch(closed)
+  expect(await guard.envForProvider('claude')).toBeNull()
+  // What is no choice of a route opens none.
+  await guard.addAccount('claude', 'Рабочий')
+  expect((await plan()).block).toContain('прямые запросы запрещены')
+  await guard.setPolicy({ mode: 'system' })
+  expect((await plan()).block).toBeUndefined()
   expect(allFiles()).toContain('{"policy": {"mode": "str')
 })
 

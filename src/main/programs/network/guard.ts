@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { Keychain } from '#desktop'
 import { fetchAsPrograms, networkReason } from '#main/base/http'
 import { createEvents, type Result, serialQueue } from '#shared/base'
-import { pickEnv } from '#shared/platform'
+import { pickEnv, sha256 } from '#shared/platform'
 import {
   type AccountPatch,
   builtinAccountId,
@@ -17,7 +17,7 @@ import { createAccounts } from './accounts/accounts.ts'
 import { createPlanner } from './plan.ts'
 import { createPolicyFile, type NetAccount, type NetFile, proxyIdIn } from './policy-file.ts'
 import { createProxies, viewOf } from './proxies.ts'
-import { decideRoute, type Route } from './route.ts'
+import { decideRoute, type Route, termsOf } from './route.ts'
 import type { RouterHooks } from './router.ts'
 import type { TunnelEngine } from './tunnels/engine.ts'
 import { TunnelManager } from './tunnels/manager.ts'
@@ -37,15 +37,20 @@ export interface GuardDeps {
   engineStartMs: number
 }
 
-/** Without its login. */
+/** The host of the system's proxy, without its login. */
 function systemProxy(): string | undefined {
   const address = pickEnv(process.env, 'HTTPS_PROXY') || pickEnv(process.env, 'ALL_PROXY')
   return address?.replace(/^.*(?:@|:\/\/)/, '').replace(/\/.*/, '') || undefined
 }
 
-/** What decides route and login of a launch on a default account. */
+/** What decides route and login of a launch, unless that names an account which has nothing of its own but its login. */
 const choicesOf = ({ policy, accounts }: NetFile) =>
-  JSON.stringify([policy, accounts.filter(({ id, builtin }) => builtin || id === policy.claudeAccountId)])
+  JSON.stringify([
+    policy,
+    accounts.filter(
+      ({ id, builtin, proxyId, strict }) => builtin || proxyId || strict || id === policy.claudeAccountId,
+    ),
+  ])
 
 /** The policy, its proxies, accounts and tunnels. Knows nothing of panes and pages. */
 export function createNetGuard(deps: GuardDeps) {
@@ -79,6 +84,8 @@ export function createNetGuard(deps: GuardDeps) {
   async function routeOf(account: NetAccount | undefined): Promise<Route> {
     await keysFor(account)
     const asked = file.read()
+    const problem = file.problem()
+    if (problem) return { way: 'blocked', reason: problem }
     const route = await decideRoute(asked, account, { tunnels, vpnAdapters })
     // A tunnel takes seconds to open or to fail, and the user may have chosen another way meanwhile.
     return JSON.stringify(file.read().policy) === JSON.stringify(asked.policy) ? route : routeOf(account)
@@ -91,7 +98,7 @@ export function createNetGuard(deps: GuardDeps) {
     router: () => router,
   })
 
-  /** Also the forwarders that were used before: a pane that outlived the last run may still go through one. */
+  /** Starts tunnels, also forwarders used before: a pane that outlived the last run may still go through one. */
   async function startTunnels(): Promise<void> {
     const { policy, accounts: all, proxies: list } = file.read()
     if (policy.mode === 'system') return
@@ -120,7 +127,7 @@ export function createNetGuard(deps: GuardDeps) {
     )
   }
 
-  /** One at a time; the tunnels in use run again afterwards. */
+  /** Changes the engine, one change at a time; the tunnels in use run again afterwards. */
   const changeEngine = (change: () => Promise<void>) =>
     engineChanges.run(async (): Promise<Result<object>> => {
       try {
@@ -140,7 +147,11 @@ export function createNetGuard(deps: GuardDeps) {
     ...planner,
     on: events.on,
     tunnelPorts: () => tunnels.ports(),
+    tunnelUrl: (proxyId: string) => tunnels.urlOf(proxyId),
     getPolicy: (): NetPolicy => file.read().policy,
+    termsOf: (provider: string, accountId?: string): string => termsOf(file.read(), provider, accountId),
+    /** Names all that `choicesChanged` tells of. */
+    choices: (): string => sha256(choicesOf(file.read())),
 
     async start(): Promise<void> {
       await tunnels.sweep()
@@ -156,7 +167,7 @@ export function createNetGuard(deps: GuardDeps) {
 
     routerReachable: async () => (await router?.reachable()) ?? false,
 
-    async snapshot(): Promise<NetSnapshot> {
+    async snapshot(): Promise<Omit<NetSnapshot, 'behind'>> {
       const [engineStatus, views] = await Promise.all([engine.status(), accountViews()])
       const { policy, proxies: list } = file.read()
       return {

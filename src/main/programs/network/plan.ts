@@ -1,5 +1,5 @@
 import { fetchAsPrograms } from '#main/base/http'
-import { agentHomes } from '#main/base/platform'
+import { profileEnv } from '#main/base/platform'
 import { messageOf } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
 import { CLAUDE_ROUTER_ID } from '#shared/programs/network'
@@ -128,7 +128,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
 
   return {
     async planSpawn(launch: PlannedLaunch): Promise<SpawnPlan> {
-      const parts = [{ env: agentHomes(), note: file.problem() }, ...(await partsOf(launch))] as Partial<SpawnPlan>[]
+      const parts: Partial<SpawnPlan>[] = [{ env: profileEnv() }, ...(await partsOf(launch))]
       return {
         ...Object.assign({}, ...parts),
         env: Object.assign({}, ...parts.map(({ env }) => env)),

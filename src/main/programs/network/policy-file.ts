@@ -14,9 +14,9 @@ import {
 export interface NetProxy extends ProxyView {
   /** The link, sealed. */
   secret?: string
-  /** In its place, a link that holds nothing secret. */
+  /** In place of `secret`, a link that holds nothing secret. */
   link?: string
-  /** Where its tunnel listens; chosen at the first use. */
+  /** The port on which the proxy's tunnel listens; chosen at the first use. */
   localPort?: number
 }
 
@@ -104,9 +104,10 @@ export function createPolicyFile(path: string, onChange: (before: NetFile, after
   let known: NetFile | undefined
   const store = atomicJsonFile<NetFile>(path, {
     normalize: (value) => (isRecord(value) && isRecord(value.policy) ? normalize(value) : null),
+    // A protection whose rules can't be read may have forbidden the direct way, so that stays closed until the user decides.
     fallback() {
       unreadable = existsSync(path)
-      return normalize({})
+      return normalize(unreadable ? { policy: { mode: 'strict' } } : {})
     },
   })
 
@@ -121,10 +122,12 @@ export function createPolicyFile(path: string, onChange: (before: NetFile, after
     path,
     read,
 
-    /** The file is there but can't be understood, so the defaults are in force. */
+    /** The file is there but can't be understood. */
     problem(): string | undefined {
       read()
-      return unreadable ? `Настройки сети не прочитаны (${path}): прокси и аккаунты не действуют.` : undefined
+      return unreadable
+        ? `настройки не прочитаны (${path}), и сеть для агентов закрыта, пока вы не настроите её заново`
+        : undefined
     },
 
     /** `edit` changes a copy in place. */

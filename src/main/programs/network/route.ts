@@ -1,5 +1,5 @@
 import { networkInterfaces } from 'node:os'
-import { nameLooksLikeMeshVpn, platform } from '#shared/platform'
+import { nameLooksLikeMeshVpn, platform, sha256 } from '#shared/platform'
 import { builtinAccountId } from '#shared/programs/network'
 import type { NetAccount, NetFile } from './policy-file.ts'
 import type { TunnelManager } from './tunnels/manager.ts'
@@ -29,6 +29,14 @@ export function accountFor({ accounts, policy }: NetFile, provider: string, id?:
   const own = accounts.filter((account) => account.provider === provider)
   const named = (wanted?: string) => own.find((account) => account.id === wanted)
   return named(id) ?? named(policy.claudeAccountId) ?? named(builtinAccountId(provider))
+}
+
+/** Names the route and the login that a program gets now. One that was started when they had another name is behind. */
+export function termsOf(file: NetFile, provider: string, id?: string): string {
+  const { mode, defaultProxyId } = file.policy
+  const account = accountFor(file, provider, id)
+  const proxyId = mode === 'system' ? '' : account?.proxyId || defaultProxyId
+  return sha256(JSON.stringify([proxyId, account?.id, account?.secret]))
 }
 
 /** The one decision behind launches, environments and our own requests. */

@@ -13,6 +13,6 @@ export interface RouterHooks {
   /** Nothing while the user keeps the router out of OpenCode. */
   opencode(): Promise<{ env: Env; note?: string } | undefined>
   ready(): Promise<boolean>
-  /** Its service answers on the route of the router's account. */
+  /** The router's service answers on the route of its account. */
   reachable(): Promise<boolean>
 }

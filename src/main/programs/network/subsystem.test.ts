@@ -33,6 +33,7 @@ beforeEach(() => {
 
 afterEach(async () => {
   await terminals.shutdown()
+  for (const { run } of network.quit.kills) await run()
   vi.unstubAllEnvs()
   rmSync(folder, { recursive: true, maxRetries: 5 }) // a program that ends may still write
 })

@@ -1,17 +1,20 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Keychain } from '#desktop'
-import { globalPath, type Settings, type StateStore, yeltoDir } from '#main/base/platform'
+import { globalPath, type Settings, type StateStore, yeltoDir, yeltoPath } from '#main/base/platform'
+import { hasWay, limitWays } from '#main/base/processes'
 import type { Subsystem } from '#main/base/subsystem'
 import { routeOpencodeRuns } from '#main/programs/sessions'
 import type { LaunchStage, Terminals } from '#main/programs/terminals'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { serialQueue } from '#shared/base'
-import { builtinAccountId, CLAUDE_ROUTER_ID } from '#shared/programs/network'
+import { pickEnv } from '#shared/platform'
+import { builtinAccountId, CLAUDE_ROUTER_ID, type NetSnapshot } from '#shared/programs/network'
 import type { Pane } from '#shared/window/state'
 import { createLoginWatch } from './accounts/login-watch.ts'
 import { createNetGuard } from './guard.ts'
 import { ostrelRequests } from './ostrel.ts'
+import { createPaneStarts } from './pane-starts.ts'
 import { previewProxyText } from './proxies.ts'
 import { vpnAdapters } from './route.ts'
 import { terminalPoolBlock } from './terminal-pool.ts'
@@ -34,7 +37,7 @@ export interface NetworkDeps {
   terminals: Terminals
 }
 
-/** Whoever starts an agent program or asks a model vendor asks here first: which route, which account, or why not. */
+/** Asked before every start of an agent program or question to a model vendor: which route and account, or why not. */
 export function createNetwork({ settings, shell, stored, terminals }: NetworkDeps) {
   const announcements = serialQueue()
   let announced = true
@@ -44,7 +47,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     const tell = async () => {
       await pause(ANNOUNCE_MS, undefined, { ref: false })
       announced = true
-      shell.broadcast('net:changed', await guard.snapshot())
+      shell.broadcast('net:changed', await snapshot())
     }
     announcements.run(tell).catch((error) => console.error('[network]', error))
   }
@@ -60,6 +63,16 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     onChange: announce,
     engineStartMs: ENGINE_START_MS,
   })
+  const tunnelPorts = () => [guard.tunnelPorts(), ...others.map((tunnels) => tunnels.ports())].flat()
+  /** The proxies through which agent programs may go out; nothing while any way will do. */
+  function waysLeft(): string[] | undefined {
+    const { mode, requireVpn } = guard.getPolicy()
+    if (requireVpn && vpnAdapters().length === 0) return [CLOSED_PROXY]
+    return mode === 'strict' ? [CLOSED_PROXY, ...tunnelPorts().map((port) => `http://127.0.0.1:${port}`)] : undefined
+  }
+  limitWays(waysLeft)
+  guard.on('choicesChanged', () => limitWays(waysLeft))
+
   // Sealed links could not be read before.
   stored.on('keysOpenedLate', () => guard.start().finally(announce))
   /** For an agent program that has work on this computer, such as its settings: without a route it reaches nothing. */
@@ -82,27 +95,29 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
   terminals.on('output', logins.feedPaneOutput)
   terminals.on('exited', ({ paneId }) => logins.forgetPane(paneId))
 
-  /** The account that each pane's program was started with, also where the pane names none. */
-  const startedWith = new Map<string, string | undefined>()
-  const accountOf = ({ agent, accountId }: Pane) =>
-    accountId || (agent === 'claude' ? guard.getPolicy().claudeAccountId : '')
-  // The programs of saved panes may have outlived the last run.
-  stored.on('workspacesLoaded', ({ workspaces }) => {
-    for (const pane of workspaces.flatMap(({ panes }) => panes)) startedWith.set(pane.id, accountOf(pane))
-  })
+  const starts = createPaneStarts(yeltoPath('pane-starts.json'))
+  /** An account that the pane had with another agent is none of its own any more. */
+  function accountOf({ agent, accountId = '' }: Pick<Pane, 'agent' | 'accountId'>): string {
+    const provider = guard.getAccount(accountId)?.provider
+    if (provider && (provider === agent || agent === 'custom')) return accountId
+    return agent === 'claude' ? guard.getPolicy().claudeAccountId : ''
+  }
 
   async function panesOf(accountId: string): Promise<number> {
     // What runs is known without the saved state; that adds the panes which will change to the account.
     const saved = await stored.state.loadState().catch(() => undefined)
     const choices = saved?.workspaces.flatMap(({ panes }) => panes.map((pane) => [pane.id, accountOf(pane)] as const))
-    const users = [...startedWith, ...(choices ?? [])].filter(([id, used]) => used === accountId && terminals.has(id))
-    return new Map(users).size
+    const present = starts.entries().map(([id, start]) => [id, start.accountId] as const)
+    const users = [...present, ...(choices ?? [])].filter(([id, used]) => used === accountId && terminals.has(id))
+    return new Set(users.map(([id]) => id)).size
   }
 
   const plan: LaunchStage = {
     name: 'plan',
     async run({ options, extras }) {
       const { paneId, agent } = options
+      // Before the plan: what is chosen meanwhile makes the program one that has to start anew.
+      const terms = agent === 'shell' ? undefined : guard.termsOf(agent, options.accountId)
       const { env, settingsEnv, model, note, block, loginWatch, accountId } = await guard.planSpawn(options)
       const pooled = agent === 'claude' && accountId === builtinAccountId('claude')
       const refuse = block ?? (pooled ? terminalPoolBlock() : undefined)
@@ -113,19 +128,47 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       Object.assign(extras.settingsEnv, settingsEnv)
       if (model) extras.model = model
       logins.notePaneSpawn(paneId, loginWatch)
-      startedWith.set(paneId, accountId)
+      starts.note(paneId, { agent, named: options.accountId, accountId, terms })
     },
   }
-  terminals.on('released', (paneId) => void startedWith.delete(paneId))
+  terminals.on('spawned', ({ options: { paneId, agent }, extras }) => {
+    // Another stage of the launch may have given the pane another tunnel.
+    starts.note(paneId, { agent, ...starts.get(paneId), proxy: pickEnv(extras.env, 'HTTPS_PROXY') })
+    announce()
+  })
+  terminals.on('released', starts.forget)
+  terminals.on('removed', starts.forget)
+
+  const running = () => starts.entries().filter(([paneId]) => terminals.has(paneId))
+  /** The agents whose programs still have the route or the login of before. */
+  const panesBehind = () =>
+    running().filter(([, { agent, named, terms }]) => terms && terms !== guard.termsOf(agent, named))
+  /** The panes that must not go on: the way that they take is closed now. */
+  function panesCutOff() {
+    const ways = waysLeft()
+    const cutOff = running().filter(([, { proxy }]) => !hasWay({ HTTPS_PROXY: proxy }, ways))
+    return cutOff.map(([paneId, { agent }]) => ({ paneId, agent }))
+  }
+
+  async function snapshot(): Promise<NetSnapshot> {
+    const behind = panesBehind().map(([paneId, { accountId = '' }]) => ({ paneId, accountId }))
+    return { ...(await guard.snapshot()), behind }
+  }
 
   const subsystem = {
     requests: {
       ...ostrelRequests,
-      'net:snapshot': guard.snapshot,
+      'net:snapshot': snapshot,
       'net:preview': previewProxyText,
       'net:addProxies': (text, name) => guard.addProxies(text, name),
       'net:renameProxy': guard.renameProxy,
-      'net:removeProxy': guard.removeProxy,
+      async 'net:removeProxy'(id) {
+        const panes = running().filter(([, { proxy }]) => proxy && proxy === guard.tunnelUrl(id)).length
+        if (panes === 0) return guard.removeProxy(id)
+        throw new Error(
+          `Через этот прокси работают запущенные панели (${panes}). Выберите для них другой или закройте их и повторите удаление.`,
+        )
+      },
       'net:revealProxy': guard.revealProxy,
       'net:testProxy': guard.testProxy,
       'net:setPolicy': guard.setPolicy,
@@ -145,7 +188,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     },
     stages: { plan },
     start: [{ name: 'netGuard', after: ['settings', 'ptyd'], run: guard.start }],
-    quit: { kills: [{ name: 'netGuard', run: guard.shutdownNetGuard }] },
+    quit: { kills: [{ name: 'netGuard', run: () => Promise.all([guard.shutdownNetGuard(), starts.settled()]) }] },
   } satisfies Subsystem
 
   const {
@@ -176,9 +219,13 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     setRouterHooks,
     routerReachable,
     /** The pane's program was started on the model router's account. */
-    onRouter: (paneId: string) => startedWith.get(paneId) === CLAUDE_ROUTER_ID,
-    tunnelPorts: () => [guard.tunnelPorts(), ...others.map((tunnels) => tunnels.ports())].flat(),
-    /** Some kinds of proxy need it. */
+    onRouter: (paneId: string) => starts.get(paneId)?.accountId === CLAUDE_ROUTER_ID,
+    tunnelPorts,
+    waysLeft,
+    panesBehind: () => panesBehind().map(([paneId]) => paneId),
+    panesCutOff,
+    choices: guard.choices,
+    /** Whether the tunnel engine is installed, which some kinds of proxy need. */
     hasTunnelEngine: async () => !!(await engine.find()),
     /** Tunnels through proxies that are not in the user's list. */
     openTunnels(source: TunnelSource): TunnelManager {

@@ -6,7 +6,7 @@ export type BrainAnswer =
   | {
       ok: false
       error: string
-      /** Its process was killed, by the caller or for being late. */
+      /** The program was killed, by the caller or for being late. */
       stopped?: boolean
       /** The session to be continued is gone. */
       sessionMissing?: boolean

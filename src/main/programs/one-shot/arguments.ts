@@ -33,7 +33,7 @@ export const claudeArgs = ({ promptFile, isWholePrompt, maxTurns }: ClaudeOption
   promptFile,
 ]
 
-/** Nobody is there to answer its questions. */
+/** Codex must not ask for approval: no one is there to answer. */
 export const CODEX_ASKS_NOBODY = 'approval_policy="never"'
 
 interface CodexOptions extends ModelOptions {

@@ -16,7 +16,7 @@ export interface BrainSpec {
   model: string
   effort: string
   briefingPath: string
-  /** Without one, nothing of the conversation is stored. */
+  /** Without a session, nothing of the conversation is stored. */
   session?: { id: string; resume: boolean }
   /** Added to the application's own environment. */
   env: Record<string, string>
@@ -39,9 +39,9 @@ function claudeStreamArgs({ model, effort, briefingPath, session, legacy, isolat
   ]
 }
 
-/** A running process may serve another message only while this stays the same. */
-export const specKey = ({ bin, model, effort, session, legacy }: BrainSpec): string =>
-  [bin, model, effort, session?.id ?? '-', legacy ? 'L' : ''].join('|')
+/** A running process may serve another message only while this stays the same; its route and login are in `env`. */
+export const specKey = ({ bin, model, effort, session, legacy, env }: BrainSpec): string =>
+  [bin, model, effort, session?.id ?? '-', legacy ? 'L' : '', JSON.stringify(env)].join('|')
 
 interface Waiting {
   answer(answer: BrainAnswer): void
@@ -106,7 +106,7 @@ export class ClaudeBrain {
         signal.removeEventListener('abort', stop)
       }
       this.waiting = { answer: resolve, rest }
-      // One that no longer listens is ending, and its exit answers.
+      // A program that no longer listens is ending, and its exit answers.
       this.program?.write({ type: 'user', message: { role: 'user', content: text } })
     })
   }
@@ -119,7 +119,7 @@ export class ClaudeBrain {
 
   kill(): void {
     const { program } = this
-    // Whoever asks next gets a new process, not the one that is ending.
+    // The next question gets a new process, not the one that is ending.
     this.program = undefined
     program?.kill()
     this.answer(STOPPED)

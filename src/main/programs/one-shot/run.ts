@@ -65,7 +65,7 @@ const ASKING: Readonly<Record<Provider, (question: EngineQuestion, tag: string) 
   claude({ user, cwd, model, effort, unarmed }, tag) {
     const promptFile = join(cwd, `yelt-system-${tag}.txt`)
     const plain = [...claudeArgs({ promptFile, maxTurns: 1 }), ...modelArgs({ model })]
-    // Also in the second attempt: a program that cannot do without tools is not asked.
+    // Kept in the second attempt too: a program that cannot do without tools is not asked.
     if (unarmed) plain.push('--strict-mcp-config', '--tools', '')
     // The empty value allows no tool.
     return { full: [...plain, '--allowedTools', '', ...modelArgs({ effort })], plain, input: user, promptFile }

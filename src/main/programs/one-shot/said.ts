@@ -31,7 +31,7 @@ export function saidByClaude({ type, message, result, subtype = 'success', is_er
 const MESSAGES = ['agent_message', 'assistant_message']
 const CALLS = ['mcp_tool_call', 'tool_call', 'function_call']
 
-/** Its versions differ in the names of the fields. */
+/** Versions of Codex differ in the names of the fields. */
 function saidByCodex(record: Fields): Said {
   const item = 'item' in record ? objectOrEmpty(record.item) : record
   const first = (...names: string[]) => names.map((name) => textOrEmpty(item[name])).find(Boolean) ?? ''

@@ -27,7 +27,7 @@ interface End {
   /** Nothing after a stop, a signal or a failed start. */
   code: number | null
   stderr: string
-  /** It took too long, and was ended. */
+  /** The program took too long, and was ended. */
   isLate?: true
 }
 

@@ -60,7 +60,7 @@ class TestPane {
   screen = () => terminals.mirror.screen(this.paneId)
   start = () => terminals.requests['pty:spawnBackground'](this.options)
   press = (data: string) => terminals.requests['pty:input']({ paneId: this.paneId, data, binary: false })
-  /** Its program has come up, and Claude Code has said so. */
+  /** The pane's program has come up, and Claude Code has said so. */
   async ready() {
     await harness.prompts.waitForReady(this.paneId)
     if (!this.screen().includes('Claude Code')) return

@@ -95,7 +95,7 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
     }
   }
 
-  /** The same, and waits for the process. `fresh`: the pane had none. */
+  /** As `raise`, and waits for the process. `fresh`: the pane had none. */
   async function ensure(paneId: string, { signal, wait = 0, onWait }: WaitOptions = {}): Promise<Ensured> {
     events.emit('wanted', paneId)
     if (terminals.has(paneId) && !terminals.isEnding(paneId)) return { ok: true, fresh: false }
@@ -182,11 +182,11 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
 
   const subsystem = {
     requests: {
-      async 'pane:submit'(paneId, text, waitMs = 0) {
+      async 'pane:submit'(paneId, text, waitMs = 0, forAgent = false) {
         if (!paneId) return { ok: false, reason: CLOSED }
         if (!text.trim()) return { ok: false, reason: NO_TEXT }
         if (text.length > PROMPT_MAX) return { ok: false, reason: TOO_LONG }
-        return submit(paneId, text, { wait: waitMs, behindDraft: waitMs > 0 })
+        return submit(paneId, text, { wait: waitMs, behindDraft: waitMs > 0, forAgent })
       },
     },
   } satisfies Subsystem

@@ -11,9 +11,11 @@ export {
   codexSessionIds,
   findCodexRollout,
 } from './codex/rollouts.ts'
+export { type CodexTurnEvent, CodexTurnLog, codexThreadOf, recentCodexRollout } from './codex/turns.ts'
 export { known } from './fields.ts'
 export { opencodeHome } from './opencode/command.ts'
 export { routeOpencodeRuns } from './opencode/program.ts'
+export { opencodeSessionExists } from './opencode/session-exists.ts'
 export { opencodeCliMajor, opencodeMajorSync } from './opencode/version.ts'
 export * from './registry.ts'
 export { readTailText } from './scan.ts'

@@ -45,7 +45,7 @@ export function isOpenElsewhereSync(path: string): boolean {
   return otherProcesses().some((pid) => holdsOpen(pid, real))
 }
 
-/** The same without holding up the process. `path` holds no links. */
+/** As `isOpenElsewhereSync`, without holding up this process. `path` holds no links. */
 export async function isOpenElsewhere(path: string): Promise<boolean> {
   if (platform.isWindows) return false
   if (platform.isMac) {

@@ -8,7 +8,7 @@ it('knows whose conversation a pane holds', () => {
   expect(
     ['/usr/bin/OpenCode --standalone', 'cd api && opencode', 'FAST=1 npx -y opencode@latest'].map(ofCommand),
   ).toEqual(['opencode', 'opencode', 'opencode'])
-  // It edits a file of that name.
+  // An editor may edit a file of that name.
   expect(['aider', 'vim opencode.json'].map(ofCommand)).toEqual(['generic', 'generic'])
   expect(providerForAgent('codex')).toBe('codex')
   expect(providerForAgent('new')).toBeUndefined()

@@ -27,7 +27,7 @@ export async function mapLimit<T, R>(
 export const latestFirst = (a: SessionRef, b: SessionRef): number =>
   (b.activity ?? b.mtime) - (a.activity ?? a.mtime) || a.sessionId.localeCompare(b.sessionId)
 
-/** All of them when there is no limit. */
+/** The first items; all of them when there is no limit. */
 export const firstOf = <T>(items: readonly T[], limit = 0): T[] => items.slice(0, limit > 0 ? limit : undefined)
 
 /** The file that was written to last, of those that hold anything. */

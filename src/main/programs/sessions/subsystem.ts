@@ -1,13 +1,12 @@
 import { homedir } from 'node:os'
-import type { SettingsInForce } from '#main/base/platform'
-import { agentHomes } from '#main/base/platform'
+import { profileEnv, type SettingsInForce } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { providerCommands } from '#shared/programs/sessions'
 import { projectsDir } from './claude/project-key.ts'
 import { listClaudeSessions } from './claude/project-sessions.ts'
 import { claudeTranscriptSize, warmClaudeIndex } from './claude/transcript-index.ts'
 import { warmCodexSessionList } from './codex/heads.ts'
-import { codexHome, codexSessionsDir } from './codex/rollouts.ts'
+import { codexSessionsDir } from './codex/rollouts.ts'
 import { sessionRegistry } from './registry.ts'
 import { sweepDrafts } from './stream/write-lines.ts'
 
@@ -18,29 +17,25 @@ const SWEEP_MS = 60_000
 
 /** Reads the session files of the agent programs. */
 export function createSessions({ settings }: { settings: SettingsInForce }) {
-  const warmCodex = () => warmCodexSessionList(codexHome(agentHomes()))
   /** Where nobody writes again, the half-written file of a killed run would stay for good. */
   function sweep() {
-    const homes = agentHomes()
-    const stores = [projectsDir(homes.CLAUDE_CONFIG_DIR), codexSessionsDir(codexHome(homes))]
-    for (const store of stores) sweepDrafts(store, true).catch(() => {}) // the user may not have the program
+    for (const store of [projectsDir(), codexSessionsDir()]) sweepDrafts(store, true).catch(() => {}) // the user may not have the program
   }
   return {
     requests: {
       'claude:sessions': (folder) => listClaudeSessions(folder),
       // 0 when the size cannot be read: the page then does not treat the session as long.
-      'claude:transcriptSize': (sessionId, cwd) =>
-        claudeTranscriptSize(sessionId, cwd, agentHomes().CLAUDE_CONFIG_DIR).catch(() => 0),
+      'claude:transcriptSize': (sessionId, cwd) => claudeTranscriptSize(sessionId, cwd).catch(() => 0),
       'session:providers': () =>
         sessionRegistry.probeProviders({
           cwd: homedir(),
-          env: agentHomes(),
+          env: profileEnv(),
           cmds: providerCommands(settings.current()),
         }),
     },
     start: [
       { name: 'session-index', after: ['window'], run: () => warmClaudeIndex() },
-      { name: 'codex-sessions', after: ['window'], run: () => setTimeout(warmCodex, WARM_CODEX_MS).unref() },
+      { name: 'codex-sessions', after: ['window'], run: () => setTimeout(warmCodexSessionList, WARM_CODEX_MS).unref() },
       { name: 'session-drafts', after: ['window'], run: () => setTimeout(sweep, SWEEP_MS).unref() },
     ],
   } satisfies Subsystem

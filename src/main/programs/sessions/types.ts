@@ -112,10 +112,10 @@ export interface SessionStore {
   locateForPane?(sessionId: string, ctx: AdapterContext): string | undefined | Promise<string | undefined>
   /** Between two such programs a conversation moves whole, without the carry limits. */
   universal?: true
-  /** Its sessions are listed by running the program. */
+  /** Sessions are listed by running the program. */
   slowListing?: true
   /** The characters that a continuation after a usage limit may carry into it. */
   continueBudget: number
-  /** It goes on with a session in another file after the user went back in it. */
+  /** The program goes on with a session in another file after the user went back in it. */
   changesFiles?: true
 }

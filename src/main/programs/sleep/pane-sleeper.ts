@@ -13,9 +13,15 @@ export interface PaneFacts {
   shown: boolean
   /** something will go on in it by itself */
   busy: boolean
+  /** the pane's program has a route or a login that the user has changed since */
+  behind: boolean
   /** hooks report from it, so that a missing status means that no turn has begun */
   hooked: boolean
+  /** the processes that were there before its agent got its first prompt */
+  before?: ReadonlySet<number>
 }
+
+type ProgramFacts = Pick<PaneFacts, 'paneId' | 'sessionId' | 'before'>
 
 export interface PaneSleeperDeps {
   now(): number
@@ -37,15 +43,23 @@ const CONSOLE_HOST = /(?:^|[\s"'\\/])(?:conhost|openconsole)\.exe(?=$|[\s"'])/i
 const rests = ({ agent, status, busy, hooked }: PaneFacts): boolean =>
   agent === 'claude' && !busy && (status === 'idle' || (status === undefined && hooked))
 
+const NONE: ReadonlySet<number> = new Set()
+
 /**
  * Whether the agent of a pane runs nothing else. Its own processes name the pane or its session in their command
- * lines; whatever they have started besides is a job in the background: a build, a server, a test run.
+ * lines; whatever they have started besides is a job in the background: a build, a server, a test run. What was there
+ * `before` the first prompt is no job: the agent starts the tool servers of the user then, and has them end with it.
  */
-export function childFree(table: readonly ProcessRow[], paneId: string, sessionId = ''): boolean {
+export function childFree(
+  table: readonly ProcessRow[],
+  { paneId, sessionId = '', before = NONE }: ProgramFacts,
+): boolean {
   const names = [paneId, sessionId].filter(Boolean).map((name) => name.toLowerCase())
   const isOwn = ({ cmd }: ProcessRow) => names.some((name) => cmd.toLowerCase().includes(name))
   const own = new Set(table.filter(isOwn).map(({ pid }) => pid))
-  return own.size > 0 && !table.some(({ pid, ppid, cmd }) => own.has(ppid) && !own.has(pid) && !CONSOLE_HOST.test(cmd))
+  const isJob = ({ pid, ppid, cmd }: ProcessRow) =>
+    own.has(ppid) && !own.has(pid) && !before.has(pid) && !CONSOLE_HOST.test(cmd)
+  return own.size > 0 && !table.some(isJob)
 }
 
 /** Puts idle Claude Code panes to sleep: their processes end, everything else about them stays. */
@@ -83,15 +97,19 @@ export class PaneSleeper {
     if (this.seenAt.has(paneId)) this.seenAt.set(paneId, this.deps.now())
   }
 
-  /** The panes to put to sleep now. Idle time counts from the last look at which a pane was held awake. */
+  /**
+   * The panes to put to sleep now. Idle time counts from the last look at which a pane was held awake. One that is behind
+   * sleeps at its first rest, so that the next request goes to a new program.
+   */
   due(): string[] {
     const { deps, seenAt } = this
     const idleMs = deps.idleMs()
-    if (!(idleMs > 0)) return []
     const now = deps.now()
     const sleepsShown = deps.sleepsShown()
     return deps.panes().flatMap((pane) => {
       const { paneId } = pane
+      if (pane.behind && rests(pane) && (sleepsShown || !pane.shown)) return this.asleep.has(paneId) ? [] : [paneId]
+      if (!(idleMs > 0)) return []
       const held = sleepsShown ? !rests(pane) : pane.shown
       const since = seenAt.get(paneId)
       if (held || since === undefined) {
@@ -114,8 +132,8 @@ export class PaneSleeper {
       const slept: string[] = []
       for (const paneId of due) {
         if (!this.due().includes(paneId)) continue
-        const session = this.deps.panes().find((pane) => pane.paneId === paneId)?.sessionId
-        const needed = !childFree(table, paneId, session) || this.deps.holdsUnsaved(paneId)
+        const program = this.deps.panes().find((pane) => pane.paneId === paneId) ?? { paneId }
+        const needed = !childFree(table, program) || this.deps.holdsUnsaved(paneId)
         if (needed) this.seenAt.set(paneId, this.deps.now())
         else if (await this.putToSleep(paneId)) slept.push(paneId)
       }

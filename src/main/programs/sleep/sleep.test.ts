@@ -26,6 +26,7 @@ let terminals: TestTerminals
 let paneHands: PaneHands
 let sleeping: Sleep
 let draft: boolean
+let behind: string[]
 let hook: (post: { paneId: string; event: string; transcriptPath: string }) => void
 
 const createSleeper = (over = terminals) =>
@@ -33,9 +34,10 @@ const createSleeper = (over = terminals) =>
     settings,
     shell: { broadcast: (channel, payload) => page.page.send(channel, payload) },
     terminals: over,
+    network: { on: () => () => {}, panesBehind: () => behind },
     harness: {
-      on(_event, listener) {
-        hook = listener as unknown as typeof hook
+      on(event, listener) {
+        if (event === 'claudeHook') hook = listener as unknown as typeof hook
         return () => {}
       },
       statusOf: () => 'idle',
@@ -74,6 +76,7 @@ beforeAll(() => {
 beforeEach(() => {
   page = new TestPage()
   draft = false
+  behind = []
   settings = testSettings({ agentStatusHooks: true, paneSleepMin: 0.001, paneSleepVisible: true })
   terminals = createTestTerminals([page])
   paneHands = createPaneHands({
@@ -200,7 +203,28 @@ test('a hidden pane that the user brings into view while it falls asleep sleeps 
   expect(page.payloads('pty:exit')).toEqual([])
 })
 
-const resting: PaneFacts = { paneId: 'p', agent: 'claude', status: 'idle', shown: false, busy: false, hooked: true }
+test('an agent whose account was changed rests only until its next request, which goes to a new program', async () => {
+  settings.adoptLoaded({ ...settings.current(), paneSleepMin: 0 })
+  start()
+  await shows('hello')
+  expect(await idle()).toEqual([])
+  behind = [PANE]
+  expect(await sleeping.tick()).toEqual([PANE])
+  await until(() => !alive())
+  behind = []
+  expect(await submit('prompt')).toBe(true)
+  await shows('got prompt')
+})
+
+const resting: PaneFacts = {
+  paneId: 'p',
+  agent: 'claude',
+  status: 'idle',
+  shown: false,
+  busy: false,
+  hooked: true,
+  behind: false,
+}
 
 test.each([
   { name: 'idle', facts: {}, due: true },
@@ -241,7 +265,8 @@ test.each([
   },
   { name: 'nothing, known by its session', rows: ['claude --resume S1'], free: true },
   { name: 'a server', rows: ['claude --mcp p1.json', 'node server.js'], free: false },
-])('what else the agent runs: $name', ({ rows, free }) => {
+  { name: 'a tool server of the user', rows: ['claude --mcp p1.json', 'npm exec files'], before: [3], free: true },
+])('what else the agent runs: $name', ({ rows, before, free }) => {
   const table = rows.map((cmd, index) => ({ pid: index + 2, ppid: index + 1, cmd }))
-  expect(childFree(table, 'p1', 's1')).toBe(free)
+  expect(childFree(table, { paneId: 'p1', sessionId: 's1', before: new Set(before) })).toBe(free)
 })

@@ -5,6 +5,7 @@ import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
 import type { Harness } from '#main/programs/harness'
 import type { LimitFallback } from '#main/programs/limit-fallback'
+import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import { appendTermDebug, type Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
@@ -21,6 +22,7 @@ export interface SleepDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast'>
   terminals: Terminals
+  network: Pick<Network, 'on' | 'panesBehind'>
   harness: Pick<Harness, 'on' | 'statusOf' | 'sessionOf' | 'willContinue'> & {
     prompts: Pick<Harness['prompts'], 'hasDraft'>
   }
@@ -36,13 +38,21 @@ async function until(holds: () => boolean, polls: number): Promise<boolean> {
 
 /** Ends the programs of idle agent panes, and brings them back when they are needed. */
 export function createSleep(deps: SleepDeps) {
-  const { settings, shell, terminals, harness, paneHands, limitFallback, continuation } = deps
+  const { settings, shell, terminals, network, harness, paneHands, limitFallback, continuation } = deps
   const { files, watchers, output, has } = terminals
   const file = yeltoPath('asleep-panes.json')
   /** panes from which hooks of Claude Code report */
   const hooked = new Set<string>()
   /** by pane: where Claude Code says that it keeps the conversation; it may be set to keep none */
   const transcripts = new Map<string, string>()
+  /** by pane: the processes at its agent's first prompt; nothing until then, and for a program of an earlier run */
+  const before = new Map<string, ReadonlySet<number> | undefined>()
+
+  async function noteFirstPrompt(paneId: string) {
+    if (!before.has(paneId) || before.get(paneId)) return
+    const table = await platform.processTable()
+    if (table && before.has(paneId)) before.set(paneId, new Set(table.map(({ pid }) => pid)))
+  }
 
   const save = () => {
     try {
@@ -80,8 +90,9 @@ export function createSleep(deps: SleepDeps) {
       return agentStatusHooks ? paneSleepMin * MINUTE : 0
     },
     sleepsShown: () => settings.current().paneSleepVisible,
-    panes: () =>
-      output.launches().map(([paneId, { agent }]) => ({
+    panes() {
+      const behind = new Set(network.panesBehind())
+      return output.launches().map(([paneId, { agent }]) => ({
         paneId,
         agent,
         sessionId: harness.sessionOf(paneId),
@@ -89,7 +100,10 @@ export function createSleep(deps: SleepDeps) {
         shown: watchers.isShown(paneId),
         busy: harness.willContinue(paneId) || limitFallback.isWaiting(paneId) || continuation.isRunning(paneId),
         hooked: hooked.has(paneId),
-      })),
+        before: before.get(paneId),
+        behind: behind.has(paneId),
+      }))
+    },
     processTable: () => platform.processTable(),
     holdsUnsaved(paneId) {
       const transcript = transcripts.get(paneId)
@@ -109,15 +123,18 @@ export function createSleep(deps: SleepDeps) {
   const programEnded = (paneId: string) => {
     hooked.delete(paneId)
     transcripts.delete(paneId)
+    before.delete(paneId)
   }
 
   harness.on('claudeHook', ({ paneId, event, source, transcriptPath }) => {
     hooked.add(paneId)
+    if (event === 'UserPromptSubmit') void noteFirstPrompt(paneId)
     // Before its first answer a conversation has no file, and nothing to lose.
     if (event === 'Stop' && transcriptPath) transcripts.set(paneId, transcriptPath)
     else if (event === 'SessionStart' && source !== 'compact') transcripts.delete(paneId)
   })
   terminals.on('launching', wake)
+  terminals.on('spawned', ({ options }) => before.set(options.paneId, undefined))
   terminals.on('removed', wake)
   terminals.on('input', (paneId, _data, typesText) => typesText && sleeper.touch(paneId))
   // What is submitted while it is only falling asleep keeps it awake.
@@ -134,6 +151,12 @@ export function createSleep(deps: SleepDeps) {
 
   /** One pass over the idle panes; answers those that fell asleep. */
   const tick = () => sleeper.tick()
+
+  const renew = () => {
+    if (network.panesBehind().length > 0) void tick()
+  }
+  network.on('choicesChanged', renew)
+  harness.on('status', ({ status }) => status === 'idle' && renew())
 
   const subsystem = {
     requests: { 'pane:isAsleep': (paneId) => sleeper.isAsleep(paneId) && !has(paneId) },

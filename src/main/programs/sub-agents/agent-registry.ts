@@ -15,7 +15,7 @@ export interface AgentRecord {
   /** where the outcome is typed */
   orchestratorPaneId?: string
   origin: 'control' | 'yelt'
-  /** its pane was created without taking the user there */
+  /** the agent's pane was created without taking the user there */
   background: boolean
   startedAt: number
   finishedAt?: number
@@ -96,13 +96,6 @@ export class AgentRegistry {
     if (result !== undefined && result !== null) record.result = result
     if (error !== undefined && error !== null) record.error = error
     if (status === 'done' || status === 'error') record.finishedAt = this.clock.now()
-  }
-
-  describeAgents(): string {
-    const lines = this.list()
-      .filter(({ status }) => status !== 'closed')
-      .map(({ title, agentId, status }) => `${title}#${agentId}: ${status}`)
-    return lines.join(', ') || 'запущенных агентов нет'
   }
 
   /** The pane's process ended. */

@@ -25,5 +25,6 @@ test('the registry forgets the oldest agents that have finished, never one at wo
     agents.unregisterPane(`done${pane}`)
   }
   register('last')
-  expect(agents.describeAgents()).toBe('first#a1: running, last#a252: running')
+  const atWork = agents.list().filter(({ status }) => status === 'running')
+  expect(atWork.map(({ title }) => title)).toEqual(['first', 'last'])
 })

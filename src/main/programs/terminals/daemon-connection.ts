@@ -68,7 +68,7 @@ export class DaemonConnection {
     return this.closed
   }
 
-  /** It is still being found out what the daemon runs. */
+  /** The daemon is still being asked what it runs. */
   get isReconnecting(): boolean {
     return this.reconnecting
   }

@@ -342,6 +342,24 @@ describe('the daemon', () => {
     expect(launched.mock.calls).toEqual([['t1']])
   })
 
+  it('that stays away ends its panes, and a restart finds the program that ran on', async () => {
+    const daemon = await connected()
+    daemon.spawn(shellPane('t1', 'echo up; read line; echo "got $line"; sleep 60'), noExtras)
+    await until(() => panes.text('t1').includes('up'))
+    const connection = Reflect.get(daemon, 'connection')
+    Reflect.set(connection, 'tries', 30)
+    Reflect.get(connection, 'socket').destroy()
+    await until(() => panes.endOf('t1'))
+    expect(panes.ends).toEqual([{ paneId: 't1', exitCode: 1, interrupted: true }])
+    expect(panes.text('t1')).toContain('Нажмите «Перезапустить»')
+    expect(daemon.has('t1')).toBe(false)
+
+    daemon.spawn(shellPane('t1', 'echo another'), noExtras)
+    await until(() => !Reflect.get(Reflect.get(daemon, 'panes').get('t1'), 'waiting'))
+    daemon.write('t1', 'hello\r')
+    await until(() => panes.text('t1').includes('got hello'))
+  })
+
   it('is one, however many start at once on a dead socket', async () => {
     const daemon = await connected()
     const { pid } = daemonInfo()

@@ -32,7 +32,7 @@ interface PaneRecord {
   waiting?: { spec: PtySpawnSpec; typed: DaemonRequest[] }
   /** The program was told to end: what is typed now would be lost with it. */
   killed?: boolean
-  /** It was closed while the daemon was away: it must not run on unseen. */
+  /** The pane was closed while the daemon was away: its program must not run on unseen. */
   killUnsent?: boolean
 }
 
@@ -53,10 +53,13 @@ export class DaemonPty implements PtyBackend {
       },
       regained: () => this.listSessions((sessions) => this.reconcile(sessions)),
       gaveUp: () => {
-        for (const [paneId, { waiting }] of [...this.panes]) {
-          if (!waiting) continue
-          this.deps.emit('pty:data', { paneId, data: DAEMON_GIVE_UP_NOTE })
-          this.finishPane(paneId, { exitCode: 1 })
+        // A running program can't be reached any more, and may still be found when the user restarts its pane.
+        for (const [paneId, { waiting, killUnsent }] of [...this.panes]) {
+          if (!killUnsent) this.deps.emit('pty:data', { paneId, data: DAEMON_GIVE_UP_NOTE })
+          this.finishPane(paneId, {
+            exitCode: killUnsent ? 0 : 1,
+            ...(!waiting && !killUnsent && { interrupted: true }),
+          })
         }
       },
     })
@@ -235,7 +238,10 @@ export class DaemonPty implements PtyBackend {
         break
       case 'spawnError':
         this.panes.delete(paneId)
-        this.deps.emit('pty:data', { paneId, data: spawnFailureNote(message.message || '?') })
+        this.deps.emit('pty:data', {
+          paneId,
+          data: spawnFailureNote(message.message || '?', this.deps.getSettings()),
+        })
         break
     }
   }

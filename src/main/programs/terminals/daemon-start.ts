@@ -51,7 +51,7 @@ export async function warnOfMissingDaemon({ dialogs }: Pick<Desktop, 'dialogs'>)
 async function adoptPanes(daemon: DaemonPty, { savedPaneIds, restorePane }: DaemonStartDeps): Promise<void> {
   if (daemon.adopted.length === 0) return
   console.log('[ptyd] усыновлены живые сессии:', daemon.adopted.join(', '))
-  // All at once, before anything is waited for: new output must not come first.
+  // All panes at once, before anything is waited for: new output must not come first.
   for (const paneId of daemon.adopted) {
     restorePane(paneId, daemon.takeAdopted(paneId), daemon.getAdoptedModes(paneId))
   }

@@ -16,7 +16,7 @@ export interface Refusal {
 type StageResult = Refusal | undefined
 
 export interface LaunchStage {
-  /** Its mark in the timing trace of the launch. */
+  /** The stage's mark in the timing trace of the launch. */
   name: string
   /** A stage that throws ends the launch as one that refuses does. */
   run(launch: Launch): StageResult | Promise<StageResult>

@@ -1,4 +1,5 @@
 import { paneId as asPaneId, type Events, messageOf } from '#shared/base'
+import { harnessOf } from '#shared/programs/harness'
 import type { PtyBackend, SpawnOptions } from './backend.ts'
 import { DEFAULT_SIZE } from './emulator.ts'
 import type { TerminalEvents } from './events.ts'
@@ -18,6 +19,10 @@ const FRESH_SCREEN_WAIT_MS = 150
 /** Only a state file that was written by hand or by another program holds such a pane. */
 const INVALID_ID = 'Не удалось запустить панель: у неё недопустимый идентификатор. Закройте её и откройте новую.'
 
+/** Whether a pane that is not new reopens its last conversation. A named session of OpenCode needs no such wish. */
+const goesOn = (options: SpawnOptions): boolean =>
+  ['claude', 'codex'].includes(options.agent) || (!options.agentSessionId && harnessOf(options) === 'opencode')
+
 export interface LauncherDeps {
   backend(): PtyBackend
   mirror: ScrollbackMirror
@@ -32,18 +37,32 @@ export class Launcher {
   private readonly gate = new PaneSpawnGate()
   /** The view of a closed pane lives on for a moment, in which it may still ask for a program that nobody would end. */
   private readonly removed = new Set<string>()
+  /** Panes whose next program begins a new conversation, whichever window or command starts it. */
+  private readonly fresh = new Set<string>()
 
   constructor(
     private readonly deps: LauncherDeps,
     private readonly stages: readonly LaunchStage[],
   ) {
-    deps.events.on('removed', (paneId) => this.removed.add(paneId))
+    deps.events.on('removed', (paneId) => {
+      this.removed.add(paneId)
+      this.fresh.delete(paneId)
+    })
+  }
+
+  /** The pane has no conversation yet, or was given one to go on with. */
+  noteFresh(paneId: string, fresh: boolean): void {
+    if (fresh) this.fresh.add(paneId)
+    else this.fresh.delete(paneId)
   }
 
   /** The outcome shows in the pane's output and exit events. */
-  async spawn(options: SpawnOptions, background: boolean): Promise<void> {
+  async spawn(wanted: SpawnOptions, background: boolean): Promise<void> {
     const { backend, events } = this.deps
-    const { paneId, agent, resume = false, freshSession = false, cols = 0, rows = 0 } = options
+    const { paneId, agent, cols = 0, rows = 0 } = wanted
+    const freshSession = this.fresh.has(paneId)
+    const resume = !freshSession && goesOn(wanted)
+    const options = { ...wanted, freshSession, resume }
     if (!asPaneId(paneId)) return this.showFailure(paneId, INVALID_ID)
     if (this.removed.has(paneId)) return
     if (backend().has(paneId)) return events.emit('alreadyRunning', paneId)
@@ -54,12 +73,12 @@ export class Launcher {
       trace.mark('gate')
       events.emit('launching', paneId)
       try {
-        await this.launch({ options: { ...options }, extras, background }, current, trace)
+        await this.launch({ options, extras, background }, current, trace)
       } catch (error) {
         if (current()) this.refuse(paneId, `Не удалось запустить панель: ${messageOf(error)}`)
       } finally {
         if (!trace.spawned) trace.flush('skip')
-        // Its stages may have prepared something for the program.
+        // The stages of the launch may have prepared something for the program.
         if (!this.gate.isTaken(paneId) && !backend().has(paneId)) events.emit('released', paneId)
       }
     })
@@ -100,7 +119,9 @@ export class Launcher {
     output.noteLaunch(paneId, { agent, model, effort, permissionMode, accountId })
     backend().spawn(sized, extras)
     // A program that could not be started has been reported as ended.
-    if (backend().has(paneId)) events.emit('spawned', launch)
+    if (!backend().has(paneId)) return
+    this.fresh.delete(paneId)
+    events.emit('spawned', launch)
   }
 
   private refuse(paneId: string, reason: string) {

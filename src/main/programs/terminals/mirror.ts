@@ -16,7 +16,7 @@ import { type SizedOutput, splitBySize } from './sized-output.ts'
 
 const DEFAULT_SCROLLBACK = 5000
 const MIN_SCROLLBACK = 200
-/** Also the depth when the user asks for no limit: deeper ones would take the memory of many panes. */
+/** Holds also when the user asks for no limit: deeper histories would take the memory of many panes. */
 const MIRROR_MAX_SCROLLBACK = 50_000
 /** Serialising stops the main process: what a periodic save or a reattaching window gets is bounded. */
 const PERIODIC_SCROLLBACK = 10_000
@@ -281,7 +281,7 @@ export class ScrollbackMirror {
     )
   }
 
-  /** The same, only when it differs from what was saved last; `paced` for periodic saves. */
+  /** As `serialize`, only when the history differs from what was saved last; `paced` for periodic saves. */
   async serializeIfChanged(paneId: string, paced = false): Promise<SavedHistory | undefined> {
     const entry = this.panes.get(paneId)
     if (!entry) return

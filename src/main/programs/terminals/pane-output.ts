@@ -29,8 +29,10 @@ interface LivePane {
   launch?: PaneLaunch
   /** the pane is gone, and its process is being ended */
   deleted?: boolean
-  /** its process is being ended for a while only */
+  /** the process is being ended for a while only */
   suspended?: { inPlace: boolean }
+  /** the process is being ended by the application */
+  killed?: true
 }
 
 /** Carries the output of all panes from the back-end to the mirror and to the pages that watch. */
@@ -38,6 +40,8 @@ export class PaneOutput {
   private readonly live = new Map<string, LivePane>()
   /** panes whose programs ended for a while only: what others hold for them waits too */
   private readonly suspended = new Set<string>()
+  /** by pane, from the saved state: the kinds of programs that may have outlived the last run */
+  private readonly savedKinds = new Map<string, string>()
   private readonly snapshots = serialQueue()
 
   constructor(private readonly deps: PaneOutputDeps) {}
@@ -58,6 +62,14 @@ export class PaneOutput {
     return this.live.get(paneId)?.launch
   }
 
+  noteSavedKind(paneId: string, agent: string): void {
+    this.savedKinds.set(paneId, agent)
+  }
+
+  kindOf(paneId: string): string | undefined {
+    return this.launchOf(paneId)?.agent ?? this.savedKinds.get(paneId)
+  }
+
   /** Every pane that this run of the application has started and that has not ended. */
   launches(): [paneId: string, launch: PaneLaunch][] {
     return [...this.live].flatMap(([paneId, { launch }]) => (launch ? [[paneId, launch]] : []))
@@ -71,11 +83,15 @@ export class PaneOutput {
   noteDeleted(paneId: string): void {
     // What its process prints as it ends must not begin a new history.
     if (this.deps.backend().has(paneId)) this.pane(paneId).deleted = true
-    else if (this.suspended.delete(paneId)) this.announceEnd({ paneId, exitCode: 0 })
+    else if (this.suspended.delete(paneId)) this.announceEnd({ paneId, exitCode: 0, asked: true })
   }
 
   noteSuspended(paneId: string, inPlace: boolean): void {
     this.pane(paneId).suspended = { inPlace }
+  }
+
+  noteKilled(paneId: string): void {
+    if (this.deps.backend().has(paneId)) this.pane(paneId).killed = true
   }
 
   readonly isEnding = (paneId: string): boolean => this.live.get(paneId)?.suspended !== undefined
@@ -92,7 +108,7 @@ export class PaneOutput {
     return this.live.get(paneId)?.modes?.restorePrefix(options) ?? ''
   }
 
-  /** One at a time, in the order of the requests; null when the pane has no process. */
+  /** Snapshots are taken one at a time, in the order of the requests; null when the pane has no process. */
   snapshot(paneId: string): Promise<PtySnapshot | null> {
     return this.snapshots.run(() => new Promise(setImmediate).then(() => this.takeSnapshot(paneId)))
   }
@@ -141,7 +157,7 @@ export class PaneOutput {
     const { watchers, events, quitting } = this.deps
     const { paneId } = event
     if (quitting()) return
-    const { suspended, deleted } = this.live.get(paneId) ?? {}
+    const { suspended, deleted, killed } = this.live.get(paneId) ?? {}
     this.live.delete(paneId)
     watchers.paneEnded(paneId)
     // A window that came back to the pane meanwhile must hear that its program has ended.
@@ -149,7 +165,7 @@ export class PaneOutput {
       this.suspended.add(paneId)
       return events.emit('suspended', paneId)
     }
-    this.announceEnd(event)
+    this.announceEnd(killed ? { ...event, asked: true } : event)
   }
 
   private announceEnd(event: PtyExitEvent) {

@@ -8,7 +8,7 @@ import type { EarlyInput } from './early-input.ts'
 import type { TerminalEvents } from './events.ts'
 import type { Launcher } from './launcher.ts'
 import type { ScrollbackMirror } from './mirror.ts'
-import type { PageSender, PageWatchers } from './page-watchers.ts'
+import type { PageWatchers } from './page-watchers.ts'
 import type { PaneOutput } from './pane-output.ts'
 import type { ScrollbackFiles } from './scrollback-files.ts'
 
@@ -18,7 +18,6 @@ export interface PaneRequestDeps {
   mirror: ScrollbackMirror
   output: PaneOutput
   watchers: PageWatchers
-  pages: PageSender
   files: ScrollbackFiles
   events: Events<TerminalEvents>
 }
@@ -26,23 +25,24 @@ export interface PaneRequestDeps {
 // An invalid pane id arrives as the empty string; only a spawn brings it unchanged, for the launcher to refuse.
 
 /** How pages start and end the programs of panes. */
-export function launchRequests(launcher: Launcher, backend: () => PtyBackend) {
+export function launchRequests(launcher: Launcher, kill: (paneId: string) => void) {
   const spawn = (options: SpawnOptions, background: boolean) => {
     if (options.paneId) void launcher.spawn(options, background)
   }
   return {
     'pty:spawn': (options) => spawn(options, false),
     'pty:spawnBackground': (options) => spawn(options, true),
+    'pane:fresh': (paneId, fresh) => launcher.noteFresh(paneId, fresh),
     'pty:kill'({ paneId }) {
       if (!paneId) return
       launcher.cancel(paneId)
-      backend().kill(paneId)
+      kill(paneId)
     },
   } satisfies Handlers<AppPage>
 }
 
 /** What pages may ask about panes. */
-export function paneRequests({ backend, input, mirror, output, watchers, pages, files, events }: PaneRequestDeps) {
+export function paneRequests({ backend, input, mirror, output, watchers, files, events }: PaneRequestDeps) {
   return {
     'pty:input'({ paneId, data, binary }) {
       if (!paneId || !data) return
@@ -52,7 +52,7 @@ export function paneRequests({ backend, input, mirror, output, watchers, pages, 
 
     'pty:resize'({ paneId, cols, rows }) {
       if (!paneId || !cols || !rows) return
-      const redraws = output.launchOf(paneId)?.agent === 'claude' && backend().has(paneId)
+      const redraws = output.kindOf(paneId) === 'claude' && backend().has(paneId)
       mirror.resize(paneId, cols, rows, redraws)
       backend().resize(paneId, cols, rows)
     },
@@ -77,9 +77,6 @@ export function paneRequests({ backend, input, mirror, output, watchers, pages, 
     },
 
     'pane:shown': (paneIds, page) => watchers.show(page, paneIds),
-
-    /** The pane was created just now, so other windows don't look for its history. */
-    'pane:fresh': (paneId, page) => pages.broadcast('pane:fresh', paneId, page),
 
     'scrollback:load': (paneId) => files.load(paneId),
 

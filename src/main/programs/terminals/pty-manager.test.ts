@@ -6,13 +6,15 @@ import { hasVisibleText } from './visible-text.ts'
 
 let panes: Panes
 let manager: PtyManager
+/** As the user has set it. */
+let shell = ''
 
 beforeEach(() => {
   panes = new Panes()
   manager = panes.backend = new PtyManager({
     emit: panes.emit,
     launched() {},
-    getSettings: () => ({}) as never,
+    getSettings: () => ({ shell }) as never,
     buildSpawnSpec: (options: SpawnOptions) => ({
       ...directSpec(options),
       ...(options.agent === 'typed' && { args: [], launchCmd: options.customCommand! }),
@@ -42,10 +44,17 @@ it('runs a program, sends its last output at a kill, and takes the pane again on
   expect(panes.text('t1')).toContain('second')
 })
 
-it('reports a program that cannot be started', () => {
+it.each([
+  ['/bin/bash', ''],
+  [
+    'no-such-program ',
+    '. Проверьте поле «Shell» в настройках терминала: в нём нужен только путь к программе, без параметров',
+  ],
+])('reports a program that cannot be started, and the setting %j if that is why', (configured, advice) => {
+  shell = configured
   manager.spawn({ ...shellPane('t1'), agent: 'lost' }, noExtras)
   expect(panes.text('t1')).toBe(
-    '\r\n\x1b[31mНе удалось запустить терминал: программа «no-such-program» не найдена или не может быть запущена\x1b[0m\r\n',
+    `\r\n\x1b[31mНе удалось запустить терминал: программа «no-such-program» не найдена или не может быть запущена${advice}\x1b[0m\r\n`,
   )
   expect(panes.ends).toEqual([{ paneId: 't1', exitCode: 1 }])
   expect(manager.has('t1')).toBe(false)

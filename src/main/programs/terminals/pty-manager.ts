@@ -56,7 +56,7 @@ export class PtyManager implements PtyBackend {
       this.sessions.set(paneId, session)
       session.program.begin(spec)
     } catch (error) {
-      this.deps.emit('pty:data', { paneId, data: spawnFailureNote(error) })
+      this.deps.emit('pty:data', { paneId, data: spawnFailureNote(error, this.deps.getSettings()) })
       this.deps.emit('pty:exit', { paneId, exitCode: 1 })
       trace?.flush('spawn-error')
     }

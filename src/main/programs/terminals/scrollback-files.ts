@@ -129,7 +129,7 @@ export class ScrollbackFiles {
     try {
       return file ? readFileSync(file, 'utf8') : ''
     } catch {
-      return '' // it was never saved
+      return '' // the history was never saved
     }
   }
 

@@ -75,6 +75,11 @@ export function createTerminals(deps: TerminalsDeps) {
     ])
   }
 
+  function kill(paneId: string) {
+    output.noteKilled(paneId)
+    backend().kill(paneId)
+  }
+
   /** Makes the back-end, which reports to `output.emitPty`, the one that runs all panes from now on. */
   function takeBackend(next: PtyBackend) {
     current = next
@@ -147,7 +152,7 @@ export function createTerminals(deps: TerminalsDeps) {
       pages.broadcast('pty:data', { paneId, data })
     },
 
-    kill: (paneId: string) => backend().kill(paneId),
+    kill,
 
     /** Ends the program of a pane that will go on later. `inPlace`: the windows that show it expect that. */
     suspend(paneId: string, inPlace: boolean): void {
@@ -171,7 +176,7 @@ export function createTerminals(deps: TerminalsDeps) {
 
     /** Serves the requests that start and end programs. Made apart, after the subsystems that bring the stages. */
     createLauncher: (stages: readonly LaunchStage[]) =>
-      ({ requests: launchRequests(new Launcher(parts, stages), backend) }) satisfies Subsystem,
+      ({ requests: launchRequests(new Launcher(parts, stages), kill) }) satisfies Subsystem,
   }
 }
 

@@ -3,6 +3,7 @@ import { type AppPage, createMemoryDesktop, type PageEvents } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
 import type { AppSettings } from '#shared/programs/settings'
 import { type PtyDataEvent, untagSnapshot } from '#shared/programs/terminals'
+import type { SpawnOptions } from './backend.ts'
 import type { LaunchStage } from './launch.ts'
 import { createTerminals, type TerminalsDeps } from './subsystem.ts'
 import { directSpec } from './test-daemon.ts'
@@ -66,11 +67,24 @@ export function createTestTerminals(pages: TestPage[], deps?: Partial<TerminalsD
     ...deps,
   })
   const stages: LaunchStage[] = []
+  const launcher = terminals.createLauncher(stages).requests
+  const started = new Set<string>()
+  /** Every pane is new to the test, as if a window had just made it. */
+  const fromWindow = (spawn: (options: SpawnOptions) => void) => (options: SpawnOptions) => {
+    if (!started.has(options.paneId)) launcher['pane:fresh'](options.paneId, true)
+    started.add(options.paneId)
+    spawn(options)
+  }
   return {
     ...terminals,
     /** for the test to fill */
     stages,
-    requests: { ...terminals.requests, ...terminals.createLauncher(stages).requests },
+    requests: {
+      ...terminals.requests,
+      ...launcher,
+      'pty:spawn': fromWindow(launcher['pty:spawn']),
+      'pty:spawnBackground': fromWindow(launcher['pty:spawnBackground']),
+    },
     emitPty: terminals.output.emitPty,
     /** Ends all programs. */
     shutdown: () => Promise.all(terminals.quit.kills.map(({ run }) => run())),

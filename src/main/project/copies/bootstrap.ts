@@ -63,7 +63,8 @@ export async function bootstrapCopy(repo: string, copy: string, ignored: readonl
   const links: string[] = []
   for (const path of folders) {
     const [source, link] = [join(repo, path), join(copy, path)]
-    await shareFolder(source, link, join(shelves, path)).catch(() => {}) // it is there already, or does without
+    // A link that can't be made is there already, or the copy does without it.
+    await shareFolder(source, link, join(shelves, path)).catch(() => {})
     if (await isShared(source, link)) links.push(link)
   }
   return links

@@ -1,7 +1,7 @@
 // Claude Code asks for trust in every folder that is new to it. A copy gets the answers given for its main folder.
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
-import { claudeConfigInUse } from '#main/base/platform'
+import { claudeConfigJson } from '#main/base/platform'
 import { answeredTop, isTrusted, trustFolder } from '#main/base/trust'
 import { objectOnly, objectOrEmpty, serialQueue } from '#shared/base'
 import { writeJsonAtomic } from '#shared/platform'
@@ -26,7 +26,7 @@ const claudeProjectKey = (folder: string) => folder.replaceAll('\\', '/').replac
 /** `change` edits the entries in place and says whether it did. A file that cannot be read is left alone. */
 function changeProjects(failure: string, change: (projects: Record<string, unknown>) => boolean): Promise<void> {
   const job = async () => {
-    const file = claudeConfigInUse()
+    const file = claudeConfigJson()
     const config = await readFile(file, 'utf8')
       .then(JSON.parse)
       .catch(() => undefined)

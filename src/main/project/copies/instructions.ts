@@ -55,9 +55,9 @@ async function writePanePrompt({ options, extras }: Launch, text: string, moved:
 export interface Participant {
   /** `moved`: the pane worked in another folder until now. */
   instruct(launch: Launch, text: string, moved: boolean): unknown
-  /** Tells it that the user trusts the folder, if he has said so to us: then it needn't ask again. */
+  /** Tells the program that the user trusts the folder, if he has said so to us: then it needn't ask again. */
   passAnswer(launch: Launch): Promise<void>
-  /** It goes on with a session only in the folder in which that began. */
+  /** The program goes on with a session only in the folder in which that began. */
   resumesInPlace: boolean
 }
 

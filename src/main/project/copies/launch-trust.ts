@@ -52,7 +52,6 @@ export function createLaunchTrust(deps: LaunchTrustDeps): LaunchStage['run'] {
     let answered = () => {}
     const asked = (question: string) => {
       answered = askedBeforeStart(options, question)
-      return false
     }
     const program = opencodeCommandOf(options) ? 'opencode' : undefined
     try {

@@ -90,7 +90,7 @@ export class PaneCopies {
     return PARTICIPANTS.has(options.agent) && (hasCopy || this.workspaceFor(options)) ? ['copy', 'commit'] : []
   }
 
-  /** The one whose project the pane is to have a copy of. */
+  /** The workspace whose project the pane is to have a copy of. */
   private workspaceFor({ paneId, workspaceId, cwd }: SpawnOptions) {
     const workspace = this.deps.panes.workspace(workspaceId)
     if (!workspace) return undefined

@@ -72,7 +72,7 @@ export async function changeInCopies<T>(
   return inTurn(places, () => changeNow([...copies()], folder, places, change))
 }
 
-/** One of the places with its counterpart in a copy, which had the same content. */
+/** A file of the project with its counterpart in a copy, which had the same content. */
 interface Pair {
   path: string
   copy: string
@@ -102,7 +102,7 @@ async function changeNow<T>(
   try {
     return await change()
   } finally {
-    // Also of a change that failed half-way: a copy that differs from the project would miss all later ones.
+    // Brought also after a change that failed half-way: a copy that differs from the project would miss all later ones.
     await bringToCopies(concerned[0]?.repo, pairs)
   }
 }

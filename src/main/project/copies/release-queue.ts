@@ -26,7 +26,7 @@ import {
 const NOTE_LENGTH = 300
 /** Below the time after which the script gives up. */
 const LONGEST_WAIT_MS = 120_000
-/** These mean nothing once the agent is gone; the others tell how its release ended. */
+/** Phases that mean nothing once the agent is gone; the others tell how its release ended. */
 const PASSING_PHASES: readonly (ReleasePhase | undefined)[] = ['queued', 'sync', 'conflict', 'deploy']
 
 type Phase = Pick<ParallelPaneView, 'phase' | 'at' | 'note' | 'position'>
@@ -93,7 +93,7 @@ export class ReleaseQueue {
 
   private async start(paneId: string, note: string, waitMs: number, wanted: () => boolean): Promise<ReleaseReply> {
     const { key, repo, copy } = await this.lockKeyFor(paneId)
-    // Nobody is asked here: the agent may work at night. Without the user's consent the project's hooks are left out.
+    // The user isn't asked here: the agent may work at night. Without his consent the project's hooks are left out.
     if (copy) await adoptTrust([copy])
     let waiting = await this.locks.acquire(key, paneId, 0)
     if (waiting) {

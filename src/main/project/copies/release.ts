@@ -49,7 +49,7 @@ export type ReleaseOutcome = Released | Blocked | { kind: 'conflict'; files: str
 
 const blocked = (reason: string, files: string[] = []): Blocked => ({ kind: 'blocked', reason, files })
 
-/** Those of the copy's links that this listing of the index or of a commit holds as links. */
+/** The copy's links that this listing of the index or of a commit holds as links. */
 async function linksIn(listing: string[], { copy, links }: PaneCopy): Promise<string[]> {
   if (links.length === 0) return []
   const paths = new Set(links.map((link) => relative(copy, link).replaceAll(sep, '/')))

@@ -12,7 +12,7 @@ const MERGE_UNFINISHED = 'В основной папке проекта не з�
 /** Edits inside a submodule are none of the project's. */
 const POINTERS_ONLY = '--ignore-submodules=dirty'
 const UNMERGED = /U|AA|DD/
-/** While one of these is there, any commit would conclude what the user has begun. */
+/** Files in git's folder. While one of them is there, any commit would conclude what the user has begun. */
 const UNFINISHED_MARKS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-apply']
 
 const SECRET_NAMES = [

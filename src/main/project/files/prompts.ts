@@ -4,7 +4,7 @@ import { idOrNothing, objectOrEmpty, onlyTexts, serialQueue, textOrEmpty } from 
 import { cleanTags, type SavedPrompt } from '#shared/library/items'
 import { readTextRetry, sha256, writeJsonAtomic } from '#shared/platform'
 
-/** The same at every reading: with a new id each time, an edit would store a second copy. */
+/** An id that is the same at every reading: with a new one each time, an edit would store a second copy. */
 const idFromContent = (...content: unknown[]): string => sha256(JSON.stringify(content)).slice(0, 32)
 
 /** Nothing for a record without title and text. `place` keeps equal records of the file apart. */

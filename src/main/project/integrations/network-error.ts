@@ -12,7 +12,7 @@ const REASONS: readonly [test: RegExp, message: (host: string) => string][] = [
   [/ECONNREFUSED|ECONNRESET|fetch failed/i, (host) => `Нет связи с ${host}. Проверьте интернет.`],
 ]
 
-/** All that a failure says of itself. */
+/** Name, code and texts of a failure and its causes. */
 function textOf(error: unknown): string {
   const { name, cause } = objectOrEmpty(error instanceof Error ? { name: error.name, cause: error.cause } : {})
   const { code } = objectOrEmpty(cause)

@@ -105,7 +105,7 @@ test('a request whose answer was lost is never sent again, and reading settles i
   const wish = request()
   const receipt = await service.createPull(wish)
   expect(receipt).toMatchObject({ state: 'unknown', message: expect.stringContaining('Автоповтора нет') })
-  // Also after a restart.
+  // The receipt stays after a restart too.
   expect(await start().createPull(wish)).toEqual(receipt)
   await expect(service.createPull({ ...wish, title: 'Другое' })).rejects.toThrow('ID операции уже занят')
   await expect(service.createPull(request())).rejects.toThrow('Сначала сверьте')

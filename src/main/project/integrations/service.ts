@@ -20,7 +20,7 @@ import { digestOf, validatePull } from './pull-input.ts'
 import { ProviderError } from './request.ts'
 
 const KINDS: readonly unknown[] = ['issues', 'pulls', 'checks'] satisfies TrackerKind[]
-/** With these the provider has certainly opened nothing. */
+/** Statuses with which the provider has certainly opened nothing. */
 const REFUSALS = [400, 401, 403, 404, 409, 422, 429]
 
 export interface IntegrationsDeps {
@@ -55,7 +55,7 @@ async function readStored<T>(path: string, sound: (value: unknown) => value is T
     const value: unknown = JSON.parse(text)
     if (sound(value)) return value
   } catch {}
-  // Where it can't be moved it stays: a receipt may be the only trace of what was sent.
+  // A damaged file that can't be moved stays: a receipt may be the only trace of what was sent.
   await rename(path, `${path}.corrupt`).catch((error) => console.error('[integrations]', messageOf(error)))
 }
 

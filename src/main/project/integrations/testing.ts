@@ -33,7 +33,7 @@ function playTracker(answer: (asked: Asked) => Reply) {
   return { asked, listener }
 }
 
-/** The same on a port of its own. Its `transport` takes any host's HTTPS address there. */
+/** `playTracker` on a port of its own. Its `transport` takes any host's HTTPS address there. */
 export async function startTracker(answer: (asked: Asked) => Reply) {
   const { asked, listener } = playTracker(answer)
   const server = createServer(listener)

@@ -24,7 +24,7 @@ let root: string
 
 const path = (file = '') => join(root, '.yeltomemory', file)
 const files = () => Object.fromEntries(readdirSync(path()).map((file) => [file, readFileSync(path(file), 'utf8')]))
-/** Each is newer than the one before. */
+/** Writes notes, of which each is newer than the one before. */
 function write(notes: Record<string, string>) {
   mkdirSync(path(), { recursive: true })
   for (const [at, [file, text]] of Object.entries(notes).entries()) {

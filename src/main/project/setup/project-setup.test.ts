@@ -86,7 +86,7 @@ test('only harmless files are offered, and the first commit holds what was chose
   ])
   expect(git('status', '--porcelain', '--', 'run.sh', '.env.example')).toBe('')
   expect(existsSync(join(root, '.git/hooks'))).toBe(false)
-  // Nobody has told git who the user is, and tasks commit here too.
+  // Git has not been told who the user is, and tasks commit here too.
   expect([git('config', 'user.name'), git('config', 'user.email')]).toEqual(['Анна', 'a@b.c'])
   expect(readFileSync(join(root, '.env'), 'utf8')).toBe(FILES['.env'])
   expect(await inspectProjectSetup(root)).toMatchObject({ state: 'repository', checkpoint: commit })

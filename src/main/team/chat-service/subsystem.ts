@@ -1,9 +1,8 @@
-import type { KeyStore, Settings } from '#main/base/platform'
-import type { Life, Subsystem } from '#main/base/subsystem'
+import type { Settings } from '#main/base/platform'
+import type { Subsystem } from '#main/base/subsystem'
 import type { ExtensionSessions } from '#main/library/extension-sessions'
 import {
   type AgentSession,
-  type ChatAttention,
   ChatManager,
   type ChatManagerDeps,
   isAtWork,
@@ -13,7 +12,6 @@ import {
 } from '#main/programs/chats'
 import type { Conversations } from '#main/programs/conversations'
 import { type Harness, RESUME_TEXT } from '#main/programs/harness'
-import type { Network } from '#main/programs/network'
 import type { Skills } from '#main/programs/skills'
 import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
@@ -30,21 +28,15 @@ const GLANCE_EVENTS = 200
 const RESUME_AFTER_MS = 6000
 const QUIT_GRACE_MS = 300
 const NO_ANSWER = 'Сообщение не отправлено: вы не ответили, доверяете ли папке проекта.'
-/** The guard plans for panes; a chat passes as one of this size. */
-const PSEUDO_PANE = { cols: 120, rows: 30 }
 
 export interface ChatServiceDeps {
   settings: Settings
-  life: Pick<Life, 'quitting'>
   shell: Pick<Shell, 'broadcast' | 'trusts'>
-  network: Pick<Network, 'planSpawn' | 'on'>
-  extensionSessions: Pick<ExtensionSessions, 'prepare'>
+  extensionSessions: Pick<ExtensionSessions, 'planProgram' | 'on'>
   conversations: Pick<Conversations, 'handoff'>
   harness: Pick<Harness, 'attention' | 'openCodeConnection'>
-  agents: Pick<Teammates, 'registry'>
+  agents: Pick<Teammates, 'registry' | 'on'>
   skills: Pick<Skills, 'slashSkills'>
-  /** The keys of the library's servers. */
-  keys: Pick<KeyStore, 'storedSecretEnv'>
   /** The tools with which a teammate agent reaches others; nothing for one that may not. */
   agentSession(agentId: string): Promise<AgentSession | undefined>
   /** The chats of tasks that run apart from this process. */
@@ -52,7 +44,7 @@ export interface ChatServiceDeps {
 }
 
 export interface ExecutorChats extends EventSource<{ changed: [] }> {
-  /** What is known of them now. */
+  /** What is known of the chats now. */
   list(): ChatMeta[]
   load(chatId: string, limit?: number): Promise<LoadedChat>
   stop(chatId: string): Promise<unknown>
@@ -61,42 +53,19 @@ export interface ExecutorChats extends EventSource<{ changed: [] }> {
 }
 
 interface ThreadsEvents {
-  /** A chat waits for the human, has failed or has finished. */
-  attention: [item: ChatAttention, chat: ChatMeta]
   turnEnded: [chat: ChatMeta, end: ChatEvent<'turn.end'>]
 }
 
 /** The chats of the profile, served to the pages. */
 export function createChatService(deps: ChatServiceDeps) {
-  const {
-    settings,
-    life,
-    shell,
-    network,
-    extensionSessions,
-    conversations,
-    harness,
-    agents,
-    skills,
-    keys,
-    agentSession,
-    executorChats,
-  } = deps
+  const { settings, shell, extensionSessions, conversations, harness, agents, skills, agentSession, executorChats } =
+    deps
   const events = createEvents<ThreadsEvents>('threads')
   const { attention, openCodeConnection: connection } = harness
   const slashCommands = new SlashCommands({ list: skills.slashSkills })
 
-  const netPlan: ChatManagerDeps['netPlan'] = async ({ chatId, cwd, project, engine }) => {
-    const pane = { paneId: `chat:${chatId}`, cwd, ...PSEUDO_PANE }
-    if (engine !== 'opencode') {
-      const plan = await network.planSpawn({ ...pane, agent: engine })
-      const guarded = { ...plan, env: { ...keys.storedSecretEnv(), ...plan.env } }
-      return plan.block ? plan : extensionSessions.prepare(guarded, { key: pane.paneId, root: project, engine })
-    }
-    const { env, model } = await connection.openCodeConnectionEnvReady()
-    const { block, note, ...plan } = await network.planSpawn({ ...pane, agent: 'custom' })
-    return { env: { ...plan.env, ...env }, model, block, note }
-  }
+  const netPlan: ChatManagerDeps['netPlan'] = ({ chatId, cwd, project, engine }) =>
+    extensionSessions.planProgram({ key: `chat:${chatId}`, cwd, root: project, engine })
 
   const announceChats = (own: ChatMeta[]) => shell.broadcast('chats:changed', [...own, ...executorChats.list()])
 
@@ -113,7 +82,6 @@ export function createChatService(deps: ChatServiceDeps) {
       const agent = agents.registry.get(chat.agentId ?? '')
       const item = agent ? { ...given, title: `${agent.name} · ${given.title}` } : given
       attention.attentionPush(item)
-      if (!life.quitting()) events.emit('attention', item, chat)
     },
     attentionDrop: (chatId) => attention.attentionDropWaiting('chat', chatId),
     async agentContext(agentId) {
@@ -123,9 +91,14 @@ export function createChatService(deps: ChatServiceDeps) {
     agentSession,
     onTurnEnd: (chat, end) => events.emit('turnEnded', chat, end),
   })
-  network.on('choicesChanged', () => manager.outdatePrograms())
+  extensionSessions.on('choicesChanged', () => manager.outdatePrograms())
+  agents.on('changed', (id, card, before) => {
+    manager.followTeammate(id, card, before).catch((error) => console.error('[chat] карточка агента:', error))
+  })
   executorChats.on('changed', () => announceChats(manager.list()))
   const chats = () => manager.init().then(() => manager)
+  /** All chats, also those of tasks in the background. */
+  const list = async () => [...(await chats()).list(), ...executorChats.list()]
   const ownerOf = async (chatId: string): Promise<ExecutorChats | ChatManager> =>
     isExecutorChat(chatId) ? executorChats : chats()
 
@@ -150,7 +123,7 @@ export function createChatService(deps: ChatServiceDeps) {
 
   async function resume(chatId: string) {
     try {
-      // It was listed before the update, and may have come to its end before the application did.
+      // The turn was listed before the update, and may have come to its end before the application did.
       const { events } = await manager.load(chatId, GLANCE_EVENTS)
       if (events.findLast((event) => event.type === 'turn.end')?.status === 'ok') return
       console.log('[chat-resume] продолжаю прерванный ход чата', chatId)
@@ -182,7 +155,6 @@ export function createChatService(deps: ChatServiceDeps) {
       let answered = () => {}
       const asked = (question: string) => {
         answered = manager.waitForUser(id, question)
-        return true
       }
       const trusts = await shell.trusts(folder, engine, { signal, asked, more }).finally(() => answered())
       if (trusts === undefined) return false
@@ -201,7 +173,7 @@ export function createChatService(deps: ChatServiceDeps) {
 
   const subsystem = {
     requests: {
-      'chats:list': async () => [...(await chats()).list(), ...executorChats.list()],
+      'chats:list': list,
       'thread:create': (spec) => manager.create(spec),
       'agent:chat-create': (agentId, { title }) => manager.create({ kind: 'agent', agentId, title: textOnly(title) }),
       async 'chat:load'(chatId, glance) {
@@ -247,7 +219,8 @@ export function createChatService(deps: ChatServiceDeps) {
     ...subsystem,
     on: events.on,
     manager,
-    /** They change the connection only while no chat works with it. */
+    list,
+    /** The connection is changed only while no chat works with it. */
     saveOpenCodeConnection,
     removeOpenCodeConnection,
     /** The manager, once the chats are read. */

@@ -2,6 +2,7 @@ import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createSettingsInForce } from '#main/base/platform'
+import { createProgramStart } from '#main/library/extension-sessions/testing'
 import { profileChatStorage } from '#main/programs/chats'
 import { createDataFolder } from '#main/programs/chats/testing'
 import { createEvents } from '#shared/base'
@@ -31,15 +32,12 @@ function startThreads(more: object = {}) {
   }
   const threads = createChatService({
     settings: createSettingsInForce(),
-    life: { quitting: () => false },
     shell: { broadcast() {}, trusts: async () => true },
-    network: { planSpawn: async () => ({ env: {} }), on() {} },
-    extensionSessions: { prepare: async (plan: object) => plan },
+    extensionSessions: { planProgram: async () => ({ env: {} }), on() {} },
     conversations: {},
     harness: { attention: { attentionPush() {}, attentionDropWaiting() {} } },
-    agents: { registry: { get() {} } },
+    agents: { registry: { get() {} }, on() {} },
     skills: {},
-    keys: { storedSecretEnv: () => ({ LIBRARY: 'ключ сервера' }) },
     executorChats: { list: () => [], on() {} },
     ...more,
   } as unknown as ChatServiceDeps)
@@ -95,11 +93,12 @@ test('the connection of OpenCode cannot change under a turn, and a turn after a 
     saveOpenCodeConnection: async (next: string) => (key = next),
   }
   const network = createEvents<{ choicesChanged: [] }>('network')
-  const planSpawn = vi.fn(async () => ({ env: { ROUTE: 'tunnel' } }))
-  const { threads, agents } = startThreads({
-    network: { planSpawn, on: network.on },
-    harness: { attention: { attentionPush() {}, attentionDropWaiting() {} }, openCodeConnection: connection },
-  })
+  const planSpawn = vi.fn(async () => ({ env: { ROUTE: 'tunnel' }, settingsEnv: {} }))
+  const harness = { attention: { attentionPush() {}, attentionDropWaiting() {} }, openCodeConnection: connection }
+  const keys = { storedSecretEnv: () => ({ LIBRARY: 'ключ сервера' }) }
+  const start = { network: { planSpawn }, harness, keys, prepare: async (plan: object) => plan }
+  const planProgram = createProgramStart(start as unknown as Parameters<typeof createProgramStart>[0])
+  const { threads, agents } = startThreads({ extensionSessions: { planProgram, on: network.on }, harness })
   const { requests } = threads
   const { id: chatId } = await requests['thread:create']({ engine: 'opencode', cwd: agents.project })
   const reach = (status: string) =>
@@ -117,7 +116,7 @@ test('the connection of OpenCode cannot change under a turn, and a turn after a 
   await requests['chat:send']({ chatId, text: 'привет' })
   await reach('idle')
 
-  planSpawn.mockResolvedValue({ env: { ROUTE: 'another' } })
+  planSpawn.mockResolvedValue({ env: { ROUTE: 'another' }, settingsEnv: {} })
   network.emit('choicesChanged')
   await requests['chat:send']({ chatId, text: 'ещё' })
   await reach('idle')
@@ -138,7 +137,7 @@ test('before a teammate starts, the user is asked about its places too', async (
   const asked: string[] = []
   const registry = { init: async () => {}, get: () => ({ places: ['/place'] }), context: async () => undefined }
   const trusts = async (folder: string) => (asked.push(folder) > 1 ? undefined : true)
-  const { threads, agents } = startThreads({ agents: { registry }, shell: { broadcast() {}, trusts } })
+  const { threads, agents } = startThreads({ agents: { registry, on() {} }, shell: { broadcast() {}, trusts } })
   const { id } = await threads.manager.create({ kind: 'thread', engine: 'claude', cwd: agents.project })
   expect(await threads.requests['chat:send']({ chatId: id, text: 'привет' })).toMatchObject({ ok: false })
   expect(asked).toEqual([agents.project, '/place'])

@@ -37,12 +37,14 @@ export interface ExecutionBridgeDeps {
   directory: string
   endpoint(): Promise<ExecutorEndpoint>
   start(): void
-  /** as they are now */
-  settings(): ExecutorConfiguration['settings']
+  /** as it is now */
+  configuration(): Omit<ExecutorConfiguration, 'grants'>
+  /** A task goes on whose grant the user's choices have overtaken. */
+  grantWanted(taskId: string): void
   chatEvent(event: ChatEvent): void
   /** A chat waits for the human, has failed or has finished. */
   attention(item: ChatAttention): void
-  /** It no longer waits. */
+  /** The chat no longer waits. */
   attentionDrop(chatId: string): void
   changed(snapshot: ExecutorSnapshot, before: ExecutorSnapshot): void
   /** Connected, also for the first time. */
@@ -114,8 +116,13 @@ export class DesktopExecutionBridge {
   async grant(grants: TaskGrant[]): Promise<void> {
     await this.connect()
     await this.configure(grants)
-    // What they are for is made next. Should this process end meanwhile, the next one must look for it.
+    // The tasks of the grants are made next. Should this process end meanwhile, the next one must look for them.
     await this.markEmpty(false)
+  }
+
+  /** The user has chosen otherwise. An executor that is away hears it when it is back. */
+  async tellChoices(): Promise<void> {
+    if (this.isOnline) await this.configure()
   }
 
   async read(method: string, params: Record<string, unknown>): Promise<unknown> {
@@ -147,7 +154,7 @@ export class DesktopExecutionBridge {
 
   /** At quit: the executor ends too. */
   async shutdown(timeoutMs = 800): Promise<void> {
-    // One that is just being started would be left behind.
+    // An executor that is just being started would be left behind.
     if (this.connecting) await settledWithin(this.connecting, timeoutMs)
     clearTimeout(this.timer)
     if (this.isOnline) await this.client.call('runtime.shutdown', {}, timeoutMs).catch(() => {})
@@ -195,7 +202,7 @@ export class DesktopExecutionBridge {
   }
 
   private configure(grants?: TaskGrant[]) {
-    const configuration: ExecutorConfiguration = { settings: this.deps.settings(), ...(grants && { grants }) }
+    const configuration: ExecutorConfiguration = { ...this.deps.configuration(), ...(grants && { grants }) }
     return this.client.call('runtime.configure', configuration)
   }
 
@@ -244,6 +251,7 @@ export class DesktopExecutionBridge {
     if (type === 'chat.event') deps.chatEvent(value as ChatEvent)
     else if (type === 'attention') deps.attention((value as { item: ChatAttention }).item)
     else if (type === 'attention.drop') deps.attentionDrop((value as { chatId: string }).chatId)
+    else if (type === 'grant.wanted') deps.grantWanted((value as { id: string }).id)
     else return false
     return true
   }
@@ -333,7 +341,7 @@ export class DesktopExecutionBridge {
         if (isSame) return true
         throw new Error(`Предыдущее действие ${intent.id} требует сверки. Новая команда не отправлена.`)
       case 'complete':
-        // These may be wanted again, although nothing in them tells one time from the next.
+        // A stop or a chat's update may be wanted again, although nothing in it tells one time from the next.
         if (isSame && !isStop(intent.kind) && intent.kind !== 'chat.update') return true
         break
       // A refused command did nothing, and a reviewed one is the user's to repeat.
@@ -345,7 +353,7 @@ export class DesktopExecutionBridge {
   private async operationOf({ id }: DesktopIntent, isSame: boolean): Promise<ExecutionOperation | undefined> {
     const operation = await this.client.get(id)
     if (operation || isSame) return operation ?? undefined
-    // It may have been sent and not yet been taken. This question is answered only after it.
+    // The command may have been sent and not yet been taken. This question is answered only after it.
     await this.client.reconcile(id).catch((error) => {
       if (!(error instanceof ExecutorRefusal)) throw error
     })

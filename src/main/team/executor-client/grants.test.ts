@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest'
+import { createProgramStart } from '#main/library/extension-sessions/testing'
 import { inspectWorkspace } from '#main/team/tasks'
 import { taskInput, taskProject, taskService } from '#main/team/tasks/testing'
 import type { ChatEngineId } from '#shared/programs/chats'
+import type { NetPolicy } from '#shared/programs/network'
 import type { TaskRecord } from '#shared/team/tasks'
-import { approvedVariables, type GrantDeps, type GrantedTask, grantFor, lacksGrant, variablesOf } from './grants.ts'
+import { approvedVariables, assertOpen, type GrantedTask, grantFor, variablesOf } from './grants.ts'
 import { executorEnvironment } from './process.ts'
 
 const ID = crypto.randomUUID()
@@ -11,14 +13,16 @@ const WORKSPACE = { '.yelto/workspace.json': JSON.stringify({ version: 1, env: [
 
 function guard({ mode = 'system', requireVpn = false, env = {}, block, extension }: Record<string, unknown> = {}) {
   const planSpawn = vi.fn(async (_pane: { paneId: string }) => ({ env, settingsEnv: {}, block }))
-  const deps = {
-    network: { getPolicy: () => ({ mode, requireVpn }), planSpawn },
-    extensionSessions: { prepare: async (plan: object) => (extension ? { ...plan, ...extension } : plan) },
+  const planProgram = createProgramStart({
+    network: { planSpawn },
+    prepare: async (plan: object) => (extension ? { ...plan, ...extension } : plan),
     harness: {
       openCodeConnection: { openCodeConnectionEnvReady: async () => ({ env: { KEY: 'ключ' }, model: 'openai/m' }) },
     },
     keys: { storedSecretEnv: () => ({ LIBRARY: 'ключ сервера' }) },
-  } as unknown as GrantDeps
+  } as unknown as Parameters<typeof createProgramStart>[0])
+  const network = { getPolicy: () => ({ mode, requireVpn }) as NetPolicy }
+  const deps = { network, extensionSessions: { planProgram }, choices: () => 'выбор' }
   const grant = (task: GrantedTask, ...engines: ChatEngineId[]) => grantFor({ id: ID, ...task }, engines, deps)
   const grantAgain = (task: TaskRecord) => grantFor(task, [], deps, variablesOf(task))
   return { grant, grantAgain, planSpawn }
@@ -53,7 +57,8 @@ test('each program is planned once, with the proxies of this process, and what i
     claude: { env: { Https_Proxy: 'http://proxy.invalid', A: '1', LIBRARY: 'ключ сервера' } },
     opencode: { env: { A: '1', KEY: 'ключ' }, model: 'openai/m' },
   })
-  await expect(guard({ block: 'Нет VPN' }).grant({ root }, 'claude')).rejects.toThrow('Нет VPN')
+  const closed = await guard({ block: 'Нет VPN' }).grant({ root }, 'claude')
+  expect(() => assertOpen(closed)).toThrow('Нет VPN')
 })
 
 test("only the variables that the project names and the user approved go to the executor, and none of the application's", async () => {
@@ -98,11 +103,13 @@ test('a plan that becomes an implementation gets the variables, though its copy 
 })
 
 test.each([
-  ['none is held', undefined, false, true],
-  ['it leads to services of an earlier run of the application', false, false, true],
-  ['this run gave it', false, true, false],
-  ['it needs no application', true, false, false],
-])('whether a task needs a new grant when %s', (_name, background, isOurs, lacks) => {
-  const held = background === undefined ? [] : [{ taskId: ID, background }]
-  expect(lacksGrant(held, ID, new Set(isOurs ? [ID] : []))).toBe(lacks)
+  ['claude', { ANTHROPIC_API_KEY: 'ключ', CLAUDE_CONFIG_DIR: '/home/claude' }],
+  ['codex', { OPENAI_API_KEY: 'ключ', CODEX_HOME: '/home/codex' }],
+  ['opencode', { OPENROUTER_API_KEY: 'ключ', XDG_DATA_HOME: '/home/data' }],
+] as const)('who has signed in to %s by a variable is signed in in the background too', async (engine, own) => {
+  const { root } = taskProject()
+  for (const [name, value] of Object.entries({ ...own, OTHER_TOKEN: 'другой' })) vi.stubEnv(name, value)
+  const { env } = (await guard().grant({ root }, engine)).plans[engine]!
+  expect(env).toMatchObject(own)
+  expect(env).not.toHaveProperty('OTHER_TOKEN')
 })

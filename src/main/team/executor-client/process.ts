@@ -6,9 +6,12 @@ import type { ExecutorEndpoint } from '#shared/team/executor'
 
 const MOST_ENDPOINT = 4096
 
+/** Where the user has his agent programs keep their own. */
+const HOMES = ['claude_config_dir', 'codex_home', 'xdg_config_home', 'xdg_data_home', 'xdg_state_home']
+
 /** Secrets of the application stay out: what a task may use comes with its grant. */
 export const executorEnvironment = (source: NodeJS.ProcessEnv, profile: string): NodeJS.ProcessEnv => ({
-  ...bareEnvironment(source, ['shell', 'yelto_data_dir']),
+  ...bareEnvironment(source, ['shell', 'yelto_data_dir', ...HOMES]),
   YELTO_PROFILE: profile,
 })
 

@@ -1,8 +1,11 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { activeProfileId, type Settings, yeltoPath } from '#main/base/platform'
 import { lazy, type Subsystem } from '#main/base/subsystem'
+import type { ExtensionSessions } from '#main/library/extension-sessions'
 import type { Harness } from '#main/programs/harness'
+import type { Network } from '#main/programs/network'
 import type { ExecutorChats } from '#main/team/chat-service'
 import type { Shell } from '#main/window/shell'
 import { createEvents, isRecord } from '#shared/base'
@@ -11,17 +14,19 @@ import type { CommandKind, ExecutorSnapshot } from '#shared/team/executor'
 import { isStop } from '#shared/team/executor'
 import type { TaskModeInput, TaskRecord, TeamRecord } from '#shared/team/tasks'
 import { DesktopExecutionBridge } from './bridge.ts'
-import { approvedVariables, type GrantDeps, type GrantedTask, grantFor, lacksGrant, variablesOf } from './grants.ts'
+import { approvedVariables, assertOpen, type GrantedTask, grantFor, variablesOf } from './grants.ts'
 import { executorEnvironment, readEndpoint, startExecutorProcess } from './process.ts'
 
 const SHUTDOWN_MS = 800
 
-export interface ExecutorClientDeps extends GrantDeps {
+export interface ExecutorClientDeps {
   /** The folder of the built programs. */
   dist: string
   settings: Settings
   shell: Pick<Shell, 'broadcast'>
-  harness: Pick<Harness, 'attention' | 'openCodeConnection'>
+  network: Pick<Network, 'waysLeft' | 'getPolicy'>
+  extensionSessions: Pick<ExtensionSessions, 'planProgram' | 'on' | 'choices'>
+  harness: Pick<Harness, 'attention'>
 }
 
 interface ExecutorEvents {
@@ -31,12 +36,14 @@ interface ExecutorEvents {
 
 /** The way to the executor, the process that runs tasks apart from the application. It is started at its first use. */
 export function createExecutorClient(deps: ExecutorClientDeps) {
-  const { dist, settings, shell, harness } = deps
+  const { dist, settings, shell, harness, network, extensionSessions } = deps
   const events = createEvents<ExecutorEvents>('executor')
   const chatEvents = createEvents<{ changed: [] }>('executor')
   const directory = yeltoPath('execution')
   let isBuilt = false
-  const given = new Set<string>()
+  /** Services of an earlier run, which a grant may name, are gone. */
+  const run = randomUUID()
+  const choices = () => `${extensionSessions.choices()} ${run}`
 
   function tellChanges(now: ExecutorSnapshot, before: ExecutorSnapshot) {
     const known = new Map(before.tasks.map((task) => [task.id, task.events.length]))
@@ -55,9 +62,14 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
         const env = { ...executorEnvironment(process.env, activeProfileId()), ...resources }
         startExecutorProcess(join(dist, 'executor.js'), env)
       },
-      settings() {
+      configuration() {
         const { chatIdleEvictMin, chatMaxConcurrent, chatBare, claudeEffort } = settings.current()
-        return { chatIdleEvictMin, chatMaxConcurrent, chatBare, claudeEffort }
+        const chats = { chatIdleEvictMin, chatMaxConcurrent, chatBare, claudeEffort }
+        return { settings: chats, choices: choices(), ways: network.waysLeft() }
+      },
+      grantWanted(taskId) {
+        const task = bridge().snapshot.tasks.find(({ id }) => id === taskId)
+        if (task) grantAgain(task, bridge().snapshot).catch((error) => console.error('[executor] разрешение:', error))
       },
       chatEvent: (event) => shell.broadcast('chat:event', event),
       attention: (item) => void harness.attention.attentionPush(item),
@@ -70,23 +82,37 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
   })
   const snapshot = () => (isBuilt ? bridge().snapshot : undefined)
 
-  /** It runs, or has something to show. Answering that never starts it. */
+  /** Whether the executor runs, or has something to show. Answering that never starts it. */
   const executorKnown = () =>
     isBuilt || (existsSync(join(directory, 'endpoint.json')) && !existsSync(join(directory, 'empty.flag')))
 
-  async function grantTaskRuntime(task: GrantedTask, engines: readonly ChatEngineId[], approved?: readonly string[]) {
-    const grant = await grantFor(task, engines, deps, approved)
+  extensionSessions.on('choicesChanged', () => {
+    if (isBuilt)
+      bridge()
+        .tellChoices()
+        .catch((error) => console.error('[executor] выбор сети:', error))
+  })
+
+  const grantOf = (task: GrantedTask, engines: readonly ChatEngineId[], approved?: readonly string[]) =>
+    grantFor(task, engines, { network, extensionSessions, choices }, approved)
+
+  /** For what doesn't exist yet. */
+  async function grantTaskRuntime(task: GrantedTask, engines: readonly ChatEngineId[]) {
+    const grant = await grantOf(task, engines)
+    assertOpen(grant)
     await bridge().grant([grant])
-    given.add(grant.taskId)
   }
 
-  async function grantAgain(target: TaskRecord | TeamRecord, { tasks, teams }: ExecutorSnapshot) {
+  /** Answers the grant of the task, or of the team to which the target belongs. */
+  async function grantAgain(target: TaskRecord | TeamRecord, { tasks, teams }: ExecutorSnapshot, more: string[] = []) {
     const ownerId = ('ownerTeamId' in target && target.ownerTeamId) || target.id
     const owner = tasks.find(({ id }) => id === ownerId)
     const roles = teams.find(({ id }) => id === ownerId)?.steps ?? []
-    if (!owner) return
+    if (!owner) return undefined
     const engines = [owner.engine, ...roles.map(({ engine }) => engine)]
-    await grantTaskRuntime({ id: owner.id, root: owner.root }, engines, variablesOf(owner))
+    const grant = await grantOf(owner, engines, [...variablesOf(owner), ...more])
+    await bridge().grant([grant])
+    return grant
   }
 
   async function runtimeTaskCommand(kind: string, id: string, value?: unknown, args?: unknown[]): Promise<unknown> {
@@ -94,15 +120,16 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
     const targets: (TaskRecord | TeamRecord)[] = kind.startsWith('team.') ? now.teams : now.tasks
     const target = targets.find((each) => each.id === id)
     if (!target) throw new Error('Задача исполнителя не найдена')
-    const ownerId = ('ownerTeamId' in target && target.ownerTeamId) || id
-    if (kind === 'task.changeMode' && 'engine' in target && ownerId === id) {
+    const more: string[] = []
+    if (kind === 'task.changeMode' && 'engine' in target && (target.ownerTeamId ?? id) === id) {
       // Another mode may use what the present one may not, and that stays when the change is refused.
       const { mode, workspaceConsent } = (isRecord(value) ? value : {}) as Partial<TaskModeInput>
-      const { root, workspace, engine } = target
-      const added = await approvedVariables(workspace?.worktree ?? root, { mode, workspaceConsent }, root)
-      await grantTaskRuntime({ id, root }, [engine], [...variablesOf(target), ...added])
-    } else if (!isStop(kind) && lacksGrant(now.grants, ownerId, given)) {
-      await grantAgain(target, now)
+      const { root, workspace } = target
+      more.push(...(await approvedVariables(workspace?.worktree ?? root, { mode, workspaceConsent }, root)))
+    }
+    if (!isStop(kind)) {
+      const grant = await grantAgain(target, now, more)
+      if (grant && kind.endsWith('.start')) assertOpen(grant)
     }
     const input = { id, expectedSequence: target.events.length, value, args }
     return bridge().command(kind as CommandKind, id, input)
@@ -111,7 +138,7 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
   const chats: ExecutorChats = {
     on: chatEvents.on,
     list() {
-      // Whoever shows chats learns of them in a moment, and doesn't wait for the executor's start.
+      // A page that shows chats learns of them in a moment, and doesn't wait for the executor's start.
       if (executorKnown() && !isBuilt) {
         const failed = (error: unknown) => console.error('[executor] чаты исполнителя недоступны:', error)
         bridge().connect().catch(failed)
@@ -149,8 +176,7 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
       list: () => bridge().list(),
       /** What is known now. */
       teams: () => snapshot()?.teams ?? [],
-      /** For what doesn't exist yet. */
-      grantTaskRuntime: (task: GrantedTask, engines: readonly ChatEngineId[]) => grantTaskRuntime(task, engines),
+      grantTaskRuntime,
       command: (kind: string, id: string, input: { value: unknown }) =>
         bridge().command(kind as CommandKind, id, input),
       runtimeTaskCommand,

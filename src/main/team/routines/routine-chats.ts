@@ -23,11 +23,11 @@ async function makeRoom(chats: ChatManager, agentId: string, routines: readonly 
 interface Surroundings {
   chats(): Promise<ChatManager>
   agents: Teammates['registry']
-  /** All of them, the present run included. */
+  /** All routines, the present run included. */
   routines: readonly Routine[]
 }
 
-/** One run: a new chat of the agent, with the routine's instruction as its first message. */
+/** Starts a run: a new chat of the agent, with the routine's instruction as its first message. */
 export async function openRoutineChat(
   { agentId, name, instruction }: Routine,
   routineRunId: string,

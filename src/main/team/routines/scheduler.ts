@@ -134,7 +134,7 @@ export class RoutineScheduler {
       const routine = store.get(id)
       if (!routine) throw new Error('рутина не найдена')
       const { chatId } = await run(routine, runId)
-      // Its turn may have ended already.
+      // The chat's turn may have ended already, so only the id is added.
       this.changeRun(id, runId, { chatId })
       return { chatId }
     } catch (error) {

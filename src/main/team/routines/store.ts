@@ -138,7 +138,7 @@ export class RoutinesStore {
   private async load() {
     const isDamaged = await this.keepDamaged()
     for (const routine of readRoutines(await this.file.load()).routines) this.routines.set(routine.id, routine)
-    // Otherwise the next start would find and keep the same damage again.
+    // Written anew, or the next start would find and keep the same damage again.
     if (isDamaged) await this.persist().catch((error) => console.error('[routines]', error))
   }
 

@@ -14,7 +14,7 @@ export interface BackgroundTasks {
   on(event: 'teamsChanged', listener: () => void): unknown
   /** as last heard */
   teams(): TeamRecord[]
-  /** It has run before. Only then is it asked for its lists, so that a start never starts it in vain. */
+  /** The executor has run before. Only then is it asked for its lists, so that no start of ours starts it in vain. */
   executorKnown(): boolean
   /** Starts the executor when needed. */
   list(): Promise<BackgroundLists>

@@ -54,18 +54,14 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
       ? tasks.service().get(id)
       : ((await background.read('runtime.task.details', { id })) as TaskRecord)
 
-  /** Its agents may start when nobody sits there, so the user is asked now. */
+  /** The task's agents may start when no one sits at the computer, so the user is asked now. */
   async function askForTrust(given: unknown, engines: Iterable<unknown>) {
     // What is ordered is checked only later. For an order that makes no sense there is nothing to ask.
     const root = idOrNothing(given)
     const tell = (question: string) => shell.broadcast('tasks:question', question)
-    const asked = (question: string) => {
-      tell(question)
-      return false
-    }
     for (const engine of new Set([...engines].map(chatEngine))) {
       if (!root || !engine) continue
-      const wait = { asked, steps: ['copy', 'commit'], more: () => ownPrograms(engine) } as const
+      const wait = { asked: tell, steps: ['copy', 'commit'], more: () => ownPrograms(engine) } as const
       const trusts = await shell.trusts(root, engine, wait).finally(() => tell(''))
       if (trusts === undefined) throw new Error(NO_ANSWER)
     }

@@ -148,7 +148,7 @@ export class TaskRecords {
   private discardOldCandidate({ candidate, workspace }: TaskRecord, next: TaskRecord, replaced: boolean) {
     const outdated = replaced && next.candidate?.worktree !== candidate?.worktree
     if (!candidate || !workspace || !(outdated || next.status === 'done')) return
-    if (!existsSync(candidate.worktree)) return // it went when the task was done
+    if (!existsSync(candidate.worktree)) return // the candidate's folder went when the task was done
     discardMergeCandidate(workspace, candidate).catch((error) => console.warn('[tasks] candidate cleanup:', error))
   }
 

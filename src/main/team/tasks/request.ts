@@ -52,5 +52,5 @@ export function normalizeRequest(input: Partial<TaskCreateInput>) {
     autoMerge: input.autoMerge === true && !readOnly,
   }
   const requestHash = sha256(JSON.stringify({ ...request, workspaceConsent }))
-  return { ...request, id, requestHash }
+  return { ...request, id, requestHash, folder: isFilled(input.folder) ? input.folder : request.root }
 }

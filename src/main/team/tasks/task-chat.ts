@@ -2,11 +2,19 @@ import type { ChatManager } from '#main/programs/chats'
 import { type TaskRecord, taskIsReadOnly } from '#shared/team/tasks'
 
 /** The chat in which the agent of a task works. */
-export function taskChat({ workspace, title, engine, model, mode }: TaskRecord): Parameters<ChatManager['create']>[0] {
+export function taskChat({
+  workspace,
+  folder,
+  title,
+  engine,
+  model,
+  mode,
+}: TaskRecord): Parameters<ChatManager['create']>[0] {
   const readOnly = taskIsReadOnly(mode)
   return {
     kind: 'thread',
     cwd: workspace?.worktree,
+    chosenFor: folder,
     title,
     engine,
     model,

@@ -2,7 +2,7 @@ import { gitFailure } from '#main/base/git'
 import type { CommandResult, TaskRecord, TaskStatus } from '#shared/team/tasks'
 import type { TaskPatch, TaskRecords } from './records.ts'
 
-/** Another run or a stop has taken over: nothing more is to be written. */
+/** Thrown when another run or a stop has taken over: nothing more is to be written. */
 class Superseded extends Error {}
 
 /** Work on a task beside the queue. It can only save while it is the task's run and nobody has stopped it. */
@@ -62,7 +62,7 @@ export class TaskRun {
   }
 }
 
-/** One after the other, up to the first that fails: that one is the answer. `show` gets all results so far. */
+/** Runs commands up to the first that fails: its result is the answer. `show` gets all results so far. */
 export async function runInOrder(
   commands: readonly string[],
   earlier: readonly CommandResult[],

@@ -14,9 +14,9 @@ function startAgents(given: Partial<TeammatesDeps> = {}) {
   const broadcast = vi.fn()
   const removeDependents = vi.fn(async () => {})
   const deps = { userData: data, settings: createSettingsInForce(), shell: { broadcast }, removeDependents, ...given }
-  const { requests, registry } = createTeammates(deps as unknown as TeammatesDeps)
+  const { requests, registry, on } = createTeammates(deps as unknown as TeammatesDeps)
   const create = (spec: object = {}) => requests['agent:create']({ name: 'Аня', ...spec })
-  return { requests, registry, create, broadcast, removeDependents }
+  return { requests, registry, on, create, broadcast, removeDependents }
 }
 
 const write = (path: string, text: string) => {
@@ -64,7 +64,7 @@ test('a card is stored with the defaults for what is missing or wrong, and is th
   await expect(requests['agent:update'](id, { name: ' ' })).rejects.toThrow('у агента должно быть имя')
   expect(await requests['agent:update']('ag-none', {})).toBeNull()
 
-  // One that was copied, and one that is damaged: they stay as they are, and hide nothing.
+  // An agent's file that was copied, and one that is damaged: they stay as they are, and hide nothing.
   write(join(data, 'agents', 'copy', 'agent.json'), JSON.stringify(agent))
   write(join(data, 'agents', 'bad', 'agent.json'), '{"id": "bad"')
   expect(await startAgents().requests['agents:list']()).toEqual([updated])
@@ -149,6 +149,21 @@ test('notes: those of the agent keep their names, new ones need a plain name', a
   await requests['agent:memory-delete'](id, 'план')
   expect(await requests['agent:memory-read'](id, 'план')).toBe('')
   await expect(requests['agent:memory-list']('ag-none')).rejects.toThrow('агент не найден')
+})
+
+test('with the setting off no agent is asked to write skills, and all hear of a change', async () => {
+  const settings = createSettingsInForce()
+  const { create, registry, on } = startAgents({ settings })
+  const writes = async (id: string) => (await registry.context(id))?.agent.writeSkills
+  const [willing, unwilling] = [await create(), await create({ writeSkills: false })]
+  const changed = vi.fn()
+  on('changed', changed)
+  settings.adoptSaved({ ...settings.current(), agentsWriteSkills: false })
+  const later = await create()
+  expect(changed.mock.calls.map(([id]) => id).sort()).toEqual([willing.id, unwilling.id].sort())
+  expect([await writes(willing.id), await writes(later.id)]).toEqual([false, false])
+  settings.adoptSaved({ ...settings.current(), agentsWriteSkills: true })
+  expect([await writes(willing.id), await writes(later.id), await writes(unwilling.id)]).toEqual([true, true, false])
 })
 
 test('a chat of the agent begins with its notes, the newest first, and with its skills', async () => {

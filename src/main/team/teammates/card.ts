@@ -9,7 +9,6 @@ const [LEAST_BUDGET, USUAL_BUDGET, LARGEST_BUDGET] = [500, 4000, 20_000]
 /** What an agent gets whose record does not say it. */
 export interface AgentDefaults {
   access: AgentAccess
-  writeSkills: boolean
 }
 
 const upTo = (length: number) => (value: unknown) => textOrEmpty(value).trim().slice(0, length)
@@ -49,7 +48,7 @@ export function normalizeAgent(raw: unknown, defaults: AgentDefaults, defaultHom
     memoryBudgetTokens: budget,
     canMessageAgents: flagOr(true),
     canRunRoutines: flagOr(true),
-    writeSkills: flagOr(defaults.writeSkills),
+    writeSkills: flagOr(true),
     pinned: (value) => value === true || undefined,
     createdAt: time,
     updatedAt: time,

@@ -23,7 +23,11 @@ const byRank = (a: TeammateAgent, b: TeammateAgent) =>
 
 export interface AgentsRegistryDeps {
   changed(agents: TeammateAgent[]): void
+  /** After a change of one card. */
+  updated(agent: TeammateAgent, before: TeammateAgent): void
   defaults(): AgentDefaults
+  /** Whether agents may write skills at all; a card says it for one. */
+  writeSkills(): boolean
 }
 
 /** All teammate agents of the profile, each in a folder of its own. */
@@ -60,7 +64,12 @@ export class AgentsRegistry {
     const agent = this.get(id)
     if (!agent) return undefined
     const [memory, skills] = await Promise.all([readAllMemory(agent.home), listSkills(agent.home)])
-    return { agent, memory, skills: skills.map(({ name, description }) => ({ name, description })) }
+    const writeSkills = agent.writeSkills && this.deps.writeSkills()
+    return {
+      agent: { ...agent, writeSkills },
+      memory,
+      skills: skills.map(({ name, description }) => ({ name, description })),
+    }
   }
 
   async create(spec: Record<string, unknown>): Promise<TeammateAgent> {
@@ -75,10 +84,12 @@ export class AgentsRegistry {
   /** Each field of the patch replaces the stored one, also with an empty value. */
   async update(id: string, patch: Record<string, unknown>): Promise<TeammateAgent | null> {
     await this.init()
-    return this.changes.run(() => {
+    return this.changes.run(async () => {
       const current = this.get(id)
       if (!current) return null
-      return this.keep({ ...current, ...patch, id, createdAt: current.createdAt, updatedAt: Date.now() })
+      const agent = await this.keep({ ...current, ...patch, id, createdAt: current.createdAt, updatedAt: Date.now() })
+      this.deps.updated(agent, current)
+      return agent
     })
   }
 
@@ -97,7 +108,7 @@ export class AgentsRegistry {
           throw new Error(`Агент не удалён: его файлы не удалось перенести в корзину (${fileFailure(error)}).`)
         })
       }
-      // Its programs may take a while to end. Meanwhile no routine and no other agent begins a new chat with it.
+      // The agent's programs may take a while to end. Meanwhile no routine or other agent begins a new chat with it.
       this.agents.delete(id)
       try {
         await dependents()
@@ -107,7 +118,7 @@ export class AgentsRegistry {
       }
       if (!agent) return
       try {
-        // Until its chats were stopped it may have written more.
+        // Until its chats were stopped the agent may have written more.
         await rescue()
         await rm(folderOf(id), { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
       } catch (error) {

@@ -3,7 +3,8 @@ import type { Subsystem } from '#main/base/subsystem'
 import type { Network } from '#main/programs/network'
 import { abortEngine } from '#main/programs/one-shot'
 import type { Shell } from '#main/window/shell'
-import { text } from '#shared/base'
+import { createEvents, text } from '#shared/base'
+import type { TeammateAgent } from '#shared/team/teammates'
 import { draftAgent } from './draft.ts'
 import {
   deleteMemory,
@@ -26,17 +27,31 @@ export interface TeammatesDeps {
   removeDependents(agentId: string): Promise<unknown>
 }
 
+interface TeammatesEvents {
+  /** The user has changed what an agent is told or may do: its card, its notes or its skills. */
+  changed: [agentId: string, card: TeammateAgent, before: TeammateAgent]
+}
+
 /** The user's teammate agents: their cards, and the notes and skills in their homes. */
 export function createTeammates({ userData, settings, shell, network, removeDependents }: TeammatesDeps) {
+  const events = createEvents<TeammatesEvents>('teammates')
   const registry = new AgentsRegistry({
+    updated: (agent, before) => events.emit('changed', agent.id, agent, before),
     changed: (agents) => shell.broadcast('agents:changed', agents),
-    defaults() {
-      const { agentsDefaultAccess, agentsWriteSkills } = settings.current()
-      return { access: agentsDefaultAccess, writeSkills: agentsWriteSkills }
-    },
+    defaults: () => ({ access: settings.current().agentsDefaultAccess }),
+    writeSkills: () => settings.current().agentsWriteSkills,
+  })
+  settings.on('saved', (now, before) => {
+    if (now.agentsWriteSkills === before.agentsWriteSkills) return
+    for (const agent of registry.list()) events.emit('changed', agent.id, agent, agent)
   })
   const loaded = () => registry.init().then(() => registry)
   const homeOf = async (agentId: string) => (await loaded()).require(agentId).home
+  async function changeHome(agentId: string, change: (home: string) => Promise<void>): Promise<void> {
+    await change(await homeOf(agentId))
+    const agent = registry.get(agentId)
+    if (agent) events.emit('changed', agentId, agent, agent)
+  }
 
   return {
     requests: {
@@ -53,16 +68,17 @@ export function createTeammates({ userData, settings, shell, network, removeDepe
 
       'agent:memory-list': async (agentId) => listMemory(await homeOf(agentId)),
       'agent:memory-read': async (agentId, name) => readMemory(await homeOf(agentId), name),
-      'agent:memory-write': async (agentId, name, text) => writeMemory(await homeOf(agentId), name, text),
-      'agent:memory-delete': async (agentId, name) => deleteMemory(await homeOf(agentId), name),
+      'agent:memory-write': (agentId, name, text) => changeHome(agentId, (home) => writeMemory(home, name, text)),
+      'agent:memory-delete': (agentId, name) => changeHome(agentId, (home) => deleteMemory(home, name)),
       'agent:skills-list': async (agentId) => listSkills(await homeOf(agentId)),
       'agent:skill-read': async (agentId, slug) => readSkill(await homeOf(agentId), slug),
-      'agent:skill-write': async (agentId, slug, text) => writeSkill(await homeOf(agentId), slug, text),
-      'agent:skill-delete': async (agentId, slug) => deleteSkill(await homeOf(agentId), slug),
+      'agent:skill-write': (agentId, slug, text) => changeHome(agentId, (home) => writeSkill(home, slug, text)),
+      'agent:skill-delete': (agentId, slug) => changeHome(agentId, (home) => deleteSkill(home, slug)),
     },
     quit: { kills: [{ name: 'engineRuns', run: () => abortEngine() }] },
+    on: events.on,
     registry,
-  } satisfies Subsystem & { registry: AgentsRegistry }
+  } satisfies Subsystem & Record<string, unknown>
 }
 
 export type Teammates = ReturnType<typeof createTeammates>

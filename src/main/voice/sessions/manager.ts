@@ -6,7 +6,7 @@ import { type Recognisers, SpeechSession } from './session.ts'
 type Listener = Pick<AppPage, 'send'>
 
 export interface SttDeps {
-  /** Those of the cloud, for sessions that bring none of their own. */
+  /** The recognisers of the cloud, for sessions that bring none of their own. */
   recognisers: Recognisers
   /** The session has ended; `seconds` of speech went to the provider. */
   ended(provider: string, seconds: number): void

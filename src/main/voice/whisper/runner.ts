@@ -43,7 +43,7 @@ const whisperRunner =
         timeout: LOADING_MS + Math.ceil(wav.length / BYTES_PER_SECOND) * SLOWEST * 1000,
         windowsHide: true,
       })
-      // It also ends with 0 when it could not read the recording: only the text proves that it did.
+      // Whisper also ends with 0 when it could not read the recording: only the text proves that it did.
       return speechIn(await readFile(`${result}.txt`, 'utf8'))
     } catch (error) {
       if (signal.aborted) throw error

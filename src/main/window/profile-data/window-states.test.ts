@@ -26,7 +26,7 @@ test('changes of two windows that save in the same moment both hold', () => {
     { a: 1, b: 2 },
   ])
 
-  // Neither has taken up the joined state yet.
+  // Neither page has taken up the joined state yet.
   expect(panesOf(states.save(state({ a: 'A2', d: 'D' }), undefined, two).state)).toEqual({ a: 'A2', c: 'new', d: 'D' })
   expect(panesOf(states.save(state({ a: 'A', b: 'B' }), undefined, one).state)).toEqual({ a: 'A2', d: 'D' })
 })

@@ -8,10 +8,8 @@ export interface ConsentRequest {
   detail: string
   /** The button that allows it. */
   action: string
-  /** The one that doesn't. */
+  /** The button that refuses it. */
   refusal?: string
-  /** Who asks has told a user who is in another program. */
-  isTold?: boolean
 }
 
 /** Could turn or hide what the human reads. */
@@ -24,13 +22,13 @@ export type Asking = Pick<Ui, 'desktop' | 'windows'>
 
 async function ask(
   { desktop, windows }: Asking,
-  { title, message, detail, action, refusal = 'Отклонить', isTold }: ConsentRequest,
+  { title, message, detail, action, refusal = 'Отклонить' }: ConsentRequest,
   signal: AbortSignal,
 ): Promise<boolean | undefined> {
   const window = windows.inUse()
   if (!window || window.isDestroyed() || signal.aborted) return undefined
   const isShown = window.isVisible() && !window.isMinimized()
-  if (!isTold && !desktop.windows.focused() && desktop.notifications.supported()) {
+  if (!desktop.windows.focused() && desktop.notifications.supported()) {
     // Behind other windows the question would be refused by time alone.
     const notice = { title: oneLine(title), body: oneLine(message), silent: false }
     desktop.notifications.show(notice, () => {
@@ -63,7 +61,7 @@ const questions = serialQueue()
  */
 export function askUser(ui: Asking, request: ConsentRequest, signal: AbortSignal): Promise<boolean | undefined> {
   return new Promise((resolve, reject) => {
-    // Also while other questions are open.
+    // An abort is answered also while other questions are open.
     signal.addEventListener('abort', () => resolve(undefined), { once: true })
     questions.run(() => ask(ui, request, signal)).then(resolve, reject)
   })

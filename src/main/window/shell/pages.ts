@@ -39,7 +39,7 @@ export function createPages({ windows, hotfix, openExternalSafe }: PagesDeps): P
         fragment: kind || undefined,
       })
       .catch((error) => {
-        // One that was closed meanwhile has nothing left to load.
+        // A window that was closed meanwhile has nothing left to load.
         if (!window.isDestroyed()) console.error('Не удалось загрузить окно:', error)
       })
   }

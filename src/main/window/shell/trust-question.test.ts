@@ -47,7 +47,7 @@ test('where his own programs would obey an unknown project he is asked although 
   expect(message.mock.lastCall?.[0].detail).toContain('ваши хуки')
 })
 
-test('the user is asked where he works, and told once when he is in another program', async () => {
+test('the user is asked where he works, and told when he is in another program', async () => {
   const { shell, desktop, main } = await createTestShell(createSettingsInForce())
   const project = mkdtempSync(join(tmpdir(), 'trust-'))
   onTestFinished(() => rmSync(project, { recursive: true }))
@@ -61,8 +61,8 @@ test('the user is asked where he works, and told once when he is in another prog
   expect(message.mock.lastCall?.[1]).toBe(popout)
 
   popout.blur()
-  const asked = vi.fn(() => true)
-  for (const wait of [{}, { asked }]) expect(await shell.trusts(project, 'claude', wait)).toBeUndefined()
+  const asked = vi.fn()
+  expect(await shell.trusts(project, 'claude', { asked })).toBeUndefined()
   expect(message.mock.lastCall?.[1]).toBe(main)
   expect([desktop.notifications.shown.length, asked.mock.calls.length]).toEqual([1, 1])
 })

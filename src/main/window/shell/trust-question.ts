@@ -33,8 +33,8 @@ export interface TrustWait {
   steps?: readonly OwnStep[]
   /** What else would run there, in words for the user. */
   more?(): Promise<readonly string[]>
-  /** Called when the user has something to answer. Says whether it also tells one who is in another program. */
-  asked?(question: string): boolean
+  /** Called when the user has something to answer. */
+  asked?(question: string): void
 }
 
 interface Question {
@@ -90,7 +90,7 @@ export function createTrustQuestion(ui: () => Asking | undefined) {
     const more = (await wait.more?.()) ?? []
     const found = async (of: readonly OwnStep[]) =>
       untrustedSettings(folder, program, [...(await gitToTrust(folder, of)), ...more])
-    // His answer will count for the other agents of the project as well, whoever starts first.
+    // The user's answer will count for the other agents of the project as well, whichever starts first.
     const untrusted = (await found(steps)) && (await found([...new Set([...steps, ...OF_ALL])]))
     const shown = ui()
     if (untrusted && shown?.windows.main()) {
@@ -98,8 +98,8 @@ export function createTrustQuestion(ui: () => Asking | undefined) {
       const request = trustRequest(untrusted, program)
       const last = questions.get(project)
       const known = again && !last?.isOpen ? undefined : last
-      const isTold = known?.isOpen !== false && asked?.(request.message)
-      const question = known ?? open(project, { ...request, isTold }, shown)
+      if (known?.isOpen !== false) asked?.(request.message)
+      const question = known ?? open(project, request, shown)
       if ((await answerTo(project, question, signal)) === undefined) return undefined
     }
     return isTrusted(folder)

@@ -21,7 +21,7 @@ export function createUnsavedGuard(dialogs: Dialogs) {
   let asking: DesktopWindow | undefined
   return async (windows: readonly DesktopWindow[]): Promise<boolean> => {
     if (asking) {
-      // Its question comes to the front with it.
+      // The open question comes to the front with its window.
       asking.focus()
       return false
     }

@@ -226,7 +226,7 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
       geometry.trackPopout(workspaceId, window)
       geometry.attachScale(window, { enabled: deps.scaleOnShrink, minSize: POPOUT_MINIMUM, persist: false })
       window.on('closed', () => {
-        // One that is open at quit comes back at the next start. When the desktop goes, the main window closes first.
+        // A pop-out open at quit comes back at the next start. When the desktop goes, the main window closes first.
         if (!quitting() && (main || deps.mac)) geometry.forgetPopout(workspaceId)
         if (popouts.get(workspaceId) === window) popouts.delete(workspaceId)
         pages.broadcast('popouts:changed', popoutIds())

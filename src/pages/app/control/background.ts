@@ -1,3 +1,4 @@
+import { knows } from '#pages/kit/system'
 import type { Pane, Workspace } from '#shared/window/state'
 
 /** The size of a terminal that nobody sees. */
@@ -5,10 +6,9 @@ const GRID = { cols: 120, rows: 30 }
 
 /** Starts the process of a pane that no window shows; a window that shows it later takes it over. */
 export function spawnInBackground(workspace: Workspace, pane: Pane, command?: string): void {
-  const spawn = yelto.ptySpawnBackground
-  if (!spawn) throw new Error('обнови приложение: фоновый запуск терминалов недоступен')
+  if (!knows('ptySpawnBackground')) throw new Error('обнови приложение: фоновый запуск терминалов недоступен')
   const { id, agent, engineId, model, effort, permissionMode, accountId, agentSessionId, conversationId } = pane
-  spawn({
+  yelto.ptySpawnBackground({
     paneId: id,
     workspaceId: workspace.id,
     cwd: pane.cwd || workspace.root,

@@ -31,13 +31,12 @@ export async function handle(name: string, payload: unknown): Promise<object> {
 
 /** Lets the main process read and change the workspaces; for the main window only. */
 export function installControlBridge(): void {
-  yelto.onControlInvoke?.(async ({ id, cmd, payload }) => {
-    const respond = yelto.controlRespond
+  yelto.onControlInvoke(async ({ id, cmd, payload }) => {
     try {
       await waitLoaded()
-      respond?.(id, await handle(cmd, payload))
+      yelto.controlRespond(id, await handle(cmd, payload))
     } catch (error) {
-      respond?.(id, null, messageOf(error))
+      yelto.controlRespond(id, null, messageOf(error))
     }
   })
 }

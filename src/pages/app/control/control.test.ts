@@ -2,6 +2,7 @@
 
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { endTyping, watchKeyboard } from '#pages/kit/keyboard'
 import { useStore } from '#pages/model/workspaces'
 import { attachments } from '#pages/programs/terminal'
 import { handle } from './control-bridge.ts'
@@ -74,6 +75,50 @@ test('work in the background leaves the user where they are', async () => {
   expect(store()).toMatchObject({ activeWorkspaceId: workspaceId, screen: 'canvas' })
 })
 
+test('whoever types keeps his view and the keyboard, whatever agents open meanwhile', async () => {
+  const { workspaceId, paneId } = await withShell()
+  const other = (await run('createWorkspace', { root: '/work/other', panes: [{ agent: 'shell' }] })) as {
+    workspaceId: string
+    paneIds: string[]
+  }
+  await run('focusPane', { paneId })
+  const end = watchKeyboard()
+  dispatchEvent(new KeyboardEvent('keydown', { key: 'a' }))
+  const view = () => {
+    const { activeWorkspaceId, screen, workspaces } = store()
+    return { activeWorkspaceId, screen, panes: workspaces.slice(0, 2).map((one) => one.activePaneId) }
+  }
+  const before = view()
+
+  const beside = await run('createPane', { workspaceId, agent: 'claude' })
+  expect(bridge.ptySpawnBackground).not.toHaveBeenCalled()
+  // No window shows these, so none starts their programs.
+  const unseen = await run('createPane', { workspaceId: other.workspaceId, agent: 'shell' })
+  const { paneIds } = await run('createWorkspace', { root: '/work/third', panes: [{ agent: 'codex' }] })
+  expect(bridge.ptySpawnBackground.mock.calls.map(([{ paneId: id }]) => id)).toEqual([
+    unseen.paneId,
+    ...(paneIds as string[]),
+  ])
+  await run('addWorktreePanes', { workspaceId, items: [{ cwd: '/work/copy' }] })
+  await run('resumeTaskSession', { workspaceId, session: { provider: 'claude', id: 's1' } })
+  for (const [command, payload] of [
+    ['focusPane', beside],
+    ['maximizePane', beside],
+    ['setActiveWorkspace', other],
+    ['openScreen', { screen: 'canvas' }],
+    ['openChat', { kind: 'chat', id: 'c' }],
+  ] as const) {
+    expect([command, await run(command, payload)]).toEqual([command, expect.objectContaining({ shown: false })])
+  }
+  expect(view()).toEqual(before)
+
+  // The user sends off a command, and its outcome is what he wants to see.
+  endTyping()
+  expect(await run('focusPane', beside)).toMatchObject({ shown: true })
+  expect(view().panes[0]).toBe(beside.paneId)
+  end()
+})
+
 test('a pane is started only when it has no process', async () => {
   const { paneId } = await withShell()
   bridge.ptyHas.mockResolvedValueOnce(true)
@@ -107,6 +152,8 @@ test('a title given by hand stays, options that are not named stay', async () =>
   store().renamePane(workspaceId, paneId, 'Моё')
   expect(await run('renamePane', { paneId, title: 'Тесты' })).toMatchObject({ applied: false, locked: true })
   expect(pane().title).toBe('Моё')
+  expect(await run('renamePane', { paneId, title: 'Сборка', byUser: true })).toMatchObject({ applied: true })
+  expect(pane()).toMatchObject({ title: 'Сборка', titleLocked: true })
 })
 
 test('the count of the automatic canvas switches it on and keeps to what the canvas can show', async () => {

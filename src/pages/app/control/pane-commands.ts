@@ -1,9 +1,12 @@
 import type { CommandHandlers, CommandPayload } from '#bridge'
+import { isTyping } from '#pages/kit/keyboard'
+import { showCodeScreen } from '#pages/model/modes'
+import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { useStore } from '#pages/model/workspaces'
 import { attachments, respawnPane, wakeSleepingPane } from '#pages/programs/terminal'
 import { type AgentOpts, isTerminalKind } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
-import { placeOf, workspaceOf } from './places.ts'
+import { behindScreen, isInView, placeOf, workspaceOf } from './places.ts'
 
 const AGENT_OPTIONS = ['model', 'effort', 'permissionMode', 'accountId'] as const
 
@@ -12,12 +15,14 @@ const store = () => useStore.getState()
 function addPane(wanted: CommandPayload<'createPaneBackground'>, activate: boolean): string {
   const { workspaceId, command, mode = 'grid', title, browser, model, effort, engineId } = wanted
   const agent = wanted.agent ?? (command ? 'custom' : 'shell')
-  return store().addPane(workspaceId, agent, mode, command, title, browser, {
+  const paneId = store().addPane(workspaceId, agent, mode, command, title, browser, {
     model,
     effort,
     engineId: engineId || undefined,
     ...(!activate && { activate }),
   })
+  if (!paneId) throw new Error('у воркспейса ещё нет папки: пусть человек выберет её на экране воркспейса')
+  return paneId
 }
 
 /** Only the options that the payload names: an empty value clears one, a missing one stays. */
@@ -26,31 +31,34 @@ const namedOptions = (payload: AgentOpts): AgentOpts =>
     AGENT_OPTIONS.filter((key) => payload[key] !== undefined).map((key) => [key, payload[key] || undefined]),
   )
 
+function addUnseenPane(wanted: CommandPayload<'createPaneBackground'>): string {
+  const paneId = addPane(wanted, false)
+  const { workspace, pane } = placeOf(paneId)
+  if (isTerminalKind(pane.agent)) spawnInBackground(workspace, pane, wanted.command)
+  return paneId
+}
+
 export const paneCommands = {
-  createPane({ activate, ...wanted }) {
-    workspaceOf(wanted.workspaceId)
-    if (activate !== false) store().setActiveWorkspace(wanted.workspaceId)
-    return { paneId: addPane(wanted, activate !== false) }
+  createPane({ activate = true, ...wanted }) {
+    const { id } = workspaceOf(wanted.workspaceId)
+    if (activate && isTyping() && !isInView(id)) return { paneId: addUnseenPane(wanted) }
+    const takesFocus = activate && !isTyping()
+    if (takesFocus) store().setActiveWorkspace(id)
+    return { paneId: addPane(wanted, takesFocus) }
   },
 
   createPaneBackground(wanted) {
     workspaceOf(wanted.workspaceId)
-    const paneId = addPane(wanted, false)
-    // Without a folder there is no pane to start.
-    if (!paneId) return { paneId }
-    const { workspace, pane } = placeOf(paneId)
-    if (isTerminalKind(pane.agent)) spawnInBackground(workspace, pane, wanted.command)
-    return { paneId, background: true }
+    return { paneId: addUnseenPane(wanted), background: true }
   },
 
   resumeTaskSession({ workspaceId, session, model, effort }) {
     const workspace = store().workspaces.find(({ id }) => id === workspaceId)
     if (!workspace || workspace.archived) throw new Error('Воркспейс не найден')
     const { provider, id, title, conversationId } = session
-    const { activeWorkspaceId, screen } = store()
-    const paneId = store().openAgentSession(workspaceId, provider, id, title, conversationId)
-    // The user stays where they were.
-    useStore.setState({ activeWorkspaceId, screen })
+    const paneId = behindScreen(() =>
+      store().openAgentSession(workspaceId, provider, id, title, conversationId, undefined, !isTyping()),
+    )
     if (!paneId) throw new Error('Не удалось открыть сессию')
     const options = namedOptions({ model, effort: effort || undefined })
     if (Object.keys(options).length > 0) store().setPaneAgentOpts(workspaceId, paneId, options)
@@ -61,7 +69,7 @@ export const paneCommands = {
     const { pane } = placeOf(paneId)
     // A program started beside a view that is just opening would have another size than the view.
     await attachments.get(paneId)
-    if (!isTerminalKind(pane.agent) || (await yelto.ptyHas?.(paneId))) return { ok: true, alive: true }
+    if (!isTerminalKind(pane.agent) || (await yelto.ptyHas(paneId))) return { ok: true, alive: true }
     // The user may have closed or changed the pane while the main process answered.
     const now = placeOf(paneId)
     if (!wakeSleepingPane(paneId)) spawnInBackground(now.workspace, now.pane)
@@ -71,7 +79,7 @@ export const paneCommands = {
   closePane({ paneId }) {
     const workspace = store().workspaces.find(({ panes }) => panes.some(({ id }) => id === paneId))
     if (workspace) {
-      yelto.ptyKill?.(paneId)
+      yelto.ptyKill(paneId)
       store().removePane(workspace.id, paneId)
     }
     return { ok: true }
@@ -105,14 +113,19 @@ export const paneCommands = {
     return { ok: true }
   },
 
-  renamePane({ paneId, title }) {
+  renamePane({ paneId, title, byUser }) {
     const { workspace } = placeOf(paneId)
+    if (byUser) {
+      store().renamePane(workspace.id, paneId, title)
+      return { ok: true, paneId, title, applied: true, locked: false }
+    }
     return { ok: true, paneId, title, ...store().autoTitlePane(workspace.id, paneId, title) }
   },
 
-  setPaneOpts({ paneId, restart, ...options }) {
+  setPaneOpts({ paneId, restart, inUse, ...options }) {
     const { workspace } = placeOf(paneId)
     store().setPaneAgentOpts(workspace.id, paneId, namedOptions(options))
+    if (inUse) usePaneRuntimeStore.getState().noteOptions(paneId, options)
     return { ok: true, paneId, restarted: restart !== false && respawnPane(paneId) }
   },
 
@@ -123,21 +136,26 @@ export const paneCommands = {
 
   focusPane({ paneId }) {
     const { workspace } = placeOf(paneId)
+    if (isTyping()) return { ok: true, paneId, workspaceId: workspace.id, shown: false }
     store().setActiveWorkspace(workspace.id)
     store().setActivePane(workspace.id, paneId)
-    return { ok: true, paneId, workspaceId: workspace.id }
+    showCodeScreen()
+    return { ok: true, paneId, workspaceId: workspace.id, shown: true }
   },
 
   maximizePane({ paneId }) {
-    store().toggleMaximizedPane(placeOf(paneId).workspace.id, paneId)
-    return { ok: true, paneId, maximized: placeOf(paneId).workspace.maximizedPaneId === paneId }
+    const { workspace } = placeOf(paneId)
+    // The maximized pane would cover the one in which the user types.
+    const shown = !isTyping() || workspace.activePaneId === paneId
+    if (shown) store().toggleMaximizedPane(workspace.id, paneId)
+    return { ok: true, paneId, maximized: placeOf(paneId).workspace.maximizedPaneId === paneId, shown }
   },
 
   addWorktreePanes({ workspaceId, agent = 'claude', items }) {
     const before = new Set(workspaceOf(workspaceId).panes.map(({ id }) => id))
     const copies = (items ?? []).flatMap(({ cwd, title }) => (cwd ? [{ cwd, title }] : []))
     if (copies.length === 0) throw new Error('нужен хотя бы один worktree (cwd)')
-    store().addWorktreePanes(workspaceId, agent, copies)
+    store().addWorktreePanes(workspaceId, agent, copies, !isTyping())
     const added = workspaceOf(workspaceId).panes.filter(({ id }) => !before.has(id))
     return { ok: true, workspaceId, paneIds: added.map(({ id }) => id) }
   },

@@ -1,5 +1,8 @@
 import type { CommandHandlers } from '#bridge'
+import { isTyping } from '#pages/kit/keyboard'
+import { showCodeScreen } from '#pages/model/modes'
 import { useStore, type WorkspaceStore } from '#pages/model/workspaces'
+import { gotoAttention } from '#pages/window/workspaces'
 import { placeOf, workspaceOf } from './places.ts'
 
 const store = () => useStore.getState()
@@ -18,12 +21,25 @@ function showWorkspace(workspaceId = store().activeWorkspaceId): void {
   store().setActiveWorkspace(workspaceId)
 }
 
+function screenNamed(name: string): () => void {
+  const open = Object.hasOwn(SCREENS, name) && SCREENS[name]
+  if (!open) throw new Error(`неизвестный экран: ${name}`)
+  return () => open(store())
+}
+
 export const screenCommands = {
   openScreen({ screen, workspaceId }) {
-    if (screen === 'workspace') showWorkspace(workspaceId || undefined)
-    else if (Object.hasOwn(SCREENS, screen)) SCREENS[screen]?.(store())
-    else throw new Error(`неизвестный экран: ${screen}`)
-    return { ok: true, screen }
+    const show = screen === 'workspace' ? () => showWorkspace(workspaceId || undefined) : screenNamed(screen)
+    if (isTyping()) return { ok: true, screen, shown: false }
+    show()
+    showCodeScreen()
+    return { ok: true, screen, shown: true }
+  },
+
+  openChat({ id, ...target }) {
+    if (isTyping()) return { ok: true, shown: false }
+    gotoAttention({ ...target, refId: id })
+    return { ok: true, shown: true }
   },
 
   setCanvasAuto({ on, count }) {

@@ -1,7 +1,10 @@
 import type { CommandHandlers, ListedPane, ListedWorkspace } from '#bridge'
+import { isTyping } from '#pages/kit/keyboard'
+import { showCodeScreen } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
-import type { Pane, Workspace } from '#shared/window/state'
-import { workspaceOf } from './places.ts'
+import { isTerminalKind, type Pane, type Workspace } from '#shared/window/state'
+import { spawnInBackground } from './background.ts'
+import { behindScreen, workspaceOf } from './places.ts'
 
 const store = () => useStore.getState()
 
@@ -45,6 +48,13 @@ function needRoot(root: string | undefined): string {
   return root
 }
 
+/** Starts the programs of a workspace that no window shows. */
+function startUnseen(workspaceId: string): string {
+  const workspace = workspaceOf(workspaceId)
+  for (const pane of workspace.panes) if (isTerminalKind(pane.agent)) spawnInBackground(workspace, pane)
+  return workspaceId
+}
+
 export const workspaceCommands = {
   list() {
     const { activeWorkspaceId, workspaces } = store()
@@ -53,28 +63,26 @@ export const workspaceCommands = {
 
   createWorkspace({ name, root, panes }) {
     const folder = needRoot(root)
-    if (!panes?.length) return { workspaceId: store().addWorkspace(name || folder, folder), paneIds: [] }
-    const workspaceId = store().createWorkspace({
-      name: name || folder,
-      root: folder,
-      panes: panes.map(({ agent = 'claude', model, effort, title }) => ({ agent, model, effort, title })),
-    })
-    return { workspaceId, paneIds: workspaceOf(workspaceId).panes.map(({ id }) => id) }
+    const specs = panes?.map(({ agent = 'claude', model, effort, title }) => ({ agent, model, effort, title }))
+    const create = () =>
+      specs?.length
+        ? store().createWorkspace({ name: name || folder, root: folder, panes: specs })
+        : store().addWorkspace(name || folder, folder)
+    const workspaceId = isTyping() ? startUnseen(behindScreen(create)) : create()
+    return { workspaceId, paneIds: specs?.length ? workspaceOf(workspaceId).panes.map(({ id }) => id) : [] }
   },
 
   createWorkspaceBackground({ name, root }) {
     const folder = needRoot(root)
-    const { activeWorkspaceId, screen, createWorkspace } = store()
-    const workspaceId = createWorkspace({ name: name || folder, root: folder, panes: [] })
-    // The user stays where they were.
-    useStore.setState({ activeWorkspaceId, screen })
-    store().persist()
-    return { workspaceId }
+    const spec = { name: name || folder, root: folder, panes: [] }
+    return { workspaceId: behindScreen(() => store().createWorkspace(spec)) }
   },
 
   setActiveWorkspace({ workspaceId }) {
+    if (isTyping()) return { ok: true, shown: false }
     store().setActiveWorkspace(workspaceId)
-    return { ok: true }
+    showCodeScreen()
+    return { ok: true, shown: true }
   },
 
   renameWorkspace({ workspaceId, name }) {
@@ -92,7 +100,9 @@ export const workspaceCommands = {
   archiveWorkspace({ workspaceId, archived }) {
     workspaceOf(workspaceId)
     const on = archived !== false
-    store().setWorkspaceArchived(workspaceId, on)
+    const change = () => store().setWorkspaceArchived(workspaceId, on)
+    if (!on && isTyping()) behindScreen(change)
+    else change()
     return { ok: true, workspaceId, archived: on }
   },
 

@@ -16,7 +16,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
     reportCrash('drawing', error, `\n${componentStack ?? ''}`)
     // Browser views lie above the page and would hide the message.
-    yelto.browserHideAll?.()
+    yelto.browserHideAll()
   }
 
   override render() {

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import { isNotifyWindow, isPopoutWindow, isShotWindow, reportCrash } from '#pages/kit/system'
+import { completeBridge, isNotifyWindow, isPopoutWindow, isShotWindow, reportCrash } from '#pages/kit/system'
 import { lastTheme, wearTheme } from '#pages/kit/themes'
 import './page.css'
 
@@ -31,6 +31,7 @@ export async function startPage(kinds: readonly WindowKind[]): Promise<void> {
   addEventListener('error', ({ error, message }) => reportCrash('error', error?.stack ? error : message))
   addEventListener('unhandledrejection', ({ reason }) => reportCrash('unhandledrejection', reason))
   ignoreStrayDrops()
+  completeBridge()
   // Before the first render: only the cards of a notice window may show, never its background.
   document.documentElement.classList.toggle('notify-window', isNotifyWindow())
   try {

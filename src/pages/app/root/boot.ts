@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
+import { isPopoutWindow } from '#pages/kit/system'
 import { syncModeFromSettings } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
@@ -9,6 +10,10 @@ export interface Boot {
   error: string
   retry(): void
 }
+
+/** Outlives the page when it crashes or is loaded anew, but not its window. */
+const SCREEN = 'yelto.screen'
+const screenBefore = () => sessionStorage.getItem(SCREEN)
 
 const UNKNOWN = 'Не удалось загрузить проекты и настройки.'
 
@@ -28,7 +33,7 @@ export function useBoot(): Boot {
   useEffect(() => {
     void load()
     void useProfileStore.getState().refresh()
-    yelto.statsRecord?.('app_started')
+    if (!isPopoutWindow() && !screenBefore()) yelto.statsRecord('app_started')
   }, [load])
 
   return { error, retry: load }
@@ -47,9 +52,17 @@ export function useBooted(): boolean {
   useEffect(() => {
     if (booted || !workspacesLoaded || !settingsLoaded) return
     const { startOnDashboard } = useSettingsStore.getState().settings
-    if (startOnDashboard !== false) useStore.getState().openDashboard()
+    const before = screenBefore()
+    if (before ? before === 'dashboard' : startOnDashboard !== false) useStore.getState().openDashboard()
     setBooted(true)
   }, [booted, workspacesLoaded, settingsLoaded])
+
+  useEffect(() => {
+    if (!booted) return
+    const keep = ({ screen }: { screen: string }) => sessionStorage.setItem(SCREEN, screen)
+    keep(useStore.getState())
+    return useStore.subscribe(keep)
+  }, [booted])
 
   return booted && workspacesLoaded && settingsLoaded
 }

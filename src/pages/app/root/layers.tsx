@@ -1,4 +1,5 @@
-import { ErrorBoundary, YIELDS_KEYBOARD } from '#pages/kit/ui'
+import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
+import { ErrorBoundary } from '#pages/kit/ui'
 import { type Layer, usePage } from '#pages/model/parts'
 
 /** The layers of one place that the window shows at this moment. */

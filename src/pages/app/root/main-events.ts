@@ -1,14 +1,12 @@
+import { isTyping, watchKeyboard } from '#pages/kit/keyboard'
 import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/kit/system'
+import { openLink } from '#pages/model/browser'
 import { useChromeStore } from '#pages/model/modes'
-import { findPane, noteFreshPane } from '#pages/model/records'
+import { findPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { gotoPane, gotoWorkspace, useStore } from '#pages/model/workspaces'
-import { playFinishSound } from '#pages/programs/notices'
-import { openLink } from '#pages/programs/terminal'
 import { gotoAttention } from '#pages/window/workspaces'
 
-/** A user who typed so recently is not taken elsewhere. */
-const TYPING_MS = 3000
 const MINUTE_MS = 60_000
 
 const placeOf = (paneId: string) => findPane(useStore.getState().workspaces, paneId)
@@ -50,43 +48,35 @@ export function followMainProcess(): () => void {
   const store = useStore.getState()
   // An event that arrives before `listPopouts` answers is newer than that answer.
   let popoutsKnown = false
-  let lastKeyAt = Number.NEGATIVE_INFINITY
-  const noteKey = () => {
-    lastKeyAt = performance.now()
-  }
-  addEventListener('keydown', noteKey, true)
 
   function callForHelp({ paneId, quiet }: { paneId: string; quiet?: boolean }) {
     const place = placeOf(paneId)
     if (quiet || !place || !concerns(place.workspace.id)) return
-    if (!isPopoutWindow()) playFinishSound(paneId)
-    const typing = document.hasFocus() && performance.now() - lastKeyAt < TYPING_MS
-    if (!typing) gotoPane(place.workspace.id, paneId)
+    if (!isTyping()) gotoPane(place.workspace.id, paneId)
   }
 
   const ends = [
-    yelto.onStateChanged?.(store.applyExternalState),
-    yelto.onPopoutsChanged?.((ids) => {
+    watchKeyboard(),
+    yelto.onStateChanged(store.applyExternalState),
+    yelto.onPopoutsChanged((ids) => {
       popoutsKnown = true
       store.setPoppedOut(ids)
     }),
-    yelto.onPaneFresh?.(noteFreshPane),
-    yelto.onNotifyGoto?.(goto),
-    yelto.onNotifyGotoTarget?.(({ id, ...rest }) => isPopoutWindow() || gotoAttention({ ...rest, refId: id })),
-    yelto.onOpenLink?.(followLink),
-    yelto.onWindowReturned?.(showReturn),
-    yelto.onBrowserPersist?.(({ paneId, tabs, activeIndex }) => {
+    yelto.onNotifyGoto(goto),
+    yelto.onNotifyGotoTarget(({ id, ...rest }) => isPopoutWindow() || gotoAttention({ ...rest, refId: id })),
+    yelto.onOpenLink(followLink),
+    yelto.onWindowReturned(showReturn),
+    yelto.onBrowserPersist(({ paneId, tabs, activeIndex }) => {
       const place = placeOf(paneId)
       if (place) store.setPaneBrowserTabs(place.workspace.id, paneId, tabs ?? [], activeIndex ?? 0)
     }),
-    yelto.onBrowserHumanRequest?.(callForHelp),
+    yelto.onBrowserHumanRequest(callForHelp),
   ]
-  yelto.listPopouts?.().then(
+  yelto.listPopouts().then(
     (ids) => popoutsKnown || store.setPoppedOut(ids),
     () => {}, // The next event brings the list.
   )
   return () => {
-    removeEventListener('keydown', noteKey, true)
     for (const end of ends) end?.()
   }
 }

@@ -33,7 +33,7 @@ function useExtensionSurfaces(): void {
     loaded && !settingsOpen && !occluded && mode === 'code' && (screen === 'workspace' || screen === 'canvas')
   useEffect(() => {
     // Without extensions there is nothing to hide.
-    yelto.extensionsControl?.('surface-visibility', { visible }).catch(() => {})
+    yelto.extensionsControl('surface-visibility', { visible }).catch(() => {})
   }, [visible])
 }
 
@@ -104,14 +104,14 @@ const InOtherWindow = ({ workspace }: { workspace: Workspace }) => (
     <EmptyState
       title={`«${workspace.name}» открыт в отдельном окне`}
       actions={
-        <Button icon="dock" onClick={() => void yelto.dockWorkspace?.(workspace.id)}>
+        <Button icon="dock" onClick={() => void yelto.dockWorkspace(workspace.id)}>
           Вернуть в это окно
         </Button>
       }
     >
       Воркспейс работает в своём окне — например, на втором мониторе.
     </EmptyState>
-    {/* Its menu still stands in the title bar. */}
+    {/* The workspace's menu, which opens these dialogs, still stands in the title bar. */}
     <WorkspaceDialogs workspace={workspace} />
   </>
 )

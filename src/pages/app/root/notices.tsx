@@ -9,13 +9,13 @@ export function PersistenceNotice() {
   const [retrying, setRetrying] = useState(false)
   const settingsError = useSettingsStore(({ saveError }) => saveError)
 
-  useEffect(() => yelto.onStateSaveResult?.(setStateError), [])
+  useEffect(() => yelto.onStateSaveResult(setStateError), [])
 
   async function retry() {
     setRetrying(true)
     // What goes wrong again arrives as the next notice.
     await Promise.allSettled([
-      stateError && yelto.retryStateSave?.(),
+      stateError && yelto.retryStateSave(),
       settingsError && useSettingsStore.getState().flush(),
     ])
     setRetrying(false)

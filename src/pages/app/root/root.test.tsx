@@ -31,6 +31,7 @@ const bridge = {
   settingsLoad: vi.fn(async () => ({ ...defaults, onboarded: true, startOnDashboard: false })),
   retryStateSave: vi.fn(async () => {}),
   listPopouts: async () => [],
+  chatsList: async () => [],
 }
 
 const text = () => document.querySelector('.page-body')?.textContent

@@ -14,8 +14,8 @@ export function DockHost() {
   const { floating } = useFloatingDock()
   const visible = (main || (mode === 'code' && floating)) && !settings
 
-  useEffect(() => yelto.onOpenYeltAgent?.(openYeltChat), [])
-  useEffect(() => yelto.onYeltEvent?.((event) => useYeltChat.getState().onEvent(event)), [])
+  useEffect(() => yelto.onOpenYeltAgent(openYeltChat), [])
+  useEffect(() => yelto.onYeltEvent((event) => useYeltChat.getState().onEvent(event)), [])
   useEffect(() => {
     const { submit, notifyError } = useYeltChat.getState()
     const endings = [listen(notifyError), hearCommands((command) => void submit(command, 'voice')), bargeIn]

@@ -3,6 +3,7 @@ import { tip } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
 import { Composer } from '#pages/team/chats'
 import { HARNESS_CAPS } from '#shared/programs/harness'
+import { ORIGIN_DOCK } from '../flow/packets.ts'
 import { ChatList } from './chat-list.tsx'
 import type { CommandSource } from './chats.ts'
 import { DockHeader } from './dock-header.tsx'
@@ -137,7 +138,7 @@ function DockInput({ awaiting, onSend }: DockInputProps) {
 
   const idle = busy ? 'Новая команда остановит текущую…' : 'Что сделать?'
   return (
-    <footer className="yelt-input" data-yelt-origin="panel">
+    <footer className="yelt-input" data-yelt-origin={ORIGIN_DOCK}>
       <Composer
         compact
         allowWhileBusy

@@ -1,3 +1,4 @@
+import { isTyping } from '#pages/kit/keyboard'
 import { isPopoutWindow } from '#pages/kit/system'
 import { showCodeScreen } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
@@ -22,9 +23,9 @@ export function navigateToTarget({ paneId, workspaceId }: Target, showCode = tru
   return true
 }
 
-/** For the steps of a run: the mode stays, and so does the keyboard of somebody who types into the dock. */
+/** For the steps of a run: the mode stays, and so does the keyboard in the dock. Whoever types is left where he is. */
 export function followNavigate(target: Target): void {
-  if (isPopoutWindow() || !useSettingsStore.getState().settings.yeltAllowScreen) return
+  if (isPopoutWindow() || isTyping() || !useSettingsStore.getState().settings.yeltAllowScreen) return
   const focused = document.activeElement
   const typing = focused instanceof HTMLElement && focused.closest('.yelt-dock') !== null
   if (!navigateToTarget(target, false) || !typing) return

@@ -1,5 +1,4 @@
-import { useEffect, useRef } from 'react'
-import { IconButton, occluderArea, Spinner, tip } from '#pages/kit/ui'
+import { IconButton, Spinner, tip } from '#pages/kit/ui'
 import { useYeltBar } from './bar.ts'
 import { useYeltChat, yeltBusy } from './store.ts'
 
@@ -16,11 +15,9 @@ function Pill() {
   const state = useYeltChat()
   const { run, thinking, openChat, setOpen, cancel, ack } = state
   const busy = yeltBusy(state)
-  const element = useRef<HTMLDivElement>(null)
-  useEffect(() => occluderArea(element.current), [])
   const ended = run?.error ? ('error' as const) : ('done' as const)
   return (
-    <div ref={element} className="yelt-pill" role="status" data-look={busy ? 'busy' : ended}>
+    <div className="yelt-pill" role="status" data-look={busy ? 'busy' : ended}>
       <button
         type="button"
         className="yelt-pill-open"

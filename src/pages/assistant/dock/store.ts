@@ -1,6 +1,7 @@
 // The dock's side of the own agent: a command becomes a request, and the events of its run become messages.
 
 import { create } from 'zustand'
+import { endTyping } from '#pages/kit/keyboard'
 import { record } from '#pages/kit/system'
 import { readKept, writeKept } from '#pages/model/modes'
 import { touchPane } from '#pages/model/pane-runtime'
@@ -8,6 +9,7 @@ import { useStore } from '#pages/model/workspaces'
 import { bargeIn } from '#pages/voice'
 import { type AgentAnswer, type AgentPlan, type AgentRefusal, type AgentRunEvent, SAY_PLAN_ID } from '#shared/assistant'
 import { messageOf } from '#shared/base'
+import { ORIGIN_DOCK, useYeltFlow } from '../flow/packets.ts'
 import {
   CHATS_MAX,
   type CommandSource,
@@ -42,7 +44,7 @@ export interface YeltRun {
   busy: boolean
   awaitingConfirm: boolean
   done: boolean
-  /** Why it failed, or that it was stopped. */
+  /** Why the command failed, or that it was stopped. */
   error?: string
   lastText: string
   /** The user has seen how it ended. */
@@ -192,6 +194,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     async submit(given, source = 'text') {
       const text = given.trim()
       if (!text) return
+      endTyping()
       const voice = source === 'voice'
       const own = ++ticket
       const { run: before, thinking, activeChatId: chatId, history } = get()
@@ -199,14 +202,15 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       bargeIn()
       if (before?.busy) push({ kind: 'note', text: 'остановил предыдущую задачу — новая важнее' })
       // The old command would go on, or only begin, with nothing to stop it by.
-      if (before?.busy || thinking) void yelto.yeltCancel?.(before?.planId)
+      if (before?.busy || thinking) void yelto.yeltCancel(before?.planId)
       setDockVisible(true)
+      useYeltFlow.getState().setOrigin(ORIGIN_DOCK)
       set({ thinking: true, run: undefined, draft: '', view: 'chat', history: remember(history, text) })
       push({ kind: 'user', text, source }, chatId)
       record('yelt_submitted', { len: text.length, source })
 
       const contextWorkspaceId = useStore.getState().activeWorkspaceId ?? undefined
-      const answer = await answered(yelto.yeltSubmit!({ text, source, contextWorkspaceId }))
+      const answer = await answered(yelto.yeltSubmit({ text, source, contextWorkspaceId }))
       if (own !== ticket) return
       if ('error' in answer) {
         set({ thinking: false })
@@ -245,8 +249,9 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     async confirm() {
       const { run } = get()
       if (!run?.awaitingConfirm || run.busy) return
+      endTyping()
       patchRun({ busy: true, awaitingConfirm: false, lastText: 'Выполняю…' })
-      const answer = await answered(yelto.yeltConfirm!(run.planId))
+      const answer = await answered(yelto.yeltConfirm(run.planId))
       const now = get().run
       if (now?.planId !== run.planId || !now.busy || !('error' in answer)) return
       const error = refuse(answer, run.chatId)
@@ -257,7 +262,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       ticket++
       bargeIn()
       const { run, thinking, activeChatId } = get()
-      void yelto.yeltCancel?.(run?.planId)
+      void yelto.yeltCancel(run?.planId)
       if (thinking) {
         set({ thinking: false })
         return push({ kind: 'note', text: 'остановлено' }, activeChatId)

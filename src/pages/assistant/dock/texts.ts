@@ -14,10 +14,11 @@ export function yeltErrorText(code: AgentErrorCode, text: string): string {
   return text || 'Команда не выполнена.'
 }
 
-/** What the run's last message says. An agent words it by itself. */
-export function resultText(text: string, { mode }: AgentPlan): string {
+/** What the run's last message says. An agent words it by itself, and an answer is no work that was done. */
+export function resultText(text: string, { mode, actions }: AgentPlan): string {
   const result = text || 'Готово'
-  if (mode === 'agent' || /^готово/i.test(result)) return result
+  const isReport = actions.length > 0 && actions.every(({ kind }) => kind === 'report')
+  if (mode === 'agent' || isReport || /^готово/i.test(result)) return result
   return `Готово: ${result.charAt(0).toLowerCase()}${result.slice(1)}`
 }
 

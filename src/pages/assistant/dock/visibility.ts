@@ -14,7 +14,7 @@ export const fillsMain = (chrome: Chrome): boolean => modeHere(chrome) === 'agen
 
 /** Wherever the user is: opening leads to the dock, closing back to the code. */
 export function setDockVisible(visible: boolean): void {
-  // When they cannot be saved, they stay on screen.
+  // Settings that cannot be saved stay on screen.
   if (visible && useSettingsOpen.getState().open) void closeSettingsAndFlush()
   const chrome = useChromeStore.getState()
   if (modeHere(chrome) === 'code') useFloatingDock.setState({ floating: visible })

@@ -18,6 +18,8 @@ const PACKETS_MAX = 24
 const SPAWNED_MAX = 200
 
 export const ORIGIN_ORB = 'orb'
+/** Where commands are written in the dock. */
+export const ORIGIN_DOCK = 'panel'
 export const wsOrigin = (workspaceId: string): string => `ws:${workspaceId}`
 
 export interface FlowPacket {
@@ -29,7 +31,7 @@ export interface FlowPacket {
   label: string
   planId: string
   startAt: number
-  /** When its outcome became known. */
+  /** When the packet's outcome became known. */
   settleAt?: number
   ok: boolean
   /** Names the element that it starts from. */

@@ -79,7 +79,7 @@ export function createTrack(elements: Elements) {
   let from: Point | undefined
   let to: Point | undefined
   let way: Way | undefined
-  /** The one that the pieces show. */
+  /** The way that the pieces show. */
   let drawn: Way | undefined
   let places: { at: number; origin: Point; landing?: Landing } | undefined
 

@@ -41,13 +41,13 @@ export function GlobalAgentView() {
     if (!text || sending) return
     setSending(true)
     await globalAction(async () => {
-      const id = chat?.id ?? (await yelto.yeltGlobalCreate!()).id
+      const id = chat?.id ?? (await yelto.yeltGlobalCreate()).id
       if (!chat) {
         useGlobalAgentStore.getState().select(id)
         // The new chat is on screen from now on, and shows the text again if it is refused.
         setDrafts(({ [key]: begun = '', ...others }) => ({ ...others, [id]: begun }))
       }
-      await yelto.yeltGlobalSubmit?.(id, text)
+      await yelto.yeltGlobalSubmit(id, text)
       // What was typed meanwhile stays.
       setDrafts((all) => (all[id]?.trim() === text ? { ...all, [id]: '' } : all))
       atEnd.current = true
@@ -75,7 +75,7 @@ export function GlobalAgentView() {
             icon="memory"
             label="Сжать контекст, сохранив историю"
             disabled={thinking || size === 0}
-            onClick={() => globalAction(() => yelto.yeltGlobalCompact?.(chat.id))}
+            onClick={() => globalAction(() => yelto.yeltGlobalCompact(chat.id))}
           />
         )}
         <IconButton icon="plus" label="Новый чат" onClick={useGlobalAgentStore.getState().createChat} />
@@ -118,7 +118,7 @@ export function GlobalAgentView() {
             <IconButton
               icon="stop"
               label="Остановить ответ; переданные задачи продолжат работу"
-              onClick={() => globalAction(() => yelto.yeltGlobalStop?.(chat.id))}
+              onClick={() => globalAction(() => yelto.yeltGlobalStop(chat.id))}
             />
           )}
           <IconButton
@@ -139,7 +139,7 @@ export function GlobalAgentView() {
 function Banner() {
   const { saveError, error, clearError } = useGlobalAgentStore()
   if (saveError) {
-    const retry = () => void globalAction(() => yelto.yeltGlobalRetrySave?.())
+    const retry = () => void globalAction(() => yelto.yeltGlobalRetrySave())
     return (
       <Notice kind="fail" action={{ label: 'Повторить сохранение', run: retry }}>
         {saveError}

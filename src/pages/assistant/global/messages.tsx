@@ -30,7 +30,7 @@ export function Message({ message }: { message: GlobalMessage }) {
             <IconButton
               icon="copy"
               label="Копировать ответ"
-              onClick={() => globalAction(() => yelto.clipboardWrite?.(text))}
+              onClick={() => globalAction(() => yelto.clipboardWrite(text))}
             />
           </div>
         </div>

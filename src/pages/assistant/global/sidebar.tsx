@@ -15,13 +15,12 @@ export function GlobalAgentEntry() {
     <button
       type="button"
       className="sidebar-entry"
-      aria-label="Общий YeltoAgent"
       aria-current={active ? 'page' : undefined}
       onClick={() => useStore.getState().openGlobalAgent()}
-      {...tip('Общий YeltoAgent: задачи для всех воркспейсов')}
+      {...tip('Задачи для всех воркспейсов')}
     >
       <Icon name="prompt" />
-      <span>YeltoAgent</span>
+      <span>Общий YeltoAgent</span>
     </button>
   )
 }
@@ -85,7 +84,7 @@ function ChatRow({ chat, onRename }: { chat: GlobalChat; onRename(): void }) {
           icon="trash"
           label="Удалить чат"
           aria-label={`Удалить чат «${title}»`}
-          onClick={() => globalAction(() => yelto.yeltGlobalRemove?.(id))}
+          onClick={() => globalAction(() => yelto.yeltGlobalRemove(id))}
         />
       </span>
     </>
@@ -96,7 +95,7 @@ function RenameForm({ chat, onEnd }: { chat: GlobalChat; onEnd(): void }) {
   const [title, setTitle] = useState(chat.title)
   function submit(event: FormEvent) {
     event.preventDefault()
-    void globalAction(() => yelto.yeltGlobalRename?.(chat.id, title))
+    void globalAction(() => yelto.yeltGlobalRename(chat.id, title))
     onEnd()
   }
   return (

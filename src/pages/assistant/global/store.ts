@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { knows } from '#pages/kit/system'
 import { readKept, writeKept } from '#pages/model/modes'
 import type { GlobalAgentState, GlobalChat } from '#shared/assistant'
 import { messageOf } from '#shared/base'
@@ -25,7 +26,7 @@ export const useGlobalAgentStore = create<GlobalAgentStore>()((set, get) => ({
   },
   createChat: () =>
     globalAction(async () => {
-      const chat = await yelto.yeltGlobalCreate?.()
+      const chat = await yelto.yeltGlobalCreate()
       if (chat) get().select(chat.id)
     }),
   clearError: () => set({ error: undefined }),
@@ -54,10 +55,10 @@ function take({ chats, busy, contextChars, saveError }: GlobalAgentState): void 
 
 /** Mirrors the main process's state; what it pushes is newer than the first answer. */
 export function connectGlobalAgent(): () => void {
-  if (!yelto.yeltGlobalGet) return () => {}
+  if (!knows('yeltGlobalGet')) return () => {}
   let connected = true
   let pushed = false
-  const stop = yelto.onYeltGlobal?.((state) => {
+  const stop = yelto.onYeltGlobal((state) => {
     pushed = true
     take(state)
   })

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { Button, Field, Group, Hint, type Option, Row, TextInput, tip } from '#pages/kit/ui'
 import { SettingPicker, SettingText, SettingToggle, useSettingsStore } from '#pages/model/settings'
 import { play } from '#pages/voice'
@@ -46,7 +47,7 @@ function SpeechKey() {
   const [result, setResult] = useState('')
 
   async function test(): Promise<string> {
-    if (!yelto.ttsTest) return 'Обнови приложение: озвучка появится после обновления.'
+    if (!knows('ttsTest')) return 'Обнови приложение: озвучка появится после обновления.'
     // The main process speaks with the settings that it holds.
     await useSettingsStore.getState().flush()
     const answer = await yelto.ttsTest('')

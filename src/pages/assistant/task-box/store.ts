@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { knows } from '#pages/kit/system'
 import type {
   WorkspaceAgentEntry,
   WorkspaceAgentEvent,
@@ -45,13 +46,13 @@ export const useWsAgent = create<WsAgentStore>()((set, get) => {
     open: {},
 
     ensure(id) {
-      if (!subscribed && yelto.onYeltWs) {
+      if (!subscribed && knows('onYeltWs')) {
         subscribed = true
         yelto.onYeltWs((event) => get().onEvent(event))
       }
       if (slot(id).loaded) return
       patch(id, { loaded: true })
-      yelto.yeltWsGet?.(id).then(
+      yelto.yeltWsGet(id).then(
         ({ log, workspaceId: _id, ...status }) => {
           const known = new Set(log.map((entry) => entry.id))
           const later = slot(id).log.filter((entry) => !known.has(entry.id))
@@ -63,7 +64,7 @@ export const useWsAgent = create<WsAgentStore>()((set, get) => {
 
     async submit(workspaceId, text, source = 'text') {
       try {
-        const answer = await yelto.yeltWsSubmit?.({ workspaceId, text, source })
+        const answer = await yelto.yeltWsSubmit({ workspaceId, text, source })
         return answer && 'error' in answer ? answer.error : undefined
       } catch (error) {
         return messageOf(error)
@@ -73,7 +74,7 @@ export const useWsAgent = create<WsAgentStore>()((set, get) => {
     setMode(id, mode) {
       const { status } = slot(id)
       if (status) patch(id, { status: { ...status, mode } })
-      void yelto.yeltWsSetMode?.(id, mode)
+      void yelto.yeltWsSetMode(id, mode)
     },
 
     setOpen(id, open) {

@@ -71,7 +71,7 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
   function warm() {
     if (Date.now() - warmedAt.current < WARM_MS) return
     warmedAt.current = Date.now()
-    void yelto.yeltWsWarm?.(id)
+    void yelto.yeltWsWarm(id)
   }
 
   function showPane(paneId: string) {
@@ -122,7 +122,7 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
           <Button
             kind="quiet"
             size="small"
-            onClick={() => void yelto.yeltWsReset?.(id)}
+            onClick={() => void yelto.yeltWsReset(id)}
             {...tip('Начать новую сессию YeltoAgent в этом воркспейсе (прежняя остаётся на диске)')}
           >
             Новая сессия
@@ -147,7 +147,7 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
         onSend={(task) => send(task)}
         voiceFrom="workspace-start"
         onVoiceSend={(task) => send(task, 'voice')}
-        onStop={() => void yelto.yeltWsCancel?.(id)}
+        onStop={() => void yelto.yeltWsCancel(id)}
       />
     </section>
   )

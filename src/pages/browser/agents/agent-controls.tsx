@@ -11,7 +11,7 @@ const TAKE_OVER =
 export function AgentControls({ state: { paneId, agentBusy, agentBlockedUntil } }: { state: BrowserPaneState }) {
   const left = useSecondsLeft(agentBlockedUntil)
   function takeOver() {
-    yelto.browserTakeOver?.(paneId).catch((error) => console.error('[browser] управление не перехвачено:', error))
+    yelto.browserTakeOver(paneId).catch((error) => console.error('[browser] управление не перехвачено:', error))
     record('browser_take_over')
   }
   return (
@@ -35,9 +35,9 @@ export function AgentControls({ state: { paneId, agentBusy, agentBlockedUntil } 
 }
 
 export function togglePick({ paneId, picking }: BrowserPaneState): void {
-  if (picking) yelto.browserPickCancel?.(paneId)
+  if (picking) yelto.browserPickCancel(paneId)
   else {
-    yelto.browserPick?.(paneId)
+    yelto.browserPick(paneId)
     record('browser_pick')
   }
 }

@@ -12,7 +12,7 @@ export function HelpBanner({ paneId, tabs, request: { reason, until, tabId } }: 
   const left = useSecondsLeft(until)
   const tab = tabs.find(({ id }) => id === tabId)
   function resolve() {
-    yelto.browserResolveHuman?.(paneId).catch((error) => console.error('[browser] ответ агенту не дошёл:', error))
+    yelto.browserResolveHuman(paneId).catch((error) => console.error('[browser] ответ агенту не дошёл:', error))
     record('browser_human_done')
   }
   return (

@@ -43,7 +43,7 @@ export async function insertPickMention(browserPaneId: string, pick: PickView): 
   if (!target) return { ok: false, reason: 'no-agent' }
   const { id, title } = target
   try {
-    if ((await yelto.ptyHas?.(id)) === false) return { ok: false, title, reason: 'dead' }
+    if ((await yelto.ptyHas(id)) === false) return { ok: false, title, reason: 'dead' }
     typeIntoPane(id, pickMention(pick))
     return { ok: true, title }
   } catch (error) {
@@ -54,7 +54,7 @@ export async function insertPickMention(browserPaneId: string, pick: PickView): 
 
 /** Every window hears of a pick; the one that shows the pane types it. */
 export const followPicks = (): (() => void) =>
-  yelto.onBrowserPicked?.(async ({ paneId, pick }) => {
+  yelto.onBrowserPicked(async ({ paneId, pick }) => {
     if (!browserStateOf(paneId)?.owned) return
     const inserted = await insertPickMention(paneId, pick)
     if (inserted.ok) record('browser_pick_inserted')

@@ -37,7 +37,7 @@ function Chip({ paneId, pick, flashNote }: ChipProps) {
       <button
         type="button"
         {...tip(hints.filter(Boolean).join('\n'))}
-        onPointerEnter={() => yelto.browserPickFlash?.(paneId, id)}
+        onPointerEnter={() => yelto.browserPickFlash(paneId, id)}
         onClick={insertAgain}
       >
         <b>{id}</b> <span className="browser-pick-label">{label}</span>
@@ -47,7 +47,7 @@ function Chip({ paneId, pick, flashNote }: ChipProps) {
         size={11}
         label={`Забыть ${id}`}
         {...tip('Забыть этот элемент')}
-        onClick={() => yelto.browserPickClear?.(paneId, id)}
+        onClick={() => yelto.browserPickClear(paneId, id)}
       />
     </span>
   )
@@ -59,7 +59,7 @@ function PickHint({ paneId }: { paneId: string }) {
     if (event.key !== 'Escape') return
     event.preventDefault()
     event.stopPropagation()
-    yelto.browserPickCancel?.(paneId)
+    yelto.browserPickCancel(paneId)
   })
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => cancel(event)
@@ -67,7 +67,7 @@ function PickHint({ paneId }: { paneId: string }) {
     return () => {
       removeEventListener('keydown', onKeyDown, true)
       // The pane may have gone with its mode still on.
-      yelto.browserPickCancel?.(paneId)
+      yelto.browserPickCancel(paneId)
     }
   }, [paneId])
   return (
@@ -103,7 +103,7 @@ export function PicksStrip({ state: { paneId, picking, picks = [] }, flashNote }
           kind="quiet"
           size="small"
           {...tip('Забыть все указанные элементы')}
-          onClick={() => yelto.browserPickClear?.(paneId)}
+          onClick={() => yelto.browserPickClear(paneId)}
         >
           очистить
         </Button>

@@ -43,7 +43,7 @@ export function BrowserChecks({ state, onClose }: PaneToolProps) {
     setDigest(undefined)
   }
   async function save() {
-    const answer = await yelto.browserChecksSave?.(parseBrowserScenario(scenarioOf(draft)), digest ?? '')
+    const answer = await yelto.browserChecksSave(parseBrowserScenario(scenarioOf(draft)), digest ?? '')
     setSaved(answer)
     setDigest(answer?.digest)
     await checks.reload()
@@ -62,7 +62,7 @@ export function BrowserChecks({ state, onClose }: PaneToolProps) {
             checks={checks}
             draft={draft}
             saved={saved}
-            readTargets={async () => (await yelto.browserChecksTargets?.(paneId, activeTabId)) ?? []}
+            readTargets={async () => (await yelto.browserChecksTargets(paneId, activeTabId)) ?? []}
             onChange={change}
             onChoose={take}
             onNew={begin}

@@ -16,7 +16,7 @@ import type { Checks } from './use-checks.ts'
 interface TargetPickerProps {
   label: string
   targets: readonly CheckTarget[]
-  /** Its place in the list; empty for none. */
+  /** The chosen target's place in the list; empty for none. */
   value: string
   onChange(place: string): void
 }

@@ -45,7 +45,7 @@ function Run({ run, onStop, onPicture }: RunProps) {
 export function CheckResults({ checks }: { checks: Checks }) {
   const [picture, setPicture] = useState('')
   const show = async (runId: string, step: number) =>
-    setPicture((await yelto.browserChecksScreenshot?.(runId, step)) ?? '')
+    setPicture((await yelto.browserChecksScreenshot(runId, step)) ?? '')
   return (
     <div>
       <h3>Результаты</h3>
@@ -65,7 +65,7 @@ export function CheckResults({ checks }: { checks: Checks }) {
           <Run
             key={run.id}
             run={run}
-            onStop={() => checks.act(() => yelto.browserChecksStop?.(run.id))}
+            onStop={() => checks.act(() => yelto.browserChecksStop(run.id))}
             onPicture={(step) => checks.act(() => show(run.id, step))}
           />
         ))}

@@ -17,14 +17,14 @@ export function RunForm({ checks, saved: { scenario, digest } }: RunFormProps) {
   const isRunning = checks.runs.some(({ state }) => state === 'running')
 
   async function pick(slot: string) {
-    const path = await yelto.browserChecksPickUpload?.()
+    const path = await yelto.browserChecksPickUpload()
     if (!path) return
     setUploads((known) => ({ ...known, [slot]: path }))
     setConfirmed(false)
   }
   async function start() {
     const id = crypto.randomUUID()
-    await yelto.browserChecksStart?.({ id, scenarioId: scenario.id, digest, confirmed, inputs, uploads })
+    await yelto.browserChecksStart({ id, scenarioId: scenario.id, digest, confirmed, inputs, uploads })
     setConfirmed(false)
     setInputs({})
     setUploads({})

@@ -53,7 +53,7 @@ export interface StepDraft {
   value: string
 }
 
-/** Its fields are judged only when the scenario is saved. */
+/** Makes a step of a draft. The step's fields are judged only when the scenario is saved. */
 export function addStep({ kind, target, destination, value }: StepDraft): CheckStep {
   if (needsTarget(kind) && !target) throw new Error('Выберите элемент из снимка страницы')
   if (kind === 'drag' && !destination) throw new Error('Выберите цель переноса')
@@ -77,7 +77,7 @@ export interface ScenarioDraft {
   id: string
   title: string
   startUrl: string
-  /** One in a line. */
+  /** One origin in a line. */
   origins: string
   mobile: boolean
   steps: readonly CheckStep[]

@@ -4,8 +4,8 @@ import { messageOf } from '#shared/base'
 import type { BrowserChecks } from '#shared/browser'
 
 const NOTHING: BrowserChecks = { scenarios: [], runs: [] }
-const ask = () => yelto.browserChecksList?.()
-const watch = (changed: () => void) => yelto.onBrowserChecksChanged?.(changed)
+const ask = () => yelto.browserChecksList()
+const watch = (changed: () => void) => yelto.onBrowserChecksChanged(changed)
 
 /** The saved checks and their runs as they are now, and the dialog's requests: one at a time. */
 export function useChecks() {

@@ -31,23 +31,23 @@ export function DesignReview({ state, root, onClose }: PaneToolProps) {
     setText('')
   }
   async function show(id: string, hasAfter: boolean) {
-    const before = await yelto.designImage?.(root, id, false)
-    const after = hasAfter ? await yelto.designImage?.(root, id, true) : undefined
+    const before = await yelto.designImage(root, id, false)
+    const after = hasAfter ? await yelto.designImage(root, id, true) : undefined
     setPictures(before ? { before, after } : undefined)
   }
   async function compare(id: string) {
-    await yelto.designCompare?.(root, id, paneId, activeTabId)
+    await yelto.designCompare(root, id, paneId, activeTabId)
     await show(id, true)
   }
   async function resolve({ id, resolvedAt }: DesignNote) {
-    await yelto.designResolve?.(root, id, !resolvedAt)
+    await yelto.designResolve(root, id, !resolvedAt)
     choose(id, false)
   }
   async function remove(id: string) {
     const question = { text: 'Удалить замечание вместе со снимками?', confirm: 'Удалить', danger: true }
     if (!(await askUser(question))) return
     await notes.act(async () => {
-      await yelto.designRemove?.(root, [id])
+      await yelto.designRemove(root, [id])
       choose(id, false)
       setPictures(undefined)
     })
@@ -92,9 +92,7 @@ export function DesignReview({ state, root, onClose }: PaneToolProps) {
             canPrepare={chosen.length > 0}
             stale={notes.list.some(({ id, stale }) => stale && chosen.includes(id))}
             onReviewed={setReviewed}
-            onPrepare={() =>
-              notes.act(async () => setText((await yelto.designFeedback?.(root, chosen, reviewed)) ?? ''))
-            }
+            onPrepare={() => notes.act(async () => setText((await yelto.designFeedback(root, chosen, reviewed)) ?? ''))}
             onAdded={() => notes.tell('Добавлено в черновик выбранного чата. Сообщение не отправлено.')}
           />
         </div>

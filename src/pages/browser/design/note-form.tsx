@@ -21,7 +21,7 @@ export function NoteForm({ root, state: { paneId, activeTabId, picks = [] }, not
   ]
 
   async function add() {
-    await yelto.designCapture?.({ id: crypto.randomUUID(), root, paneId, tabId: activeTabId, pickId, text })
+    await yelto.designCapture({ id: crypto.randomUUID(), root, paneId, tabId: activeTabId, pickId, text })
     setText('')
     setAgreed(false)
   }

@@ -14,7 +14,7 @@ export interface Notes {
 }
 
 export function useNotes(root: string): Notes {
-  const load = useLoad(useCallback(() => yelto.designList?.(root), [root]))
+  const load = useLoad(useCallback(() => yelto.designList(root), [root]))
   const [busy, setBusy] = useState(false)
   const [message, tell] = useState('')
   return {

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef } from 'react'
 import { Button, EmptyState, FailedState, useOccluded } from '#pages/kit/ui'
 import { activeTabOf } from '#pages/model/browser'
 import type { BrowserPaneState } from '#shared/browser'
+import { pageOver } from './focus-page.ts'
 import { useBounds } from './use-bounds.ts'
 import { useView } from './use-view.ts'
 
@@ -42,9 +43,8 @@ export function Hole({ state, shown, fullscreen, onClaim, onFocus }: HoleProps) 
 
   // No press on the web page reaches this document; it only sees that the focus lies over the hole.
   const onWindowFocus = useEffectEvent(() => {
-    const box = inSight && hole.current?.getBoundingClientRect()
-    const over = box && document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2)
-    if (over instanceof HTMLIFrameElement && over === document.activeElement) onFocus()
+    const page = inSight && hole.current && pageOver(hole.current)
+    if (page && page === document.activeElement) onFocus()
   })
   useEffect(() => {
     const listener = () => onWindowFocus()
@@ -73,7 +73,7 @@ export function Hole({ state, shown, fullscreen, onClaim, onFocus }: HoleProps) 
           <FailedState
             icon="alert"
             title="Страница не открылась"
-            actions={<Button onClick={() => yelto.browserReload?.(paneId)}>⟳ Попробовать снова</Button>}
+            actions={<Button onClick={() => yelto.browserReload(paneId)}>⟳ Попробовать снова</Button>}
           >
             {reason ?? description}
             {reason && <span className="browser-failed-url">{description}</span>}

@@ -14,7 +14,7 @@ export function createStills(paneId: string, show: (picture: BrowserPreview) => 
     do {
       again = false
       // Without a picture the hole shows the pane's background.
-      const asked = Promise.resolve(yelto.browserPreview?.(paneId)).catch(() => null)
+      const asked = Promise.resolve(yelto.browserPreview(paneId)).catch(() => null)
       const shown = asked.then((picture) => picture && !ended && show(picture))
       await withDeadline(shown, PICTURE_LIMIT_MS, () => {})
     } while (again && !ended)

@@ -74,7 +74,7 @@ export function useBounds(
       if (!hasArea(box) && hole.getClientRects().length === 0) return
       const { left, top, right, bottom } = box
       const { round } = Math
-      yelto.browserSetBounds?.(paneId, {
+      yelto.browserSetBounds(paneId, {
         x: round(left),
         y: round(top),
         width: round(right - left),

@@ -12,7 +12,7 @@ const RENEW_MS = 3000
 /** The main canvas shows a pane whose workspace is open too, out of sight: that one must not hide the other's page. */
 const showing = new Set<{ paneId: string }>()
 const sendVisible = (paneId: string) =>
-  yelto.browserSetVisible?.(
+  yelto.browserSetVisible(
     paneId,
     [...showing].some((view) => view.paneId === paneId),
   )
@@ -69,7 +69,7 @@ export function useView(
     let told = false
     const sizes = new ResizeObserver(() => {
       clearTimeout(timer)
-      // It begins with the size that the first picture has.
+      // The observer first reports the size that the first picture has.
       if (told) timer = setTimeout(() => renew(), SETTLE_MS)
       told = true
     })

@@ -12,7 +12,7 @@ interface LoginFormProps {
   onCancel(): void
 }
 
-/** It opens below the list's tools, where the page may end. */
+/** The form opens below the list's tools, where the page may end. */
 const bringIntoView = (form: HTMLFormElement | null) => void form?.scrollIntoView({ block: 'nearest' })
 
 export function LoginForm({ initial, profiles, busy, onSave, onCancel }: LoginFormProps) {

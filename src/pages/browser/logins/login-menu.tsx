@@ -20,7 +20,7 @@ interface LoginMenuProps {
 
 async function loginsOf(paneId: string): Promise<SavedLoginView[]> {
   try {
-    return (await yelto.browserPaneLogins?.(paneId)) ?? []
+    return (await yelto.browserPaneLogins(paneId)) ?? []
   } catch (error) {
     console.error('[browser] не удалось получить сохранённые входы:', error)
     return []
@@ -35,7 +35,7 @@ export function LoginMenu({ anchor, paneId, onClose, onDone }: LoginMenuProps) {
   async function fill(username: string, submit: boolean) {
     setBusy(true)
     try {
-      onDone(fillOutcome(await yelto.browserFillLogin?.(paneId, { username, submit })))
+      onDone(fillOutcome(await yelto.browserFillLogin(paneId, { username, submit })))
     } catch (error) {
       onDone(`Не удалось подставить вход: ${messageOf(error)}`)
     }

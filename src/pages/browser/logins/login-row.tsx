@@ -9,7 +9,7 @@ interface LoginRowProps {
   profileName: string
   /** The password, while it is shown. */
   revealed: string | undefined
-  /** Its deletion waits for a confirmation. */
+  /** The login's deletion waits for a confirmation. */
   asking: boolean
   busy: boolean
   onReveal(): void

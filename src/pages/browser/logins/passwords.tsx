@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { Button, Hint, ListEmpty, Notice, Row, TextInput, tip, useLoad } from '#pages/kit/ui'
 import { messageOf } from '#shared/base'
 import type { BrowserProfiles, LoginInput, LoginsStatus, NeverSaved, SavedLoginView } from '#shared/browser'
@@ -10,9 +11,9 @@ import './logins.css'
 async function loadAll() {
   try {
     const [logins = [], status, never = []] = await Promise.all([
-      yelto.browserLoginsList?.(),
-      yelto.browserLoginsStatus?.(),
-      yelto.browserLoginsNever?.(),
+      yelto.browserLoginsList(),
+      yelto.browserLoginsStatus(),
+      yelto.browserLoginsNever(),
     ])
     return { logins, status, never }
   } catch (error) {
@@ -61,7 +62,7 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
   }
 
   async function save(input: LoginInput) {
-    const saved = await yelto.browserLoginSave?.(input)
+    const saved = await yelto.browserLoginSave(input)
     const noKeychain = input.password && !status?.encrypted
     if (!saved) throw new Error(noKeychain ? 'ключница ОС недоступна' : 'хранилище паролей не приняло запись')
     // What is shown would be the old password.
@@ -70,16 +71,16 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
   }
 
   async function remove(id: string) {
-    await yelto.browserLoginDelete?.(id)
+    await yelto.browserLoginDelete(id)
     setAsking(undefined)
   }
 
   async function toggleReveal(id: string) {
-    show(id, revealed[id] === undefined ? ((await yelto.browserLoginReveal?.(id)) ?? '') : undefined)
+    show(id, revealed[id] === undefined ? ((await yelto.browserLoginReveal(id)) ?? '') : undefined)
   }
 
   async function allow({ profileId, origin }: NeverSaved) {
-    await yelto.browserLoginsAllow?.(profileId, origin)
+    await yelto.browserLoginsAllow(profileId, origin)
     await reload()
   }
 
@@ -162,7 +163,7 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
 
 /** Revealed passwords live only as long as this section is shown. */
 export const BrowserPasswords = ({ profiles }: { profiles: BrowserProfiles }) =>
-  yelto.browserLoginsList ? (
+  knows('browserLoginsList') ? (
     <Passwords profiles={profiles} />
   ) : (
     <Hint>Хранилище паролей появится после перезапуска приложения — эта сборка ещё не умеет его показывать.</Hint>

@@ -6,12 +6,12 @@ import { withoutScheme } from './texts.ts'
 
 const logFailure = (error: unknown) => console.error('[browser] ответ о сохранении пароля не принят:', error)
 
-/** It stays until the pane's next state comes without the offer. */
+/** The offer to save a password. It stays until the pane's next state comes without it. */
 export function SavePrompt({ paneId, prompt: { origin, username, update } }: { paneId: string; prompt: SaveOffer }) {
   const verb = update ? 'Обновить' : 'Сохранить'
-  const dismiss = (never: boolean) => yelto.browserDismissPrompt?.(paneId, never).catch(logFailure)
+  const dismiss = (never: boolean) => yelto.browserDismissPrompt(paneId, never).catch(logFailure)
   function save() {
-    yelto.browserSavePrompt?.(paneId).catch(logFailure)
+    yelto.browserSavePrompt(paneId).catch(logFailure)
     record('browser_password_saved')
   }
   return (

@@ -33,10 +33,10 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
     begin(async () => {
       const inputs = fieldData(data)
       if (!tabId) throw new Error('Откройте страницу в браузере')
-      await yelto.browserRunStart?.(paneId, tabId, { goal, inputs, ...(expected && { expectedText: expected }) })
+      await yelto.browserRunStart(paneId, tabId, { goal, inputs, ...(expected && { expectedText: expected }) })
     })
-  const install = () => void act(() => yelto.browserRunInstall?.())
-  const save = (change: BrowserRunConfigInput) => void act(() => yelto.browserRunSave?.({ ...config, ...change }))
+  const install = () => void act(() => yelto.browserRunInstall())
+  const save = (change: BrowserRunConfigInput) => void act(() => yelto.browserRunSave({ ...config, ...change }))
 
   /** What the user can do about a model that is not ready. */
   function modelHelp() {
@@ -75,7 +75,7 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
           disabled={busy || running || preparing}
           onSave={save}
           onInstall={install}
-          onRemove={() => void act(() => yelto.browserRunLocalRemove?.())}
+          onRemove={() => void act(() => yelto.browserRunLocalRemove())}
         />
       )}
       {isLocal && local && (lacksModel || preparing || local.state === 'error') && !modelOpen && (
@@ -95,7 +95,7 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
           onKeyDown={onGoalKey}
         />
         {running ? (
-          <Button onClick={() => act(() => yelto.browserRunStop?.(run.id))}>Стоп</Button>
+          <Button onClick={() => act(() => yelto.browserRunStop(run.id))}>Стоп</Button>
         ) : (
           <Button kind="primary" disabled={busy || !goal.trim() || !tabId || lacksModel || preparing} onClick={start}>
             Выполнить
@@ -109,7 +109,7 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
         <Button
           kind="link"
           disabled={busy || running || lacksModel || preparing}
-          onClick={() => begin(() => yelto.browserRunDemo?.(paneId))}
+          onClick={() => begin(() => yelto.browserRunDemo(paneId))}
         >
           Попробовать на демо ↗
         </Button>

@@ -11,7 +11,7 @@ interface Known {
   local: LocalModelState
 }
 
-const watch = (changed: () => void) => yelto.onBrowserRunChanged?.(changed)
+const watch = (changed: () => void) => yelto.onBrowserRunChanged(changed)
 
 /** The run of the tab, else one that goes on elsewhere in the pane. */
 const currentOf = (runs: readonly BrowserRunRecord[], tabId: string) =>
@@ -19,11 +19,7 @@ const currentOf = (runs: readonly BrowserRunRecord[], tabId: string) =>
 
 export function useRuns(paneId: string, tabId: string) {
   const ask = useCallback(async (): Promise<Known | undefined> => {
-    const answers = [
-      yelto.browserRunList?.(paneId),
-      yelto.browserRunConfig?.(),
-      yelto.browserRunLocalStatus?.(),
-    ] as const
+    const answers = [yelto.browserRunList(paneId), yelto.browserRunConfig(), yelto.browserRunLocalStatus()] as const
     const [runs, config, local] = await Promise.all(answers)
     return runs && config && local && { runs, config, local }
   }, [paneId])

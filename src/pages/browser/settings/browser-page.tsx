@@ -1,3 +1,4 @@
+import { knows } from '#pages/kit/system'
 import { Button, Field, Group, Hint, Row } from '#pages/kit/ui'
 import { hasCommunity, useCommunity } from '#pages/model/community'
 import type { SettingsPageProps } from '#pages/model/parts'
@@ -33,7 +34,7 @@ export function BrowserPage({ onSection }: SettingsPageProps) {
   return (
     <>
       <Group title="Профили">
-        {yelto.browserProfilesList ? (
+        {knows('browserProfilesList') ? (
           <>
             <Hint>
               Профиль — это отдельный набор логинов и куки (как разные люди в Chrome). У каждого проекта может быть

@@ -4,7 +4,7 @@ import '../logins/logins.css'
 
 const forget = (profileId: string, origin: string) =>
   yelto
-    .browserLocalForget?.(profileId, origin)
+    .browserLocalForget(profileId, origin)
     .then(setProfiles, (error) => console.error('[browser] решение о сайте не забыто:', error))
 
 /** What the user has answered to sites that wanted to reach this machine or its network. */

@@ -13,13 +13,13 @@ async function change(request: Promise<BrowserProfiles> | undefined): Promise<vo
 }
 
 async function clearCaches(): Promise<void> {
-  await yelto.browserClearCaches?.().catch((error) => console.error('[browser] очистка кэша не удалась:', error))
+  await yelto.browserClearCaches().catch((error) => console.error('[browser] очистка кэша не удалась:', error))
 }
 
 interface ProfileRowProps {
   profile: BrowserProfile
   busy: boolean
-  /** Its deletion waits for the second click. */
+  /** The profile's deletion waits for the second click. */
   asking: boolean
   onAsk(id?: string): void
   wait(work: Promise<void>): void
@@ -39,7 +39,7 @@ function ProfileRow({ profile, busy, asking, onAsk, wait }: ProfileRowProps) {
         disabled={busy}
         onChange={(typed) => showName(id, typed)}
         // Nothing waits for it: the click that left the field would meet a disabled button.
-        onBlur={() => void change(yelto.browserProfilesRename?.(id, name))}
+        onBlur={() => void change(yelto.browserProfilesRename(id, name))}
       />
       {id === defaultId ? (
         <span className="browser-default">по умолчанию</span>
@@ -47,7 +47,7 @@ function ProfileRow({ profile, busy, asking, onAsk, wait }: ProfileRowProps) {
         <Button
           disabled={busy}
           {...tip('Сделать профилем по умолчанию для новых браузер-панелей')}
-          onClick={() => wait(change(yelto.browserProfilesSetDefault?.(id)))}
+          onClick={() => wait(change(yelto.browserProfilesSetDefault(id)))}
         >
           по умолчанию
         </Button>
@@ -62,7 +62,7 @@ function ProfileRow({ profile, busy, asking, onAsk, wait }: ProfileRowProps) {
             // The second half of a double click confirms nothing.
             if (detail > 1) return
             onAsk()
-            wait(change(yelto.browserProfilesDelete?.(id)))
+            wait(change(yelto.browserProfilesDelete(id)))
           }}
         >
           Удалить всё
@@ -92,7 +92,7 @@ export function ProfileList() {
   }
   function add() {
     setNewName('')
-    wait(change(yelto.browserProfilesCreate?.(newName.trim())))
+    wait(change(yelto.browserProfilesCreate(newName.trim())))
   }
 
   return (

@@ -28,7 +28,7 @@ export function useAddress(paneId: string) {
   }
   function backToPage() {
     setEdit(undefined)
-    yelto.browserFocusPage?.(paneId)
+    yelto.browserFocusPage(paneId)
   }
 
   return {
@@ -38,13 +38,13 @@ export function useAddress(paneId: string) {
     beginEdit,
     backToPage,
     openNewTab() {
-      yelto.browserOpenTab?.(paneId)
+      yelto.browserOpenTab(paneId)
       setEdit({ draft: '' })
       beginEdit()
     },
     submit(typed: string) {
       if (!typed.trim()) return setEdit(undefined)
-      yelto.browserNavigate?.(paneId, typed.trim())
+      yelto.browserNavigate(paneId, typed.trim())
       record('browser_navigate')
       backToPage()
     },
@@ -110,7 +110,7 @@ export function AddressField({ paneId, tab, address }: { paneId: string; tab?: B
   const { url = '', zoom = 100, loading } = tab ?? {}
   const zoomLabel = `Масштаб ${zoom} % — клик вернёт 100 % (${comboHint('Ctrl+0')})`
   function resetZoom() {
-    yelto.browserZoom?.(paneId, 'reset')
+    yelto.browserZoom(paneId, 'reset')
     address.backToPage()
   }
   return (

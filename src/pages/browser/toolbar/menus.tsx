@@ -41,7 +41,7 @@ function CopyAddress({ url, onClose }: { url: string; onClose(): void }) {
     const timer = setTimeout(() => close(), COPIED_MS)
     return () => clearTimeout(timer)
   }, [copied])
-  const copy = () => (yelto.clipboardWrite?.(url) ?? Promise.reject()).then(() => setCopied(true), onClose)
+  const copy = () => (yelto.clipboardWrite(url) ?? Promise.reject()).then(() => setCopied(true), onClose)
   return (
     <Item
       icon={copied ? 'check' : 'copy'}
@@ -59,7 +59,7 @@ function ZoomRow({ paneId, zoom }: { paneId: string; zoom: number }) {
     ['in', '+', `Больше (${comboHint('Ctrl+=')})`],
   ]
   function change(action: ZoomAction) {
-    yelto.browserZoom?.(paneId, action)
+    yelto.browserZoom(paneId, action)
     record('browser_zoom')
   }
   return (
@@ -88,7 +88,7 @@ export function MoreMenu(props: MoreMenuProps) {
   const { anchor, paneId, url, zoom, tools, paneMenu, onNewTab, onFind, onClose } = props
   const item = (entry: MenuItem) => <Item key={entry.label} {...entry} onClose={onClose} />
   function openOutside() {
-    yelto.browserOpenExternal?.(paneId)
+    yelto.browserOpenExternal(paneId)
     record('browser_open_external')
   }
   return (
@@ -101,7 +101,7 @@ export function MoreMenu(props: MoreMenuProps) {
       {item({ label: 'Открыть в системном браузере', icon: 'popout', disabled: !isWebUrl(url), run: openOutside })}
       <CopyAddress url={url} onClose={onClose} />
       <hr />
-      {item({ label: 'DevTools вкладки', icon: 'gear', hint: 'F12', run: () => yelto.browserOpenDevTools?.(paneId) })}
+      {item({ label: 'DevTools вкладки', icon: 'gear', hint: 'F12', run: () => yelto.browserOpenDevTools(paneId) })}
       {tools.length > 0 && <hr />}
       {tools.map(item)}
       {paneMenu.length > 0 && (

@@ -35,14 +35,14 @@ function useMenus(layout: unknown) {
 
 function Navigation({ state, address }: Pick<ToolbarProps, 'state' | 'address'>) {
   const tab = activeTabOf(state)
-  const button = (icon: IconName, label: string, keys: string, send?: (paneId: string) => void) => ({
+  const button = (icon: IconName, label: string, keys: string, send: (paneId: string) => void) => ({
     icon,
     label,
     className: 'browser-move',
     ...tip(`${label} (${keys})`),
     ...KEEPS_FOCUS,
     onClick() {
-      send?.(state.paneId)
+      send(state.paneId)
       address.backToPage()
     },
   })
@@ -99,7 +99,7 @@ export function Toolbar({ host, state, address, actions, tools, fullscreen, flas
   }
   function switchProfile(profileId: string) {
     useStore.getState().setPaneBrowserProfile(workspaceId, paneId, profileId)
-    void yelto.browserSetPaneProfile?.(paneId, profileId)
+    void yelto.browserSetPaneProfile(paneId, profileId)
   }
 
   return (

@@ -296,7 +296,7 @@ const ROWS = [
 
 type Row = (typeof ROWS)[number]
 type HotkeyActionId = Row['id'] | AgentActionId
-/** Those that a press just runs. */
+/** Actions that a press of their keys just runs. */
 export type PageActionId = Exclude<Row, { kind: string }>['id'] | AgentActionId
 
 /** Of two actions with the same combination, the earlier one runs. */

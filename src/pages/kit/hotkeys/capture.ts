@@ -7,7 +7,7 @@ export function setHotkeyCapture(active: boolean): void {
 
 export const hotkeyCaptureActive = (): boolean => capturing
 
-/** Nobody else gets the event, and the browser does nothing of its own. */
+/** Keeps the event from all other listeners, and the browser from doing anything of its own. */
 export function consume(event: Event): void {
   event.preventDefault()
   event.stopImmediatePropagation()

@@ -1,3 +1,4 @@
+export { completeBridge, knows } from './bridge.ts'
 export { reportCrash } from './crash-report.ts'
 export { pickFolder } from './pick-folder.ts'
 export { defaultShotHotkey, inFileManagerLabel, isMacPlatform, modLabel, platformId } from './platform.ts'

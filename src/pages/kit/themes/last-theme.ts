@@ -10,6 +10,6 @@ export const lastTheme = (): Theme => getTheme(readStored(KEY))
 /** Gives the page and its window the theme's colours, and the next window too. */
 export function wearTheme(theme: Theme): void {
   applyUiTheme(theme)
-  void yelto.windowSetTitleBarOverlay?.({ color: theme.ui.bg, symbolColor: theme.ui.textDim })
+  void yelto.windowSetTitleBarOverlay({ color: theme.ui.bg, symbolColor: theme.ui.textDim })
   writeStored(KEY, theme.id)
 }

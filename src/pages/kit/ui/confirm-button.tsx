@@ -24,7 +24,7 @@ export function ConfirmButton({ label, confirmLabel, armedMs = ARMED_MS, onConfi
   }, [armed, armedMs])
 
   function press({ detail }: MouseEvent) {
-    // Nobody has read the question within a double click.
+    // The second click of a double click comes before the question can be read.
     if (armed && detail > 1) return
     setArmed(!armed)
     if (armed) onConfirm()

@@ -15,7 +15,7 @@ export function CopyButton({ text, compact, label: wanted = 'Скопирова�
   const done = copied === text
   const label = done ? 'Скопировано' : wanted
   const copy = () =>
-    yelto.clipboardWrite?.(text).then(
+    yelto.clipboardWrite(text).then(
       () => setCopied(text),
       // The button keeps its name: nothing was copied.
       () => {},

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type SyntheticEvent, useRef, useState } from 'react'
+import { giveBack } from '#pages/kit/keyboard'
 import { tip } from './tooltip.ts'
 import './ui.css'
 
@@ -52,7 +53,7 @@ export function EditableLabel({
       className={className}
       onSubmit={onSubmit}
       onEnd={() => setEditing(false)}
-      onEndKey={() => home.current instanceof HTMLElement && home.current.focus({ preventScroll: true })}
+      onEndKey={() => giveBack(home.current)}
     />
   )
 }
@@ -80,7 +81,7 @@ export function LabelEditor({ value, onSubmit, className = '', onEnd, onEndKey }
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return
     if (event.key !== 'Enter' && event.key !== 'Escape') return
-    // Else the rest of the key press arrives where the focus goes, and a terminal would run its line.
+    // Keeps the rest of the key press from where the focus goes: a terminal would run its line.
     event.preventDefault()
     end(event.key === 'Enter' ? event.currentTarget.value : undefined)
     onEndKey()

@@ -109,7 +109,7 @@ function MenuRow({ item, signs, asks, run, onClose }: MenuRowProps) {
       }
       onPointerMove={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
       onClick={(click) => {
-        // Nobody has read the question within a double click.
+        // The second click of a double click comes before the question can be read.
         if (!asks || click.detail < 2) run(item)
       }}
       draggable={drag !== undefined}

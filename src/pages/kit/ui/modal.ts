@@ -1,4 +1,5 @@
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { giveBack } from '#pages/kit/keyboard'
 import { cycleFocus } from './focus.ts'
 import { pushOccluder } from './occluders.ts'
 
@@ -71,9 +72,7 @@ export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dial
       const wasOnTop = isTopLayer(container)
       remove(layers, container)
       remove(modalStack, token)
-      if (wasOnTop && focusedNext instanceof HTMLElement && focusedNext.isConnected) {
-        focusedNext.focus({ preventScroll: true })
-      }
+      if (wasOnTop) giveBack(focusedNext)
     }
   }, [kind, focusedBefore])
 

@@ -65,7 +65,7 @@ export function NumInput({ value, min, max, label, live, onCommit, ...input }: N
         if (live) report(target.value)
       }}
       onKeyDown={onKeyDown}
-      // Whoever scrolls the page over a field with the focus would change its number instead.
+      // Scrolling the page over a field with the focus would change the field's number instead.
       onWheel={({ currentTarget }) => currentTarget.blur()}
       {...input}
     />

@@ -40,7 +40,7 @@ const AREA_PAD = 24
 const areas = new Set<Element>()
 const areasChanged = () => useOverlayStore.setState(({ areaTick }) => ({ areaTick: areaTick + 1 }))
 
-/** For a floating element that covers only a part of the page: a toast, a docked panel. */
+/** For an element that floats over a part of a view, below the web pages. What floats over the whole window needs none. */
 export function occluderArea(element: Element | null): () => void {
   if (!element) return () => {}
   const sizes = new ResizeObserver(areasChanged)

@@ -3,10 +3,10 @@ export interface Option<T extends string = string> {
   /** What is stored. */
   value: T
   label: string
-  /** Its tooltip. */
+  /** The option's tooltip. */
   title?: string
   /** Choosing it takes a protection away. */
   danger?: boolean
-  /** It stands in a picker's list, but cannot be chosen. */
+  /** The option stands in a picker's list, but cannot be chosen. */
   disabled?: boolean
 }

@@ -18,7 +18,7 @@ function State({ extension: { error, enabled, active }, acting }: { extension: I
 export function ExtensionCard({ extension, list, busy, act }: CardPartProps & { list: ExtensionOverview }) {
   const { manifest, enabled, error, development, agentRoots } = extension
   const { id, name, version, description, publisher, pages, commands = [], permissions } = manifest
-  // One that is on shows what it was given, be that nothing.
+  // An extension that is on shows the permissions that it was given, be that none.
   const [grants, setGrants] = useState(
     enabled || extension.grants.length > 0 ? extension.grants : suggestedGrants(manifest),
   )

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { IconButton, occluderArea } from '#pages/kit/ui'
+import { IconButton } from '#pages/kit/ui'
 import { useExtensions } from '#pages/model/extensions'
 import { type ExtensionNotice, newestNotice } from './newest-notice.ts'
 import './notices.css'
@@ -27,7 +27,7 @@ export function ExtensionNotices() {
 
   if (!notice) return null
   return (
-    <div ref={occluderArea} className="extension-notice" role="status">
+    <div className="extension-notice" role="status">
       <div>
         <strong>{notice.title}</strong>
         <p>{notice.message}</p>

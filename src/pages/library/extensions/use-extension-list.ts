@@ -3,8 +3,8 @@ import type { ExtensionAction, ExtensionOverview } from '#shared/library/items'
 
 const EMPTY: ExtensionOverview = { extensions: [], providers: [], networks: [], selections: [] }
 
-const load = async (): Promise<ExtensionOverview> => ({ ...EMPTY, ...(await yelto.extensionsControl?.('list')) })
-const watch = (changed: () => void) => yelto.onExtensionsChanged?.(changed)
+const load = async (): Promise<ExtensionOverview> => ({ ...EMPTY, ...(await yelto.extensionsControl('list')) })
+const watch = (changed: () => void) => yelto.onExtensionsChanged(changed)
 
 /** The installed extensions and what the user does with them, one action at a time. */
 export function useExtensionList() {
@@ -15,7 +15,7 @@ export function useExtensionList() {
   const act = (action: ExtensionAction, input?: Record<string, unknown>) =>
     run(async () => {
       try {
-        await yelto.extensionsControl?.(action, input)
+        await yelto.extensionsControl(action, input)
       } finally {
         await reload()
       }

@@ -251,7 +251,8 @@ test('a scan takes the place of the text, but not of one that was typed meanwhil
 test('what was added belongs to the list that was shown, and nothing is added while a new one is looked for', async () => {
   vi.useFakeTimers()
   try {
-    await renderPage(<ImportDialog close={() => {}} onSearch={() => {}} />)
+    const close = vi.fn()
+    await renderPage(<ImportDialog close={close} onSearch={() => {}} />)
     const paste = async (text: string) => {
       await fill('Ссылка, команда или конфиг', text)
       const add = screen.queryByRole<HTMLButtonElement>('button', { name: 'Добавить' })
@@ -267,6 +268,8 @@ test('what was added belongs to the list that was shown, and nothing is added wh
     await act(async () => screen.getByLabelText('Claude Code').click())
     await press('Добавить')
     expect(bridge.libraryImportApply).toHaveBeenLastCalledWith({ key: 'paste:0', targets: ['codex'] })
+    await press(/^Закрыть/)
+    expect(close).toHaveBeenCalledExactlyOnceWith(['one', 'two'])
   } finally {
     vi.useRealTimers()
   }

@@ -1,4 +1,3 @@
-import { comboHint } from '#pages/kit/hotkeys'
 import type { IconName } from '#pages/kit/icons'
 import { inFileManagerLabel, isPopoutWindow } from '#pages/kit/system'
 import { openSettings } from '#pages/model/modes'
@@ -42,7 +41,7 @@ const row = (
   hint,
 })
 
-/** One for each agent program that is offered wherever panes are added. */
+/** An action for each agent program that is offered wherever panes are added. */
 export const AGENT_ACTIONS: readonly QuickAction[] = programsWith('inMenus').map((program) => {
   const { icon, short } = HARNESS_CAPS[program]
   const hint = `Запустить ${program} в папке проекта`
@@ -84,7 +83,7 @@ export const QUICK_ACTIONS: readonly QuickAction[] = [
     'compass',
     '',
     'YeltoAgent',
-    `Строка YeltoAgent (${comboHint('Ctrl+Shift+K')}): «новый воркспейс, claude и codex на одной задаче»`,
+    'YeltoAgent управляет приложением: «новый воркспейс, claude и codex на одной задаче»',
   ),
   row('popout', 'popout', 'Окно', 'Отдельное окно', 'Вынести воркспейс в своё окно (или вернуть обратно)'),
   row('folder', 'folder', 'Папка', 'Открыть папку проекта', `Показать корень воркспейса ${inFileManagerLabel()}`),

@@ -1,5 +1,6 @@
 import { useCallback, useEffect } from 'react'
 import { create } from 'zustand'
+import { knows } from '#pages/kit/system'
 import { messageOf } from '#shared/base'
 import {
   MODEL_PROVIDERS,
@@ -27,7 +28,7 @@ const setLoading = (provider: ModelProvider, on: boolean) =>
 
 async function load(provider: ModelProvider, force: boolean): Promise<ModelCatalog> {
   try {
-    return await yelto.modelsList!(provider, force)
+    return await yelto.modelsList(provider, force)
   } catch (error) {
     const kept = useModelStore.getState().catalogs[provider]
     return {
@@ -44,7 +45,7 @@ async function load(provider: ModelProvider, force: boolean): Promise<ModelCatal
 export function refreshModels(provider: ModelProvider, force = false): Promise<void> {
   const running = inFlight.get(provider)
   if (running) return running
-  if (!yelto.modelsList) return Promise.resolve()
+  if (!knows('modelsList')) return Promise.resolve()
   refreshedAt.set(provider, Date.now())
   setLoading(provider, true)
   const request = load(provider, force).then((catalog) => {

@@ -1,4 +1,5 @@
 import { type CSSProperties, useEffect, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { Button, Dialog, Hint, IconButton, List, ListHeading, Notice, Slider, tip } from '#pages/kit/ui'
 import { useOwnBackgrounds, useSettingsStore } from '#pages/model/settings'
 import { messageOf } from '#shared/base'
@@ -66,14 +67,13 @@ export function BackgroundPicker({ target, value, onChange, onClose, inheritHint
 
   async function importOwn() {
     setError('')
-    const { backgroundsImport } = yelto
-    if (!backgroundsImport) {
+    if (!knows('backgroundsImport')) {
       setError('Обнови приложение — эта версия не умеет загружать свои фоны')
       return
     }
     setBusy(true)
     try {
-      const answer = await backgroundsImport()
+      const answer = await yelto.backgroundsImport()
       if (answer?.ok) {
         await refresh()
         onChange(customBackground(answer.background.id))
@@ -87,7 +87,7 @@ export function BackgroundPicker({ target, value, onChange, onClose, inheritHint
 
   async function remove(id: string) {
     try {
-      await yelto.backgroundsDelete?.(id)
+      await yelto.backgroundsDelete(id)
     } catch (failure) {
       setError(messageOf(failure))
       return

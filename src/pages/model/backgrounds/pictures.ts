@@ -14,8 +14,8 @@ function changed(): void {
   for (const listener of [...listeners]) listener()
 }
 
-function load(cache: Cache, id: string, ask: ((id: string) => Promise<string | null>) | undefined): void {
-  if (cache.has(id) || !ask) return
+function load(cache: Cache, id: string, ask: (id: string) => Promise<string | null>): void {
+  if (cache.has(id)) return
   cache.set(id, undefined)
   ask(id)
     // A picture that can't be read shows as none.
@@ -43,7 +43,7 @@ export function forgetCustomBackground(id: string): void {
 export function subscribeBackgrounds(listener: () => void): () => void {
   if (!wired) {
     wired = true
-    yelto.onBackgroundsChanged?.(() => {
+    yelto.onBackgroundsChanged(() => {
       pictures.clear()
       thumbs.clear()
       changed()

@@ -1,3 +1,4 @@
 export { setPanesInteracting, usePaneInteracting } from './gestures.ts'
-export { addBrowserBeside, type LinkPlace, openUrlInPane } from './open-in-pane.ts'
+export { addBrowserBeside, openUrlInPane } from './open-in-pane.ts'
+export { openLink } from './open-link.ts'
 export { activeTabOf, browserStateOf, dropBrowserState, initBrowserStates, useBrowserState } from './states.ts'

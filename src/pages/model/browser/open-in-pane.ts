@@ -1,6 +1,7 @@
+import { getPopoutWorkspaceId } from '#pages/kit/system'
 import { findPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
-import { useStore } from '#pages/model/workspaces'
+import { gotoWorkspace, useStore } from '#pages/model/workspaces'
 import { normalizeUrl } from '#shared/base'
 import type { BrowserPaneState } from '#shared/browser'
 import type { Pane, Workspace } from '#shared/window/state'
@@ -39,18 +40,18 @@ function openInBackground(workspaceId: string, { id, browser }: Pane, url: strin
   const tabs = live?.tabs ?? browser?.tabs ?? []
   if (tabs.some((tab) => tab.url === url)) return
   // The pane may run without this window, and then never reads its saved tabs again. One that doesn't run hears nothing.
-  yelto.browserOpenTab?.(id, url)
+  yelto.browserOpenTab(id, url)
   if (!live) useStore.getState().setPaneBrowserTabs(workspaceId, id, [...(browser?.tabs ?? []), { url }], tabs.length)
   const active = live && activeTabOf(live)
-  if (active && isBlankTab(active.url)) yelto.browserCloseTab?.(id, active.id)
+  if (active && isBlankTab(active.url)) yelto.browserCloseTab(id, active.id)
 }
 
 function openInForeground(workspaceId: string, pane: Pane, url: string, live: LiveTabs): void {
   const { id } = pane
   useStore.getState().setActivePane(workspaceId, id)
   if (!live) openInBackground(workspaceId, pane, url, live)
-  else if (isBlankTab(activeTabOf(live)?.url)) yelto.browserNavigate?.(id, url)
-  else yelto.browserOpenTab?.(id, url)
+  else if (isBlankTab(activeTabOf(live)?.url)) yelto.browserNavigate(id, url)
+  else yelto.browserOpenTab(id, url)
 }
 
 /** Adds a browser pane beside a terminal, bound to it. */
@@ -73,12 +74,20 @@ export function addBrowserBeside(
     )
 }
 
+/** Whether the user sees this workspace in this window: it may have one of its own. */
+function isShownHere(workspaceId: string): boolean {
+  const own = getPopoutWorkspaceId()
+  return own === null ? !useStore.getState().poppedOut.includes(workspaceId) : own === workspaceId
+}
+
 /** Opens a normalised address in a browser pane of the workspace; false when there is no place for one. */
 function openInAppBrowser(url: string, { workspaceId, paneId, background }: LinkPlace): boolean {
   const { workspaces, activeWorkspaceId } = useStore.getState()
   const wanted = workspaceId ?? (paneId && findPane(workspaces, paneId)?.workspace.id) ?? activeWorkspaceId
   const workspace = workspaces.find(({ id }) => id === wanted)
-  if (!workspace) return false
+  if (!workspace || (!background && !isShownHere(workspace.id))) return false
+  // The address may come from a screen that shows no workspace.
+  if (!background) gotoWorkspace(workspace.id)
   const target = browserPaneFor(workspace, paneId)
   if (!target) {
     const source = workspace.panes.find(({ id }) => id === paneId)

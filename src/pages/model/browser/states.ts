@@ -13,7 +13,7 @@ function applyBrowserState(state: BrowserPaneState): void {
   if (state.paneId) useStates.setState({ [state.paneId]: state })
 }
 
-export const initBrowserStates = (): (() => void) => yelto.onBrowserState?.(applyBrowserState) ?? (() => {})
+export const initBrowserStates = (): (() => void) => yelto.onBrowserState(applyBrowserState) ?? (() => {})
 
 /** A blank state until the first one has come. */
 export function useBrowserState(paneId: string): BrowserPaneState {

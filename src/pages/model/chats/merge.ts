@@ -6,7 +6,7 @@ import {
   type ChatViewRecord,
 } from '#shared/programs/chats'
 
-/** They change nothing when the journal held them already. */
+/** Events that change nothing when the journal held them already. */
 const REPEATABLE: readonly ChatEventType[] = ['turn.start', 'text.final', 'tool.start', 'permission.request']
 
 /** Adds to a view made from the journal the events that came while it was read. */

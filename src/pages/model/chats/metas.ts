@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { knows } from '#pages/kit/system'
 import type { ChatMeta, ChatPatch } from '#shared/programs/chats'
 
 interface ChatMetas {
@@ -32,7 +33,7 @@ export const leaveToNextList = (): void => {}
 /** Shows a change at once, and asks for it. */
 export function changeChat(id: string, shown: Partial<ChatMeta>, patch: ChatPatch): void {
   useChatMetas.getState().patch(id, shown)
-  yelto.chatUpdate?.(id, patch).catch(leaveToNextList)
+  yelto.chatUpdate(id, patch).catch(leaveToNextList)
 }
 
 let end: (() => void) | undefined
@@ -40,15 +41,14 @@ let end: (() => void) | undefined
 /** Keeps the page's list in step with the main process. */
 export function initChatMetas(): () => void {
   if (end) return end
-  const { chatsList, onChatsChanged } = yelto
-  if (!chatsList || !onChatsChanged) {
+  if (!knows('chatsList') || !knows('onChatsChanged')) {
     useChatMetas.setState({ unavailable: true, loaded: true })
     return () => {}
   }
   const { setAll } = useChatMetas.getState()
   // After a failure the next change brings the whole list.
-  chatsList().then(setAll, () => useChatMetas.setState({ loaded: true }))
-  const unsubscribe = onChatsChanged(setAll)
+  yelto.chatsList().then(setAll, () => useChatMetas.setState({ loaded: true }))
+  const unsubscribe = yelto.onChatsChanged(setAll)
   end = () => {
     unsubscribe()
     end = undefined

@@ -1,5 +1,6 @@
 import { useEffect, useMemo } from 'react'
 import { create } from 'zustand'
+import { knows } from '#pages/kit/system'
 import { messageOf, without } from '#shared/base'
 import {
   applyChatEvent,
@@ -27,7 +28,7 @@ type ByChat<T> = Readonly<Partial<Record<string, T>>>
 
 interface ChatSessions {
   views: ByChat<ChatViewRecord>
-  /** As they were when the chat was loaded, or its options changed. */
+  /** The chats' records as they were when the chat was loaded, or its options changed. */
   metas: ByChat<ChatMeta>
   loading: ByChat<true>
   /** The journal has older events than the view. */
@@ -145,7 +146,7 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
 
   async open(chatId, { force = false } = {}) {
     const known = hydrated.has(chatId) && get().views[chatId] && !force
-    if (!yelto.chatLoad || buffers.has(chatId) || known) return
+    if (!knows('chatLoad') || buffers.has(chatId) || known) return
     // Between the two flushes the buffer gets exactly the events that came during the request.
     flush()
     const buffer: ChatEvent[] = []
@@ -179,7 +180,7 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   },
 
   async send(chatId, text, options = {}) {
-    if (!yelto.chatSend || (!text.trim() && !options.attachments?.length)) return false
+    if (!knows('chatSend') || (!text.trim() && !options.attachments?.length)) return false
     const { setDraft, setError } = get()
     const message = { id: crypto.randomUUID(), text: text.trim(), attachments: options.attachments ?? [] }
     setError(chatId)
@@ -206,11 +207,11 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
 
   async stop(chatId) {
     get().dropNotes(chatId)
-    await yelto.chatStop?.(chatId).catch((failure) => get().setError(chatId, failure))
+    await yelto.chatStop(chatId).catch((failure) => get().setError(chatId, failure))
   },
 
   async decide(chatId, requestId, decision) {
-    await yelto.chatPermission?.(chatId, requestId, decision).catch((failure) => get().setError(chatId, failure))
+    await yelto.chatPermission(chatId, requestId, decision).catch((failure) => get().setError(chatId, failure))
   },
 
   setDraft(key, text) {
@@ -281,7 +282,7 @@ export interface Attachments {
 
 const NO_PATHS: readonly string[] = []
 
-/** Those beside the draft with this key. */
+/** The attachments of the draft with this key. */
 export function useAttachments(key: string): Attachments {
   const paths = useChatSessions(({ attachments }) => attachments[key] ?? NO_PATHS)
   const { attach, detach } = useChatSessions.getState()
@@ -303,7 +304,7 @@ let end: (() => void) | undefined
 /** Follows the events of all chats. */
 export function initChatEvents(): () => void {
   if (end) return end
-  const unsubscribe = yelto.onChatEvent?.((event) => {
+  const unsubscribe = yelto.onChatEvent((event) => {
     if (queue.push(event) > 1) return
     picture = requestAnimationFrame(flush)
     timer = setTimeout(flush, BATCH_MS)

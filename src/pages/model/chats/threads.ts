@@ -48,7 +48,7 @@ export const useThreads = create<Threads>()((set, get) => ({
   },
 
   async create(spec) {
-    const meta = await yelto.threadCreate?.({ ...spec })
+    const meta = await yelto.threadCreate({ ...spec })
     if (!meta) return undefined
     useChatMetas.getState().add(meta)
     get().setActive(meta.id)
@@ -63,7 +63,7 @@ export const useThreads = create<Threads>()((set, get) => ({
   remove(id) {
     useChatMetas.getState().remove(id)
     useChatSessions.getState().forget(id)
-    yelto.chatDelete?.(id).catch(leaveToNextList)
+    yelto.chatDelete(id).catch(leaveToNextList)
   },
 
   markRead(id) {
@@ -78,7 +78,7 @@ export const useThreads = create<Threads>()((set, get) => ({
     const before = useChatMetas.getState().metas.find((chat) => chat.id === id)
     // At once: a message that is sent before the answer takes the options along, and must not take these back.
     if (!patch.engine) useChatMetas.getState().patch(id, patch)
-    const meta = await yelto.chatUpdate?.(id, patch).catch((failure) => setError(id, failure))
+    const meta = await yelto.chatUpdate(id, patch).catch((failure) => setError(id, failure))
     if (!meta) return before && useChatMetas.getState().patch(id, optionsOf(before))
     useChatMetas.getState().patch(id, { ...meta, ...optionsOf(meta) })
     useChatSessions.setState(({ views, metas }) => {

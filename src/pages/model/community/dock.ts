@@ -38,7 +38,7 @@ function readDock(): Dock {
 
 /** Where no service is configured, nobody is shown an empty chat at the first start. */
 async function showAtFirst() {
-  const status = await yelto.rtStatus?.()
+  const status = await yelto.rtStatus().catch(() => null)
   if (status && !(status.state === 'off' && status.reason)) useCommunityDock.getState().pin(true)
 }
 

@@ -39,7 +39,7 @@ export function applyFrame(frame: RtFrame): void {
 }
 
 function onStatus(status: RtStatus) {
-  // Whoever signs out leaves nothing for the next one to read, and what is switched off takes no messages.
+  // A user who signs out leaves nothing for the next one to read, and a community that is off takes no messages.
   const isLeft = status.state === 'signin' || status.state === 'off'
   useCommunity.setState(isLeft ? { ...NOTHING_YET, status } : { status })
   if (status.state === 'online') loadMissedHistories()
@@ -53,19 +53,19 @@ export function followCommunity(): () => void {
   follows = true
   window.addEventListener('focus', readSeen)
   const ends = [
-    yelto.onRtStatus?.(onStatus),
-    yelto.onRtEvent?.(applyFrame),
+    yelto.onRtStatus(onStatus),
+    yelto.onRtEvent(applyFrame),
     // Only the main window has the screen that a clicked notice opens.
     isPopoutWindow()
       ? undefined
-      : yelto.onRtOpenChat?.((chatId) => {
+      : yelto.onRtOpenChat((chatId) => {
           showCodeScreen()
           useStore.getState().openMessenger()
           void openChat(chatId)
         }),
   ]
   // Without an answer the first event tells the status.
-  void yelto.rtStatus?.().then(onStatus, () => {})
+  void yelto.rtStatus().then(onStatus, () => {})
   return () => {
     follows = false
     window.removeEventListener('focus', readSeen)

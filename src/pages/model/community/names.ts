@@ -4,7 +4,7 @@ import type { CommunityChat, CommunityProfile } from '#shared/online/community'
 export const LOBBY_CHAT = '00000000-0000-4000-8000-000000000001'
 
 const NICK = /^[a-z\d_]{3,24}$/
-/** Whoever had one of these could pass for the service itself. */
+/** Nicknames with which a user could pass for the service itself. */
 const RESERVED_NICKS = new Set(['admin', 'moderator', 'yeltocode', 'yelto', 'support', 'system', 'root'])
 
 export const validNick = (value: unknown): value is string =>

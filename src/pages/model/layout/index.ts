@@ -32,6 +32,7 @@ export {
   computeRects,
   findCorners,
   type PaneRect,
+  paneInPlaceOf,
   type ResizerId,
   resizeSplit,
   type SplitResizer,

@@ -1,6 +1,9 @@
 import type { LayoutNode, LayoutSplit } from '#shared/window/state'
-import type { Rect } from './metrics.ts'
+import type { AreaBounds, Rect } from './metrics.ts'
 import { fractions } from './split-tree.ts'
+
+/** For a layout that no window shows. */
+const UNIT: AreaBounds = { width: 1000, height: 1000 }
 
 export interface PaneRect extends Rect {
   paneId: string
@@ -66,6 +69,20 @@ function place(node: LayoutNode, area: Rect, gap: number, out: SplitRects): void
     }
     start = end + gap
   })
+}
+
+/** The pane that lies where another one had its middle before the layout changed. */
+export function paneInPlaceOf(
+  paneId: string,
+  before: LayoutNode | null | undefined,
+  after: LayoutNode | null | undefined,
+  { width, height }: AreaBounds = UNIT,
+): string | undefined {
+  const left = computeRects(before, width, height, 0).panes.find((pane) => pane.paneId === paneId)
+  const { panes } = computeRects(after, width, height, 0)
+  if (!left) return panes[0]?.paneId
+  const [x, y] = [left.x + left.w / 2, left.y + left.h / 2]
+  return panes.findLast((pane) => pane.x <= x && pane.y <= y)?.paneId
 }
 
 /** The bars of a tree without their places, in the order in which the views draw them. */

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { resizeRect } from './canvas-window.ts'
-import { collectResizers, computeRects, findCorners, resizeSplit } from './split-geometry.ts'
+import { collectResizers, computeRects, findCorners, paneInPlaceOf, resizeSplit } from './split-geometry.ts'
 import { appendPane, removePaneFromLayout, splitPaneEven } from './split-tree.ts'
 import { grid, leaf, picture, row } from './testing.ts'
 
@@ -21,6 +21,14 @@ it('adds a pane beside another without disturbing the rest', () => {
   expect(sizesOf(below)).toEqual([0.2, 0.8])
   expect(splitPaneEven(ab, 'x', 'n', 'row')).toBe(ab)
   expect(picture(appendPane(grid('a/b'), 'n', 'row'))).toBe('(a/b)n')
+})
+
+it.each([
+  ['abc/def/ghi', 'g', 'abc/def/hi', 'h'],
+  ['abc/def/ghi', 'i', 'abc/def/gh', 'h'],
+  ['ab', 'a', 'b', 'b'],
+])('from %s, the place of %s goes over in %s to %s', (before, closed, after, heir) => {
+  expect(paneInPlaceOf(closed, grid(before), grid(after))).toBe(heir)
 })
 
 it('removes panes and closes up', () => {

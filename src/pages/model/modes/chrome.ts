@@ -85,7 +85,7 @@ export const useChromeStore = create<ChromeState>()((set, get) => ({
   openReturn: (returnInfo) => set({ returnInfo }),
   closeReturn: () => set({ returnInfo: null }),
   setDrawer(drawer) {
-    // They hide it.
+    // The open settings would hide the drawer.
     if (drawer && useSettingsOpen.getState().open) void closeSettingsAndFlush()
     writeKept('drawer', drawer)
     set({ drawer })

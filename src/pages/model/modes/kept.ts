@@ -27,5 +27,5 @@ export const readKept = (key: Key): string | null => readStored(`yelto.${key}`)
 
 export const readKeptJson = (key: Key): unknown => readStoredJson(`yelto.${key}`)
 
-/** Whether it is kept now. */
+/** Answers whether the value could be stored. */
 export const writeKept = (key: Key, value: string | null): boolean => writeStored(`yelto.${key}`, value)

@@ -19,8 +19,8 @@ interface PaneRuntimeStore {
   exited: ByPane<ProgramEnd>
   asleep: ByPane<true>
   noteLaunch(paneId: string, launch: PaneRuntime): void
-  /** The running program took another effort without a restart. */
-  noteEffort(paneId: string, effort: string): void
+  /** The running program took other options without a restart. */
+  noteOptions(paneId: string, options: PaneRuntime): void
   noteExit(paneId: string, end: ProgramEnd): void
   clearExit(paneId: string): void
   noteAsleep(paneId: string): void
@@ -34,10 +34,10 @@ export const usePaneRuntimeStore = create<PaneRuntimeStore>()((set) => ({
   asleep: {},
   noteLaunch: (paneId, { model, effort, permissionMode, accountId }) =>
     set(({ runtime }) => ({ runtime: { ...runtime, [paneId]: { model, effort, permissionMode, accountId } } })),
-  noteEffort: (paneId, effort) =>
+  noteOptions: (paneId, options) =>
     set((state) => {
       const known = state.runtime[paneId]
-      return known ? { runtime: { ...state.runtime, [paneId]: { ...known, effort } } } : state
+      return known ? { runtime: { ...state.runtime, [paneId]: { ...known, ...options } } } : state
     }),
   noteExit: (paneId, end) => set(({ exited }) => ({ exited: { ...exited, [paneId]: end } })),
   clearExit: (paneId) => set((state) => (paneId in state.exited ? { exited: without(state.exited, paneId) } : state)),

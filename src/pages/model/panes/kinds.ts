@@ -106,7 +106,7 @@ export const OFFERED_KINDS = (Object.keys(PANE_KINDS) as PaneKind[])
     return { kind, label, fullLabel, ...more }
   })
 
-/** Those with a key of their own. */
+/** The kinds of pane with a key of their own. */
 export const QUICK_KINDS = OFFERED_KINDS.flatMap(({ quick, ...kind }) => (quick ? [{ ...kind, ...quick }] : []))
 
 /** A custom pane that runs one of these programs is shown as a kind of its own. */

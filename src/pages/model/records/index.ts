@@ -1,9 +1,7 @@
+export { findPane, type PanePlace } from '#shared/window/state'
 export { recoverCodexPaneSessions } from './codex-recovery.ts'
-export { isFreshPane, markPaneLaunched, noteFreshPane } from './fresh-panes.ts'
 export {
   activePaneId,
-  findPane,
-  type PanePlace,
   patchPane,
   patchWorkspace,
   reuse,

@@ -24,20 +24,6 @@ export function patchPane(workspace: Workspace, paneId: string, change: (pane: P
 /** The pane that has the keyboard; until the user has chosen one, the last. */
 export const activePaneId = ({ activePaneId, panes }: Workspace): string | undefined => activePaneId ?? panes.at(-1)?.id
 
-export interface PanePlace {
-  workspace: Workspace
-  pane: Pane
-}
-
-/** A pane wherever it is. */
-export function findPane(workspaces: readonly Workspace[], paneId: string): PanePlace | undefined {
-  for (const workspace of workspaces) {
-    const pane = workspace.panes.find(({ id }) => id === paneId)
-    if (pane) return { workspace, pane }
-  }
-  return undefined
-}
-
 const same = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b)
 
 /** The previous object when the next one says the same, so that no view sees a change where there is none. */

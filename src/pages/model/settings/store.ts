@@ -42,7 +42,7 @@ const typedText = (change: Change): Change =>
 
 async function save(change: Change, revision: number): Promise<void> {
   try {
-    const answer = await yelto.settingsSave?.(change)
+    const answer = await yelto.settingsSave(change)
     if (!answer) throw new Error('Нет связи с приложением')
     const settings = { ...answer, ...typedText(change), ...pending }
     useSettingsStore.setState(revision === editRevision ? { settings, saveError: null } : { saveError: null })
@@ -79,7 +79,7 @@ export const useSettingsStore = create<SettingsState>()((set) => ({
   saveError: null,
   async load() {
     try {
-      const settings = await yelto.settingsLoad?.()
+      const settings = await yelto.settingsLoad()
       if (!settings) throw new Error('Нет связи с приложением')
       set({ settings, loaded: true })
     } catch (error) {
@@ -113,7 +113,7 @@ function saveBeforeLeaving(): void {
 
 /** Takes over what other windows change, and saves the last change when the page goes. Returns what ends both. */
 export function followSettings(): () => void {
-  const end = yelto.onSettingsChanged?.((settings) =>
+  const end = yelto.onSettingsChanged((settings) =>
     useSettingsStore.setState({ settings: { ...settings, ...pending } }),
   )
   addEventListener('pagehide', saveBeforeLeaving)

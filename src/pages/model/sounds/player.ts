@@ -81,7 +81,7 @@ export async function playCustom(id: string, volume: number): Promise<void> {
   if (!audio) return
   let sound = decoded.get(id)
   if (!sound) {
-    const address = await yelto.soundsData?.(id)
+    const address = await yelto.soundsData(id)
     if (!address) return
     sound = await audio.decodeAudioData(await (await fetch(address)).arrayBuffer())
     decoded.set(id, sound)
@@ -92,7 +92,7 @@ export async function playCustom(id: string, volume: number): Promise<void> {
   source.start()
 }
 
-/** After its file has been deleted. */
+/** To be called after the sound's file has been deleted. */
 export const forgetCustomSound = (id: string): void => void decoded.delete(id)
 
 /** Plays a sound choice, or nothing where there is nothing to play. */

@@ -45,7 +45,7 @@ export function SoundPicker({ target, value, onChange, onClose, inheritHint, noI
 
   const remove = (id: string) =>
     run(async () => {
-      await yelto.soundsDelete?.(id)
+      await yelto.soundsDelete(id)
       forgetCustomSound(id)
       if (value === customSound(id)) onChange(undefined)
       await refresh()
@@ -53,7 +53,7 @@ export function SoundPicker({ target, value, onChange, onClose, inheritHint, noI
 
   const importOwn = () =>
     run(async () => {
-      const answer = await yelto.soundsImport?.()
+      const answer = await yelto.soundsImport()
       if (answer?.ok) {
         await refresh()
         choose(customSound(answer.sound.id))

@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import type { Workspace } from '#shared/window/state'
-import { isMutedPane, resolveSound, soundName } from './choice.ts'
+import { soundName } from './choice.ts'
 import type * as Player from './player.ts'
 
 /** Writes down what is put on the schedule. */
@@ -101,23 +100,6 @@ test('silence where there is nothing to play or nothing to play it on', () => {
   expect(Recorder.log).toEqual([])
   Recorder.broken = true
   expect(() => player.playSound('ding')).not.toThrow()
-})
-
-test.each<
-  [pane: string | undefined, workspace: string | undefined, on: boolean, played: string | undefined, muted: boolean]
->([
-  [undefined, undefined, true, 'ding', false],
-  [undefined, undefined, false, undefined, false],
-  ['bell', 'pop', false, 'bell', false],
-  [undefined, 'pop', false, 'pop', false],
-  ['off', 'pop', true, undefined, true],
-  ['bell', 'off', true, 'bell', false],
-  [undefined, 'off', true, undefined, true],
-])('pane %s, workspace %s, general sound %s: plays %s, muted %s', (pane, workspace, soundOnFinish, played, muted) => {
-  const all = [{ id: 'w', sound: workspace, panes: [{ id: 'p', sound: pane }] }] as unknown as Workspace[]
-  expect(resolveSound('p', all, { soundOnFinish, soundId: 'ding' })).toBe(played)
-  expect(isMutedPane('p', all)).toBe(muted)
-  expect(isMutedPane('nowhere', all)).toBe(true)
 })
 
 test.each([

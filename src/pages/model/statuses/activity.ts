@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { useStore } from '#pages/model/workspaces'
 import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
 import type { Pane, Workspace } from '#shared/window/state'
@@ -58,7 +59,7 @@ export const cleanAnswer = (text: string): string =>
 
 async function load(key: string, paneId: string): Promise<void> {
   // A failed request is not repeated endlessly.
-  const answer = await yelto.lastResponse!(paneId).catch(() => '')
+  const answer = await yelto.lastResponse(paneId).catch(() => '')
   texts.set(key, cleanAnswer(answer ?? ''))
   if (texts.size > MAX_TEXTS) texts.delete(texts.keys().next().value!)
 }
@@ -73,7 +74,7 @@ export function useActivityTexts(items: readonly Activity[]): Readonly<Record<st
 
   useEffect(() => {
     const missing = keys.split('\n').filter((key) => key && !texts.has(key))
-    if (missing.length === 0 || !yelto.lastResponse) return
+    if (missing.length === 0 || !knows('lastResponse')) return
     let current = true
     void Promise.all(missing.map((key) => load(key, key.slice(0, key.lastIndexOf('|'))))).then(() => {
       if (current) redraw((count) => count + 1)

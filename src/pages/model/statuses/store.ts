@@ -16,7 +16,7 @@ export const useAgentStatusStore = create<AgentStatusStore>()((set, get) => ({
   finishedAt: {},
   apply: (event) => {
     const { paneId, status, ts = Date.now() } = event
-    // Its program only begins now.
+    // The pane's program only begins now: it has not finished anything.
     if (event.event === START_QUESTION && status === 'idle') return get().clear(paneId)
     set((store) => {
       const last = store.statuses[paneId]
@@ -39,8 +39,8 @@ export const useAgentStatusStore = create<AgentStatusStore>()((set, get) => ({
 /** Follows the agents of all panes; the returned function ends it. */
 export function initAgentStatuses(): () => void {
   const { apply, applyAll, clear } = useAgentStatusStore.getState()
-  const ends = [yelto.onAgentStatus?.(apply), yelto.onPtyExit?.(({ paneId }) => clear(paneId))]
-  yelto.agentStatuses?.().then(applyAll, (error) => console.error('[agents] статусы не получены:', error))
+  const ends = [yelto.onAgentStatus(apply), yelto.onPtyExit(({ paneId }) => clear(paneId))]
+  yelto.agentStatuses().then(applyAll, (error) => console.error('[agents] статусы не получены:', error))
   return () => {
     for (const end of ends) end?.()
   }

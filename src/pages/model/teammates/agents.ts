@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { create } from 'zustand'
-import { record } from '#pages/kit/system'
+import { knows, record } from '#pages/kit/system'
 import { tellUser } from '#pages/kit/ui'
 import { changeChat, leaveToNextList, useChatMetas, useChatSessions } from '#pages/model/chats'
 import {
@@ -102,7 +102,7 @@ export const useAgents = create<Agents>()((set, get) => ({
   cancelCreate: () => set({ creating: false }),
 
   async create(spec) {
-    const agent = await yelto.agentCreate?.(spec).catch(() => undefined)
+    const agent = await yelto.agentCreate(spec).catch(() => undefined)
     if (!agent) return undefined
     // The list that holds it may have come before this answer.
     if (!get().agents.some(({ id }) => id === agent.id)) set({ agents: [...get().agents, agent] })
@@ -116,7 +116,7 @@ export const useAgents = create<Agents>()((set, get) => ({
     const replace = (change: (agent: TeammateAgent) => TeammateAgent) =>
       set({ agents: get().agents.map((agent) => (agent.id === id ? change(agent) : agent)) })
     replace((agent) => ({ ...agent, ...patch }) as TeammateAgent)
-    const stored = await yelto.agentUpdate?.(id, patch).catch(() => undefined)
+    const stored = await yelto.agentUpdate(id, patch).catch(() => undefined)
     if (!stored && before) replace(() => before)
     return stored ?? undefined
   },
@@ -126,10 +126,10 @@ export const useAgents = create<Agents>()((set, get) => ({
     set({ agents: agents.filter((agent) => agent.id !== id) })
     if (activeId === id) select(null)
     try {
-      await yelto.agentDelete?.(id)
+      await yelto.agentDelete(id)
       writeKept(`agentChat.${id}`, null)
     } catch (failure) {
-      // It is still there with all that it has.
+      // The agent is still there with all that belongs to it.
       await loadAgents()
       void tellUser(`Агент не удалён: ${messageOf(failure)}`)
     }
@@ -147,7 +147,7 @@ export const useAgents = create<Agents>()((set, get) => ({
   },
 
   async newChat(agentId) {
-    const meta = await yelto.agentChatCreate?.(agentId)
+    const meta = await yelto.agentChatCreate(agentId)
     if (!meta) return undefined
     useChatMetas.getState().add(meta)
     get().openChat(agentId, meta.id)
@@ -167,7 +167,7 @@ export const useAgents = create<Agents>()((set, get) => ({
     if (agentId && get().activeChat[agentId] === chatId) {
       get().openChat(agentId, chatsOf(useChatMetas.getState().metas, agentId)[0]?.id ?? null)
     }
-    yelto.chatDelete?.(chatId).catch(leaveToNextList)
+    yelto.chatDelete(chatId).catch(leaveToNextList)
   },
 
   markRead(chatId) {
@@ -190,20 +190,19 @@ export function gotoAgentChat(agentId: string, chatId: string): void {
 
 /** After a failure the next change brings the whole list. */
 const loadAgents = () =>
-  yelto.agentsList?.().then(useAgents.getState().setAll, () => useAgents.setState({ loaded: true }))
+  yelto.agentsList().then(useAgents.getState().setAll, () => useAgents.setState({ loaded: true }))
 
 let end: (() => void) | undefined
 
 /** Keeps the page's list in step with the main process. */
 export function initAgents(): () => void {
   if (end) return end
-  const { agentsList, onAgentsChanged } = yelto
-  if (!agentsList || !onAgentsChanged) {
+  if (!knows('agentsList') || !knows('onAgentsChanged')) {
     useAgents.setState({ unavailable: true, loaded: true })
     return () => {}
   }
   void loadAgents()
-  const unsubscribe = onAgentsChanged(useAgents.getState().setAll)
+  const unsubscribe = yelto.onAgentsChanged(useAgents.getState().setAll)
   end = () => {
     unsubscribe()
     end = undefined

@@ -9,8 +9,8 @@ import { useStore } from './store.ts'
 function leaveFor(workspaceId: string, target: string): boolean {
   const own = getPopoutWorkspaceId()
   if (own === null || own === workspaceId) return false
-  if (useStore.getState().poppedOut.includes(workspaceId)) void yelto.popoutWorkspace?.(workspaceId)
-  else yelto.notifyActivate?.(target)
+  if (useStore.getState().poppedOut.includes(workspaceId)) void yelto.popoutWorkspace(workspaceId)
+  else yelto.notifyActivate(target)
   return true
 }
 
@@ -30,7 +30,7 @@ export function gotoPane(workspaceId: string, paneId: string): void {
   if (!workspaces.some(({ id }) => id === workspaceId) || leaveFor(workspaceId, paneId)) return
   // The workspace's own window chooses the pane itself; the main one can only bring that window up.
   if (getPopoutWorkspaceId() === null && poppedOut.includes(workspaceId)) {
-    void yelto.popoutWorkspace?.(workspaceId)
+    void yelto.popoutWorkspace(workspaceId)
     return
   }
   gotoWorkspace(workspaceId)

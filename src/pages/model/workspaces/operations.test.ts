@@ -9,7 +9,7 @@ const UUID = '0195f0a0-1111-7222-8333-444455556666'
 
 describe('workspaces', () => {
   it('are created whole, with nothing left to set after a pane starts', async () => {
-    const { get, ws, sent, model } = await openWindow()
+    const { get, ws, sent } = await openWindow()
     const id = get().createWorkspace({
       name: '  ',
       root: '/p',
@@ -25,7 +25,6 @@ describe('workspaces', () => {
     expect(browser).toMatchObject({ title: 'Браузер', browser: { scope: 'workspace' } })
     expect(browser?.model).toBeUndefined()
     expect(sent).toEqual([`fresh ${claude?.id}`])
-    expect([claude, browser].map((one) => model.isFreshPane(one!.id))).toEqual([true, false])
     get().openNewWorkspace()
     expect(get().workspaces.at(-1)).toMatchObject({ name: 'Новый воркспейс', folderSetupPending: true, layout: null })
   })
@@ -110,13 +109,12 @@ describe('panes', () => {
   })
 
   it('close up when one goes', async () => {
-    const { get, ws, sent, model } = await openWindow({ workspaces: [workspace('A', [pane('a'), pane('b')])] })
+    const { get, ws, sent } = await openWindow({ workspaces: [workspace('A', [pane('a'), pane('b')])] })
     const fresh = get().addPane('A', 'claude')
     get().addToMainCanvas('A', fresh)
     get().removePane('A', fresh)
-    expect(ws('A').activePaneId).toBe('a')
+    expect(ws('A').activePaneId).toBe('b')
     expect(get().mainCanvas).toEqual([])
-    expect(model.isFreshPane(fresh)).toBe(false)
     expect(sent).toEqual([`fresh ${fresh}`, `forget ${fresh}`])
     get().removePane('A', 'a')
     get().removePane('A', 'b')
@@ -126,7 +124,7 @@ describe('panes', () => {
   it('open a session once', async () => {
     const holder = pane('h', { agent: 'codex', agentSessionId: UUID })
     const saved = { workspaces: [workspace('A', [pane('a')]), workspace('B', [pane('b'), holder], { archived: true })] }
-    const { get, ws, paneOf, model, sent } = await openWindow(saved)
+    const { get, ws, paneOf, sent } = await openWindow(saved)
     expect(get().openAgentSession('A', 'codex', UUID, 'x', 'c_1')).toBe('h')
     expect([get().activeWorkspaceId, ws('B').archived, ws('B').activePaneId]).toEqual(['B', false, 'h'])
     expect(paneOf('h')?.conversationId).toBe('c_1')
@@ -138,7 +136,6 @@ describe('panes', () => {
     get().toggleMaximizedPane('A', 'a')
     const opened = get().openAgentSession('A', 'opencode', 'ses_12345678')
     expect(paneOf(opened)).toMatchObject({ agent: 'custom', customCommand: 'opencode', engineId: 'opencode' })
-    expect(model.isFreshPane(opened)).toBe(false)
     expect([ws('A').activePaneId, ws('A').maximizedPaneId]).toEqual([opened, undefined])
     expect(get().openAgentSession('A', 'opencode', 'ses_12345678')).toBe(opened)
   })
@@ -163,13 +160,14 @@ describe('a pane that changes its program', () => {
   it('takes over only what the new program may have', async () => {
     const claude = pane('p', {
       agent: 'claude',
+      title: 'Claude',
       model: 'opus',
       effort: 'high',
       agentSessionId: 'old',
       conversationId: 'c_1',
       permissionMode: 'bypassPermissions',
     })
-    const { get, paneOf, model } = await openWindow({
+    const { get, paneOf, sent } = await openWindow({
       workspaces: [workspace('A', [claude, pane('w', { agent: 'browser' })])],
     })
     get().switchPaneAgent('A', 'w', 'shell')
@@ -177,26 +175,26 @@ describe('a pane that changes its program', () => {
     expect([paneOf('w')?.agent, paneOf('p')?.agent]).toEqual(['browser', 'claude'])
 
     get().switchPaneAgent('A', 'p', 'codex')
-    expect(paneOf('p')).toMatchObject({ agent: 'codex', effort: 'high', conversationId: 'c_1' })
+    expect(paneOf('p')).toMatchObject({ agent: 'codex', title: 'Codex', effort: 'high', conversationId: 'c_1' })
     expect([paneOf('p')?.model, paneOf('p')?.agentSessionId, paneOf('p')?.permissionMode]).toEqual([
       undefined,
       undefined,
       undefined,
     ])
-    expect(model.isFreshPane('p')).toBe(true)
+    expect(sent.at(-1)).toBe('fresh p')
 
     get().switchPaneAgent('A', 'p', 'custom', { customCommand: 'opencode' })
     expect(paneOf('p')?.agentSessionId).toMatch(/^ses_/)
     get().switchPaneAgent('A', 'p', 'custom', { customCommand: 'opencode -s ses_1' })
     expect(paneOf('p')?.agentSessionId).toBeUndefined()
     get().switchPaneAgent('A', 'p', 'claude', { agentSessionId: UUID })
-    expect([paneOf('p')?.agentSessionId, paneOf('p')?.customCommand, model.isFreshPane('p')]).toEqual([
+    expect([paneOf('p')?.agentSessionId, paneOf('p')?.customCommand, sent.at(-1)]).toEqual([
       UUID,
       undefined,
-      false,
+      'goes on p',
     ])
     get().switchPaneAgent('A', 'p', 'claude', { agentSessionId: UUID, resume: false })
-    expect(model.isFreshPane('p')).toBe(true)
+    expect(sent.at(-1)).toBe('fresh p')
   })
 
   it('binds only sessions of its own program', async () => {

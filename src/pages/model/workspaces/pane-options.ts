@@ -1,9 +1,10 @@
 import { record } from '#pages/kit/system'
-import { cleanCodexPaneTitle, cutTitle, findPane, markPaneLaunched, patchPane, UUID_RE } from '#pages/model/records'
+import { cleanCodexPaneTitle, cutTitle, findPane, patchPane, UUID_RE } from '#pages/model/records'
 import { foldSpaces } from '#shared/base'
-import { harnessCaps, harnessOf, OPENCODE_SESSION_RE } from '#shared/programs/harness'
+import { type HarnessSubject, harnessCaps, harnessOf, OPENCODE_SESSION_RE } from '#shared/programs/harness'
 import type { SwitchPatch } from '#shared/programs/sessions'
 import {
+  AGENT_TITLES,
   type AgentOpts,
   type BrowserTab,
   isTerminalKind,
@@ -32,8 +33,10 @@ export interface PaneOptionActions {
   setPaneMedia(workspaceId: string, paneId: string, media: PaneMedia): void
 }
 
-/** A command line that says itself which session to open. */
-const NAMES_SESSION = /(?:^|\s)(?:--session|-s)[\s=]/
+const programTitle = (pane: HarnessSubject & Pick<Pane, 'agent'>): string => {
+  const harness = pane.agent === 'custom' ? harnessOf(pane) : undefined
+  return harness && harness !== 'generic' ? harnessCaps(harness).short : AGENT_TITLES[pane.agent]
+}
 
 function switched(pane: Pane, agent: PaneKind, patch: SwitchPatch): Pane {
   const command = patch.customCommand ?? pane.customCommand
@@ -43,14 +46,17 @@ function switched(pane: Pane, agent: PaneKind, patch: SwitchPatch): Pane {
   // Full rights that were given to one program are never handed to another.
   const keepsMode = !!mode && modes.includes(mode) && (mode !== 'bypassPermissions' || harness === harnessOf(pane))
   const stays = agent === 'custom'
-  const named = agent === 'custom' && NAMES_SESSION.test(command ?? '')
+  // A pane that never got a name of its own is called after its program.
+  const unnamed = !pane.titleLocked && pane.title === programTitle(pane)
   return {
     ...pane,
+    ...(unnamed && { title: programTitle({ agent, customCommand: command, engineId: patch.engineId }) }),
     agent,
-    agentSessionId: patch.agentSessionId || (named ? undefined : newSessionId(harness)),
+    agentSessionId: patch.agentSessionId || newSessionId(harness, agent === 'custom' ? command : ''),
     customCommand: patch.customCommand ?? (stays ? pane.customCommand : undefined),
     engineId: patch.engineId ?? (stays ? pane.engineId : undefined),
     model: agent === pane.agent ? pane.model : undefined,
+    accountId: harness === harnessOf(pane) ? pane.accountId : undefined,
     permissionMode: keepsMode ? mode : undefined,
   }
 }
@@ -79,7 +85,7 @@ export function paneOptionActions(set: SetStore, get: GetStore): PaneOptionActio
     switchPaneAgent(workspaceId, paneId, agent, patch = {}) {
       const pane = paneOf(workspaceId, paneId)
       if (!pane || !isTerminalKind(pane.agent) || !isTerminalKind(agent)) return
-      if (patch.agentSessionId && patch.resume !== false) markPaneLaunched(paneId)
+      if (patch.agentSessionId && patch.resume !== false) yelto.markPaneFresh(paneId, false)
       else announceFresh(paneId)
       edit(workspaceId, paneId, (present) => switched(present, agent, patch))
       record('pane_agent_switched', { agent, paneId })

@@ -1,6 +1,5 @@
-import { closePaneInLayout, firstPaneId } from '#pages/model/layout'
-import { suppressFinishSound } from '#pages/model/pane-runtime'
-import { markPaneLaunched, newPaneGeom, noteFreshPane, syncTiledCanvas } from '#pages/model/records'
+import { areaBounds, closePaneInLayout, paneInPlaceOf } from '#pages/model/layout'
+import { newPaneGeom, syncTiledCanvas } from '#pages/model/records'
 import { HARNESS_CAPS, type HarnessId, harnessOf, newOpencodeSessionId } from '#shared/programs/harness'
 import {
   AGENT_TITLES,
@@ -47,7 +46,7 @@ export function newPane(
     pane.model = spec.model || donor?.model
     pane.effort = spec.effort || donor?.effort
     pane.accountId = donor?.accountId
-    pane.agentSessionId = newSessionId(harness)
+    pane.agentSessionId = newSessionId(harness, command)
     pane.conversationId = cid()
   }
   if (agent === 'browser') {
@@ -58,32 +57,37 @@ export function newPane(
   return pane
 }
 
+/** A command line that says itself which session to open. */
+const NAMES_SESSION = /(?:^|\s)(?:--session|-s)[\s=]/
+
 /** Some programs create their sessions under a given id; others tell theirs later. */
-export function newSessionId(harness: HarnessId | undefined): string | undefined {
+export function newSessionId(harness: HarnessId | undefined, command = ''): string | undefined {
+  if (harness === 'opencode' && NAMES_SESSION.test(command)) return undefined
   if (!harness || HARNESS_CAPS[harness].resume !== 'pinned') return undefined
   return harness === 'opencode' ? newOpencodeSessionId() : uid()
 }
 
 /** The next launch of the pane starts a new session, whichever window it happens in. */
 export function announceFresh(paneId: string): void {
-  noteFreshPane(paneId)
-  yelto.markPaneFresh?.(paneId)
+  yelto.markPaneFresh(paneId, true)
 }
 
 /** Releases what the page and the browser tabs hold for a pane that is being closed. */
 export function releasePane(pane: Pane): void {
-  markPaneLaunched(pane.id)
-  suppressFinishSound(pane.id)
-  if (pane.agent === 'browser') yelto.browserClosePane?.(pane.id)
+  if (pane.agent === 'browser') yelto.browserClosePane(pane.id)
 }
 
-/** The workspace without some of its panes; the others close up. */
+/** The workspace without some of its panes; the others close up, and the user goes on where the active one was. */
 export function withoutPanes(workspace: Workspace, gone: ReadonlySet<string>): Workspace {
   const panes = workspace.panes.filter((pane) => !gone.has(pane.id))
   if (panes.length === workspace.panes.length) return workspace
   let { layout, activePaneId, maximizedPaneId } = workspace
   for (const id of gone) layout = closePaneInLayout(workspace, layout, id)
-  if (activePaneId && gone.has(activePaneId)) activePaneId = firstPaneId(layout) ?? panes.at(-1)?.id
+  if (activePaneId && gone.has(activePaneId)) {
+    const upper = panes.toSorted((a, b) => (a.geom?.z ?? 0) - (b.geom?.z ?? 0)).at(-1)?.id
+    const next = paneInPlaceOf(activePaneId, workspace.layout, layout, areaBounds(workspace.id))
+    activePaneId = workspace.layoutMode === 'canvas' ? upper : (next ?? upper)
+  }
   if (maximizedPaneId && gone.has(maximizedPaneId)) maximizedPaneId = undefined
   return syncTiledCanvas({ ...workspace, panes, layout, activePaneId, maximizedPaneId, updatedAt: Date.now() })
 }

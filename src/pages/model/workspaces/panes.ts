@@ -39,7 +39,7 @@ export interface PaneActions {
   ): string
   /** Removes a pane. Its process is the caller's to end, before this. */
   removePane(workspaceId: string, paneId: string): void
-  /** Shows an agent program's session: the pane that holds it, or a new one that resumes it. */
+  /** Shows an agent program's session, unless `activate` is false: the pane that holds it, or a new one that resumes it. */
   openAgentSession(
     workspaceId: string,
     provider: ProviderId,
@@ -47,10 +47,16 @@ export interface PaneActions {
     title?: string,
     conversationId?: string,
     cwd?: string,
+    activate?: boolean,
   ): string
   openClaudeSession(workspaceId: string, sessionId: string, title?: string): string
   /** Adds one agent pane per new working copy of the project. */
-  addWorktreePanes(workspaceId: string, agent: PaneKind, items: { cwd: string; title?: string }[]): void
+  addWorktreePanes(
+    workspaceId: string,
+    agent: PaneKind,
+    items: { cwd: string; title?: string }[],
+    activate?: boolean,
+  ): void
   /** Closes the panes that work in a folder or below it; answers their number. */
   removePanesUnderCwd(workspaceId: string, folder: string): number
 }
@@ -79,6 +85,10 @@ const withPane = (workspace: Workspace, pane: Pane, target: string | undefined):
 const focused = (workspace: Workspace, paneId: string): Workspace =>
   syncTiledCanvas({ ...workspace, activePaneId: paneId, maximizedPaneId: undefined })
 
+/** A new pane beside which the user goes on where he is; only the first one of a workspace takes the focus. */
+const behind = (workspace: Workspace, paneId: string): Workspace =>
+  syncTiledCanvas({ ...workspace, activePaneId: workspace.activePaneId ?? paneId })
+
 export function paneActions(set: SetStore, get: GetStore): PaneActions {
   const close = (workspaceId: string, gone: ReadonlySet<string>): void => {
     set(({ mainCanvas, workspaces }) => ({
@@ -101,10 +111,7 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
         ...withPane(workspace, pane, mode === 'grid' ? activePaneId : beside),
         folderSetupPending: false,
       }
-      const background = spec.activate === false
-      changeWorkspace(set, workspaceId, () =>
-        background ? syncTiledCanvas({ ...next, activePaneId: activePaneId ?? pane.id }) : focused(next, pane.id),
-      )
+      changeWorkspace(set, workspaceId, () => (spec.activate === false ? behind : focused)(next, pane.id))
       get().persist()
       record('pane_added', { agent })
       return pane.id
@@ -115,10 +122,10 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
       if (pane) releasePane(pane)
       close(workspaceId, new Set([paneId]))
       record('pane_removed', { agent: pane?.agent })
-      yelto.scrollbackDelete?.(paneId)
+      yelto.scrollbackDelete(paneId)
     },
 
-    openAgentSession(workspaceId, provider, sessionId, title, conversationId, cwd) {
+    openAgentSession(workspaceId, provider, sessionId, title, conversationId, cwd, activate = true) {
       const agent = agentForProvider(provider)
       const holds = (pane: Pane): boolean =>
         (pane.agent === agent && pane.agentSessionId === sessionId) ||
@@ -129,8 +136,9 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
         const store = get()
         if (conversationId && !holder.conversationId) store.setPaneConversation(holder.id, conversationId)
         if (owner.archived) store.setWorkspaceArchived(owner.id, false)
+        if (!activate) return holder.id
         // A window that can't be raised is no reason to fail: the pane is there all the same.
-        if (store.poppedOut.includes(owner.id)) yelto.popoutWorkspace?.(owner.id).catch(() => {})
+        if (store.poppedOut.includes(owner.id)) yelto.popoutWorkspace(owner.id).catch(() => {})
         else store.setActiveWorkspace(owner.id)
         store.setActivePane(owner.id, holder.id)
         return holder.id
@@ -152,7 +160,8 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
       }
       if (conversationId) pane.conversationId = conversationId
       if (cwd) pane.cwd = cwd
-      changeWorkspace(set, workspaceId, () => focused(withPane(workspace, pane, workspace.activePaneId), pane.id))
+      const next = withPane(workspace, pane, workspace.activePaneId)
+      changeWorkspace(set, workspaceId, () => (activate ? focused : behind)(next, pane.id))
       get().persist()
       record(provider === 'claude' ? 'claude_session_resumed' : 'agent_session_resumed', { agent })
       return pane.id
@@ -161,7 +170,7 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
     openClaudeSession: (workspaceId, sessionId, title) =>
       get().openAgentSession(workspaceId, 'claude', sessionId, title),
 
-    addWorktreePanes(workspaceId, agent, items) {
+    addWorktreePanes(workspaceId, agent, items, activate = true) {
       const present = workspaceById(get(), workspaceId)
       if (!present || items.length === 0) return
       let workspace = repaired(present)
@@ -180,7 +189,7 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
         workspace = withPane(workspace, pane, last)
         last = pane.id
       }
-      changeWorkspace(set, workspaceId, () => focused(workspace, last!))
+      changeWorkspace(set, workspaceId, () => (activate ? focused : behind)(workspace, last!))
       get().persist()
       record('worktrees_created', { count: items.length, agent })
     },
@@ -194,8 +203,8 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
       if (victims.length === 0) return 0
       for (const pane of victims) {
         releasePane(pane)
-        yelto.ptyKill?.(pane.id)
-        yelto.scrollbackDelete?.(pane.id)
+        yelto.ptyKill(pane.id)
+        yelto.scrollbackDelete(pane.id)
       }
       close(workspaceId, new Set(victims.map((pane) => pane.id)))
       return victims.length

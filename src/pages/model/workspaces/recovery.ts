@@ -1,3 +1,4 @@
+import { knows } from '#pages/kit/system'
 import {
   cleanCodexPaneTitle,
   codexPlaceholder,
@@ -13,13 +14,13 @@ import type { GetStore, SetStore } from './state.ts'
 const UNTITLED = '(без заголовка)'
 
 async function listSessions(folder: string): Promise<SessionRow[]> {
-  const list = await yelto.sessionList?.(folder)
+  const list = await yelto.sessionList(folder)
   return list?.sessions ?? []
 }
 
 /** Finds the sessions of Codex panes that lost their session ids. */
 export async function recoverSessionIds(loaded: Workspace[], set: SetStore, get: GetStore): Promise<void> {
-  if (!yelto.sessionList) return
+  if (!knows('sessionList')) return
   const recovered = await recoverCodexPaneSessions(
     loaded.filter((workspace) => !workspace.archived),
     listSessions,
@@ -47,7 +48,7 @@ const isSession = (session: SessionRow, id: string): boolean =>
 
 /** Names Codex panes that were saved without a real title after their sessions. */
 export function recoverTitles(saved: Workspace[], get: GetStore): void {
-  if (!yelto.sessionList) return
+  if (!knows('sessionList')) return
   for (const workspace of saved) {
     const untitled = workspace.panes.filter(
       (pane) => pane.agent === 'codex' && !pane.titleLocked && cleanCodexPaneTitle(pane.title ?? '') === null,

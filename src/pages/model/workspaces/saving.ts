@@ -1,3 +1,4 @@
+import { knows } from '#pages/kit/system'
 import { isLayoutNode, normalizeAutoCount, prunePaneMap } from '#pages/model/layout'
 import { findPane, normalizeWorkspaces, pruneMainCanvas, reuse, reuseUnchangedWorkspaces } from '#pages/model/records'
 import { joinStates, type StoredState, type Workspace } from '#shared/window/state'
@@ -46,7 +47,7 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
 
   return {
     async init() {
-      if (!yelto.loadState) throw new Error('Не удалось загрузить проекты и настройки.')
+      if (!knows('loadState')) throw new Error('Не удалось загрузить проекты и настройки.')
       const before = get().workspaces
       const saved = await yelto.loadState()
       const now = get()
@@ -54,7 +55,7 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
       const newer = now.loaded && now.workspaces !== before ? now : undefined
       const workspaces = newer?.workspaces ?? normalizeWorkspaces(saved.workspaces)
       for (const pane of workspaces.flatMap(({ panes }) => panes)) {
-        if (pane.agent === 'browser') yelto.browserDetach?.(pane.id)
+        if (pane.agent === 'browser') yelto.browserDetach(pane.id)
       }
       const known = workspaces.some(({ id, archived }) => id === saved.activeWorkspaceId && !archived)
       const activeWorkspaceId = known ? saved.activeWorkspaceId : firstLive(workspaces)
@@ -71,7 +72,7 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
       })
       shared = sharedPart(get())
       if (!newer) takenUp = undefined
-      // Both only add what was lost before; without an answer the panes stay as they are.
+      // Ids and titles that were lost before are only added; without an answer the panes stay as they are.
       recoverSessionIds(workspaces, set, get).catch(() => {})
       recoverTitles(saved.workspaces ?? [], get)
     },
@@ -90,7 +91,7 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
         paneUsedAt: prunePaneMap(paneUsedAt, workspaces),
         mainCanvasAutoHidden: prunePaneMap(mainCanvasAutoHidden, workspaces),
       }
-      yelto.saveState?.(saved, takenUp)
+      yelto.saveState(saved, takenUp)
       takenUp = undefined
     },
 

@@ -34,7 +34,7 @@ export async function openWindow(saved: StoredState = {}, sessions: Partial<Sess
     saveState: (state) => {
       saves.push(JSON.parse(JSON.stringify(state)))
     },
-    markPaneFresh: note('fresh'),
+    markPaneFresh: (paneId, fresh) => note(fresh ? 'fresh' : 'goes on')(paneId),
     ptyKill: note('kill'),
     scrollbackDelete: note('forget'),
     browserDetach: note('detach'),

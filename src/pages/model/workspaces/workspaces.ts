@@ -124,8 +124,8 @@ export function workspaceActions(set: SetStore, get: GetStore): WorkspaceActions
     removeWorkspace(id) {
       for (const pane of workspaceById(get(), id)?.panes ?? []) {
         releasePane(pane)
-        yelto.ptyKill?.(pane.id)
-        yelto.scrollbackDelete?.(pane.id)
+        yelto.ptyKill(pane.id)
+        yelto.scrollbackDelete(pane.id)
       }
       set((state) => {
         const rest = state.workspaces.filter((workspace) => workspace.id !== id)
@@ -140,7 +140,7 @@ export function workspaceActions(set: SetStore, get: GetStore): WorkspaceActions
       for (const pane of workspaceById(get(), id)?.panes ?? []) {
         if (archived) {
           releasePane(pane)
-          yelto.ptyKill?.(pane.id)
+          yelto.ptyKill(pane.id)
         } else usePaneRuntimeStore.getState().clearExit(pane.id)
       }
       set((state) => {

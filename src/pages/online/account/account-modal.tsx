@@ -43,7 +43,7 @@ export function AccountModal({ onClose, initialRegister = false }: AccountModalP
           <SignedIn
             account={account}
             leaving={busy === 'logout'}
-            onLeave={() => run('logout', () => yelto.accountClear?.(), 'Не удалось выйти')}
+            onLeave={() => run('logout', () => yelto.accountClear(), 'Не удалось выйти')}
           />
         )}
         {service && !service.available && !hasSession && <Notice>{NO_SERVICE}</Notice>}
@@ -59,8 +59,7 @@ export function AccountModal({ onClose, initialRegister = false }: AccountModalP
             onSubmit={(email, password, agree) =>
               run(
                 'login',
-                () =>
-                  register ? yelto.accountRegister?.(email, password, agree) : yelto.accountLogin?.(email, password),
+                () => (register ? yelto.accountRegister(email, password, agree) : yelto.accountLogin(email, password)),
                 'Не удалось войти',
               )
             }
@@ -176,7 +175,7 @@ function SignInForm({ site, register, busy, onMode, onSubmit }: SignInFormProps)
 function SiteLink({ site, page, text }: { site: string; page: string; text: string }) {
   if (!site) return text
   return (
-    <Button kind="link" onClick={() => void yelto.openExternal?.(`${site}/${page}.php`)}>
+    <Button kind="link" onClick={() => void yelto.openExternal(`${site}/${page}.php`)}>
       {text}
     </Button>
   )

@@ -17,7 +17,7 @@ export function AccountPage() {
     setLeaving(true)
     setError('')
     try {
-      await yelto.accountClear?.()
+      await yelto.accountClear()
       await reload()
     } catch (failure) {
       setError(messageOf(failure) || 'Не удалось выйти')

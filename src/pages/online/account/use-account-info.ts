@@ -3,8 +3,8 @@ import { useAccountStore } from './store.ts'
 
 export const NO_SERVICE = 'Вход в аккаунт не настроен: в этой сборке нет адреса службы.'
 
-const ask = () => yelto.accountGet?.()
-const askService = () => yelto.accountService?.()
+const ask = () => yelto.accountGet()
+const askService = () => yelto.accountService()
 
 /** Another profile, or the dialog, may have signed in or out meanwhile. */
 function watch(changed: () => void): () => void {

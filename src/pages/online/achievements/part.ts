@@ -6,7 +6,7 @@ import { initToasts } from './toasts.ts'
 export const achievementsPart: PagePart = {
   layers: {
     achievements: { View: AchievementsHost },
-    achievementToasts: { View: ToastHost, early: true, popout: true },
+    achievementToasts: { View: ToastHost, early: true },
   },
   watchers: { achievementToasts: initToasts },
 }

@@ -14,7 +14,7 @@ export const useStatsStore = create<StatsStore>()((set, get) => ({
   async load() {
     set({ loading: true })
     try {
-      set({ snapshot: (await yelto.statsGet?.()) ?? get().snapshot, loading: false })
+      set({ snapshot: (await yelto.statsGet()) ?? get().snapshot, loading: false })
     } catch (error) {
       console.error('[stats] не удалось получить снимок статистики:', error)
       set({ loading: false })

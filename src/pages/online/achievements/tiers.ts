@@ -1,6 +1,6 @@
 import type { Tier } from '#shared/online/statistics'
 
-/** Their colours are in the style sheet, by `data-tier`. */
+/** The tiers' colours are in the style sheet, by `data-tier`. */
 export const TIER_LABEL: Readonly<Record<Tier, string>> = {
   bronze: 'Бронза',
   silver: 'Серебро',

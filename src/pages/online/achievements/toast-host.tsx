@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { occluderArea, tip } from '#pages/kit/ui'
+import { tip } from '#pages/kit/ui'
 import { TIER_LABEL } from './tiers.ts'
 import { TOAST_MS, type Toast, useToastStore } from './toasts.ts'
 import './achievements.css'
@@ -28,7 +28,7 @@ export function ToastHost() {
   const toasts = useToastStore((store) => store.toasts)
   if (toasts.length === 0) return null
   return (
-    <div ref={occluderArea} className="ach-toasts">
+    <div className="ach-toasts">
       {toasts.map((toast) => (
         <ToastItem key={toast.key} toast={toast} />
       ))}

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { isPopoutWindow } from '#pages/kit/system'
 import type { Achievement } from '#shared/online/statistics'
 import { useStatsStore } from './store.ts'
 
@@ -31,9 +32,10 @@ export const useToastStore = create<ToastStore>()((set, get) => ({
   dismiss: (key) => set({ toasts: get().toasts.filter((toast) => toast.key !== key) }),
 }))
 
-/** Makes a toast of everything that gets unlocked; the returned function ends it. */
+/** Makes a toast of everything that gets unlocked, in one window; the returned function ends it. */
 export function initToasts(): () => void {
-  const end = yelto.onStatsUnlocked?.((unlocked) => {
+  if (isPopoutWindow()) return () => {}
+  const end = yelto.onStatsUnlocked((unlocked) => {
     useToastStore.getState().push(unlocked)
     void useStatsStore.getState().load()
   })

@@ -5,7 +5,7 @@ import { useSettingsStore } from '#pages/model/settings'
 /** Why the community can't be shown; undefined when it can. */
 export type Obstacle = 'no-service' | 'no-connection' | 'no-nick' | undefined
 
-/** Whoever was connected once keeps what has come, also without a connection. */
+/** A user who was connected once keeps what has come, also without a connection. */
 export const useObstacle = (): Obstacle =>
   useCommunity(({ me }) => {
     if (!hasCommunity()) return 'no-service'
@@ -26,7 +26,7 @@ async function switchOn() {
   const { update, flush } = useSettingsStore.getState()
   update({ community: true })
   await flush()
-  await yelto.rtConnect?.(true)
+  await yelto.rtConnect(true)
 }
 
 export const SwitchOnButton = () => (

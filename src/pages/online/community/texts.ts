@@ -44,7 +44,7 @@ export const startsDay = ({ at }: CommunityMessage, before?: CommunityMessage): 
 
 const SAME_BREATH_MS = 5 * 60_000
 
-/** It goes on with what its author has just written. */
+/** Whether the message goes on with what its author has just written. */
 export const isGrouped = (message: CommunityMessage, before?: CommunityMessage): boolean =>
   before !== undefined &&
   !startsDay(message, before) &&

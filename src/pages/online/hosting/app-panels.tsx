@@ -16,7 +16,7 @@ export interface PanelProps {
 }
 
 export function LogsPanel({ server, app }: PanelProps) {
-  const ask = useCallback(() => yelto.hostingLogs?.(server.id, app.name, LOG_LINES), [server.id, app.name])
+  const ask = useCallback(() => yelto.hostingLogs(server.id, app.name, LOG_LINES), [server.id, app.name])
   const { value, error, reload } = useLoad(ask)
   const text = value === undefined ? 'Загружаю…' : value.trim() || 'Журнал пуст'
   return (
@@ -40,7 +40,7 @@ export function EnvPanel({ server, app }: PanelProps) {
       setSaving(change !== undefined)
       setError('')
       try {
-        setNames(await yelto.hostingEnv?.(server.id, app.name, change))
+        setNames(await yelto.hostingEnv(server.id, app.name, change))
         if (change) setLine('')
       } catch (failure) {
         setError(errText(failure))
@@ -100,12 +100,12 @@ export function DomainsPanel({ server, app, busy, run }: PanelProps) {
   const key = `${server.id}:${app.name}:domain`
 
   async function bind() {
-    await run(key, () => yelto.hostingDomain?.(server.id, app.name, 'add', domain), 'Домен привязан')
+    await run(key, () => yelto.hostingDomain(server.id, app.name, 'add', domain), 'Домен привязан')
     setDomain('')
   }
   function unbind(bound: string) {
     setArmed('')
-    void run(key, () => yelto.hostingDomain?.(server.id, app.name, 'remove', bound), 'Домен отвязан')
+    void run(key, () => yelto.hostingDomain(server.id, app.name, 'remove', bound), 'Домен отвязан')
   }
 
   return (

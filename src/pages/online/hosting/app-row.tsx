@@ -34,7 +34,7 @@ export function AppRow(props: PanelProps) {
     </Button>
   )
   const act = (action: HostedAppAction, done: string) =>
-    run(`${server.id}:${name}:${action}`, () => yelto.hostingApp?.(server.id, name, action), done)
+    run(`${server.id}:${name}:${action}`, () => yelto.hostingApp(server.id, name, action), done)
   const button = (action: HostedAppAction, text: string, done: string, tooltip = '') => (
     <Button
       size="small"

@@ -26,7 +26,7 @@ export function ConfirmIcon({ icon, label, confirmLabel, busy, onConfirm }: Prop
         event.stopPropagation()
         setArmed(false)
       }}
-      // Nobody has read the question within a double click.
+      // The second click of a double click comes before the question can be read.
       onClick={({ detail }) => detail < 2 && onConfirm()}
     >
       {confirmLabel}

@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { Badge, Button, IconButton, Notice, Progress, tip } from '#pages/kit/ui'
 import { ScreenHeader } from '#pages/model/headers'
 import { openAccount } from '#pages/online/account'
@@ -145,7 +146,7 @@ function Screen() {
 
 export const HostingView = () => (
   <main className="hosting">
-    {yelto.hostingSnapshot ? (
+    {knows('hostingSnapshot') ? (
       <Screen />
     ) : (
       <>

@@ -43,7 +43,7 @@ function PaymentView({ payment, setPayment, onDone, onFailed }: Props & { paymen
     let isShown = true
     async function ask() {
       // A question that fails says nothing about the payment.
-      const status = (await yelto.hostingPayment?.(paymentId).catch(() => undefined))?.status
+      const status = (await yelto.hostingPayment(paymentId).catch(() => undefined))?.status
       if (!isShown) return
       if (!status || OPEN_PAYMENTS.includes(status)) {
         timer = setTimeout(ask, PAYMENT_POLL_MS)
@@ -60,7 +60,7 @@ function PaymentView({ payment, setPayment, onDone, onFailed }: Props & { paymen
     }
   }, [paymentId, setPayment, onDone, onFailed])
 
-  const confirm = () => yelto.hostingSandboxConfirm?.(paymentId).catch((failure) => setError(errText(failure)))
+  const confirm = () => yelto.hostingSandboxConfirm(paymentId).catch((failure) => setError(errText(failure)))
   return (
     <>
       <p>К оплате {rub(amount)}.</p>
@@ -76,7 +76,7 @@ function PaymentView({ payment, setPayment, onDone, onFailed }: Props & { paymen
           </Button>
         )}
         {!sandbox && confirmationUrl && (
-          <Button onClick={() => void yelto.openExternal?.(confirmationUrl)}>Открыть оплату ещё раз</Button>
+          <Button onClick={() => void yelto.openExternal(confirmationUrl)}>Открыть оплату ещё раз</Button>
         )}
         <Button kind="link" onClick={() => setPayment(null)}>
           Отменить ожидание
@@ -107,7 +107,7 @@ export function OrderPanel(props: Props) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, as the panel opens
   useEffect(() => {
-    yelto.hostingPlans?.().then(
+    yelto.hostingPlans().then(
       (loaded) => {
         setPlans(loaded)
         choose(loaded[0], '')
@@ -121,7 +121,7 @@ export function OrderPanel(props: Props) {
     setSending(true)
     setError('')
     try {
-      const checkout = await yelto.hostingOrder?.({ planId: plan.id, billingMode: billing, location, hostname })
+      const checkout = await yelto.hostingOrder({ planId: plan.id, billingMode: billing, location, hostname })
       if (checkout?.kind === 'payment') setPayment(checkout)
       else onDone('Сервер заказан с баланса и создаётся - появится в списке через пару минут.')
     } catch (failure) {

@@ -23,7 +23,7 @@ export function OwnServerPanel({ publicKey, onAdded }: Props) {
     setSending(true)
     setError('')
     try {
-      const server = await yelto.hostingAddServer?.({
+      const server = await yelto.hostingAddServer({
         host,
         name: (name || host).slice(0, 60),
         user,

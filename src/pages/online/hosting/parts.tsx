@@ -26,7 +26,7 @@ export function Log({ lines, small }: { lines: readonly string[]; small?: boolea
 
 /** An address that opens in the system's browser. */
 export const WebLink = ({ address, children = address }: { address: string; children?: ReactNode }) => (
-  <Button kind="link" onClick={() => void yelto.openExternal?.(address)}>
+  <Button kind="link" onClick={() => void yelto.openExternal(address)}>
     {children}
   </Button>
 )

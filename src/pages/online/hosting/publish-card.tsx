@@ -72,7 +72,7 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
     setPressedAt(Date.now())
     setPublishing(true)
     try {
-      await yelto.hostingDeploy?.({ serverId: server.id, root: folder, name, syncEnv })
+      await yelto.hostingDeploy({ serverId: server.id, root: folder, name, syncEnv })
       onPublished()
     } catch (failure) {
       setError(errText(failure))

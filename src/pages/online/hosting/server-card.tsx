@@ -41,7 +41,7 @@ export function ServerCard({ server, jobs, busy, run }: Props) {
   const canPrepare = host && !simulated && (runtime.state === 'missing' || runtime.state === 'unreachable')
 
   const rented = (action: RentedServerAction, done: string) =>
-    run(`${id}:${action}`, () => yelto.hostingServerAction?.(id, action), done)
+    run(`${id}:${action}`, () => yelto.hostingServerAction(id, action), done)
 
   return (
     <section className="ui-card hosting-card" aria-label={`Сервер ${name}`}>
@@ -55,7 +55,7 @@ export function ServerCard({ server, jobs, busy, run }: Props) {
             <Button
               size="small"
               disabled={busy[`${id}:prepare`] || isPreparing}
-              onClick={() => run(`${id}:prepare`, () => yelto.hostingPrepare?.(id), 'Сервер готов')}
+              onClick={() => run(`${id}:prepare`, () => yelto.hostingPrepare(id), 'Сервер готов')}
             >
               Подготовить
             </Button>
@@ -99,7 +99,7 @@ export function ServerCard({ server, jobs, busy, run }: Props) {
               onConfirm={() =>
                 run(
                   `${id}:forget`,
-                  () => yelto.hostingRemoveServer?.(id),
+                  () => yelto.hostingRemoveServer(id),
                   'Сервер убран из списка. Сам сервер и приложения на нём не тронуты.',
                 )
               }

@@ -24,7 +24,7 @@ export function useHosting() {
 
   const load = useCallback(async (force = false): Promise<HostingSnapshot | undefined> => {
     try {
-      const loaded = await yelto.hostingSnapshot?.(force)
+      const loaded = await yelto.hostingSnapshot(force)
       if (!loaded) return undefined
       setSnapshot(loaded)
       setError('')
@@ -45,7 +45,7 @@ export function useHosting() {
       )
       if (meant.length === 0) return
       for (const { id } of meant) inspected.current.add(id)
-      await Promise.allSettled(meant.map(({ id }) => yelto.hostingInspect?.(id)))
+      await Promise.allSettled(meant.map(({ id }) => yelto.hostingInspect(id)))
       await load()
     },
     [load],
@@ -55,7 +55,7 @@ export function useHosting() {
 
   useEffect(() => {
     void reload(true)
-    return yelto.onHostingProgress?.((event) => {
+    return yelto.onHostingProgress((event) => {
       setJobs((known) => withProgress(known, event))
       if (event.state !== 'running') void load()
     })

@@ -20,12 +20,12 @@ export function Balance({ router: { view, setView, busy, run, noteOf } }: { rout
   }
 
   const topup = async () =>
-    (await yelto.routerTopup?.())?.portal === false
+    (await yelto.routerTopup())?.portal === false
       ? 'Кабинет открыт в браузере — войдите тем же аккаунтом YeltoCode.'
       : undefined
 
   async function refresh() {
-    const fresh = await yelto.routerRefresh?.()
+    const fresh = await yelto.routerRefresh()
     if (fresh) setView(fresh)
     return undefined
   }

@@ -1,3 +1,4 @@
+import { knows } from '#pages/kit/system'
 import { Group, Hint, Notice, Picker, Toggle } from '#pages/kit/ui'
 import { Balance } from './balance.tsx'
 import { modelOption } from './money.ts'
@@ -12,7 +13,7 @@ function ClaudeCode({ router: { view, setView, busy, run, noteOf } }: { router: 
   const note = noteOf('claude')
 
   async function set(on: boolean) {
-    const next = await yelto.routerSetClaudeDefault?.(on)
+    const next = await yelto.routerSetClaudeDefault(on)
     if (next) setView(next)
     return on && !next?.claudeDefault ? next?.error || 'Не удалось включить Router для Claude Code.' : undefined
   }
@@ -43,7 +44,7 @@ function Model({ router: { view, setView, busy, run, noteOf } }: { router: Route
   const note = noteOf('model')
 
   async function choose(id: string) {
-    const next = await yelto.routerSetModel?.(id)
+    const next = await yelto.routerSetModel(id)
     if (next) setView(next)
     return undefined
   }
@@ -70,7 +71,7 @@ function OpenCode({ router: { view, setView, busy, run, noteOf } }: { router: Ro
   const note = noteOf('opencode')
 
   async function set(on: boolean) {
-    const change = await yelto.routerSetOpencode?.(on)
+    const change = await yelto.routerSetOpencode(on)
     if (change) setView(change.view)
     return change?.note
   }
@@ -92,11 +93,11 @@ function OpenCode({ router: { view, setView, busy, run, noteOf } }: { router: Ro
 /** The model router's section of the settings. */
 export function RouterSettings() {
   const router = useRouter()
-  if (!yelto.routerView || router.view?.available === false) {
+  if (!knows('routerView') || router.view?.available === false) {
     return (
       <Group title="Yelto Router">
         <Hint>
-          {yelto.routerView
+          {knows('routerView')
             ? 'Yelto Router не настроен: в этой сборке нет адреса его службы.'
             : 'Обновите приложение YeltoCode: в этой сборке Yelto Router ещё нет.'}
         </Hint>

@@ -15,13 +15,13 @@ export function useRouter() {
   const signedOut = view?.signedIn === false
 
   useEffect(() => {
-    yelto.routerView?.().then(setView, ignore)
-    return yelto.onRouterChanged?.(setView)
+    yelto.routerView().then(setView, ignore)
+    return yelto.onRouterChanged(setView)
   }, [])
 
-  // Also for who signs in while the page is open.
+  // Asked again when the user signs in while the page is open.
   useEffect(() => {
-    if (!signedOut) yelto.routerRefresh?.().then(setView, ignore)
+    if (!signedOut) yelto.routerRefresh().then(setView, ignore)
   }, [signedOut])
 
   /** `work` answers what the user should know beside the control. */

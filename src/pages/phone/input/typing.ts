@@ -3,7 +3,7 @@ import type { PhoneInputEvent, PhoneKey } from '#shared/phone'
 
 /** Letters of this time travel as one text. */
 const BURST_MS = 70
-/** Whoever owns the clipboard may never hand it out, and keys wait for it. */
+/** The program that owns the clipboard may never hand it out, and keys wait for it. */
 const CLIPBOARD_MS = 2000
 
 const KEYS: Readonly<Record<string, PhoneKey>> = {

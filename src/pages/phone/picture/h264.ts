@@ -20,7 +20,7 @@ export interface PictureDecoder {
 interface DecoderDeps {
   /** Takes the picture over, and closes it. */
   draw(picture: VideoFrame): void
-  /** It needs settings and a key frame, and the phone sends both only when it is asked. */
+  /** The decoder needs settings and a key frame, and the phone sends both only when it is asked. */
   onLost(): void
 }
 
@@ -77,7 +77,7 @@ export function createH264Decoder({ draw, onLost }: DecoderDeps): PictureDecoder
         const type = key ? 'key' : 'delta'
         decoder.decode(new EncodedVideoChunk({ type, timestamp: pts, data: config ? joined(config, data) : data }))
       } catch {
-        // It refuses what doesn't follow from the frame before; the phone's next key frame may be ten seconds away.
+        // The decoder refuses a frame whose predecessor is missing; the phone's next key frame may be ten seconds away.
         awaitsKey = true
         onLost()
       }

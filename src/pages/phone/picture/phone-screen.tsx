@@ -9,7 +9,8 @@ import {
   useRef,
   useState,
 } from 'react'
-import { Badge, KEEPS_KEYBOARD, Progress, tip } from '#pages/kit/ui'
+import { KEEPS_KEYBOARD } from '#pages/kit/keyboard'
+import { Badge, Progress, tip } from '#pages/kit/ui'
 import type { PhoneDevice, PhoneInputEvent } from '#shared/phone'
 import { createPointer } from '../input/pointer.ts'
 import type { createTyping } from '../input/typing.ts'
@@ -34,7 +35,7 @@ interface PhoneScreenProps {
 function usePending(phoneId: string): number {
   const [pending, setPending] = useState(0)
   useEffect(
-    () => yelto.onPhoneBusy?.(({ deviceId, pending: count }) => deviceId === phoneId && setPending(count)),
+    () => yelto.onPhoneBusy(({ deviceId, pending: count }) => deviceId === phoneId && setPending(count)),
     [phoneId],
   )
   return pending
@@ -63,7 +64,7 @@ export function PhoneScreen({ phone, visible, frameKey, send, typing }: PhoneScr
       const { left = 0, top = 0, width = 0, height = 0 } = box() ?? {}
       const x = (event.clientX - left) / width
       const y = (event.clientY - top) / height
-      // Also false without a picture.
+      // Without a picture x and y are infinite or no numbers, and count as outside too.
       if (!(x >= 0 && x <= 1 && y >= 0 && y <= 1)) return
       event.preventDefault()
       wheel(event, { x, y })

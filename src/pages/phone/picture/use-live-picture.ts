@@ -19,7 +19,7 @@ export function useLivePicture(
     place.current.prepend(canvas)
     const thread = new ScreenThread()
     const send = (message: ToScreen, handedOver: Transferable) => thread.postMessage(message, [handedOver])
-    const subscribe = (on: boolean) => yelto.phoneSubscribe?.(frameKey, phoneId, on)
+    const subscribe = (on: boolean) => yelto.phoneSubscribe(frameKey, phoneId, on)
 
     let timer: ReturnType<typeof setTimeout> | undefined
     let askedAt = 0
@@ -34,7 +34,7 @@ export function useLivePicture(
     }
     const surface = canvas.transferControlToOffscreen()
     send(surface, surface)
-    const forget = yelto.onPhoneFrame?.((key, frame) => {
+    const forget = yelto.onPhoneFrame((key, frame) => {
       if (key === frameKey) send(frame, frame.data.buffer as ArrayBuffer)
     })
     subscribe(true)

@@ -39,7 +39,7 @@ export function useMarks(phoneId: string) {
   const [trail, setTrail] = useState<Trail>()
 
   useEffect(
-    () => yelto.onPhoneAgentTouch?.((touch) => touch.deviceId === phoneId && addAgentMark(touch, AGENT_MS)),
+    () => yelto.onPhoneAgentTouch((touch) => touch.deviceId === phoneId && addAgentMark(touch, AGENT_MS)),
     [phoneId, addAgentMark],
   )
   useEffect(() => {

@@ -22,7 +22,7 @@ export function PairDialog({ onClose, onDone }: PairDialogProps) {
     setBusy(true)
     setError('')
     try {
-      const answer = await yelto.phonePair?.(address.trim(), code.trim(), port.trim())
+      const answer = await yelto.phonePair(address.trim(), code.trim(), port.trim())
       if (answer?.ok) {
         onDone(answer.message || 'Сопряжено')
         onClose()

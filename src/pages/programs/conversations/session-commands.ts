@@ -1,3 +1,4 @@
+import { knows } from '#pages/kit/system'
 import { tellUser } from '#pages/kit/ui'
 import type { SyncResult } from '#shared/programs/conversations'
 import { PROVIDER_IDS, type ProviderId, providerOfPane } from '#shared/programs/sessions'
@@ -79,7 +80,7 @@ export function resolveSessionCommands({ id: workspaceId, panes, activePaneId: p
   const conversationId = pane?.conversationId ?? ''
 
   function obstacle({ requires, needsConversation, to }: SessionCommand): string | undefined {
-    if (!yelto[requires]) return 'доступно после обновления приложения'
+    if (!knows(requires)) return 'доступно после обновления приложения'
     if (needsConversation && !conversationId) return 'нет активной беседы'
     return to && pane && to === providerOfPane(pane) ? 'беседа уже здесь' : undefined
   }

@@ -24,7 +24,7 @@ export function fmtReset(resetsAt: number, now = Date.now()): string {
   return `сброс через ${hours > 0 ? `${hours}ч ` : ''}${minutes}м`
 }
 
-/** The same for a place with little room. */
+/** When a limit resets, for a place with little room. */
 export function fmtResetShort(resetsAt: number, now = Date.now()): string {
   if (!resetsAt) return ''
   const { passed, minutes, hours, days } = timeLeft(resetsAt, now)

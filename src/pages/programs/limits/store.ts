@@ -17,13 +17,13 @@ const show = (snap: LimitsSnapshot) => useLimitsStore.setState({ snap, now: Date
 /** Looks for newer values than those shown. */
 export function refreshLimits(): void {
   // The next snapshot comes by itself.
-  yelto.limitsGet?.().then(show, () => {})
+  yelto.limitsGet().then(show, () => {})
 }
 
 /** Follows the limits until the returned function is called. */
 export function initLimits(): () => void {
   refreshLimits()
-  const end = yelto.onLimitsChanged?.(show)
+  const end = yelto.onLimitsChanged(show)
   const clock = setInterval(() => useLimitsStore.setState({ now: Date.now() }), MINUTE)
   return () => {
     end?.()

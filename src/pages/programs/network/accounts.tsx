@@ -37,7 +37,7 @@ interface AccountsProps {
 
 /** The program's own login runs in a pane of the active workspace, on the account's route. */
 async function openLoginPane(accountId: string): Promise<void> {
-  const login = await yelto.netLoginCommand?.(accountId)
+  const login = await yelto.netLoginCommand(accountId)
   const { workspaces, activeWorkspaceId, poppedOut, addPane, setPaneAgentOpts } = useStore.getState()
   const usable = workspaces.filter(({ id, root, archived }) => root && !archived && !poppedOut.includes(id))
   const workspace = usable.find(({ id }) => id === activeWorkspaceId) ?? usable[0]
@@ -53,7 +53,7 @@ function TokenField({ id, onDone }: { id: string; onDone(): void }) {
   const { busy, error, run } = useTask()
   const save = () =>
     run(async () => {
-      const stored = await yelto.netSetAccountToken?.(id, token)
+      const stored = await yelto.netSetAccountToken(id, token)
       if (stored && !stored.ok) throw new Error(stored.error)
       onDone()
     })
@@ -82,7 +82,7 @@ function AccountCard({ account, snapshot, onClose }: AccountsProps & { account: 
   const { mode } = snapshot.policy
   const { error, run } = useTask()
   const [pasting, setPasting] = useState(false)
-  const update = (patch: AccountPatch) => run(() => yelto.netUpdateAccount?.(id, patch))
+  const update = (patch: AccountPatch) => run(() => yelto.netUpdateAccount(id, patch))
   const choosable = provider === 'claude' && accountsFor(snapshot, provider).length > 1
   const isDefault = defaultAccountId(snapshot, provider) === id
   const title = builtin && id !== CLAUDE_ROUTER_ID ? `${name} · основной` : name
@@ -94,7 +94,7 @@ function AccountCard({ account, snapshot, onClose }: AccountsProps & { account: 
         {choosable && isDefault && <Badge tone="accent">по умолчанию</Badge>}
         <div className="net-actions">
           {choosable && !isDefault && ready && (
-            <Button size="small" onClick={() => run(() => yelto.netSetPolicy?.({ claudeAccountId: id }))}>
+            <Button size="small" onClick={() => run(() => yelto.netSetPolicy({ claudeAccountId: id }))}>
               По умолчанию
             </Button>
           )}
@@ -117,7 +117,7 @@ function AccountCard({ account, snapshot, onClose }: AccountsProps & { account: 
                 size="small"
                 label="Удалить"
                 confirmLabel="Точно удалить?"
-                onConfirm={() => run(() => yelto.netRemoveAccount?.(id))}
+                onConfirm={() => run(() => yelto.netRemoveAccount(id))}
               />
             </>
           )}
@@ -156,7 +156,7 @@ export function Accounts({ snapshot, onClose }: AccountsProps) {
   const { busy, error, run } = useTask()
   const add = () =>
     run(async () => {
-      await yelto.netAddAccount?.(provider, name)
+      await yelto.netAddAccount(provider, name)
       setName('')
     })
   return (

@@ -9,12 +9,12 @@ const NEEDED_FOR = 'Нужен для VLESS, VMess, Trojan, Shadowsocks и WireG
 export function Engine({ snapshot: { engine } }: { snapshot: NetSnapshot }) {
   const { busy, error, run } = useTask()
   const [percent, setPercent] = useState(0)
-  useEffect(() => yelto.onNetEngineProgress?.(setPercent), [])
-  const change = (failed: string, ask?: () => Promise<Result<object>>) =>
+  useEffect(() => yelto.onNetEngineProgress(setPercent), [])
+  const change = (failed: string, ask: () => Promise<Result<object>>) =>
     run(async () => {
       setPercent(0)
-      const outcome = await ask?.()
-      if (outcome && !outcome.ok) throw new Error(`${failed}: ${outcome.error}`)
+      const outcome = await ask()
+      if (!outcome.ok) throw new Error(`${failed}: ${outcome.error}`)
     })
 
   const { found, installable } = engine

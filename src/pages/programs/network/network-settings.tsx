@@ -30,18 +30,12 @@ const MODES: readonly Option<NetMode>[] = [
 const MODE_HINTS: Record<NetMode, string> = {
   system: 'Приложение сеть не трогает: агенты ходят так же, как остальные программы.',
   proxy: 'Агенты идут через прокси. Если он не отвечает, новый агент запустится напрямую и предупредит об этом.',
-  strict: 'Без работающего прокси агент не запустится. Обычные терминалы тоже получают адрес прокси.',
+  strict:
+    'Без работающего прокси агент не запустится, а те, что ходят напрямую, сразу перезапускаются. Обычные терминалы тоже получают адрес прокси.',
 }
 
-/** In the system mode the tunnels are closed. */
-const RUNNING_HINTS: Record<NetMode, string> = {
-  system: 'Панели, запущенные через прокси, останутся без сети, пока вы их не перезапустите.',
-  proxy: 'Запущенные панели перейдут на него после перезапуска.',
-  strict: 'Запущенные панели перейдут на него после перезапуска.',
-}
-
-const ask = () => yelto.netSnapshot?.()
-const watch = (changed: () => void) => yelto.onNetChanged?.(changed)
+const ask = () => yelto.netSnapshot()
+const watch = (changed: () => void) => yelto.onNetChanged(changed)
 
 function checkText({ ok, proxyName, latencyMs, exitIp, location, error }: RouteCheck): string {
   const found = ok ? [`провайдер отвечает за ${latencyMs} мс`, exitIp, location] : [error]
@@ -55,15 +49,12 @@ function Policy({ snapshot: { policy, proxies, diagnostics } }: { snapshot: NetS
   const proxyId = policy.mode === 'system' ? '' : policy.defaultProxyId
   function set(patch: Partial<NetPolicy>) {
     setCheck(undefined)
-    void saving.run(() => yelto.netSetPolicy?.(patch))
+    void saving.run(() => yelto.netSetPolicy(patch))
   }
   return (
     <Group title="Как агенты выходят в сеть">
       {saving.error && <Notice kind="fail">Не сохранено: {saving.error}</Notice>}
-      <Field
-        label="Сценарий"
-        hintText={`${MODE_HINTS[policy.mode]} ${proxies.length > 0 ? RUNNING_HINTS[policy.mode] : ''}`}
-      >
+      <Field label="Сценарий" hintText={MODE_HINTS[policy.mode]}>
         <Segmented label="Сценарий" value={policy.mode} options={MODES} onChange={(mode) => set({ mode })} />
       </Field>
       {policy.mode !== 'system' && (
@@ -76,8 +67,11 @@ function Policy({ snapshot: { policy, proxies, diagnostics } }: { snapshot: NetS
           />
         </Field>
       )}
-      {policy.mode === 'strict' && !proxyId && (
-        <Notice kind="warn">Прокси не выбран: агенты без своего прокси не запустятся.</Notice>
+      {policy.mode !== 'system' && !proxyId && (
+        <Notice kind="warn">
+          Прокси не выбран: агенты без своего прокси{' '}
+          {policy.mode === 'strict' ? 'не запустятся' : 'идут в сеть напрямую'}.
+        </Notice>
       )}
       <Toggle
         label="Запускать агентов только при включённом VPN"
@@ -90,7 +84,7 @@ function Policy({ snapshot: { policy, proxies, diagnostics } }: { snapshot: NetS
       <Row>
         <Button
           disabled={checking.busy || (policy.mode === 'strict' && !proxyId)}
-          onClick={() => checking.run(async () => setCheck(await yelto.netCheck?.(proxyId)))}
+          onClick={() => checking.run(async () => setCheck(await yelto.netCheck(proxyId)))}
         >
           {checking.busy ? 'Проверяю…' : 'Проверить связь'}
         </Button>
@@ -105,12 +99,29 @@ function Policy({ snapshot: { policy, proxies, diagnostics } }: { snapshot: NetS
   )
 }
 
+/** The agents that still have an earlier route or account. */
+function Behind({ count }: { count: number }) {
+  const { busy, error, run } = useTask()
+  if (count === 0) return null
+  return (
+    <Notice kind="warn">
+      Агентов, которые работают с прежней сетью или прежним аккаунтом: {count}. Беседы при перезапуске сохранятся,
+      незаконченные ответы прервутся.
+      <Button size="small" disabled={busy} onClick={() => run(() => yelto.panesRenew())}>
+        Перезапустить сейчас
+      </Button>
+      {error}
+    </Notice>
+  )
+}
+
 export function NetworkSettings({ onClose }: SettingsPageProps) {
   return (
     <Loaded load={useLoad(ask, { watch })} waiting="Читаю настройки сети…" failed="Настройки сети не прочитаны">
       {(snapshot) => (
         <>
-          {snapshot.problem && <Notice kind="fail">{snapshot.problem}</Notice>}
+          {snapshot.problem && <Notice kind="fail">Защита сети: {snapshot.problem}.</Notice>}
+          <Behind count={snapshot.behind.length} />
           <Policy snapshot={snapshot} />
           <Proxies snapshot={snapshot} />
           <Accounts snapshot={snapshot} onClose={onClose} />

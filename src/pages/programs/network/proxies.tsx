@@ -35,17 +35,17 @@ function ProxyCard({ proxy: { id, name, server, summary }, snapshot }: { proxy: 
   const tunnel = snapshot.tunnels.find(({ proxyId }) => proxyId === id)
   const { text, color } = tunnelLabel(tunnel)
   async function reveal() {
-    const stored = await yelto.netRevealProxy?.(id)
+    const stored = await yelto.netRevealProxy(id)
     if (!stored) throw new Error('Ссылка не расшифрована: ключница ОС закрыта или сменилась.')
     setLink(stored)
   }
   return (
     <li className="ui-card net-card" aria-label={name}>
       <header>
-        <EditableLabel value={name} onSubmit={(next) => run(() => yelto.netRenameProxy?.(id, next))} />
+        <EditableLabel value={name} onSubmit={(next) => run(() => yelto.netRenameProxy(id, next))} />
         {snapshot.policy.defaultProxyId === id && <Badge tone="accent">по умолчанию</Badge>}
         <div className="net-actions">
-          <Button size="small" disabled={test.busy} onClick={() => test.run(() => yelto.netTestProxy?.(id))}>
+          <Button size="small" disabled={test.busy} onClick={() => test.run(() => yelto.netTestProxy(id))}>
             {test.busy ? 'Проверяю…' : 'Проверить'}
           </Button>
           <Button size="small" onClick={() => (link ? setLink(undefined) : run(reveal))}>
@@ -55,7 +55,7 @@ function ProxyCard({ proxy: { id, name, server, summary }, snapshot }: { proxy: 
             size="small"
             label="Удалить"
             confirmLabel="Точно удалить?"
-            onConfirm={() => run(() => yelto.netRemoveProxy?.(id))}
+            onConfirm={() => run(() => yelto.netRemoveProxy(id))}
           />
         </div>
       </header>
@@ -86,10 +86,10 @@ function AddProxies({ snapshot }: { snapshot: NetSnapshot }) {
   const [name, setName] = useState('')
   const [outcome, setOutcome] = useState<{ lines: string[]; failed: boolean }>()
   const { busy, error, run } = useTask()
-  const { value: preview = [] } = useLoad(useCallback(() => yelto.netPreview?.(text), [text]))
+  const { value: preview = [] } = useLoad(useCallback(() => yelto.netPreview(text), [text]))
 
   async function add() {
-    const { added = [], skipped = 0, errors = [] } = (await yelto.netAddProxies?.(text, name)) ?? {}
+    const { added = [], skipped = 0, errors = [] } = (await yelto.netAddProxies(text, name)) ?? {}
     const counts = [`Добавлено: ${added.length}`, skipped > 0 && `уже были: ${skipped}`].filter(Boolean).join(', ')
     setOutcome({ lines: [`${counts}.`, ...errors.slice(0, PREVIEW_LINES)], failed: errors.length > 0 })
     // What failed stays to be mended; what was taken will be skipped the next time.

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
+import { knows } from '#pages/kit/system'
 import { sharedRun } from '#shared/base'
 import { builtinAccountId, type NetSnapshot, type ProviderAccount, type Tunnel } from '#shared/programs/network'
 
@@ -18,7 +19,7 @@ export const useNetStore = create<NetStore>()((set, get) => {
   }
   const ask = async (): Promise<void> => {
     try {
-      take(await yelto.netSnapshot?.())
+      take(await yelto.netSnapshot())
     } catch {
       // The snapshot of before stays.
     }
@@ -27,7 +28,7 @@ export const useNetStore = create<NetStore>()((set, get) => {
   const follow = (): void => {
     if (following) return
     following = true
-    yelto.onNetChanged?.(take)
+    yelto.onNetChanged(take)
     addEventListener('focus', ask)
   }
 
@@ -37,7 +38,7 @@ export const useNetStore = create<NetStore>()((set, get) => {
     snapshot: undefined,
     loaded: false,
     async load() {
-      if (get().loaded || !yelto.netSnapshot) return
+      if (get().loaded || !knows('netSnapshot')) return
       follow()
       await askOnce()
     },

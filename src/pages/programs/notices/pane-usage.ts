@@ -1,3 +1,4 @@
+import { knows } from '#pages/kit/system'
 import { statusMarksUse, useStore, type WorkspaceStore } from '#pages/model/workspaces'
 import type { AgentStatusEvent } from '#shared/programs/harness'
 
@@ -20,7 +21,7 @@ export function initPaneUsage(): () => void {
   let before: WorkspaceStore | undefined
 
   const seed = async () => {
-    if (seeded || !yelto.agentStatuses) return
+    if (seeded || !knows('agentStatuses')) return
     seeded = true
     for (const record of await yelto.agentStatuses()) {
       const { paneId, status, event, ts, completion } = record
@@ -45,13 +46,13 @@ export function initPaneUsage(): () => void {
   }
 
   const ends = [
-    yelto.onAgentStatus?.((event) => {
+    yelto.onAgentStatus((event) => {
       const { paneId, status, ts } = event
       const previous = lastStatus.get(paneId)
       lastStatus.set(paneId, status)
       if (statusMarksUse(event, previous)) markPaneUsed(paneId, { ts })
     }),
-    yelto.onPtyExit?.(({ paneId }) => lastStatus.delete(paneId)),
+    yelto.onPtyExit(({ paneId }) => lastStatus.delete(paneId)),
     useStore.subscribe(follow),
   ]
   follow(useStore.getState())

@@ -1,9 +1,10 @@
 import type { PagePart } from '#pages/model/parts'
-import { initFinishSounds } from './finish/watcher.ts'
+import { playCallSounds } from './call-sound.ts'
+import { reportInView } from './in-view.ts'
 import { initPaneUsage } from './pane-usage.ts'
 import { soundItems } from './sound-menu.tsx'
 
 export const noticesPart: PagePart = {
-  watchers: { finishSounds: initFinishSounds, paneUsage: initPaneUsage },
+  watchers: { callSounds: playCallSounds, inView: reportInView, paneUsage: initPaneUsage },
   paneMenu: { sound: { order: 30, items: soundItems } },
 }

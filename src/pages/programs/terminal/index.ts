@@ -1,5 +1,3 @@
-export { openLink } from './links/open-link.ts'
-export { focusActiveTerminal, isTypingElsewhere } from './pane/cursor.ts'
 export { noteMotionAbove } from './pane/flood-frames.ts'
 export {
   attachments,

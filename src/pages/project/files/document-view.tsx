@@ -56,7 +56,7 @@ function Body({ doc }: { doc: FilesDoc }) {
     return (
       <div className="files-message">
         Двоичный файл
-        <Button onClick={() => yelto.openPath?.(path)}>Открыть в приложении</Button>
+        <Button onClick={() => yelto.openPath(path)}>Открыть в приложении</Button>
       </div>
     )
   }

@@ -43,7 +43,7 @@ export const isBusy = ({ loading, saving }: FilesDoc): boolean => Boolean(loadin
 
 /** Undefined for a file that is gone. */
 async function versionOnDisk(path: string): Promise<number | undefined> {
-  const facts = await yelto.fsStat?.(path)
+  const facts = await yelto.fsStat(path)
   return facts?.exists ? (facts.targetMtime ?? facts.mtime) : undefined
 }
 
@@ -78,7 +78,7 @@ export const useFiles = create<FilesStore>()((set, get) => {
       reads.set(path, number)
       const before = docOf(path)
       change(path, { loading: true, error: undefined })
-      const read = await yelto.fsRead?.(path).catch((error) => ({ ok: false as const, error: messageOf(error) }))
+      const read = await yelto.fsRead(path).catch((error) => ({ ok: false as const, error: messageOf(error) }))
       if (reads.get(path) !== number) return
       if (!read?.ok) {
         change(path, { loading: false, error: read?.error || 'Чтение файлов недоступно' })
@@ -96,7 +96,7 @@ export const useFiles = create<FilesStore>()((set, get) => {
       if (isBusy(doc) || !isEditable(doc) || !isEdited(doc)) return
       change(path, { saving: true, error: undefined })
       const written = await yelto
-        .fsWrite?.(path, doc.text, force ? undefined : doc.mtime)
+        .fsWrite(path, doc.text, force ? undefined : doc.mtime)
         .catch((error) => ({ ok: false as const, error: messageOf(error), conflict: doc.conflict }))
       // What was typed meanwhile stays an edit.
       if (written?.ok) change(path, { saving: false, saved: doc.text, mtime: written.mtime, conflict: false })

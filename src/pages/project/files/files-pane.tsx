@@ -19,7 +19,7 @@ function Browser({ paneId, root }: { paneId: string; root: string }) {
   useEffect(() => watchFiles(root, refresh), [root])
 
   /** The first question makes the main process list the files; the search itself reports what fails. */
-  const prepareSearch = () => !inContent && yelto.fsFindFiles?.(root, '', 1).catch(() => {})
+  const prepareSearch = () => !inContent && yelto.fsFindFiles(root, '', 1).catch(() => {})
 
   const list = { root, selected, revision, onOpen: (path: string) => useFiles.getState().open(paneId, path) }
   return (

@@ -17,8 +17,8 @@ interface Found {
 
 async function search(root: string, query: string, inContent: boolean): Promise<Found | undefined> {
   if (!query.trim()) return
-  if (!inContent) return { rows: ((await yelto.fsFindFiles?.(root, query, LIMIT)) ?? []).map((path) => ({ path })) }
-  const { hits = [], truncated, error } = (await yelto.fsSearch?.(root, query, { limit: LIMIT })) ?? {}
+  if (!inContent) return { rows: ((await yelto.fsFindFiles(root, query, LIMIT)) ?? []).map((path) => ({ path })) }
+  const { hits = [], truncated, error } = (await yelto.fsSearch(root, query, { limit: LIMIT })) ?? {}
   if (error) throw new Error(error)
   return { rows: hits, remark: truncated ? `Показаны первые ${LIMIT} совпадений` : undefined }
 }

@@ -15,7 +15,7 @@ interface FolderProps extends Pick<FileListProps, 'root' | 'revision'> {
 
 /** Keeps one open folder listed. Its rows are drawn by the tree, which draws only those in view. */
 function Folder({ root, dir, revision, setLevels }: FolderProps) {
-  const list = useCallback(() => yelto.fsTree?.(root, dir, true), [root, dir])
+  const list = useCallback(() => yelto.fsTree(root, dir, true), [root, dir])
   const onAnswer = useCallback(
     ({ value, error }: Answer<FsEntry[] | undefined>) =>
       setLevels((levels) => {

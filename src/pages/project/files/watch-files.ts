@@ -21,13 +21,13 @@ export function watchFiles(root: string, refresh: () => void): () => void {
     refresh()
     followShown()
   }
-  const unsubscribe = yelto.onFsChanged?.((change: FsChange) => plain(change.root) === plain(root) && changed())
+  const unsubscribe = yelto.onFsChanged((change: FsChange) => plain(change.root) === plain(root) && changed())
   // What changed before the watch was in place is in no event. A root that cannot be watched is still shown.
-  void yelto.fsWatch?.(root).then(changed, followShown)
+  void yelto.fsWatch(root).then(changed, followShown)
   return () => {
     watching = false
     unsubscribe?.()
-    // It fails only for a root that was never watched.
-    yelto.fsUnwatch?.(root).catch(() => {})
+    // The call fails only for a root that was never watched.
+    yelto.fsUnwatch(root).catch(() => {})
   }
 }

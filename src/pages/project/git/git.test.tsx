@@ -134,7 +134,7 @@ test('the badge follows the release, asks for one only when none runs, and stops
   await press('в очереди · 2')
   become({ phase: 'failed' })
   await press('не выкатилось')
-  expect(paneSubmit.mock.calls).toEqual([['p', 'Выпусти свою работу на прод.']])
+  expect(paneSubmit.mock.calls).toEqual([['p', 'Выпусти свою работу на прод.', 0, true]])
   expect(screen.getByRole('alertdialog').textContent).toContain('Просьба о выпуске не отправлена: открыт список')
   await press('Закрыть')
 

@@ -50,7 +50,7 @@ export function ConnectForm({ integrations, fields, onFields, renewed, onConnect
   function submit(event: FormEvent) {
     event.preventDefault()
     void run(async () => {
-      const connected = await yelto.integrationsConnect?.({
+      const connected = await yelto.integrationsConnect({
         ...fields,
         id: renewed?.id ?? crypto.randomUUID(),
         confirmed,

@@ -52,7 +52,7 @@ export function Integrations({ root, onClose, importItem }: IntegrationsProps) {
   }
   const remove = ({ id }: IntegrationConnection) =>
     run(async () => {
-      await yelto.integrationsRemove?.(id, true)
+      await yelto.integrationsRemove(id, true)
       choose('')
       await refresh()
     })

@@ -5,7 +5,7 @@ import type { Integrations } from './use-integrations.ts'
 export function Journal({ integrations: { journal, run, refresh } }: { integrations: Integrations }) {
   const reconcile = ({ id }: IntegrationOperation) =>
     run(async () => {
-      const receipt = await yelto.integrationsReconcile?.(id)
+      const receipt = await yelto.integrationsReconcile(id)
       await refresh()
       return receipt?.message ?? receipt?.state
     })
@@ -23,7 +23,7 @@ export function Journal({ integrations: { journal, run, refresh } }: { integrati
             {message && <Hint>{message}</Hint>}
             <Row>
               {item?.url && (
-                <Button size="small" onClick={() => void yelto.openExternal?.(item.url)}>
+                <Button size="small" onClick={() => void yelto.openExternal(item.url)}>
                   Открыть результат
                 </Button>
               )}

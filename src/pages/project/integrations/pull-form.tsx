@@ -26,7 +26,7 @@ export function PullForm({ integrations, connection, root, head, onHead, operati
 
   const readBranch = () =>
     run(async () => {
-      const found = await yelto.integrationsBranch?.(root ?? '')
+      const found = await yelto.integrationsBranch(root ?? '')
       if (!found) return
       onHead(found.branch)
       change({ expectedHead: found.sha })
@@ -36,7 +36,7 @@ export function PullForm({ integrations, connection, root, head, onHead, operati
     event.preventDefault()
     void run(async () => {
       const { id, confirmed } = operation
-      const receipt = await yelto.integrationsCreatePull?.({
+      const receipt = await yelto.integrationsCreatePull({
         ...form,
         id,
         connectionId: connection.id,

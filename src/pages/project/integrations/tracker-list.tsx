@@ -31,7 +31,7 @@ export function TrackerList({ integrations, connection, branch, onBranch, onImpo
   const kinds = isCodeHost(connection.provider) ? KINDS : KINDS.slice(0, 1)
 
   const load = (cursor?: string) =>
-    run(async () => setPage(await yelto.integrationsItems?.(connection.id, kind, cursor, branch)))
+    run(async () => setPage(await yelto.integrationsItems(connection.id, kind, cursor, branch)))
 
   return (
     <section className="integrations-column" aria-label={connection.label}>
@@ -71,7 +71,7 @@ export function TrackerList({ integrations, connection, branch, onBranch, onImpo
           </details>
           <Row>
             {item.url && (
-              <Button size="small" onClick={() => void yelto.openExternal?.(item.url)}>
+              <Button size="small" onClick={() => void yelto.openExternal(item.url)}>
                 Открыть у провайдера
               </Button>
             )}

@@ -12,9 +12,9 @@ export function useIntegrations() {
   const closed = useRef(false)
 
   async function refresh(): Promise<readonly IntegrationConnection[]> {
-    const journal = yelto.integrationsOperations?.().then((found) => closed.current || setOperations(found))
+    const journal = yelto.integrationsOperations().then((found) => closed.current || setOperations(found))
     journal?.catch(() => {}) // the journal that is shown stays
-    const found = (await yelto.integrationsList?.()) ?? []
+    const found = (await yelto.integrationsList()) ?? []
     if (!closed.current) setConnections(found)
     return found
   }

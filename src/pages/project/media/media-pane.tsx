@@ -19,7 +19,7 @@ const hasOwnKeys = (target: EventTarget): boolean =>
 
 async function whyFailed(path: string): Promise<Failure> {
   // Without an answer the user is at least offered the system's program.
-  const info = await yelto.pathInfo?.(path).catch(() => undefined)
+  const info = await yelto.pathInfo(path).catch(() => undefined)
   return info?.exists === false ? 'missing' : 'format'
 }
 

@@ -9,7 +9,7 @@ export function PdfFrame({ src, path, onError }: { src: string; path: string; on
 
   useEffect(() => {
     let shown = true
-    void yelto.fsStat?.(path).then((facts) => {
+    void yelto.fsStat(path).then((facts) => {
       if (shown && (!facts.exists || (facts.size ?? 0) > LOCAL_FILE_MOST_BYTES)) fail()
     })
     return () => {

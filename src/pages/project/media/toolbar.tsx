@@ -71,7 +71,7 @@ function FileTools({ path, onRemove }: { path: string; onRemove(): void }) {
   const [copiedPath, showCopied] = useMoment<string>(COPIED_MS)
   const copied = copiedPath === path
   const copy = () =>
-    yelto.clipboardWrite?.(path).then(
+    yelto.clipboardWrite(path).then(
       () => showCopied(path),
       // The button stays as it was: nothing was copied.
       () => {},
@@ -90,9 +90,9 @@ function FileTools({ path, onRemove }: { path: string; onRemove(): void }) {
         icon="folder"
         className="media-wide"
         label={`Показать ${inFileManagerLabel()}`}
-        onClick={() => yelto.showItemInFolder?.(path)}
+        onClick={() => yelto.showItemInFolder(path)}
       />
-      <IconButton icon="popout" label="Открыть в системной программе" onClick={() => yelto.openPath?.(path)} />
+      <IconButton icon="popout" label="Открыть в системной программе" onClick={() => yelto.openPath(path)} />
       <IconButton
         icon="close"
         label="Убрать из ленты"

@@ -1,9 +1,10 @@
 import { type DragEvent, useState } from 'react'
 import { viewerKind } from '#pages/kit/links'
+import { knows } from '#pages/kit/system'
 import type { MediaItem } from '#shared/window/state'
 
 function itemOf(file: File): MediaItem[] {
-  const path = yelto.pathForFile?.(file)
+  const path = yelto.pathForFile(file)
   if (!path || !viewerKind(path)) return []
   return [{ path, ...(file.lastModified > 0 && { mtimeMs: file.lastModified }) }]
 }
@@ -28,7 +29,7 @@ export function useFileDrop(onItems: (items: MediaItem[]) => void) {
     onDrop(event: DragEvent) {
       setOver(false)
       const files = [...event.dataTransfer.files]
-      if (files.length === 0 || !yelto.pathForFile) return
+      if (files.length === 0 || !knows('pathForFile')) return
       event.preventDefault()
       event.stopPropagation()
       const items = files.flatMap(itemOf)

@@ -23,7 +23,7 @@ interface ViewerProps {
 
 function Failed({ path, failure }: { path: string; failure: Failure }) {
   if (failure === 'missing') return <FailedState title="Файла больше нет на диске">{path}</FailedState>
-  const open = <Button onClick={() => yelto.openPath?.(path)}>Открыть в системной программе</Button>
+  const open = <Button onClick={() => yelto.openPath(path)}>Открыть в системной программе</Button>
   return (
     <FailedState title="Этот файл здесь не открывается" actions={open}>
       {path}

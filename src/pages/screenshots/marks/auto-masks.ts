@@ -20,7 +20,7 @@ export interface ReadText {
 
 export interface FoundSecrets {
   count: number
-  /** Their kinds. */
+  /** The kinds of the secrets, in words. */
   what: string
 }
 

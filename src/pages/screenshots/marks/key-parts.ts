@@ -16,7 +16,7 @@ const disorder = (piece: string): number => (count(piece, RUN_END) - 1) / Math.m
 /** The name of a commit, which is no secret. */
 const isHash = (piece: string): boolean => count(piece, HASH_DIGIT) >= piece.length * 0.9
 
-/** Nobody writes such a word by hand. */
+/** Whether a word is too long and disordered to be written by hand. */
 export function isKeyLike(piece: string): boolean {
   const numbers = count(piece, /\d+/g)
   // Without a digit it may be "getElementById".

@@ -3,7 +3,7 @@ import type { Box, Scale } from '#shared/screenshots'
 import type { ReadText } from './auto-masks.ts'
 import { layersToFrame, type ShotLayer } from './layers.ts'
 
-/** All that is known of one exported screenshot; its places are pixels of the picture. */
+/** What is known of an exported screenshot. Places are in pixels of the picture. */
 export interface ShotDoc {
   v: 1
   id: string

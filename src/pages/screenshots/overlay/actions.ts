@@ -28,13 +28,13 @@ async function exportShot(action: ShotAction, { arm, sel, layers }: Taken): Prom
   const region = { sessionId: arm.sessionId, displayId: arm.displayId, sel: toDesktop(sel) }
   let pngBase64: string | undefined
   if (layers.length > 0) {
-    const crop = await yelto.shotCrop?.(region)
+    const crop = await yelto.shotCrop(region)
     if (!crop) throw new Error('нет картинки выделения')
     const { dataUrl, width, height } = crop
     const scale = { sx: width / sel.w, sy: height / sel.h }
     pngBase64 = await flattenShot({ cropDataUrl: dataUrl, cropWidth: width, cropHeight: height, layers, scale })
   }
-  return (await yelto.shotCommit?.({ ...region, action, pngBase64 })) ?? undefined
+  return (await yelto.shotCommit({ ...region, action, pngBase64 })) ?? undefined
 }
 
 function promptFor(taken: Taken, { path = '', width, height }: ShotFile, scale: ReturnType<typeof scaleOf>): string {
@@ -59,7 +59,7 @@ function report({ text, failed, paneId = '', tell }: Outcome, { arm, checked }: 
   }
   if (!failed && !tell && checked) return
   const ts = Date.now()
-  yelto.notifyShow?.({
+  yelto.notifyShow({
     id: `shot-${ts}`,
     paneId,
     title: 'YeltoShot',
@@ -103,7 +103,7 @@ export const doCopy = (): Promise<void> =>
     // The prompt names the file, so that is written first; then both go to the clipboard at once.
     const file = await exportShot('file', taken)
     if (!file?.path) return failed
-    return (await yelto.shotCopyFile?.(file.path, promptFor(taken, file, scale))) ? done : failed
+    return (await yelto.shotCopyFile(file.path, promptFor(taken, file, scale))) ? done : failed
   })
 
 export const doSave = (): Promise<void> =>
@@ -119,10 +119,10 @@ export const doSend = (paneId: string): Promise<void> =>
     const file = await exportShot('file', taken)
     if (!file?.path) return { text: 'не удалось сохранить снимок', failed: true }
     const prompt = promptFor(taken, file, scale)
-    const sent = await yelto.shotSubmitToPane?.({ paneId, text: prompt })
+    const sent = await yelto.shotSubmitToPane({ paneId, text: prompt })
     if (sent?.ok) return { text: 'отправлено агенту', paneId }
     // What the user wrote beside his pins stands nowhere else.
-    const kept = hasPins(taken) && (await yelto.shotCopyFile?.(file.path, prompt))
+    const kept = hasPins(taken) && (await yelto.shotCopyFile(file.path, prompt))
     const text = [
       `не удалось отправить в панель — снимок сохранён: ${file.path}`,
       sent?.reason,
@@ -135,7 +135,7 @@ export async function openPicker(): Promise<void> {
   const { arm, targets } = getShot()
   setShot({ pickerOpen: true })
   if (targets) return
-  const found = await yelto.shotTargets?.().catch(() => undefined)
+  const found = await yelto.shotTargets().catch(() => undefined)
   if (getShot().arm !== arm) return
   const panes = found?.panes ?? []
   setShot({ targets: panes })

@@ -8,7 +8,7 @@ async function tellDrawn({ sessionId, displayId }: ShotFrame) {
   // The second frame begins when the first has been handed to the screen.
   await nextFrame()
   await nextFrame()
-  yelto.shotDrawn?.({ sessionId, displayId })
+  yelto.shotDrawn({ sessionId, displayId })
 }
 
 export function Backdrop() {

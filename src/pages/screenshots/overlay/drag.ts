@@ -38,7 +38,7 @@ function drawing(tool: Exclude<Tool, 'select' | 'pin'>, { x, y }: Point): ShotLa
   return tool === 'mask' ? { kind: 'mask', mode: 'solid', ...empty } : { kind: 'rect', ...empty }
 }
 
-/** Its marks go with it. */
+/** Drops the selection, and the marks on it. */
 export function dropSel(): void {
   setLayers([])
   setShot({ secrets: undefined, secretsAck: true, editingPin: undefined, pickerOpen: false })

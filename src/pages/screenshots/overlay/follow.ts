@@ -16,14 +16,14 @@ export function followSessions(): () => void {
   const isOther = (sessionId: string) => getShot().arm?.sessionId !== sessionId
 
   const ends = [
-    yelto.onShotArm?.((arm) => {
+    yelto.onShotArm((arm) => {
       if (arm.displayId === own) reset(arm)
     }),
-    yelto.onShotFrame?.((frame) => {
+    yelto.onShotFrame((frame) => {
       if (frame.displayId !== own || (getShot().arm && isOther(frame.sessionId))) return
       setShot({ frame })
     }),
-    yelto.onShotSel?.(({ sessionId, sel }) => {
+    yelto.onShotSel(({ sessionId, sel }) => {
       if (isOther(sessionId) || isDragging()) return
       // What was marked here goes with the selection that another display has taken over.
       setShot({
@@ -36,13 +36,13 @@ export function followSessions(): () => void {
         pickerOpen: false,
       })
     }),
-    yelto.onShotCursor?.(({ sessionId, globalDip }) => {
+    yelto.onShotCursor(({ sessionId, globalDip }) => {
       if (isOther(sessionId) || !isDragging()) return
       const { x, y } = fromDesktop({ ...globalDip, w: 0, h: 0 })
       // Over its own display the page hears of the pointer itself, and sooner.
       if (!contains(boundsOf(getShot()), { x, y })) dragTo({ x, y })
     }),
-    yelto.onShotClose?.(({ sessionId }) => {
+    yelto.onShotClose(({ sessionId }) => {
       if (!getShot().arm || !isOther(sessionId)) reset()
     }),
   ]

@@ -15,7 +15,7 @@ const ARROWS = new Map([
 const arrowOf = (key: string) => ARROWS.get(key as 'ArrowUp')
 
 const inTextField = ({ target }: Event): boolean => target instanceof HTMLInputElement
-/** Its entries are chosen with the keys. */
+/** Whether the event comes from the picker, whose entries are chosen with the keys. */
 const inPicker = ({ target }: Event): boolean => target instanceof Element && target.closest('.shot-picker') !== null
 
 /** Leaves whatever the user is doing, one thing at a time; the session last. */
@@ -25,7 +25,7 @@ function stepBack(): void {
   else leaveTool(tool, sel !== undefined)
 }
 
-/** The same for the secondary button, which does not close the picker. */
+/** Leaves the tool, the selection or the session. The secondary button does only this, and keeps the picker open. */
 export function leaveTool(tool = getShot().tool, hasSel = getShot().sel !== undefined): void {
   if (tool !== 'select') setShot({ tool: 'select' })
   else if (hasSel) dropSel()

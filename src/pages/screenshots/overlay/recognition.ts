@@ -38,7 +38,7 @@ async function recognize(sel: Box, run: symbol): Promise<void> {
   if (!arm) return
   const { sessionId, displayId } = arm
   // A request that fails counts as one without an answer.
-  const answer = await yelto.shotOcr?.({ sessionId, displayId, sel: toDesktop(sel) }).catch(() => null)
+  const answer = await yelto.shotOcr({ sessionId, displayId, sel: toDesktop(sel) }).catch(() => null)
   if (latest !== run) return
   if (!answer?.ok) {
     setShot({ ocr: undefined, ocrError: answer?.error || 'движок распознавания не ответил' })

@@ -11,20 +11,20 @@ export function touch(): void {
   const now = performance.now()
   if (!arm || now - touchedAt < TOUCH_THROTTLE_MS) return
   touchedAt = now
-  void yelto.shotTouch?.({ sessionId: arm.sessionId })
+  void yelto.shotTouch({ sessionId: arm.sessionId })
 }
 
 /** Changes the selection here and in the overlays of the other displays. */
 export function pushSel(sel: Box | undefined): void {
   const { arm } = getShot()
   setShot({ sel, mirrored: false })
-  if (arm) void yelto.shotSetSel?.({ sessionId: arm.sessionId, sel: sel ? toDesktop(sel) : null })
+  if (arm) void yelto.shotSetSel({ sessionId: arm.sessionId, sel: sel ? toDesktop(sel) : null })
 }
 
 export function setDragging(dragging: boolean): void {
   const { arm } = getShot()
   setShot({ dragging })
-  if (arm) void yelto.shotSetDragging?.({ sessionId: arm.sessionId, dragging })
+  if (arm) void yelto.shotSetDragging({ sessionId: arm.sessionId, dragging })
 }
 
 export function setLayers(layers: readonly ShotLayer[]): void {
@@ -32,4 +32,4 @@ export function setLayers(layers: readonly ShotLayer[]): void {
   touch()
 }
 
-export const cancel = (): void => void yelto.shotCancel?.()
+export const cancel = (): void => void yelto.shotCancel()

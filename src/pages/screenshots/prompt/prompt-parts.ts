@@ -34,7 +34,7 @@ export function buildHeader({ export: { path, width, height, scaleFactor, source
   return `Скриншот: ${quotePath(path)}\n${frame}${details}.`
 }
 
-/** Its place in shares of the picture, which holds however the agent's eyes scale it. */
+/** A pin for the prompt. Its place is in shares of the picture, which hold however the agent's program scales it. */
 export function pinLine({ n, x, y, target, note }: PinLayer, w: number, h: number): string {
   const framed =
     target &&

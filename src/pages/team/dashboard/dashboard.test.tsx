@@ -48,7 +48,7 @@ const texts = (selector: string) => [...document.querySelectorAll(selector)].map
 
 beforeEach(() => {
   vi.useFakeTimers({ now: NOW })
-  fakeBridge({ lastResponse: async (paneId) => (paneId === 'a' ? '⏺ готово' : '') })
+  fakeBridge({ turnOffers: async () => [], lastResponse: async (paneId) => (paneId === 'a' ? '⏺ готово' : '') })
   useStore.setState({ workspaces: [], screen: 'dashboard' })
   useStatsStore.setState({ snapshot: undefined })
 })

@@ -12,12 +12,12 @@ function Candidates({ roots }: { roots: readonly string[] }) {
   const [confirming, setConfirming] = useState('')
 
   async function check() {
-    setEntries(await yelto.taskOrphanCandidates?.(root))
+    setEntries(await yelto.taskOrphanCandidates(root))
     setConfirming('')
   }
   const remove = ({ path, digest }: OrphanCandidate) =>
     run(async () => {
-      const kept = await yelto.taskCleanupCandidate?.({ root, path, digest, confirmed: true })
+      const kept = await yelto.taskCleanupCandidate({ root, path, digest, confirmed: true })
       await check()
       return kept && `Копия удалена. Коммит ${kept.commit} сохранён: ${kept.retainedRef}`
     })

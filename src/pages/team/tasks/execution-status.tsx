@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { Button, Hint, Toggle, useRunner } from '#pages/kit/ui'
 import type { ExecutionSummary, OperationState } from '#shared/team/executor'
 import { Fold } from './fold.tsx'
@@ -24,35 +25,35 @@ export function ExecutionStatus() {
 
   useEffect(() => {
     const ends = [
-      yelto.onExecutionOffline?.((event) => setOffline(event.message)),
-      yelto.onTasksChanged?.(() => setOffline('')),
+      yelto.onExecutionOffline((event) => setOffline(event.message)),
+      yelto.onTasksChanged(() => setOffline('')),
     ]
     return () => {
       for (const end of ends) end?.()
     }
   }, [])
 
-  if (!yelto.executionOperations) return null
+  if (!knows('executionOperations')) return null
 
   const refresh = (before?: () => Promise<unknown> | undefined) =>
     run(async () => {
       await before?.()
-      const snapshot = await yelto.executionReconnect?.()
+      const snapshot = await yelto.executionReconnect()
       if (snapshot?.failed) {
         throw new Error('Ошибка durable-журнала: новые действия заблокированы. История сохранена.')
       }
       setDependent(snapshot?.grants.filter(({ background }) => !background).length ?? 0)
-      setOperations((await yelto.executionOperations?.()) ?? [])
+      setOperations((await yelto.executionOperations()) ?? [])
     })
 
   const close = async ({ id, digest }: ExecutionSummary) => {
-    await refresh(() => yelto.executionReview?.(id, digest, true))
+    await refresh(() => yelto.executionReview(id, digest, true))
     setReviewed('')
   }
 
   const settling = (operation: ExecutionSummary) => (
     <>
-      <Button size="small" onClick={() => refresh(() => yelto.executionReconcile?.(operation.id))}>
+      <Button size="small" onClick={() => refresh(() => yelto.executionReconcile(operation.id))}>
         Сверить по сохранённым данным
       </Button>
       <p>

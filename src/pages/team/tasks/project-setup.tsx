@@ -25,7 +25,7 @@ export function ProjectSetup({ root, engine, instruction, onClose, onReady }: Pr
     let gone = false
     async function inspect() {
       try {
-        const found = await yelto.projectSetupInspect?.(root)
+        const found = await yelto.projectSetupInspect(root)
         if (!gone) setPreview(found)
       } catch (failure) {
         if (!gone) setError(messageOf(failure))
@@ -66,7 +66,7 @@ export function ProjectSetup({ root, engine, instruction, onClose, onReady }: Pr
             onCreate={(paths, author) =>
               run(async () => {
                 const { root: folder, digest } = preview
-                const made = await yelto.projectSetupInitialize?.({ root: folder, digest, paths, author, confirmed })
+                const made = await yelto.projectSetupInitialize({ root: folder, digest, paths, author, confirmed })
                 if (made) onReady(made.root)
               })
             }

@@ -13,15 +13,15 @@ const REASONS: Readonly<Record<string, string>> = {
 }
 
 interface MicrophoneOptions {
-  /** Without it, or when it is unplugged, the system's own choice. */
+  /** Without an id, or when that microphone is unplugged, the system chooses. */
   deviceId: string | undefined
   /** Frames of 20 ms. */
   onFrame(frame: Float32Array): void
-  /** It was unplugged. */
+  /** The microphone was unplugged. */
   onLost(): void
 }
 
-/** Also for what comes only after the signal. */
+/** Releases something at the signal, or at once when it was opened only after that. */
 function releaseBy(signal: AbortSignal, release: () => void): void {
   if (signal.aborted) release()
   else signal.addEventListener('abort', release)
@@ -60,7 +60,7 @@ export async function openMicrophone(options: MicrophoneOptions, signal: AbortSi
   // A recorder that has to start the browser's sound holds up the window for a second or more; the microphone does not.
   if (!warm) await asking
   warm = true
-  // Both at once: what is said before they are there is lost.
+  // Microphone and recorder start at once: what is said before they are there is lost.
   const [sound, context] = await Promise.all([asking, startRecorder(signal)])
   if (signal.aborted) return
   const node = new AudioWorkletNode(context, 'recorder', { numberOfOutputs: 0 })

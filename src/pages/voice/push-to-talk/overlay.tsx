@@ -1,5 +1,4 @@
-import { useEffect, useRef } from 'react'
-import { IconButton, occluderArea, tip } from '#pages/kit/ui'
+import { IconButton, tip } from '#pages/kit/ui'
 import { LevelBars } from '../voice-activity.tsx'
 import { pttCancel, usePushToTalk } from './push-to-talk.ts'
 import './overlay.css'
@@ -18,11 +17,9 @@ export function PttOverlay() {
 
 function Overlay() {
   const { phase, target, committed, partial, level, error } = usePushToTalk()
-  const element = useRef<HTMLDivElement>(null)
-  useEffect(() => occluderArea(element.current), [])
   if (phase === 'idle') return null
   return (
-    <div ref={element} className="ptt" role={phase === 'error' ? 'alert' : 'status'} data-phase={phase}>
+    <div className="ptt" role={phase === 'error' ? 'alert' : 'status'} data-phase={phase}>
       <strong>Голос</strong>
       {phase === 'listening' && <LevelBars level={level} />}
       {phase === 'error' ? (

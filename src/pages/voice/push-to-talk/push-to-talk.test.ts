@@ -2,8 +2,10 @@
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
+import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
+import { defaults } from '#shared/programs/settings'
 import type { SttStartReply, SttStopResult } from '#shared/voice'
 import { hearCommands } from '../commands.ts'
 import { fakeMicrophone } from '../testing.ts'
@@ -42,6 +44,7 @@ beforeEach(() => {
   bridge = fakeBridge(main)
   microphone = fakeMicrophone()
   useStore.setState({ workspaces: [workspace('w1', [pane('t1')])], activeWorkspaceId: 'w1', screen: 'workspace' })
+  useSettingsStore.setState({ settings: defaults })
 })
 afterEach(async () => {
   pttCancel()
@@ -60,6 +63,24 @@ test('the last words are awaited, and the text is typed once', async () => {
   await pass(1)
   expect(microphone.released()).toBe(1)
   expect([phase(), typed()]).toEqual(['idle', [['t1', 'раз ']]])
+})
+
+test('the chosen microphone listens, as sensitive as it is set', async () => {
+  const QUIET = 0.012
+  const heardAt = async (voiceVadLevel: number) => {
+    main.sttAudio.mockClear()
+    useSettingsStore.setState({ settings: { ...defaults, voiceDeviceId: 'usb', voiceVadLevel } })
+    pttPress()
+    await pass(0)
+    microphone.hear(50, QUIET)
+    pttCancel()
+    await pass(10_000)
+    return main.sttAudio.mock.calls.length > 0
+  }
+  expect([await heardAt(1), await heardAt(5)]).toEqual([false, true])
+  expect(microphone.getUserMedia).toHaveBeenCalledWith({
+    audio: expect.objectContaining({ deviceId: { ideal: 'usb' } }),
+  })
 })
 
 test('each late text moves the end by 250 ms, but not beyond 2500', async () => {

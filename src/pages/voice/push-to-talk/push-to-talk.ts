@@ -15,7 +15,7 @@ const NEXT_MS = 250
 /** Whatever comes. */
 const LONGEST_TAIL_MS = 2500
 const ERROR_MS = 5000
-/** Whoever held the key for so long, the wait for the last word included, meant to say something. */
+/** A user who held the key for this long, the wait for the last word included, meant to say something. */
 const MEANT_MS = 2000
 
 /**
@@ -53,7 +53,7 @@ const { getState, setState } = usePushToTalk
 
 const joined = (...texts: string[]): string => texts.filter(Boolean).join(' ')
 
-/** The one that is shown. An earlier one may still wait for its last words, and delivers them unseen. */
+/** The dictation that is shown. An earlier one may still wait for its last words, and delivers them unseen. */
 let shown: Dictation | undefined
 /** The recogniser hears. */
 let live = false
@@ -172,7 +172,7 @@ function beginForPane(injected: Injected): boolean {
     purpose: 'dictation',
     deliver(text) {
       if (!terminalPaneAlive(id)) {
-        void yelto.clipboardWrite?.(text)
+        void yelto.clipboardWrite(text)
         return 'Панель закрыта — текст в буфере обмена.'
       }
       typeIntoPane(id, `${text} `)

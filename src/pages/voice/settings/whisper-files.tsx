@@ -12,7 +12,7 @@ const NAMES: Record<WhisperModel, string> = {
   small: 'Точная, для мощных компьютеров',
 }
 
-const askStatus = () => yelto.whisperStatus?.()
+const askStatus = () => yelto.whisperStatus()
 
 /** The local recogniser's model, and what is missing before it can work. */
 export function WhisperFiles() {
@@ -68,7 +68,7 @@ function Missing({ status, model, reload }: MissingProps) {
       {!modelReady && (
         <p>
           Положите{' '}
-          <Button kind="link" onClick={() => void yelto.openExternal?.(chosen?.url ?? '')}>
+          <Button kind="link" onClick={() => void yelto.openExternal(chosen?.url ?? '')}>
             файл модели ggml-{model}.bin
           </Button>{' '}
           в папку <code>{folder}</code>
@@ -82,7 +82,7 @@ function Installation({ status, model, ready, reload }: MissingProps & { ready: 
   const [progress, setProgress] = useState<WhisperProgress>()
   const [started, setStarted] = useState(false)
   const [error, setError] = useState('')
-  useEffect(() => yelto.onWhisperProgress?.(setProgress), [])
+  useEffect(() => yelto.onWhisperProgress(setProgress), [])
   // The settings were closed since it began, and with them went whoever waited for its end.
   const isOlder = status.downloading && !started
   useEffect(() => {
@@ -94,7 +94,7 @@ function Installation({ status, model, ready, reload }: MissingProps & { ready: 
   async function install() {
     setStarted(true)
     setError('')
-    const answer = await yelto.whisperInstall?.(model)
+    const answer = await yelto.whisperInstall(model)
     setStarted(false)
     setProgress(undefined)
     if (answer && !answer.ok) setError(answer.error)
@@ -109,7 +109,7 @@ function Installation({ status, model, ready, reload }: MissingProps & { ready: 
           {PHASES[progress?.phase ?? 'runtime']}
           {percent}
         </Progress>
-        <Button onClick={() => void yelto.whisperCancel?.()}>Остановить</Button>
+        <Button onClick={() => void yelto.whisperCancel()}>Остановить</Button>
       </Row>
     )
   }

@@ -25,7 +25,7 @@ function stop(): void {
 /** The user speaks, or wants silence: what is said ends, and what waits is dropped. */
 export function bargeIn(): void {
   stop()
-  void yelto.ttsStop?.()
+  void yelto.ttsStop()
 }
 
 let listed: Promise<unknown> | undefined
@@ -80,7 +80,7 @@ export async function sayLocal(text: string, onError: OnError): Promise<void> {
 /** Speaks with the voice of the speech service, or else with the system's. */
 export async function sayCloud(text: string, onError: OnError): Promise<void> {
   const asked = stops
-  const answer = await yelto.ttsTest?.(text).catch(() => undefined)
+  const answer = await yelto.ttsTest(text).catch(() => undefined)
   if (asked !== stops) return
   if (answer?.ok) return play(answer.audio.dataUrl, onError)
   onError(CLOUD_FAILED)
@@ -92,13 +92,13 @@ export function listen(onError: OnError): () => void {
   /** Every line of a run may fail for the same reason. */
   let told = ''
   const endings = [
-    yelto.onYeltSay?.((audio) => {
+    yelto.onYeltSay((audio) => {
       told = ''
       globalThis.speechSynthesis?.cancel()
       if (audio) void play(audio.dataUrl, onError)
       else stopPlaying()
     }),
-    yelto.onYeltSayError?.(({ message }) => {
+    yelto.onYeltSayError(({ message }) => {
       if (message !== told) onError(`Ответ не озвучен: ${message}`)
       told = message
     }),

@@ -90,7 +90,7 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
       keywords: 'popout окно второй монитор',
       icon: popout ? 'dock' : 'popout',
       action: 'popout',
-      run: () => void (popout ? yelto.dockWorkspace?.(id) : yelto.popoutWorkspace?.(id)),
+      run: () => void (popout ? yelto.dockWorkspace(id) : yelto.popoutWorkspace(id)),
     },
     {
       id: 'folder',
@@ -142,7 +142,7 @@ const drawer = (tab: DrawerTab, label: string, keywords: string): Row => ({
 function newWorkspace(): void {
   useStore.getState().openNewWorkspace()
   const { activeWorkspaceId } = useStore.getState()
-  if (isPopoutWindow() && activeWorkspaceId) yelto.notifyActivate?.(activeWorkspaceId)
+  if (isPopoutWindow() && activeWorkspaceId) yelto.notifyActivate(activeWorkspaceId)
 }
 
 const GENERAL: readonly Row[] = [

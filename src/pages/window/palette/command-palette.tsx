@@ -146,7 +146,7 @@ function Keys() {
       <span>↑↓ выбрать</span>
       <span>↵ открыть</span>
       <span>esc закрыть</span>
-      {commandBar && <span>{commandBar} — команда приложению словами</span>}
+      {commandBar && <span>{commandBar} — общий YeltoAgent</span>}
     </footer>
   )
 }

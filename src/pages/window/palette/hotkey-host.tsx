@@ -34,14 +34,14 @@ export function HotkeyHost() {
   }, [page, bindings, talkCombo, talkMode])
 
   useEffect(() => {
-    yelto.setAppHotkeys?.(browserForwardCombos(bindings, talkCombo), talkCombo)
+    yelto.setAppHotkeys(browserForwardCombos(bindings, talkCombo), talkCombo)
   }, [bindings, talkCombo])
 
   useEffect(() => pttCancel, [])
 
   useEffect(
     () =>
-      yelto.onMenuAction?.((action) => {
+      yelto.onMenuAction((action) => {
         if (action === 'settings') runHotkeyAction(page, 'settings')
         else if (action === 'select-all') runMenuSelectAll()
       }),

@@ -37,6 +37,9 @@ export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey):
   const isTalk = (combo: string) => combo !== '' && combo === talk.combo
   const isBound = (combo: string) => isTalk(combo) || bindings.has(combo)
 
+  /** The key of the last combination, while it is down. */
+  let heldCode: string | undefined
+
   function run(combo: string): void {
     const action = bindings.get(combo)
     if (!isTalk(combo)) {
@@ -47,6 +50,11 @@ export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey):
 
   function onKeyDown(event: KeyboardEvent): void {
     if (hotkeyCaptureActive() || event.isComposing) return
+    // Its modifiers may have been let go first: what the key repeats then is no text.
+    if (event.repeat && event.code === heldCode) {
+      consume(event)
+      return
+    }
     const combo = comboFromEvent(event)
     if (combo === 'Escape' && pttBusy()) {
       consume(event)
@@ -56,7 +64,14 @@ export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey):
     if (!isBound(combo) || isAltGrText(event) || typingInField(event.target, combo)) return
     consume(event)
     // Auto-repeat of a held key runs nothing.
-    if (!event.repeat) run(combo)
+    if (event.repeat) return
+    heldCode = event.code
+    run(combo)
+  }
+
+  function onKeyUp(event: KeyboardEvent): void {
+    if (event.code === heldCode) heldCode = undefined
+    endsTalk(event)
   }
 
   function onMouseDown(event: MouseEvent): void {
@@ -91,13 +106,13 @@ export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey):
   const ending = new AbortController()
   const options = { capture: true, signal: ending.signal }
   addEventListener('keydown', onKeyDown, options)
-  addEventListener('keyup', endsTalk, options)
+  addEventListener('keyup', onKeyUp, options)
   addEventListener('mousedown', onMouseDown, options)
   addEventListener('mouseup', onMouseUp, options)
   addEventListener('auxclick', onAuxClick, options)
-  // Another window would get the release.
-  addEventListener('blur', () => talk.mode === 'hold' && pttRelease(), options)
-  const endBrowser = yelto.onBrowserAppHotkey?.(onBrowserPress)
+  // Another window would get the release of the key. Captured, the event also tells of every field that is left.
+  addEventListener('blur', ({ target }) => target === window && talk.mode === 'hold' && pttRelease(), options)
+  const endBrowser = yelto.onBrowserAppHotkey(onBrowserPress)
   return () => {
     ending.abort()
     endBrowser?.()

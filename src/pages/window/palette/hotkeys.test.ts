@@ -35,6 +35,15 @@ test('keys count by their place: a Russian layout opens the palette, once a pres
   expect(press(CTRL_K)).toBe(false)
 })
 
+test('a key that is still down types nothing once its modifiers are up', () => {
+  const end = listen()
+  press(CTRL_K)
+  expect(press({ code: 'KeyK', key: 'л', repeat: true })).toBe(true)
+  press({ code: 'KeyK', key: 'л' }, document.body, 'keyup')
+  expect(press({ code: 'KeyK', key: 'л' })).toBe(false)
+  end()
+})
+
 test.each([
   ['an empty combination', { hotkeys: { palette: '' } }],
   ['hotkeys switched off', { hotkeysEnabled: false }],

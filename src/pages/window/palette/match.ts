@@ -39,7 +39,7 @@ const SECTION_ORDER: readonly Section[] = [
   'Действия',
 ]
 
-/** These would bury the rest before anything is typed. */
+/** Sections that would bury the rest before anything is typed. */
 const LONG_SECTIONS: readonly Section[] = ['Промпты', 'Сессии', 'Расширения']
 const EMPTY_SECTION_LIMIT = 25
 

@@ -78,8 +78,8 @@ export function extensionEntries(extensions: readonly InstalledExtension[], onFa
     section: 'Расширения' as const,
     label: `${extension.name} · ${title}`,
     run() {
-      // What is wrong with it stands in the settings.
-      yelto.extensionsControl?.(kind, { id: extension.id, [kind]: id }).catch(onFailure)
+      // What is wrong with the extension stands in the settings.
+      yelto.extensionsControl(kind, { id: extension.id, [kind]: id }).catch(onFailure)
     },
   })
   return extensions

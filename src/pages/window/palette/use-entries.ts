@@ -23,7 +23,7 @@ function usePrompts(): readonly SavedPrompt[] {
   const [prompts, setPrompts] = useState<readonly SavedPrompt[]>([])
   useEffect(() => {
     let gone = false
-    yelto.promptsList?.().then(
+    yelto.promptsList().then(
       (answer) => !gone && Array.isArray(answer) && setPrompts(answer),
       () => {}, // The palette works without them.
     )

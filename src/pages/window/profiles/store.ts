@@ -18,7 +18,7 @@ export const useProfileStore = create<ProfileStore>((set, get) => ({
   setModal: (modal) => set({ modal }),
   async refresh() {
     try {
-      get().take(await yelto.profilesList!())
+      get().take(await yelto.profilesList())
     } catch {
       // only a name in the menu: the dialog itself tells what is wrong
     }

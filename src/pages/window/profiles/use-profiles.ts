@@ -37,7 +37,7 @@ export function useProfiles() {
 
   const refresh = useCallback(async () => {
     const before = taken.current
-    const next = await yelto.profilesList!()
+    const next = await yelto.profilesList()
     // an answer that was under way while an operation brought a newer one would bring back a deleted profile
     if (taken.current === before) take(next)
   }, [take])
@@ -68,7 +68,7 @@ export function useProfiles() {
   }
 
   const askSize = async (id: string) => {
-    const size = await yelto.profilesSize!(id).catch(() => 0)
+    const size = await yelto.profilesSize(id).catch(() => 0)
     setSizes((known) => ({ ...known, [id]: size }))
   }
 
@@ -76,7 +76,7 @@ export function useProfiles() {
   const open = async (id: string) => {
     setNotice('Открываю профиль…')
     try {
-      const answer = await yelto.profilesSwitch!(id)
+      const answer = await yelto.profilesSwitch(id)
       if (!answer.ok) throw new Error(answer.error || 'Открыть профиль не удалось')
       setNotice(answer.running ? 'Окно профиля поднято.' : 'Профиль открыт в отдельном окне.')
       await refresh().catch(() => {})
@@ -122,7 +122,7 @@ export function useProfiles() {
 
     async reveal(id: string) {
       void askSize(id)
-      const opened = await yelto.profilesReveal!(id).catch(() => false)
+      const opened = await yelto.profilesReveal(id).catch(() => false)
       if (!opened) setError('Папку профиля открыть не удалось')
     },
 
@@ -131,7 +131,7 @@ export function useProfiles() {
     create: (enter: boolean) =>
       run(async () => {
         const { name, emoji, copyFrom, chosen } = draft
-        const answer = await yelto.profilesCreate!({
+        const answer = await yelto.profilesCreate({
           name,
           emoji,
           ...(copyFrom && { copyFrom }),
@@ -149,7 +149,7 @@ export function useProfiles() {
     copy: (target: ProfileView) =>
       run(async () => {
         const order = { from: draft.copyFrom, to: target.id, categories: [...draft.chosen] }
-        const { copied, empty, errors } = await yelto.profilesCopy!(order)
+        const { copied, empty, errors } = await yelto.profilesCopy(order)
         if (errors.length > 0) return setError(errors.join('\n'))
         await refresh().catch(() => {})
         const leftOut = empty.length > 0 ? ` Пусто в источнике: ${empty.join(', ')}.` : ''
@@ -163,14 +163,14 @@ export function useProfiles() {
 
     rename: (target: ProfileView) =>
       run(async () => {
-        take(await yelto.profilesRename!({ id: target.id, name: draft.name, emoji: draft.emoji }))
+        take(await yelto.profilesRename({ id: target.id, name: draft.name, emoji: draft.emoji }))
         backToList()
       }),
 
     remove: (target: ProfileView) =>
       run(async () => {
         try {
-          const answer = await yelto.profilesDelete!(target.id)
+          const answer = await yelto.profilesDelete(target.id)
           if (!answer.ok) throw new Error(answer.error || 'Удалить не удалось')
           take(answer.snapshot)
           setNotice(`Профиль «${target.name}» удалён вместе с данными.`)

@@ -7,7 +7,7 @@ import { usePrograms } from './onboarding/use-programs.ts'
 
 const WEB_SITE = 'https://yeltocode.ru'
 
-const askVersion = () => yelto.appVersion?.()
+const askVersion = () => yelto.appVersion()
 
 export function AboutPage({ onSection }: SettingsPageProps) {
   // The dots stay when nobody answers.
@@ -24,7 +24,7 @@ export function AboutPage({ onSection }: SettingsPageProps) {
           </span>
         </div>
         <Row>
-          <Button onClick={() => void yelto.openExternal?.(WEB_SITE)}>Сайт</Button>
+          <Button onClick={() => void yelto.openExternal(WEB_SITE)}>Сайт</Button>
           <Button onClick={() => onSection('account')}>Личный кабинет</Button>
           <Button onClick={() => setOnboarding(true)}>Знакомство с YeltoCode</Button>
         </Row>

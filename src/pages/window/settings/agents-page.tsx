@@ -61,46 +61,52 @@ export const AgentsPage = () => (
   </>
 )
 
-const PaneBehaviour = () => (
-  <Group title="Поведение панелей">
-    <SettingToggle
-      name="autoNameTerminal"
-      label="Авто-имена терминалов"
-      hintText="Агент может сам давать своей панели осмысленное название по контексту задачи."
-      event="auto_name_terminal_toggled"
-    />
-    <SettingToggle
-      name="agentStatusHooks"
-      label="Статусы агентов (хуки Claude Code)"
-      hintText="Точка у панели: работает / ждёт ответа / закончил. Ставит хуки в ~/.claude/settings.json (снимаются этим же тумблером)."
-      event="agent_status_hooks_toggled"
-    />
-    <SettingToggle
-      name="autoContinueOnNetError"
-      label="Продолжать после обрыва связи"
-      hintText="Ответ Claude оборвался из-за сети - панель сама напишет «Продолжай», когда связь вернётся. Нужны статусы агентов (хуки)."
-      event="auto_continue_net_toggled"
-    />
-    <SettingToggle
-      name="ptyDaemon"
-      label="Терминалы переживают сбой приложения (pty-демон)"
-      hintText="Процессы живут в отдельном демоне: краш YeltoCode не убивает агентов. При обычном выходе процессы закрываются, история панелей сохраняется. Применяется после перезапуска приложения."
-      event="pty_daemon_toggled"
-    />
-    <SettingNumber
-      name="paneSleepMin"
-      label="Усыплять простаивающие панели через, мин"
-      hintText="Панель Claude, которая закончила ход и в которую столько минут ничего не писали, выгружается из памяти (0,5–0,8 ГБ каждая). Напишете в неё или дадите задачу - беседа продолжится с того же места. Работающие панели и панели с фоновыми процессами не трогаются. 0 - не усыплять."
-      min={0}
-      max={1440}
-    />
-    <SettingToggle
-      name="paneSleepVisible"
-      label="Усыплять и панели на экране"
-      hintText="Уснувшая панель остаётся на месте с историей и не просыпается от того, что попала на экран: будит её только ваша отправка: напишите и нажмите Enter — панель проснётся и получит запрос. Так на экране помещаются десятки панелей без нехватки памяти."
-    />
-  </Group>
-)
+function PaneBehaviour() {
+  const sleepless = useSettingsStore(({ settings }) => !settings.agentStatusHooks && settings.paneSleepMin > 0)
+  return (
+    <Group title="Поведение панелей">
+      <SettingToggle
+        name="autoNameTerminal"
+        label="Авто-имена терминалов"
+        hintText="Агент может сам давать своей панели осмысленное название по контексту задачи."
+        event="auto_name_terminal_toggled"
+      />
+      <SettingToggle
+        name="agentStatusHooks"
+        label="Статусы агентов (хуки Claude Code)"
+        hintText="Точка у панели: работает / ждёт ответа / закончил. Ставит хуки в ~/.claude/settings.json (снимаются этим же тумблером)."
+        event="agent_status_hooks_toggled"
+      />
+      <SettingToggle
+        name="autoContinueOnNetError"
+        label="Продолжать после обрыва связи"
+        hintText="Ответ Claude оборвался из-за сети - панель сама напишет «Продолжай», когда связь вернётся. Нужны статусы агентов (хуки)."
+        event="auto_continue_net_toggled"
+      />
+      <SettingToggle
+        name="ptyDaemon"
+        label="Терминалы переживают сбой приложения (pty-демон)"
+        hintText="Процессы живут в отдельном демоне: краш YeltoCode не убивает агентов. При обычном выходе процессы закрываются, история панелей сохраняется. Применяется после перезапуска приложения."
+        event="pty_daemon_toggled"
+      />
+      <SettingNumber
+        name="paneSleepMin"
+        label="Усыплять простаивающие панели через, мин"
+        hintText="Панель Claude, которая закончила ход и в которую столько минут ничего не писали, выгружается из памяти (0,5–0,8 ГБ каждая). Напишете в неё или дадите задачу - беседа продолжится с того же места. Работающие панели и панели с фоновыми процессами не трогаются. 0 - не усыплять."
+        min={0}
+        max={1440}
+      />
+      {sleepless && (
+        <Hint>Нужны статусы агентов (хуки): без них не видно, что панель простаивает, и она не засыпает.</Hint>
+      )}
+      <SettingToggle
+        name="paneSleepVisible"
+        label="Усыплять и панели на экране"
+        hintText="Уснувшая панель остаётся на месте с историей и не просыпается от того, что попала на экран: будит её только ваша отправка: напишите и нажмите Enter — панель проснётся и получит запрос. Так на экране помещаются десятки панелей без нехватки памяти."
+      />
+    </Group>
+  )
+}
 
 function UsageLimits() {
   const { limitFallbackMode, agentStatusHooks } = useSettingsStore(({ settings }) => settings)

@@ -1,11 +1,8 @@
 import { useState } from 'react'
-import { Icon } from '#pages/kit/icons'
 import { Button, Group, Hint, IconButton, type Option, Picker, Row, Slider } from '#pages/kit/ui'
 import { SettingNumber, SettingToggle, useOwnSounds, useSettingsStore } from '#pages/model/settings'
 import { BUILTIN_SOUNDS, playSound, SoundPicker } from '#pages/model/sounds'
 import { CUSTOM_SOUND, SOUND_OFF } from '#shared/programs/settings'
-
-const INLINE = { display: 'inline', verticalAlign: -1 }
 
 /** The sound for all terminals, as it is set at this moment. */
 function playCurrent(): void {
@@ -21,13 +18,7 @@ export function NotificationsPage() {
         <SettingToggle
           name="soundOnFinish"
           label="Звук"
-          hintText={
-            <>
-              Агент ответил (хук Stop) или процесс панели завершился. Отдельному терминалу и воркспейсу можно задать
-              свой звук кнопкой <Icon name="bell" size={12} title="колокольчик" style={INLINE} /> в его шапке — она
-              сильнее этого тумблера.
-            </>
-          }
+          hintText="Агент ждёт вас или закончил, или процесс панели завершился. Отдельному терминалу и воркспейсу можно задать свой звук в его меню: «Звук завершения» и «Звук воркспейса». Он сильнее этого тумблера."
           event="sound_on_finish_toggled"
           onChange={(on) => on && playCurrent()}
         />
@@ -40,7 +31,7 @@ export function NotificationsPage() {
         <SettingToggle
           name="notifyOnFinish"
           label="Карточка в углу экрана"
-          hintText="Справа внизу: какой терминал закончил и начало последнего ответа. ▸ — развернуть (весь ответ + поле ответа), уголок ⤡ — растянуть, клик по названию — перейти к терминалу. Работает поверх других окон и не забирает фокус."
+          hintText="Справа внизу: какой терминал или чат ждёт вас либо закончил, и начало последнего ответа. ▸ — развернуть (весь ответ + поле ответа), уголок ⤡ — растянуть, клик по названию — перейти к терминалу. Работает поверх других окон и не забирает фокус."
           event="notify_on_finish_toggled"
         />
         {cards && (

@@ -6,7 +6,7 @@ import { SidebarSettingsNav } from './nav/settings-nav.tsx'
 import { SettingsView } from './settings-view.tsx'
 
 export const settingsPart: PagePart = {
-  // Only its pages load on demand: the screen takes the focus at once, so that no Escape goes to an agent meanwhile.
+  // Only the single pages load on demand: the screen takes the focus at once, so that no Escape goes to an agent.
   screens: { settings: SettingsView },
   layers: { firstSteps: { View: FirstSteps, early: true, failure: 'Окно дало сбой' } },
   sidebarSections: { settings: { order: 0, shownIn: ['settings'], View: SidebarSettingsNav } },

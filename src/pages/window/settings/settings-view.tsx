@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { Button, ErrorBoundary, IconButton, KEEPS_KEYBOARD, modalDepth, tip } from '#pages/kit/ui'
+import { focusActivePane, KEEPS_KEYBOARD } from '#pages/kit/keyboard'
+import { Button, ErrorBoundary, IconButton, modalDepth, tip } from '#pages/kit/ui'
 import { closeSettingsAndFlush, type SettingsSectionId, useSettingsOpen } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
-import { focusActiveTerminal } from '#pages/programs/terminal'
 import { NAV } from './nav/sections.ts'
 import './settings.css'
 
@@ -28,7 +28,7 @@ function useFocus() {
       if (document.activeElement !== document.body) return
       if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
       // The element that had the focus has been unmounted since.
-      else focusActiveTerminal()
+      else focusActivePane()
     }
   }, [before])
   return screen

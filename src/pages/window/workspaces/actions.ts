@@ -66,7 +66,7 @@ function gotoWaiting(): void {
 function popout({ id }: Workspace): void {
   if (isPopoutWindow()) {
     record('workspace_dock')
-    void yelto.dockWorkspace?.(id)
+    void yelto.dockWorkspace(id)
   } else popOutWorkspace(id)
 }
 

@@ -3,7 +3,7 @@ import { mainCanvasSize, useStore } from '#pages/model/workspaces'
 
 /** Tells the statistics when this window goes full screen, by whichever key or menu; the returned function ends it. */
 export function countFullScreen(): () => void {
-  const end = yelto.onWindowFullscreenChanged?.((on) => {
+  const end = yelto.onWindowFullscreenChanged((on) => {
     if (on) record('fullscreen_toggled', { canvasLen: mainCanvasSize(useStore.getState()) })
   })
   return () => end?.()
@@ -12,5 +12,5 @@ export function countFullScreen(): () => void {
 /** Gives a workspace a window of its own. */
 export function popOutWorkspace(id: string): void {
   record('workspace_popout', { count: new Set([...useStore.getState().poppedOut, id]).size })
-  void yelto.popoutWorkspace?.(id)
+  void yelto.popoutWorkspace(id)
 }

@@ -8,8 +8,8 @@ export async function archiveWorkspace(workspace: Workspace): Promise<void> {
   if (!(await confirmArchive(workspace))) return
   const { setWorkspaceArchived, poppedOut } = useStore.getState()
   setWorkspaceArchived(workspace.id, true)
-  // Its own window would go on showing programs that have ended.
-  if (poppedOut.includes(workspace.id)) void yelto.dockWorkspace?.(workspace.id)
+  // The workspace's own window would go on showing programs that have ended.
+  if (poppedOut.includes(workspace.id)) void yelto.dockWorkspace(workspace.id)
 }
 
 export async function deleteWorkspace({ id, name }: Workspace): Promise<void> {

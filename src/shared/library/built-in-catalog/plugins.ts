@@ -12,9 +12,9 @@ interface Plugin {
   glyph: Glyph
   /** Anthropic unless given; empty when unknown. */
   vendor?: string
-  /** Where it lives outside the marketplace's own repository. */
+  /** The plugin's own repository, when it lives outside the marketplace's. */
   repo?: string
-  /** Its folder in the marketplace's repository, when it isn't Anthropic's. */
+  /** The plugin lies in the marketplace's folder for plugins that aren't Anthropic's. */
   external?: true
   license?: string
   pins?: CatalogItem['pins']

@@ -6,7 +6,7 @@ type Recipe =
   | { runtime: 'remote'; url: string; version: string }
   | { runtime: 'npx' | 'uvx'; package: string; version: string; args?: string[] }
   | { runtime: 'docker'; image: string; sha256: string; version: string; args?: string[] }
-  /** Nobody has checked an image of it yet. */
+  /** No image of the server has been checked yet. */
   | { runtime: 'docker'; image?: undefined }
 
 interface Server {
@@ -15,7 +15,7 @@ interface Server {
   /** In the configuration of the agent programs. */
   name: string
   title: string
-  /** When it is shorter in Russian. */
+  /** The title in Russian, when that is shorter. */
   ru?: string
   summary: string
   category: string
@@ -26,7 +26,7 @@ interface Server {
   license: string | null
   recipe: Recipe
   inputs?: CatalogInput[]
-  /** Why it can't be installed from here. */
+  /** Why the server can't be installed from here. */
   refused?: string
   /** Published by one person, not by a company for its own product. */
   personal?: true

@@ -83,7 +83,7 @@ export type CatalogSource = 'network' | 'disk' | 'bundled'
 export interface CatalogResult {
   catalog: LibraryCatalog
   source: CatalogSource
-  /** When it was fetched or last confirmed, in milliseconds; 0 when unknown. */
+  /** When the catalog was fetched or last confirmed, in milliseconds; 0 when unknown. */
   fetchedAt: number
   /** Why the last refresh failed. */
   error?: string
@@ -97,7 +97,7 @@ export interface CatalogReply extends Omit<CatalogResult, 'catalog'> {
   catalog: CatalogHead
   /** Names the copy that the parts belong to. */
   copy: number
-  /** None for the built-in catalog, which pages have too. */
+  /** How many parts follow; 0 for the built-in catalog, which pages have too. */
   parts: number
 }
 

@@ -3,7 +3,7 @@ import type { CatalogItem, McpServerRecord } from './catalog.ts'
 export interface DiscoveryCandidate {
   item: CatalogItem
   score: number
-  /** It can be tried and switched on without the user's hands. */
+  /** The item can be tried and switched on without the user's hands. */
   automatic: boolean
   reason: string
   digest: string

@@ -39,9 +39,9 @@ const momentOnly = (value: unknown): number | undefined => (Number.isFinite(valu
 const LONGEST_LINE = 300
 /** A message or suggestion. */
 const LONGEST_TEXT = 16_000
-/** All that a live screen may carry. */
+/** The text of a live screen. */
 const LONGEST_SCREEN = 60_000
-/** Some are made of several characters. */
+/** Some emoji are made of several characters. */
 const LONGEST_EMOJI = 32
 const MOST_ENTRIES = 50
 

@@ -9,7 +9,7 @@ export interface RouterModel {
   /** In tokens; 0 when the service does not say. */
   context: number
   maxOutput: number
-  /** It answers now. */
+  /** The model answers now. */
   live: boolean
   featured: boolean
 }

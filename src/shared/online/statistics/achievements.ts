@@ -46,7 +46,7 @@ export interface StatsDisplay {
 }
 
 export interface StatsSnapshot {
-  /** Nobody is signed in. */
+  /** No user is signed in. */
   guest: boolean
   unlockedCount: number
   total: number

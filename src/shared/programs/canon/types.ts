@@ -34,7 +34,7 @@ export interface CanonMeta {
 export type CanonRole = 'user' | 'assistant' | 'system' | 'tool'
 
 export interface CanonMessage {
-  /** the same on every read of the same record */
+  /** an id that doesn't change from one read of the record to the next */
   id: string
   role: CanonRole
   /** the position in its list */

@@ -30,7 +30,7 @@ export interface ChatQuestion {
   header?: string
   options: { label: string; description?: string }[]
   multiSelect?: boolean
-  /** Its answer is typed hidden, and only the program gets it. */
+  /** The answer is typed hidden, and only the program gets it. */
   secret?: boolean
 }
 

@@ -13,6 +13,8 @@ export interface ChatMeta extends EngineOptions {
   agentId?: string
   workspaceId?: string
   cwd: string
+  /** In a copy of a project: the folder for which the user has chosen what its agents use. */
+  chosenFor?: string
   gitBranch?: string
   engine: ChatEngineId
   readOnly?: true

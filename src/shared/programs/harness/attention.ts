@@ -12,6 +12,8 @@ export interface AttentionItem {
   title: string
   text: string
   reason: AttentionReason
+  /** A dialog asks it, which tells a user who is in another program by itself. */
+  inDialog?: true
   ts: number
   seen: boolean
 }

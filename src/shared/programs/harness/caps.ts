@@ -2,7 +2,7 @@ import type { AppSettings } from '#shared/programs/settings'
 
 /** What one agent program is called, how it is got and started, and how far our integration with it goes. */
 export interface HarnessCaps {
-  /** Also the name of its program file. */
+  /** Also the name of the program's file. */
   id: HarnessId
   label: string
   /** Where the label is too long; in files, menus and sentences about several programs. */
@@ -16,7 +16,7 @@ export interface HarnessCaps {
   install: string
   /** The user's own command for it. */
   setting?: 'claudeCmd' | 'codexCmd' | 'opencodeCmd'
-  /** Its panes are of a kind of their own, whose name is the program's id; the others run in panes of kind "custom". */
+  /** The program's panes are of a kind named like its id; other programs run in panes of kind "custom". */
   ownKind: boolean
   /** Offered wherever panes are added, not only on the launch screen. */
   inMenus: boolean
@@ -49,7 +49,7 @@ export interface HarnessCaps {
   permissionModes: readonly string[]
   /** The program's subscription limits are watched. */
   limits: boolean
-  /** Its session files tell how many tokens it has used. */
+  /** The program's session files tell how many tokens it has used. */
   tokenUse: boolean
   /** A pane whose turn ended at a usage limit is offered another place to go on. */
   limitOffers: boolean
@@ -57,7 +57,7 @@ export interface HarnessCaps {
   accounts: boolean
   /** Each further account is a home folder with sessions of its own. */
   accountHomes: boolean
-  /** It answers a single question outside of panes and chats. */
+  /** The program answers a single question outside of panes and chats. */
   oneShot: boolean
   /** Chats can run it. */
   chats: boolean
@@ -196,7 +196,7 @@ const PROGRAMS = {
     skillsReach: false,
     autoTitle: true,
     inputLine: true,
-    // Its root command has no model flag: the model is chosen inside the program.
+    // The root command has no model flag: the model is chosen inside the program.
     model: false,
     efforts: [],
     permissionModes: ['bypassPermissions'],
@@ -252,7 +252,7 @@ export const programCan = <Column extends Ability>(id: unknown, ability: Column)
 export const programOptions = <Column extends Ability>(ability: Column, name: 'label' | 'short' = 'label') =>
   programsWith(ability).map((value) => ({ value, label: HARNESS_CAPS[value][name] }))
 
-/** Its turns end with a report, not only with silence. */
+/** Whether the program's turns end with a report, not only with silence. */
 export const reportsTurns = (id: HarnessId | undefined): boolean =>
   id !== undefined && HARNESS_CAPS[id].completion === 'native'
 

@@ -15,7 +15,7 @@ export interface LimitNotice {
   text?: string
   /** A screen can be mistaken, so that nothing happens by itself for its sake alone. */
   source: 'screen' | 'hook' | 'rollout'
-  /** the same for all reports of one limit */
+  /** a key that all reports of one limit share */
   key?: string
 }
 

@@ -112,6 +112,8 @@ export interface NetSnapshot {
   path: string
   /** Why the policy file could not be read. */
   problem?: string
+  /** Running agents of panes that still have an earlier route or login, with the account that they use. */
+  behind: readonly { paneId: string; accountId: string }[]
 }
 
 export interface OstrelView {

@@ -1,3 +1,6 @@
+/** "idle": a finished turn of a pane, which can be answered; "exit": a process that ended. */
+export type NoticeReason = 'idle' | 'exit' | 'waiting' | 'permission' | 'question' | 'error' | 'done'
+
 /** One card of the notice window. */
 export interface FinishNotice {
   id: string
@@ -6,8 +9,7 @@ export interface FinishNotice {
   title: string
   workspace: string
   text: string
-  /** "idle": a finished turn, which can be answered; "exit": a process that ended. */
-  reason: 'idle' | 'exit' | 'waiting' | 'permission' | 'question' | 'error' | 'done'
+  reason: NoticeReason
   /** Stays until the user does something about it. */
   sticky: boolean
   /** Milliseconds; its time to be seen counts from here. */
@@ -24,4 +26,11 @@ export interface NoticeTarget {
   id: string
   agentId?: string
   workspaceId?: string
+}
+
+/** What the main window plays when the user is called. */
+export interface NoticeSound {
+  /** A built-in sound, or one of the user's. */
+  choice: string
+  volume: number
 }

@@ -18,6 +18,8 @@ export interface PtyExitEvent extends ProgramEnd {
   paneId: string
   /** The process was lost with the terminal daemon. */
   interrupted?: true
+  /** The application ended it: the user closes or restarts the pane. */
+  asked?: true
 }
 
 /** A pane prints; sent at most twice a second. */

@@ -20,9 +20,9 @@ export interface SpawnOptions extends PaneProgram {
   cwd: string
   /** the pane's agent kind: "shell", "claude", "codex", "custom" … */
   agent: string
-  /** the pane reopens its agent session */
+  /** The pane reopens its agent session. The main process knows: it hears of every start. */
   resume?: boolean
-  /** first start of a pane whose session id was just issued */
+  /** The first start of a pane whose session id was just issued; known likewise. */
   freshSession?: boolean
   /** the user himself has the program started once more */
   byUser?: boolean

@@ -10,7 +10,7 @@ export interface ParallelPaneView {
   /** when the phase began */
   at?: number
   note?: string
-  /** its place in the queue, from 1 */
+  /** the pane's place in the queue, from 1 */
   position?: number
   lastReleaseAt?: number
 }

@@ -11,7 +11,7 @@ export type IntegrationProvider = keyof typeof INTEGRATION_BASES
 
 export const INTEGRATION_PROVIDERS = Object.keys(INTEGRATION_BASES) as IntegrationProvider[]
 
-/** They have pull requests and checks; the others only issues. */
+/** Code hosts have pull requests and checks; the other services only issues. */
 export const isCodeHost = (provider: IntegrationProvider): boolean => provider === 'github' || provider === 'gitlab'
 
 export interface IntegrationConnection {
@@ -19,7 +19,7 @@ export interface IntegrationConnection {
   provider: IntegrationProvider
   label: string
   baseUrl: string
-  /** What it points at: a repository, a project, or the key of a project or team. */
+  /** What the connection points at: a repository, a project, or the key of a project or team. */
   resource: string
   /** Of the token's owner, for Jira only. */
   email?: string

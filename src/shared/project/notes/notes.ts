@@ -15,7 +15,7 @@ export interface MemoryList {
 /** The distinct targets of the wiki links, in the order of the text. */
 export function wikiLinks(text: string): string[] {
   const targets = new Set<string>()
-  // Each run is taken whole, closed or not: a pattern that had to go back would take minutes on a line of brackets.
+  // An unclosed link is matched too: a pattern that had to go back would take minutes on a line of brackets.
   for (const [, target, closed] of text.matchAll(/\[\[([^\]\n]+)(\]\])?/g)) if (closed) targets.add(target!.trim())
   targets.delete('')
   return [...targets]

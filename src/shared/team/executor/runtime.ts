@@ -10,6 +10,8 @@ export interface GrantPlan {
   providerConfig?: Record<string, unknown>
   model?: string
   note?: string
+  /** Why the program must not start now. */
+  block?: string
 }
 
 /**
@@ -24,12 +26,18 @@ export interface TaskGrant {
   environment: Record<string, string>
   /** The task needs nothing of the main process, and may go on without it. */
   background: boolean
+  /** The `choices` for which it was made. */
+  choices: string
 }
 
 export type ExecutorSettings = Pick<AppSettings, 'chatIdleEvictMin' | 'chatMaxConcurrent' | 'chatBare' | 'claudeEffort'>
 
 export interface ExecutorConfiguration {
   settings: ExecutorSettings
+  /** Names what the user has chosen of route and login, and this run of the main process. A grant for others no longer holds. */
+  choices: string
+  /** The proxies through which agent programs may go out; nothing while any way will do. */
+  ways?: string[]
   grants?: TaskGrant[]
 }
 
@@ -38,7 +46,7 @@ export type ExecutorTask = TaskRecord & { executor: 'background' }
 export interface ExecutorSnapshot {
   /** of the log, at this moment */
   cursor: number
-  /** Whoever names it the next time gets only the tasks, teams and chats that are new or have changed since. */
+  /** A client that names this revision the next time gets only tasks, teams and chats that are new or changed since. */
   revision: number
   /** In brief, and the older the briefer. The number of their events is always exact. */
   tasks: ExecutorTask[]

@@ -106,7 +106,10 @@ export interface TaskRecord {
   id: string
   version: 1
   requestHash: string
+  /** the top of the repository, once the copy is made */
   root: string
+  /** the folder of the workspace from which the task was given; the user's choices for that count in the copy too */
+  folder?: string
   title: string
   instruction: string
   engine: ChatEngineId
@@ -156,6 +159,8 @@ export interface TaskCreateInput {
   /** chosen by the caller: the same request with the same id creates nothing a second time */
   id: string
   root: string
+  /** for a role of a team, that of the integrating task */
+  folder?: string
   title: string
   instruction: string
   engine: ChatEngineId

@@ -24,11 +24,11 @@ export interface TeammateAgent {
   name: string
   face: AgentFace
   engine: ChatEngineId
-  /** What it is told in every chat. */
+  /** What the agent is told in every chat. */
   brief: string
-  /** Its working folder, with its memory notes and skills. */
+  /** The agent's working folder, with its memory notes and skills. */
   home: string
-  /** Further folders in which it may work. */
+  /** Further folders in which the agent may work. */
   places: string[]
   model?: string
   effort?: AgentEffort
@@ -74,6 +74,6 @@ export interface AgentSkillEntry {
   slug: string
   name: string
   description: string
-  /** Of its `SKILL.md`. */
+  /** The path of the skill's `SKILL.md`. */
   path: string
 }

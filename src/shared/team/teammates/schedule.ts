@@ -60,7 +60,7 @@ function cronFault(text: string): string | undefined {
 
 type GivenSchedule = { [Field in keyof RoutineSchedule]?: unknown }
 
-/** What is wrong with it, in words for the user. */
+/** What is wrong with a schedule, in words for the user. */
 export function validateSchedule({ kind, time, days, everyMin, cron }: GivenSchedule): string | undefined {
   switch (kind) {
     case 'daily':

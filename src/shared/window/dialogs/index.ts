@@ -4,7 +4,7 @@
 export const DIALOG_CALL_PATH = '/.dialog'
 
 /** Longer than the pause between the clicks of somebody who clicks quickly, or the keys of somebody who types. */
-export const REST_MS = 700
+export const REST_MS = 1000
 
 export interface BoxView {
   kind: 'box'

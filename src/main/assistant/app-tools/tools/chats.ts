@@ -1,7 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import type { InPage } from '#bridge'
 import type { ChatManager } from '#main/programs/chats'
 import type { ChatKind, ChatMeta } from '#shared/programs/chats'
-import { number, schema, string, type Tool } from '../tool.ts'
+import { NOT_SHOWN, number, schema, string, type Tool } from '../tool.ts'
 
 const POLL_MS = 500
 const BRIEF_LENGTH = 300
@@ -23,6 +24,13 @@ async function sendTurn(chats: ChatManager, given: string, text: string, fresh: 
   const sent = await chats.send({ chatId, text }, 'yelt')
   if (!sent.ok) throw new Error(sent.error)
   return { chatId, turnId: sent.turnId }
+}
+
+async function folderOf(workspaceId: string, inPage: InPage): Promise<string> {
+  const { workspaces } = await inPage('list', {})
+  const workspace = workspaces.find(({ id }) => id === workspaceId)
+  if (!workspace) throw new Error(`воркспейс не найден: ${workspaceId}`)
+  return workspace.root
 }
 
 const NOTES: { [Status in ChatMeta['status']]?: string } = {
@@ -143,8 +151,10 @@ export const chatTools: readonly Tool[] = [
       },
       'text',
     ),
-    run({ text, required }, { chats }) {
-      const fresh = { workspaceId: text('workspaceId'), cwd: text('cwd'), title: text('title') }
+    async run({ text, required }, { chats, inPage }) {
+      const workspaceId = text('workspaceId')
+      const cwd = text('cwd') || (workspaceId && !text('threadId') ? await folderOf(workspaceId, inPage) : '')
+      const fresh = { workspaceId, cwd, title: text('title') }
       return sendTurn(chats, text('threadId'), required('text'), fresh)
     },
   },
@@ -153,9 +163,8 @@ export const chatTools: readonly Tool[] = [
     description: 'Показать чат (тред или чат агента) человеку на экране.',
     inputSchema: schema({ chatId: string('id чата') }, 'chatId'),
     needs: 'screen',
-    run({ required }, { chats, showChat }) {
-      showChat(existing(chats, required('chatId')))
-      return 'Открыто'
+    async run({ required }, { chats, showChat }) {
+      return (await showChat(existing(chats, required('chatId')))) ? 'Открыто' : NOT_SHOWN
     },
   },
   {

@@ -1,5 +1,5 @@
 import { onlyObjects, textOnly, textOrEmpty } from '#shared/base'
-import { boolean, number, schema, string, type Tool } from '../tool.ts'
+import { boolean, NOT_SHOWN, number, schema, string, type Tool } from '../tool.ts'
 import { paneOptions } from './pane-options.ts'
 import { waitForPane } from './pane-wait.ts'
 
@@ -178,9 +178,19 @@ export const paneTools: readonly Tool[] = [
   {
     name: 'pane_rename',
     description: 'Переименовать панель.',
-    inputSchema: schema({ paneId: string('id'), title: string('новый заголовок') }, 'paneId', 'title'),
-    async run({ required }, { inPage }) {
-      await inPage('renamePane', { paneId: required('paneId'), title: required('title') })
+    inputSchema: schema(
+      {
+        paneId: string('id'),
+        title: string('новый заголовок'),
+        byUser: boolean('true — человек сам назвал это имя: оно останется, и программа панели его не заменит'),
+      },
+      'paneId',
+      'title',
+    ),
+    async run({ required, raw }, { inPage }) {
+      const byUser = raw('byUser') === true
+      const { locked } = await inPage('renamePane', { paneId: required('paneId'), title: required('title'), byUser })
+      if (locked) throw new Error('эту панель человек назвал сам: без его просьбы её название не меняется')
       return 'Готово'
     },
   },
@@ -201,8 +211,8 @@ export const paneTools: readonly Tool[] = [
     inputSchema: schema({ paneId: PANE }, 'paneId'),
     needs: 'screen',
     async run({ required }, { inPage }) {
-      await inPage('focusPane', { paneId: required('paneId') })
-      return 'Показано человеку'
+      const { shown } = await inPage('focusPane', { paneId: required('paneId') })
+      return shown ? 'Показано человеку' : NOT_SHOWN
     },
   },
   {
@@ -211,7 +221,8 @@ export const paneTools: readonly Tool[] = [
     inputSchema: schema({ paneId: PANE }, 'paneId'),
     needs: 'screen',
     async run({ required }, { inPage }) {
-      const { maximized } = await inPage('maximizePane', { paneId: required('paneId') })
+      const { maximized, shown } = await inPage('maximizePane', { paneId: required('paneId') })
+      if (!shown) return NOT_SHOWN
       return maximized ? 'Развернул' : 'Вернул в раскладку'
     },
   },

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { onlyObjects } from '#shared/base'
-import { boolean, schema, string, type Tool } from '../tool.ts'
+import { boolean, NOT_SHOWN, schema, string, type Tool } from '../tool.ts'
 import { paneOptions } from './pane-options.ts'
 
 const WORKSPACE = string('id из app_snapshot')
@@ -128,7 +128,8 @@ export const workspaceTools: readonly Tool[] = [
     needs: 'screen',
     async run({ required, text }, { inPage }, { note }) {
       const screen = required('screen')
-      await inPage('openScreen', { screen, workspaceId: text('workspaceId') })
+      const { shown } = await inPage('openScreen', { screen, workspaceId: text('workspaceId') })
+      if (!shown) return NOT_SHOWN
       note(`экран: ${screen}`)
       return 'Показано'
     },

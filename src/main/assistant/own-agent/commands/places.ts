@@ -1,6 +1,12 @@
-import type { ListedWorkspace } from '#bridge'
+import type { ListedPane, ListedWorkspace } from '#bridge'
+import type { PlanAgent } from '#shared/assistant'
+import { foldSpaces } from '#shared/base'
+import { harnessOf } from '#shared/programs/harness'
+import { isTerminalKind } from '#shared/window/state'
 import type { Snapshot } from '../snapshot.ts'
-import { END, folded, NUMBERED_WORKSPACE, numberIn, ordinalBefore, START, WORKSPACE, type Words } from './words.ts'
+import type { Grammar } from './grammar.ts'
+import type { Reader } from './reader.ts'
+import { anyOf, folded, numbered, ORDINAL, positionOf, WORKSPACE, type Words } from './words.ts'
 
 /** Where a command was given, and what it may name. */
 export interface Place {
@@ -8,37 +14,89 @@ export interface Place {
   contextWorkspaceId?: string
 }
 
-const HERE = new RegExp(`(?:текущ[a-zа-яё0-9_]*|этом|нашем) ${WORKSPACE}|${START}(?:здесь|тут|сюда)${END}`)
-/** Shorter names stand in too many words. */
-const SHORTEST_NAME = 3
+const QUOTED = (name: string) => `["'«“„]?(${name})["'»”“]?`
 
-/** The item with the longest name that stands in the text. */
-function named<Item>(text: string, items: readonly Item[], nameOf: (item: Item) => string): Item | undefined {
-  const found = items
-    .map((item) => ({ item, name: folded(nameOf(item)) }))
-    .filter(({ name }) => name.length >= SHORTEST_NAME && text.includes(name))
-  return found.toSorted((a, b) => b.name.length - a.name.length)[0]?.item
-}
+const nameOf = (text: string) => folded(foldSpaces(text))
+const sameName = (name: string, said: string) => nameOf(name) === nameOf(said)
 
-/** The workspace that a folded phrase names, or else the current one. */
-export function resolveWorkspace(text: string, { snapshot, contextWorkspaceId }: Place): ListedWorkspace | undefined {
+/** The workspace that comes next: "проект 2", "второй проект", "проект api", "этот проект". */
+export function readWorkspace(reader: Reader, { snapshot, contextWorkspaceId }: Place): ListedWorkspace | undefined {
   const { workspaces, activeWorkspaceId } = snapshot
-  const position =
-    numberIn(text, `${NUMBERED_WORKSPACE}(\\d{1,2})${END}`) ??
-    numberIn(text, `${START}(\\d{1,2}) ?-?[ыио]?м? ${WORKSPACE}`) ??
-    ordinalBefore(text, WORKSPACE)
-  if (position !== undefined) return workspaces[position - 1]
-  const current = workspaces.find(({ id }) => id === (contextWorkspaceId || activeWorkspaceId))
-  if (HERE.test(text)) return current ?? workspaces[0]
-  return named(text, workspaces, ({ name }) => name) ?? current
+  return reader.attempt(() => {
+    if (reader.take(`(?:текущ|эт|наш)[а-я]*\\s+${WORKSPACE}`)) {
+      return workspaces.find(({ id }) => id === (contextWorkspaceId || activeWorkspaceId)) ?? workspaces[0]
+    }
+    const [, , position] = reader.take(numbered(WORKSPACE)) ?? []
+    if (position) return workspaces[Number(position) - 1]
+    const [, ordinal] = reader.take(`(${ORDINAL})\\s+${WORKSPACE}`) ?? []
+    if (ordinal) return workspaces[positionOf(ordinal) - 1]
+    reader.take(WORKSPACE)
+    const [, name] =
+      reader.take(QUOTED(anyOf(workspaces.map((workspace) => nameOf(workspace.name)).filter(Boolean)))) ?? []
+    const found = name ? workspaces.filter((workspace) => sameName(workspace.name, name)) : []
+    return found.length === 1 ? found[0] : undefined
+  })
 }
 
-/** The position of a pane, where the folded phrase names one: "терминал 2", "второй терминал". */
-export const panePosition = (text: string, words: Words): number | undefined =>
-  numberIn(text, `${words.numberedPane}(\\d{1,2})${END}`) ?? ordinalBefore(text, words.pane)
+/** The workspace in which something shall happen: "в проекте 2", "здесь". */
+export const readPlace = (reader: Reader, place: Place): ListedWorkspace | undefined =>
+  reader.attempt(() => {
+    const { snapshot, contextWorkspaceId } = place
+    if (reader.take('здесь|тут|сюда')) {
+      const { workspaces, activeWorkspaceId } = snapshot
+      return workspaces.find(({ id }) => id === (contextWorkspaceId || activeWorkspaceId)) ?? workspaces[0]
+    }
+    return reader.take('в|во') && readWorkspace(reader, place)
+  })
 
-/** The pane that a folded phrase names by its position or title. */
-export function resolvePane(text: string, { panes }: ListedWorkspace, words: Words) {
-  const position = panePosition(text, words)
-  return position === undefined ? named(text, panes, ({ title }) => title) : panes[position - 1]
+/** A pane as it was named. */
+export interface NamedPane {
+  position?: number
+  noun?: string
+  agent?: PlanAgent
+  title?: string
+}
+
+/** Whether panes of that kind are called so. A window, a tab and the user's own words may be any. */
+function isCalled(noun: string | undefined, pane: ListedPane): boolean {
+  if (noun?.startsWith('терминал')) return isTerminalKind(pane.agent)
+  if (noun?.startsWith('агент')) return harnessOf(pane) !== undefined
+  return true
+}
+
+/** The pane that comes next, as one speaks of it or, when it is `told` something, as one speaks to it. */
+export function readPane(
+  reader: Reader,
+  { snapshot }: Place,
+  { words, grammar, told }: { words: Words; grammar: Grammar; told: boolean },
+): NamedPane | undefined {
+  const [pane, agents] = told ? [words.paneTold, words.agentTold] : [words.pane, words.agent]
+  return reader.attempt(() => {
+    const [, ordinal, itsNoun] = reader.take(`(${ORDINAL})\\s+(${pane})`) ?? []
+    if (ordinal) return { position: positionOf(ordinal), noun: itsNoun }
+    const [, counted, position] = reader.take(numbered(pane)) ?? []
+    if (position) return { position: Number(position), noun: counted }
+    const [, noun] = reader.take(`(${pane})`) ?? []
+    const [, agent] = reader.take(`(${noun ? words.agent : agents})`) ?? []
+    if (agent) return { noun, agent: grammar.agents.get(agent) }
+    const titles = snapshot.workspaces.flatMap(({ panes }) => panes.map(({ title }) => nameOf(title))).filter(Boolean)
+    const [, title] = ((noun || !told) && reader.take(QUOTED(anyOf(titles)))) || []
+    return noun || title ? { noun, title } : undefined
+  })
+}
+
+/** The panes that may be meant. */
+export const panesCalled = ({ noun, agent, title }: NamedPane, { panes }: ListedWorkspace): ListedPane[] =>
+  panes.filter(
+    (pane) =>
+      isCalled(noun, pane) && (!agent || pane.agent === agent) && (title === undefined || sameName(pane.title, title)),
+  )
+
+/** The only pane that can be meant. */
+export function resolvePane(named: NamedPane, workspace: ListedWorkspace): ListedPane | undefined {
+  const called = panesCalled(named, workspace)
+  if (named.position === undefined) return called.length === 1 ? called[0] : undefined
+  // A user who says "терминал 2" may have counted the browser beside it, or not.
+  const [counted, amongAll] = [called[named.position - 1], workspace.panes[named.position - 1]]
+  return counted === amongAll ? counted : undefined
 }

@@ -47,7 +47,7 @@ test.each<[phrase: string, confidence: number, summary: string, ...actions: obje
   ],
   ['переключись на проект 2', 0.85, 'Переключиться на «api»', show('api')],
   ['ПЕРЕЙДИ В проект api-gateway', 0.85, 'Переключиться на «api-gateway»', show('gateway')],
-  ['переключись на второй проект', 0, 'переключись на второй проект'],
+  ['переключись на второй проект', 0.85, 'Переключиться на «api»', show('api')],
   [
     'открой новый терминал клод и проверь тесты',
     0.92,
@@ -56,10 +56,10 @@ test.each<[phrase: string, confidence: number, summary: string, ...actions: obje
     send('$last', 'проверь тесты'),
   ],
   ['новый кодекс', 0.78, 'Новый codex-терминал в «Shop»', create('codex')],
-  ['ЕЩЁ ОДИН ТЕРМИНАЛ', 0.78, 'Новый claude-терминал в «Shop»', create('claude')],
+  ['ЕЩЁ ОДИН ТЕРМИНАЛ', 0.78, 'Новый shell-терминал в «Shop»', create('shell')],
   ['запусти консоль в проекте 2', 0.78, 'Новый shell-терминал в «api»', create('shell', undefined, 'api')],
   ['скажи клоду Привет', 0.85, 'В терминал «Ёлка»: Привет', send('c', 'Привет')],
-  ['İ терминал 2: Проверь ЁЛКУ', 0.85, 'В терминал «Ёлка»: Проверь ЁЛКУ', send('c', 'Проверь ЁЛКУ')],
+  ['терминал 2: Проверь ЁЛКУ', 0.85, 'В терминал «Ёлка»: Проверь ЁЛКУ', send('c', 'Проверь ЁЛКУ')],
   ['передай в елка: собери Всё', 0.85, 'В терминал «Ёлка»: собери Всё', send('c', 'собери Всё')],
   ['скажи терминалу 7 проверь тесты', 0, 'скажи терминалу 7 проверь тесты'],
   ['сравни два подхода', 0, 'сравни два подхода'],
@@ -68,6 +68,25 @@ test.each<[phrase: string, confidence: number, summary: string, ...actions: obje
   const needsConfirm = actions.some((action) => 'destructive' in action)
   const plan = { source: 'router', confidence, summary, actions, needsConfirm }
   expect(route(phrase)).toEqual({ ...plan, planId: expect.stringMatching(/^p[0-9a-f]{12}$/) })
+})
+
+test('a letter that grows in lower case moves no text', () => {
+  const snapshot = listed([{ id: 'w', name: 'w', panes: [pane('p', 'İİİ', 'codex')] }], 'w')
+  expect(route('передай в İİİ: Собери Всё', snapshot).actions).toEqual([send('p', 'Собери Всё')])
+})
+
+test('of two that may be meant none is taken', () => {
+  const panes = [pane('b', 'Сайт', 'browser'), pane('c', 'Сайт', 'claude'), pane('x', 'API', 'codex')]
+  const snapshot = listed([{ id: 'w', name: 'w', panes }], 'w')
+  for (const phrase of ['закрой Сайт', 'закрой терминал 1', 'скажи терминалу 2 проверить тесты'])
+    expect(route(phrase, snapshot).actions).toEqual([])
+  expect(route('закрой терминал Сайт', snapshot).actions).toEqual([close('c')])
+})
+
+// Looked into at every level, it would take longer than anybody lives.
+test('a long row of commands is given up soon', () => {
+  expect(route(`новый клод${' и запусти клод'.repeat(280)}`).actions).toEqual([])
+  expect(route(`${'статус'.repeat(600)}, да`).actions).toEqual([])
 })
 
 test('the place of the request counts before the workspace on the screen', () => {

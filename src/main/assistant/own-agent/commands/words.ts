@@ -1,58 +1,73 @@
-import { foldSpaces } from '#shared/base'
 import { escapeRegExp } from '#shared/programs/settings'
 import type { Grammar } from './grammar.ts'
 
 // Building blocks of the patterns. `\b` and `\w` know no Cyrillic.
 
-const LETTER = '[a-zа-яё_]'
-const CHARACTER = '[a-zа-яё0-9_]'
+const CHARACTER = '[a-zа-я0-9_]'
 /** The rest of a word. */
 export const REST = `${CHARACTER}*`
 export const START = `(?<!${CHARACTER})`
-export const END = `(?!${CHARACTER})`
+/** "2-3" and "api.js" are one word. */
+export const END = `(?!${CHARACTER}|[-.]${CHARACTER})`
 
-const workspaceWord = (rest: string) => `(?:(?:воркспейс|проект)${rest}|рабоч${CHARACTER}+ (?:област|простран)${rest})`
-export const WORKSPACE = workspaceWord(REST)
-/** "проект 2", "проект №2", "проект2". */
-export const NUMBERED_WORKSPACE = `${workspaceWord(`${LETTER}*`)} ?(?:№ ?)?`
+/** What may stand between the words of a command without changing it. */
+export const GAP = `(?:[\\s,]|(?:пожалуйста|плиз|плз|please|ну|давай|слушай|сейчас|мне)${END})*`
 
-/** Longer words first, or their beginnings would be found in their place. */
-const anyOf = (words: Iterable<string>) =>
-  `(?:${[...words]
-    .sort((a, b) => b.length - a.length)
-    .map(escapeRegExp)
-    .join('|')})`
+/** At least one blank: words that may join could be told apart in too many ways. */
+const SPACE = `[\\s,]${GAP}`
+
+/** Politeness changes no order: "закройте", "закрой-ка". */
+export const order = (verbs: string): string => `(?:${verbs})(?:те)?(?:-ка)?`
+
+export const WORKSPACE = `(?:(?:воркспейс|проект)(?:а|у|ом|е)?|рабоч${REST}\\s+(?:област|простран)${REST})`
+
+const NUMBER_SIGN = '(?:(?:№|#|номер)\\s*)?'
+/** The noun and its number: "терминал 2", "терминал №2", "терминал2"; "2 раза" counts something else. */
+export const numbered = (noun: string): string =>
+  `(${noun})${GAP}${NUMBER_SIGN}(\\d{1,2})(?!\\s*(?:раз|час|минут|секунд)${REST})`
+
+/** Stems of ordinals, in the order of their numbers from 1. */
+const ORDINALS = ['перв', 'втор', 'трет', 'четверт', 'пят', 'шест', 'седьм', 'восьм', 'девят', 'десят']
+/** "второй", "2-й". */
+export const ORDINAL = `(?:(?:${ORDINALS.join('|')})${REST}|\\d{1,2}-?[а-я]{1,3})`
+
+export function positionOf(ordinal: string): number {
+  const stem = ORDINALS.findIndex((known) => ordinal.startsWith(known))
+  return stem < 0 ? Number.parseInt(ordinal, 10) : stem + 1
+}
+
+/** Longer words first, or their beginnings would be found in their place. Nothing fits an empty list. */
+export const anyOf = (words: Iterable<string>): string =>
+  `(?:${
+    [...words]
+      .sort((a, b) => b.length - a.length)
+      .map((word) => escapeRegExp(word).replaceAll(' ', '\\s+'))
+      .join('|') || '(?!)'
+  })`
+
+/** Said to somebody, a word that declines has one of these endings. */
+const isDative = (word: string): boolean => /[уюеи]$/.test(word)
 
 /** The patterns that the user's own words are a part of. */
 export function wordsOf({ agents, taskVerbs, paneNouns, statusWords }: Grammar) {
+  const nouns = anyOf(paneNouns)
+  const status = `${anyOf(statusWords).replaceAll('\\s+', GAP)}${REST}`
   return {
-    agent: `${anyOf(agents.keys())}${END}`,
-    taskVerb: `${START}${anyOf(taskVerbs)}${REST}${END}`,
-    pane: `${anyOf(paneNouns)}${REST}`,
-    numberedPane: `${anyOf(paneNouns)}${LETTER}* ?(?:№ ?)?`,
-    status: `${START}${anyOf(statusWords)}`,
+    agent: anyOf(agents.keys()),
+    agentTold: anyOf([...agents.keys()].filter(isDative)),
+    taskVerb: `${order(anyOf(taskVerbs))}${END}`,
+    pane: `${nouns}(?:ь|о|у|а)?`,
+    paneTold: `${nouns}[уюеи]`,
+    panes: `${nouns}${REST}`,
+    status: `(?:(?:покажи|дай|скажи|какой|какие)${GAP})?${status}(?:${SPACE}${status})*(?:${SPACE}всех)?(?:${SPACE}${nouns}(?:ов|ей))?`,
   }
 }
 
 export type Words = ReturnType<typeof wordsOf>
 
-/** Each stands for its position, from 1. */
-const ORDINALS = ['перв', 'втор', 'трет', 'четверт', 'пят', 'шест', 'седьм', 'восьм', 'девят', 'десят']
-
-/** The position that an ordinal names right before the pattern: "второй терминал". */
-export function ordinalBefore(text: string, pattern: string): number | undefined {
-  const stem = new RegExp(`${START}(${ORDINALS.join('|')})${REST} ${pattern}`).exec(text)?.[1]
-  return stem === undefined ? undefined : ORDINALS.indexOf(stem) + 1
-}
-
-export function numberIn(text: string, pattern: string): number | undefined {
-  const digits = new RegExp(pattern).exec(text)?.[1]
-  return digits === undefined ? undefined : Number(digits)
-}
-
 /** As phrases and names are compared. Every character keeps its place, so that what is found here can be cut there. */
 export const folded = (text: string): string =>
-  Array.from(foldSpaces(text), (character) => {
+  Array.from(text, (character) => {
     const lower = character.toLowerCase()
     return lower.length === character.length ? lower : character
   })

@@ -15,6 +15,8 @@ const SUMMARY_LENGTH = 200
 export interface CheckOptions {
   /** The plan may change what the user sees. */
   allowScreen: boolean
+  /** The plan may close panes. */
+  allowClosing: boolean
   /** How many panes it may create. */
   maxPanes: number
   folderExists(path: string): boolean
@@ -90,6 +92,7 @@ class PlanCheck {
       }
       case 'closePane': {
         const pane = this.pane(given)
+        if (!this.options.allowClosing) fail('закрывать панели YeltoAgent запрещено (настройки → YeltoAgent)')
         if (given.destructive !== true) fail('закрытие панели обязано быть помечено destructive')
         return { kind: 'closePane', pane, destructive: true }
       }

@@ -19,7 +19,7 @@ const plan = (...actions: unknown[]): AgentPlan => ({
 
 const folderExists = (path: string) => path === '/here'
 const check = (given: AgentPlan, options = {}) =>
-  validatePlan(given, SNAPSHOT, { allowScreen: true, maxPanes: 3, folderExists, ...options })
+  validatePlan(given, SNAPSHOT, { allowScreen: true, allowClosing: true, maxPanes: 3, folderExists, ...options })
 
 const workspace = (extra = {}) => ({
   kind: 'createWorkspace',
@@ -51,6 +51,12 @@ test.each<[error: string, at: number, actions: unknown[], options?: object]>([
   ['папки не существует: /gone', 1, [workspace({ root: '/gone' })]],
   ['YeltoAgent запрещено менять экран — новый воркспейс не создать', 1, [workspace()], locked],
   ['YeltoAgent запрещено менять экран', 1, [{ kind: 'setActiveWorkspace', workspaceId: 'w' }], locked],
+  [
+    'закрывать панели YeltoAgent запрещено (настройки → YeltoAgent)',
+    1,
+    [{ kind: 'closePane', pane: 'q', destructive: true }],
+    { allowClosing: false },
+  ],
   ['закрытие панели обязано быть помечено destructive', 1, [{ kind: 'closePane', pane: 'q' }]],
   ['пустой промпт', 1, [send('q', '\u0007 \t')]],
   ['промпт длиннее 4000 символов (4001)', 1, [send('q', 'x'.repeat(4001))]],
@@ -78,7 +84,7 @@ test('a checked plan is clean, asks before it closes panes, and passes again unc
       actions: [
         { root: '/here' },
         { title: 'a'.repeat(79), background: false },
-        { text: 'a [31m b\n\n c' },
+        { text: 'a [31m b\n\n  c' },
         {},
         { text: 'я'.repeat(500) },
       ],
@@ -91,8 +97,8 @@ test('a pane stays in the background while the screen may not change', () => {
   expect(check(plan(newPane()), locked)).toMatchObject({ plan: { actions: [{ background: true }] } })
 })
 
-test('cleaning keeps single empty lines', () => {
-  expect(sanitizePrompt('a\u00a0 b\n\n\n\n\nc\u007f\n')).toBe('a b\n\nc')
+test('cleaning keeps single empty lines and indents', () => {
+  expect(sanitizePrompt('if a:\n    b\u00a0= 1 \n\n\n\n\nc\u007f\n')).toBe('if a:\n    b = 1\n\nc')
 })
 
 test.each<[name: string, answer: string, plan: object | undefined]>([

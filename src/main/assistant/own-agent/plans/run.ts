@@ -17,7 +17,9 @@ export interface PlanRunnerDeps {
   inPage: InPage
   /** Makes the folder of a new workspace. */
   createFolder(workspaceName: string): Promise<string>
-  subAgents: Pick<AgentRegistry, 'register' | 'describeAgents'>
+  subAgents: Pick<AgentRegistry, 'register'>
+  /** Who works, and who waits for the user. */
+  describeAgents(): Promise<string>
   /** What is typed into the pane would answer a question. */
   asksHuman(paneId: string): boolean
   submit: PaneHands['submit']
@@ -26,7 +28,7 @@ export interface PlanRunnerDeps {
 }
 
 type Result = Omit<AgentOutcome, 'planId' | 'finishedAt'>
-type Step = Pick<AgentRunEvent, 'text' | 'workspaceId' | 'paneId' | 'prompt'>
+type Step = Pick<AgentRunEvent, 'text' | 'workspaceId' | 'paneId' | 'prompt' | 'say'>
 type Of<Kind extends PlanAction['kind']> = Extract<PlanAction, { kind: Kind }>
 
 /** Carries out one checked plan. */
@@ -56,8 +58,13 @@ class PlanRun {
       this.emit('error', { text: `шаг ${this.step}/${actions.length}: ${error}` })
       return { ...this.made(), ok: false, error }
     }
-    this.emit('done', { text: summary })
+    this.emit('done', { text: this.isAnswer() ? this.report.join('\n') : summary })
     return { ...this.made(), ok: true }
+  }
+
+  /** The user has only asked something, so what is reported is the result. */
+  private isAnswer() {
+    return this.plan.actions.every(({ kind }) => kind === 'report')
   }
 
   private made() {
@@ -72,7 +79,7 @@ class PlanRun {
     this.deps.emit({ planId, phase, step: this.step, total: actions.length, ...step })
   }
 
-  private act(action: PlanAction): Promise<void> | void {
+  private act(action: PlanAction): Promise<void> {
     switch (action.kind) {
       case 'createWorkspace':
         return this.createWorkspace(action)
@@ -110,7 +117,6 @@ class PlanRun {
     const workspaceId = action.workspaceId === NEW_WORKSPACE ? (this.workspaceId ?? '') : action.workspaceId
     const command = background ? 'createPaneBackground' : 'createPane'
     const { paneId } = await this.deps.inPage(command, { workspaceId, agent, title, model, effort })
-    if (!paneId) throw new Error('панель не создана')
     this.created(paneId, workspaceId, action, background)
     this.emit('step', { text: `терминал создан (${agent}${model ? ` · ${model}` : ''})`, paneId, workspaceId })
   }
@@ -138,14 +144,15 @@ class PlanRun {
   }
 
   private async show({ workspaceId }: Of<'setActiveWorkspace'>) {
-    await this.deps.inPage('setActiveWorkspace', { workspaceId })
+    const { shown } = await this.deps.inPage('setActiveWorkspace', { workspaceId })
+    if (!shown) throw new Error('ты печатаешь — экран не переключаю')
     this.emit('step', { text: 'воркспейс переключён', workspaceId })
   }
 
   private async renamePane({ pane, title }: Of<'renamePane'>) {
     const paneId = this.paneOf(pane)
-    const { locked } = await this.deps.inPage('renamePane', { paneId, title })
-    if (locked) throw new Error('эту панель ты назвал сам — её название не меняю')
+    // The user has asked for this name, so no program replaces it by a title of its own.
+    await this.deps.inPage('renamePane', { paneId, title, byUser: true })
     this.emit('step', { text: `переименовано: ${title}`, paneId })
   }
 
@@ -155,10 +162,10 @@ class PlanRun {
     this.emit('step', { text: 'терминал закрыт', paneId })
   }
 
-  private tell({ text }: Of<'report'>) {
-    const told = text === AGENT_STATUSES ? this.deps.subAgents.describeAgents() : text
+  private async tell({ text }: Of<'report'>) {
+    const told = text === AGENT_STATUSES ? await this.deps.describeAgents() : text
     this.report.push(told)
-    this.emit('step', { text: told })
+    if (!this.isAnswer()) this.emit('step', { text: told, say: true })
   }
 
   private paneOf(reference: string): string {

@@ -12,7 +12,7 @@ interface ParsedLine {
   failed: boolean
 }
 
-const NO_TURNS_LEFT = 'агент использовал все ходы — их число задано в настройках YeltoAgent'
+export const NO_TURNS_LEFT = 'агент использовал все ходы — их число задано в настройках YeltoAgent'
 
 /** For the lines of one run, in their order. */
 export function lineParser(engine: Provider) {

@@ -33,7 +33,7 @@ export function claudeRunArgs({ configFile, briefFile, maxTurns, legacy, model, 
     ...(legacy ? [] : ['--tools', '', '--strict-mcp-config']),
     '--allowedTools',
     allowedToolNames().join(','),
-    // Nobody can answer its questions. With all its own tools an old version must not do without them.
+    // No one can answer Claude's questions. An old version, which keeps all its own tools, must ask nevertheless.
     ...(legacy ? [] : ['--permission-mode', 'bypassPermissions']),
     ...modelArgs({ model, effort: legacy ? '' : effort }),
   ]
@@ -48,7 +48,7 @@ export function codexLaunch(mcpUrl: string, { model, effort }: ProgramOptions) {
     `${server}.url=${JSON.stringify(mcpUrl.slice(0, start))}`,
     `${server}.bearer_token_env_var=${JSON.stringify(TOKEN_ENV)}`,
     `${server}.tool_timeout_sec=${TOOL_TIMEOUT_S}`,
-    // Otherwise "never" refuses every tool that changes something.
+    // Without this the approval policy "never" refuses every tool that changes something.
     `${server}.default_tools_approval_mode="approve"`,
   ]
   return { args: codexArgs({ settings, model, effort }), env: { [TOKEN_ENV]: mcpUrl.slice(start) } }

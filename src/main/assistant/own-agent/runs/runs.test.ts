@@ -149,6 +149,21 @@ test('a stop ends the program with all that it started, and the next run ends th
   expect(runs.busy()).toBe(false)
 })
 
+test('Codex is stopped where its turns end', async () => {
+  const call = (id: string) => ({ type: 'item.started', item: { id, type: 'mcp_tool_call', tool: 'pane_wait' } })
+  const words = { type: 'item.completed', item: { id: 'w', type: 'agent_message', text: 'Жду' } }
+  install('codex', `${print(call('1'), words, call('2'), call('3'), call('4'), call('5'))}sleep 1000`)
+  expect(await start({ engine: 'codex', maxTurns: 4 })).toMatchObject({
+    ok: false,
+    toolCalls: 3,
+    error: expect.stringContaining('использовал все ходы'),
+  })
+  expect(steps).toHaveLength(4)
+
+  install('codex', print(call('1'), words))
+  expect(await start({ engine: 'codex', maxTurns: 1 })).toMatchObject({ ok: true, summary: 'Жду' })
+})
+
 test('a program that is not installed is named', async () => {
   expect(await start({ engine: 'codex' })).toMatchObject({
     error: 'Codex не найден — выбери другой движок YeltoAgent в настройках',

@@ -9,7 +9,7 @@ import { PRIVATE_FILE } from '#shared/platform'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { AgentRunRequest, AgentRunResult, AgentRuns } from '../agent-run.ts'
 import { agentBriefing } from './briefing.ts'
-import { lineParser } from './output.ts'
+import { lineParser, NO_TURNS_LEFT } from './output.ts'
 import { claudeRunArgs, codexLaunch, SERVER_NAME } from './programs.ts'
 
 const STOPPED = 'остановлено'
@@ -40,7 +40,7 @@ async function runClaude(path: string, request: AgentRunRequest, signal: AbortSi
   const launch = (legacy: boolean) => ({ args: claudeRunArgs({ ...options, legacy }), input: task, env })
   try {
     const servers = { mcpServers: { [SERVER_NAME]: stdioServerEntry({ url: mcpUrl }) } }
-    // It holds the run's token.
+    // The configuration holds the run's token.
     await writeFile(configFile, JSON.stringify(servers), { mode: PRIVATE_FILE })
     await writeFile(briefFile, agentBriefing(), { mode: PRIVATE_FILE })
     const first = await attempt(path, request, launch(false), signal)
@@ -60,11 +60,16 @@ function runCodex(path: string, request: AgentRunRequest, signal: AbortSignal) {
 
 async function attempt(
   path: string,
-  { engine, cwd, onEvent }: AgentRunRequest,
+  request: AgentRunRequest,
   launch: Launch,
-  signal: AbortSignal,
+  stopped: AbortSignal,
 ): Promise<AgentRunResult & { flagRejected?: boolean }> {
-  if (signal.aborted) return failure(STOPPED)
+  if (stopped.aborted) return failure(STOPPED)
+  const { engine, cwd, onEvent } = request
+  // Claude Code keeps to its number of turns by itself.
+  let turnsLeft = engine === 'claude' ? Number.POSITIVE_INFINITY : turnsOf(request)
+  const ceiling = new AbortController()
+  const signal = AbortSignal.any([stopped, ceiling.signal])
   const parse = lineParser(engine)
   let summary: string | undefined
   let hasFailed = false
@@ -81,6 +86,8 @@ async function attempt(
       hasFailed = failed
     }
     for (const step of steps) {
+      // The last words may still come.
+      if (turnsLeft-- <= 0 && step.kind === 'tool') return ceiling.abort()
       if (step.kind === 'tool') toolCalls++
       // After a stop nothing more is told, though the program may still print.
       if (!signal.aborted && !isNotice(step.text)) onEvent(step)
@@ -89,11 +96,11 @@ async function attempt(
   const { code, stderr } = await runToEnd(path, { ...launch, cwd, signal, onLine })
   noAccess ||= isNotice(stderr)
 
-  const ok = !noAccess && !hasFailed && (code === 0 || (summary !== undefined && code !== null))
+  const ok = !noAccess && !hasFailed && !signal.aborted && (code === 0 || (summary !== undefined && code !== null))
   const result = { ok, summary: summary ?? '', toolCalls }
   if (ok) return result
   const reason = summary || stderr.slice(0, ERROR_LENGTH) || `агент завершился с кодом ${code}`
-  const error = signal.aborted ? STOPPED : noAccess ? ACCESS_DISABLED : reason
+  const error = stopped.aborted ? STOPPED : signal.aborted ? NO_TURNS_LEFT : noAccess ? ACCESS_DISABLED : reason
   const flagRejected = !signal.aborted && summary === undefined && toolCalls === 0 && optionRejected(stderr)
   return { ...result, error, flagRejected }
 }

@@ -5,7 +5,7 @@ import { isWireGuard, parseWireGuard } from './wireguard.ts'
 
 export interface ParsedText {
   entries: ParsedProxy[]
-  /** They name the line and never quote it: it may hold a password. */
+  /** Errors name the line and never quote it: it may hold a password. */
   errors: string[]
   subscriptions: string[]
 }

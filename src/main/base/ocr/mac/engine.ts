@@ -14,7 +14,7 @@ const PROBE_SIDE = 64
 const runScript = (path: string, timeoutMs?: number) =>
   run('/usr/bin/osascript', ['-l', 'JavaScript', '-e', MAC_OCR_SCRIPT, path], { timeoutMs })
 
-/** It cannot be stopped: the framework works in a process of its own. */
+/** Recognition cannot be stopped: the framework works in a process of its own. */
 export async function recognize(path: string): Promise<OcrResult> {
   const started = performance.now()
   try {

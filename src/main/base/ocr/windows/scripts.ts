@@ -1,6 +1,6 @@
 // For Windows PowerShell 5.1, which still reaches the Windows Runtime. Each prints one line of JSON and ends with 0.
 
-/** Without it the console writes in an old code page, which garbles Cyrillic. */
+/** Makes the console write UTF-8: its old code page garbles Cyrillic. */
 const UTF8 = `
 $ErrorActionPreference = 'Stop'
 [Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false

@@ -4,7 +4,7 @@ import type { ComposedTree } from './tree.in-page.ts'
 
 /** Prepares fields for what is typed into them, and fills those that nobody types into. It refers to nothing outside. */
 export function fields(tree: ComposedTree, names: AccessibleNames) {
-  /** Their values come from pickers of the browser, not from keys. */
+  /** Types of fields whose values come from pickers of the browser, not from keys. */
   const PICKED = /^(?:color|date|datetime-local|month|range|time|week)$/
   const INPUTS = 'input,textarea,select,[contenteditable=""],[contenteditable=true],[contenteditable=plaintext-only]'
   const concealed = new WeakSet<Element>()
@@ -22,7 +22,7 @@ export function fields(tree: ComposedTree, names: AccessibleNames) {
   const announce = (field: Element) => {
     for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true, composed: true }))
   }
-  // As it is drawn, with its line ends.
+  // The text as it is drawn, with its line ends.
   // biome-ignore lint/performance/useDomNodeTextContent: the DOM's own text has none
   const textIn = (field: HTMLInputElement) => (isEditable(field) ? field.innerText : field.value)
 

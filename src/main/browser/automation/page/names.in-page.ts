@@ -62,7 +62,7 @@ export function accessibleNames(tree: ComposedTree) {
     search: 'searchbox',
     submit: 'button',
   }
-  /** They are called by what is written in them. */
+  /** Roles of elements that are called by what is written in them. */
   const NAMED_BY_CONTENT =
     /^(?:button|link|heading|tab|menuitem|menuitemcheckbox|menuitemradio|option|checkbox|radio|switch|treeitem|tooltip|columnheader|rowheader)$/
   const TITLE = ':scope > :is(caption, figcaption, legend, title)'

@@ -8,9 +8,9 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
   const ENTRY_LENGTH = 160
   const OPTIONS = 12
   const UNSEEN = /^(?:script|style|noscript|template|head|link|meta|title|source|track|datalist|param|br|wbr|hr)$/
-  /** What is in them is their value. */
+  /** Elements whose content is their value. */
   const FIELD = /^(?:input|select|textarea|iframe|video|audio|canvas)$/
-  /** One can do something with them. */
+  /** Roles of elements that a user can do something with. */
   const CONTROL =
     /^(?:button|link|textbox|searchbox|checkbox|radio|combobox|listbox|option|switch|slider|spinbutton|tab|menuitem|menuitemcheckbox|menuitemradio|treeitem|iframe|canvas|video|audio|embed)$/
   /** A place worth naming, to scroll to it or to read it alone. */

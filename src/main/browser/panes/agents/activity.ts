@@ -43,7 +43,7 @@ export function createActivity(reports: Pick<Reports, 'broadcast'>) {
     setBusy,
     /** Every call of a tool lights the mark for a moment, also one that sends nothing to a page. */
     noteActivity(pane: BrowserPaneRecord) {
-      // It will be refused: the human has the pane.
+      // The call will be refused: the human has the pane.
       if (pane.agentBlockedUntil > Date.now()) return
       setBusy(pane, true)
       setBusy(pane, false)

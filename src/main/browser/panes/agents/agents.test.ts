@@ -135,7 +135,8 @@ test('agents bring the window forward once in three minutes, and never out of an
   const window = browser.desktop.windows.create({ title: '', width: 9, height: 9, backgroundColor: '' })
   const flash = vi.spyOn(window, 'flash')
   const ui = () => ({ desktop: browser.desktop, windows: { raiseMain, main: () => window } }) as never
-  const call = createHumanCalls({ ui, broadcast })
+  const called = vi.fn()
+  const call = createHumanCalls({ ui, broadcast }, called)
   call('away', 'код')
   expect([raiseMain.mock.calls, flash.mock.calls]).toEqual([[], [[true]]])
   window.show()
@@ -146,6 +147,7 @@ test('agents bring the window forward once in three minutes, and never out of an
   }
   expect(raiseMain).toHaveBeenCalledTimes(2)
   expect(broadcast.mock.calls.map(([, { quiet }]) => quiet)).toEqual([undefined, undefined, true, undefined])
+  expect(called.mock.calls.map(([paneId]) => paneId)).toEqual(['away', 'p', 'p'])
 })
 
 test('a take-over ends what runs, also for a driver that is made meanwhile, and passes', async () => {

@@ -77,7 +77,7 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
     activity.keepAwake(tab)
     if (!tab.driver) {
       tab.driver = lockLikeOthers(pane, createDriver(place))
-      // It rejects for a page in which an agent has run a script, and this driver has run none.
+      // `guardSecret` rejects for a page in which an agent has run a script, and this driver has run none.
       if (tab.secret) tab.driver.guardSecret(tab.secret).catch(() => {})
     }
     return tab.driver

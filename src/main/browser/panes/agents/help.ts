@@ -26,7 +26,7 @@ export function createHelp({ panes, reports, tabs, activity, signInWindows, call
   const settle = (pane: BrowserPaneRecord, resolved: HumanOutcome['resolved']) => pane.helpRequest?.settle(resolved)
 
   return {
-    /** One in a pane: with one button the human would answer two, and both agents would believe that they were helped. */
+    /** One request in a pane: with one button the human would answer two, and both agents would feel helped. */
     async requestHuman(
       pane: BrowserPaneRecord,
       reason: string,

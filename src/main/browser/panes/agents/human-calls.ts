@@ -4,13 +4,17 @@ import type { Shell } from '#main/window/shell'
 const QUIET_MS = 180_000
 
 /** Tells all windows that an agent waits. This is the one place where an agent's browser may take the focus. */
-export function createHumanCalls({ ui, broadcast }: Pick<Shell, 'ui' | 'broadcast'>) {
+export function createHumanCalls(
+  { ui, broadcast }: Pick<Shell, 'ui' | 'broadcast'>,
+  called: (paneId: string, reason: string) => void,
+) {
   const lastLoudAt = new Map<string, number>()
 
   return function callHuman(paneId: string, reason: string): void {
     const quiet = Date.now() - (lastLoudAt.get(paneId) ?? Number.NEGATIVE_INFINITY) < QUIET_MS
     if (!quiet) {
       lastLoudAt.set(paneId, Date.now())
+      called(paneId, reason)
       const { desktop, windows } = ui()
       if (desktop.windows.focused()) windows.raiseMain()
       else windows.main()?.flash(true) // nobody is torn away from another program

@@ -5,7 +5,7 @@ export function submitButtons({ isVisible, isBefore, best }: LoginFields) {
   const BUTTONS = 'button, input[type=submit], input[type=button], [role=button]'
   const SUBMIT_WORDS =
     /вход|войти|войду|логин|авторизац|продолжить|далее|submit|sign ?in|log ?in|continue|next|enter|go|отправить|подтвердить/i
-  /** These sign in somewhere else. */
+  /** Words on buttons that sign in with another service. */
   const SSO_WORDS =
     /google|apple|facebook|microsoft|github|vk id|vk\.com|mail\.ru|вконтакте|яндекс|yandex|одноклассник|госуслуг|сбер|sber|t-id|тинькофф|telegram|телеграм|passkey|ключ(?:ом)? доступа|qr/i
   const ANCESTORS = 6

@@ -41,7 +41,7 @@ export function watchLogins(fields: LoginFields, buttons: SubmitButtons, post: (
       try {
         if (isSending(event)) grab()
       } catch {
-        // It must never break a page.
+        // A failure here must never break a page.
       }
     }
     window.addEventListener(type, listener, true)

@@ -22,7 +22,7 @@ export interface CredentialsFile {
 
 const countOrNothing = (value: unknown) => wholeNumber(value) || undefined
 
-/** Also puts the fields in their order, and drops the empty optional ones. */
+/** Checks a saved login. Also puts the fields in their order, and drops the empty optional ones. */
 export const savedLogin = fields<SavedLogin>({
   id: text,
   profileId: text,

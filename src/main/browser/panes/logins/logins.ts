@@ -99,7 +99,7 @@ export function createLogins({ panes, reports, views, tabs, credentials, offersT
         : { ok: false, error: 'хранилище паролей не приняло запись' }
     },
 
-    /** Nobody waits for the answer, so a failure is told in the pane. */
+    /** The page only logs a failure, so the pane tells the user of it. */
     async saveLoginPrompt(pane: BrowserPaneRecord): Promise<SavedLoginView | null> {
       const offer = takeOffer(pane)
       if (!offer) return null

@@ -5,7 +5,7 @@ import type { FillLoginResult, LoginStage } from '#shared/browser'
 /** "new": a registration. "change": a form with the old password and a new one. */
 export type CaptureKind = 'login' | 'new' | 'change'
 
-/** It names no origin: that is taken from the frame, as the browser knows it. */
+/** What a page's script reports. It names no origin: that is taken from the frame, as the browser knows it. */
 export type AutofillMessage =
   { type: 'captured'; username: string; password: string; kind: CaptureKind } | { type: 'username'; username: string }
 

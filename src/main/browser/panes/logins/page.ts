@@ -6,7 +6,7 @@ export interface LoginPage {
   view?: WebView
   url: string
   profileId: string
-  /** Whoever drives the page must not read there what the application has filled in. */
+  /** Keeps an agent that drives the page from reading there what the application has filled in. */
   holder: Pick<BrowserTabRecord, 'driver' | 'secret' | 'log'>
 }
 

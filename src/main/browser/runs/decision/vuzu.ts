@@ -39,7 +39,7 @@ export interface VuzuDeps {
 }
 
 export interface ModelServer {
-  /** Of its OpenAI API. */
+  /** The address of the server's OpenAI API. */
   base: string
   key: string
 }
@@ -115,6 +115,7 @@ export function createVuzu({ folder, source, busy, changed }: VuzuDeps) {
     const { stdout, kill, exited } = startProgram(program, ['serve', '--port', String(port)], {
       cwd: folder,
       env: { ...ownEnvironment(), VUZU_API_KEY: key },
+      isOwnService: true,
     })
     stdout.resume() // a full pipe would stop it
     guardLoopbackPort(port, exited)

@@ -11,7 +11,7 @@ const WITHOUT_BODY = [204, 205]
 const DROPPED_HEADERS = ['set-cookie', 'content-encoding', 'transfer-encoding']
 
 export interface Reach {
-  /** Also private addresses and plain HTTP. */
+  /** Private addresses and plain HTTP may be reached too. */
   allowLocal: boolean
   /** Where services of this application listen on this machine; never allowed. */
   ownPorts: readonly number[]

@@ -20,7 +20,7 @@ export const createProbe =
     const child = fork(join(dist, 'mcp-probe.js'), [], { execArgv: [], stdio: ['ignore', 'ignore', 'ignore', 'ipc'] })
     const exited = once(child, 'exit')
     const late = AbortSignal.timeout(LONGEST_MS)
-    // It ends by itself then, unless the server holds it up.
+    // Once disconnected, the probe ends by itself, unless the server holds it up.
     const left = once(AbortSignal.any([signal, late]), 'abort').then(() => child.connected && child.disconnect())
     try {
       child.send(request)

@@ -3,7 +3,7 @@
 const TEXT_LENGTH = 1000
 const KEY_LENGTH = 80
 const KEY = /^[\w-]+$/
-/** They would change the object that holds the keys. */
+/** Keys that would change the object which holds them. */
 const SPECIAL = ['__proto__', 'constructor', 'prototype']
 
 export function textArgument(value: unknown, most = TEXT_LENGTH): string {

@@ -36,7 +36,7 @@ export const createFileMethods = ({ askFor }: Pick<ApiParts, 'askFor'>) => ({
     if (!(await askFor(call.caller.id, `${call.record.manifest.name}: записать файл?`, target))) {
       throw new Error('Отменено')
     }
-    // While he was reading, the folder may have been taken back, or become a link.
+    // While the user read the question, the folder may have been taken back, or become a link.
     call.assertOwner()
     grantedRoot(call, folder)
     await scopedPath(root, relative, true)

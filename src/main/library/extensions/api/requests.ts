@@ -11,7 +11,7 @@ const SIGN_IN_MS = 180_000
 const REQUEST_MS = { least: 1000, usual: 30_000, most: 120_000 }
 const BODY_LENGTH = 4000
 
-/** These change nothing, so the user is not asked. */
+/** Methods that change nothing, so the user is not asked. */
 const HARMLESS = ['GET', 'HEAD']
 
 function limitOf(timeoutMs: unknown): number {
@@ -73,7 +73,7 @@ export function createRequestMethods(parts: ApiParts) {
 
     async signIn({ caller: { id }, record: { manifest }, assertOwner }: ApiCall, given: unknown) {
       if (!isRecord(given)) throw new Error('Вход отменён')
-      // As it will open: the text may hold line breaks and the like, which make it look like another address.
+      // The address as it will open: the text may hold line breaks and the like, which make it look like another one.
       const { href } = new URL(textOrEmpty(given.authorizationUrl))
       if (!(await askFor(id, `${manifest.name}: войти в сервис?`, href))) throw new Error('Вход отменён')
       assertOwner()

@@ -137,7 +137,7 @@ export async function openExtensionManager(deps: ManagerDeps) {
         }
       }),
 
-    /** Those that the user lets run in the background start with the application. */
+    /** Extensions that the user lets run in the background start with the application. */
     async startBackground(): Promise<void> {
       const wanted = store.records().filter(({ enabled, grants, manifest }) => {
         return enabled && grants.includes('background') && manifest.activation?.includes('background')

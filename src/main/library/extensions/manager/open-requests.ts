@@ -17,7 +17,7 @@ export class OpenRequests {
     return this.confirming.has(id) || this.open.has(id)
   }
 
-  /** It is cancelled after `limitMs`, and when its extension stops. */
+  /** The request is cancelled after `limitMs`, and when its extension stops. */
   begin(id: string, requestId: string, limitMs: number): OpenRequest {
     const own = this.open.get(id) ?? new Map<string, AbortController>()
     const cancel = new AbortController()

@@ -9,7 +9,7 @@ const DETAIL_LENGTH = 8000
 export interface Question {
   title: string
   detail: string
-  /** Whoever asked does not wait any more: the box closes, and the answer is no. */
+  /** Aborted when the answer isn't waited for any more: the box closes, and the answer is no. */
   signal?: AbortSignal
 }
 
@@ -19,7 +19,7 @@ export function beginning(text: string, length: number): string {
   return hidden > 0 ? `${text.slice(0, length)}\n… не показано знаков: ${hidden}` : text
 }
 
-/** These turn the order of letters around, and make a text look like another one. */
+/** Signs that turn the order of letters around, and make a text look like another one. */
 const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g
 const inWrittenOrder = (text: string) => text.replace(REORDERING, (sign) => `\\u${sign.charCodeAt(0).toString(16)}`)
 

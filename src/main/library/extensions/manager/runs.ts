@@ -15,7 +15,7 @@ export interface RunsDeps {
   runtimes: Pick<ExtensionRuntimes, 'create'>
   log(id: string, message: string): void
   changed(): void
-  /** Its requests are still open. */
+  /** The extension has open requests. */
   isBusy(id: string): boolean
   /** Drops all that the extension had registered or begun. Not called when it ended for want of work. */
   ended(id: string): void
@@ -77,7 +77,7 @@ export class Runs {
     const record = store.get(id)
     try {
       if ((await store.digestOf(id)) !== record.hash) throw new Error('Нарушена целостность пакета')
-      // It may have been switched off meanwhile.
+      // The extension may have been switched off meanwhile.
       if (!isCurrent()) throw new Error(STOPPED)
     } catch (error) {
       if (isCurrent()) this.runs.delete(id)
@@ -126,7 +126,7 @@ export class Runs {
     }, IDLE_CHECK_MS).unref()
   }
 
-  /** What it has registered stays: a session that chooses it starts it again. */
+  /** What the extension has registered stays: a session that chooses the extension starts it again. */
   private endIfIdle(id: string, runtime: ExtensionRuntime) {
     const { usedAt = 0 } = this.runs.get(id) ?? {}
     if (!this.mayEnd(id) || runtime.hasWork() || this.deps.isBusy(id) || Date.now() - usedAt <= IDLE_MS) return

@@ -5,13 +5,13 @@ import { networkRule } from '../packages/index.ts'
 
 /** Characters of a body that is sent, bytes of one that comes. */
 const BODY = 2 * 1024 * 1024
-/** Nobody keeps a stream whole, so it may be longer. */
+/** A streamed body is never held whole, so it may be longer. */
 const STREAMED_BODY = 16 * BODY
 /** The first request and four redirects. */
 const HOPS = 5
 
 const HEADER_NAME = /^[a-z\d-]{1,60}$/i
-/** These are ours or the connection's. */
+/** Headers that are ours or the connection's. */
 const RESERVED_NAME = /^(?:host|cookie|authorization|proxy-|connection|content-length|transfer-encoding|upgrade|sec-)/i
 /** What a service tells a browser, and no program that was only lent its key. */
 const WITHHELD = ['set-cookie', 'authorization', 'proxy-authenticate']

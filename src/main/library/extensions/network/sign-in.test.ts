@@ -40,7 +40,7 @@ async function startService(answer: object) {
     response.end(JSON.stringify(answer))
   })
   const origin = `https://localhost:${await listenOn(server)}`
-  // Its certificate is nobody's.
+  // The server's certificate is signed by no authority.
   vi.stubEnv('NODE_TLS_REJECT_UNAUTHORIZED', '0')
   onTestFinished(async () => {
     vi.unstubAllEnvs()

@@ -1,4 +1,4 @@
-// All that takes long: unpacking, hashing, and JSON Schemas that other people wrote. It runs in a thread of its own.
+// Checks that take long, for a thread of their own: unpacking, hashing, and JSON Schemas that other people wrote.
 
 import { inspectPackage } from './inspection.ts'
 import { parseManifest } from './manifest.ts'

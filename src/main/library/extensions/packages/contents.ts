@@ -5,7 +5,7 @@ import { packagePath } from './package-path.ts'
 const FILES = 1000
 /** Served by the runtime itself. */
 const RESERVED = ['__host__.html', '__host__.mjs']
-/** They are no part of a package, wherever they stand. */
+/** Folders that are no part of a package, wherever they stand. */
 const LEFT_OUT = ['node_modules', '.git']
 
 export const isLeftOut = (path: string): boolean => path.split('/').some((segment) => LEFT_OUT.includes(segment))

@@ -32,7 +32,7 @@ export async function readFolder(folder: string): Promise<PackageContents> {
   return contents
 }
 
-/** As it is stored: the library would mend some names, and two ways to write one path must not pass. */
+/** The name as it is stored: the library would mend some, and two ways to write one path must not pass. */
 const nameOf = ({ generalPurposeBitFlag, fileNameRaw, extraFields }: Entry) =>
   getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, true)
 

@@ -30,7 +30,7 @@ export async function openExtensionStore(folder: string, checks: PackageChecks):
   /** The files appear in the version's folder all at once, or not at all. */
   async function writeVersion({ manifest, files, hash }: InspectedPackage) {
     const target = versionDir(manifest.id, hash)
-    // One that was changed since is written anew: else no new installation would mend it.
+    // A version that was changed since is written anew, or no new installation would mend it.
     if ((await digestIn(target)) === hash) return
     const draft = join(staging, randomUUID())
     try {

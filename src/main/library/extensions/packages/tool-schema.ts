@@ -26,7 +26,7 @@ export function checkSchema(schema: object): void {
 /** Fails with all that is wrong with a value. */
 export function validateValue(schema: object, value: unknown): void {
   const validator = createValidator()
-  // One that calls itself asynchronous would get a promise for an answer, which proves nothing.
+  // A schema that calls itself asynchronous would get a promise for an answer, which proves nothing.
   if (!validator.validate({ ...schema, $async: false }, value)) {
     throw new Error(`Данные не соответствуют JSON Schema: ${validator.errorsText()}`)
   }

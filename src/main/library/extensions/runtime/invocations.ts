@@ -7,7 +7,7 @@ interface Pending {
   resolve(value: unknown): void
   reject(error: Error): void
   leftMs: number
-  /** While its clock runs. */
+  /** Present while the call's time runs. */
   clock?: { timer: NodeJS.Timeout; since: number }
 }
 

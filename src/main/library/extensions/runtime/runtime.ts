@@ -17,7 +17,7 @@ const STOPPED = 'Расширение остановлено'
 export interface RuntimeDeps {
   desktop: Pick<Desktop, 'web' | 'windows'>
   rpc: ExtensionRpc
-  /** Those of all extensions. */
+  /** The windows of all extensions. */
   windows: Set<DesktopWindow>
 }
 
@@ -156,7 +156,7 @@ export function createExtensionRuntime(
         view.close()
         throw new Error('Окно закрыто')
       }
-      // Another call may have opened one meanwhile.
+      // Another call may have opened a surface meanwhile.
       runtime.closeSurface()
       const opened = { ...showSurface(page, kind, window), root }
       surface = opened

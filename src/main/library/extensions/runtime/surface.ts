@@ -26,7 +26,7 @@ export function showSurface({ view }: ExtensionPage, kind: SurfaceKind, window: 
   const mount = () => surface.mount(window)
   const endings = [
     window.on('resize', place),
-    // Also after the window's own page has been loaded anew.
+    // The surface has to be mounted again after the window's own page has been loaded anew.
     window.page.on('loaded', mount),
     window.on('closed', view.close),
   ]

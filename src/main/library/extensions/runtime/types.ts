@@ -26,7 +26,7 @@ export interface RuntimeOptions {
   manifest: ExtensionManifest
   /** The package folder of the current version. */
   folder: string
-  /** It ended by itself, or had to be ended: a page died or hung, or a handler did not finish in time. */
+  /** The runtime ended by itself, or had to be ended: a page died or hung, or a handler did not finish in time. */
   failed(): void
 }
 

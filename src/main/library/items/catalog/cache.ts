@@ -10,12 +10,12 @@ import { normalizeCatalog } from './document.ts'
 /** What is known of the cached document without reading it. */
 export interface CatalogMeta {
   etag?: string
-  /** When it was fetched or last confirmed; 0 when unknown. */
+  /** When the document was fetched or last confirmed; 0 when unknown. */
   fetchedAt: number
   version?: string
 }
 
-/** One for all profiles of the user. */
+/** One folder for all profiles of the user. */
 export const catalogFolder = (): string => join(homedir(), '.yeltocode', 'catalog')
 
 /** Nothing when there is no record. */

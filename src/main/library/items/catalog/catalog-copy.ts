@@ -19,7 +19,7 @@ export class CatalogCopy {
     return new CatalogCopy(packed, ++copies, source, fetchedAt)
   }
 
-  /** The same items. */
+  /** A copy with the same items. */
   with({ fetchedAt = this.fetchedAt, error }: { fetchedAt?: number; error?: string }): CatalogCopy {
     return new CatalogCopy(this.packed, this.id, this.source, fetchedAt, error)
   }

@@ -10,7 +10,7 @@ const COMMUNITY_MAX_CHARACTERS = 2 * 1024 * 1024
 
 export interface CatalogAddresses {
   catalog: string
-  /** Without it the community's entries stay as the main document has them. */
+  /** Without this address the community's entries stay as the main document has them. */
   community: string
 }
 

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import {
-  claudeConfigInUse,
+  claudeConfigJson,
   codexHome,
   locate,
   outputOf,
@@ -29,11 +29,11 @@ export interface ApplyDeps {
 }
 
 /** Where Codex keeps its servers; an account's own home is not the user's configuration. */
-const codexConfig = () => join(profileEnv().CODEX_HOME ?? (process.env.CODEX_HOME || codexHome()), 'config.toml')
+const codexConfig = () => join(codexHome(), 'config.toml')
 
 function claudeConfig({ scope, cwd = '' }: Wanted): string {
   if (scope === 'project') return join(cwd, '.mcp.json')
-  return claudeConfigInUse()
+  return claudeConfigJson()
 }
 
 /** Windows passes the arguments of a batch file through its command interpreter, which acts on these. */

@@ -5,12 +5,12 @@ import type { ImportCandidate, ImportServer } from '#shared/library/items'
 import { serverCandidate } from './names.ts'
 
 const WEB = /^https?:\/\//i
-/** One that is cut off goes to the end: from each quote in it the rest of the text would be searched anew. */
+/** A string that is cut off goes to the end: from each quote in it the rest of the text would be searched anew. */
 const STRING = String.raw`"[^"\\]*(?:\\[^][^"\\]*)*(?:"|\\?$)`
 const COMMENTS = new RegExp(String.raw`${STRING}|//[^\n]*|/\*[^]*?(?:\*/|$)`, 'g')
 const LAST_COMMAS = new RegExp(String.raw`${STRING}|,(?=\s*[}\]])`, 'g')
 
-/** Also with comments and commas too many, as people and editors write it. */
+/** Reads JSON also with comments and commas too many, as people and editors write it. */
 export function looseJson(text: string): unknown {
   const plain = text.replace(/^\uFEFF/, '')
   try {

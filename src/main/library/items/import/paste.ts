@@ -13,7 +13,7 @@ export interface Pasted {
   notes: string[]
 }
 
-/** Also one entry that was copied out of its map. */
+/** The JSON in a text, which may also be a single entry that was copied out of its map. */
 function jsonIn(text: string): { value: unknown } | undefined {
   if (!/^(?:[{[]|"[^"]*"\s*:\s*\{)/.test(text)) return undefined
   for (const attempt of [text, `{${text}}`]) {

@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { DEFAULT_PROFILE_ID, rootsFor } from '#main/base/platform'
 import type { ImportCandidate, ImportCheck } from '#shared/library/items'
 import { platform } from '#shared/platform'
 import { looseJson, parseCodexToml, parseMcpJson } from './configurations.ts'
@@ -24,13 +25,13 @@ function sources(): ImportSource[] {
     { id: 'vscode', app: 'VS Code', path: join(config, 'Code', 'User', 'mcp.json') },
     { id: 'vscode-settings', app: 'VS Code (settings.json)', path: join(config, 'Code', 'User', 'settings.json') },
     { id: 'windsurf', app: 'Windsurf', path: join(home, '.codeium', 'windsurf', 'mcp_config.json') },
-    { id: 'codex', app: 'Codex', path: join(process.env.CODEX_HOME || join(home, '.codex'), 'config.toml') },
+    { id: 'codex', app: 'Codex', path: join(rootsFor(DEFAULT_PROFILE_ID).codex, 'config.toml') },
     { id: 'gemini', app: 'Gemini CLI', path: join(home, '.gemini', 'settings.json') },
   ]
 }
 
 interface Scanned extends ImportCheck {
-  /** By their keys. */
+  /** Candidates by their keys. */
   candidates: Map<string, ImportCandidate>
 }
 

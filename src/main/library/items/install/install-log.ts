@@ -17,7 +17,7 @@ export interface InstallRecord {
   stderrTail?: string
 }
 
-/** They tell the copies of skill folders from what Claude Code did. */
+/** Beginnings of logged commands that tell copies of skill folders from what Claude Code did. */
 export const COPIED = 'skill-copy '
 export const REMOVED = 'rm -r '
 

@@ -26,7 +26,7 @@ export function variablesFor({ id, install }: CatalogItem, keys: Keys): Variable
   if (install.via !== 'mcp-add-json') return (name) => name
   return (name) => {
     const own = ownVariable(id, name)
-    // Once it has one of its own, that is where its earlier installs look.
+    // Once the item has a variable of its own, that is where its earlier installs look.
     const needsOwn = keys.isOthers(id, name) || isTaken(name) || own in keys.storedSecretEnv()
     return needsOwn ? own : name
   }

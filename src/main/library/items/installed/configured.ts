@@ -33,7 +33,7 @@ export const knownFolders = async (): Promise<string[]> =>
 export const hasMcpServer = async (name: string, scope: InstallScope, root?: string): Promise<boolean> =>
   Object.hasOwn(memberOf(await readObject(serversFile(scope, root)), 'mcpServers'), name)
 
-/** Also when it is switched off. */
+/** Whether the plugin is configured, also when it is switched off. */
 export async function hasPlugin(name: string, scope: InstallScope, root = ''): Promise<boolean> {
   const folder = scope === 'user' ? claudeHome() : join(root, '.claude')
   const plugins = memberOf(await readObject(join(folder, 'settings.json')), 'enabledPlugins')
@@ -45,7 +45,7 @@ export const pluginOf = (id: string): string => (id.split('@', 1)[0] ?? '').toLo
 
 /** The plugins that Claude Code has in a folder. It also lists those of all other projects. */
 export function parsePluginList(output: string, cwd = ''): string[] {
-  // It may have written lines of its own before its answer.
+  // Claude Code may have written other lines before its answer.
   const start = output.indexOf('[')
   const entries = onlyObjects(start < 0 ? [] : parsedOrNothing(output.slice(start)))
   const isHere = (project: unknown) => typeof project !== 'string' || (cwd && samePath(project) === samePath(cwd))

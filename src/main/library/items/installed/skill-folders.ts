@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { agentsHome, claudeHome } from '#main/base/platform'
-import { readMarkerItemId, readSkillVisibilities, skillDirNames } from '#main/programs/skills'
+import { readMarkerItemId, readSkillVisibilities, skillDirNames, skillRoots } from '#main/programs/skills'
 import type { InstallScope, SkillAgentState } from '#shared/library/items'
 import { programsWith } from '#shared/programs/harness'
 
@@ -19,10 +18,7 @@ const none = (): LevelSkills => ({ states: new Map(), errors: new Map(), owners:
 export async function readLevel(scope: InstallScope, root?: string): Promise<LevelSkills> {
   const level = none()
   if (scope === 'project' && !root) return level
-  const folders = {
-    claude: root ? join(root, '.claude', 'skills') : join(claudeHome(), 'skills'),
-    codex: root ? join(root, '.agents', 'skills') : join(agentsHome(), 'skills'),
-  }
+  const folders = skillRoots(root)
   const names = await Promise.all(Object.values(folders).map(skillDirNames))
   for (const name of new Set(names.flat())) {
     const copies = Object.values(folders).map((folder) => join(folder, name))

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { agentsHome, claudeHome } from '#main/base/platform'
-import { isSkillName, readMarkerItemId } from '#main/programs/skills'
+import { isSkillName, readMarkerItemId, skillRoots } from '#main/programs/skills'
 import type { CatalogItem, InstallScope } from '#shared/library/items'
 import type { InstalledSkills } from '../install/install-log.ts'
 
@@ -15,11 +14,9 @@ export const projectSkillPaths = (slug: string): string[] => [
 ]
 
 export function skillTargetDirs({ slug }: CatalogItem, scope: InstallScope, cwd?: string): SkillFolders | undefined {
-  if (!isSkillName(slug)) return
-  if (scope === 'user') return [join(claudeHome(), 'skills', slug), join(agentsHome(), 'skills', slug)]
-  if (!cwd) return
-  const [claude = '', codex = ''] = projectSkillPaths(slug).map((path) => join(cwd, path))
-  return [claude, codex]
+  if (!isSkillName(slug) || (scope === 'project' && !cwd)) return
+  const { claude, codex } = skillRoots(scope === 'project' ? cwd : undefined)
+  return [join(claude, slug), join(codex, slug)]
 }
 
 /** Names the folders before a project is chosen. */
@@ -44,7 +41,7 @@ async function ownedByItem(
   return marked === undefined ? installed.has(itemId, scope) : marked === itemId
 }
 
-/** Those of the folders that exist: the library's for this item, and others. */
+/** Sorts the folders that exist into the library's for this item, and others. */
 export async function sortFolders(
   folders: SkillFolders,
   itemId: string,

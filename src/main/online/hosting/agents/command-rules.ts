@@ -72,7 +72,7 @@ const READONLY_VERBS: Readonly<Record<string, (options: Arguments) => boolean>> 
   hostname: (options) => options.every((option) => /^-[fiIsdA]$/.test(option)),
   ip: (options) => SHOWN_NETWORK.test(options.join(' ')),
   ss: writing(['--kill', '--diag'], /^-[^-]*[KD]/),
-  // What it puts into a folder for the meantime is the text that it sorts: in /etc/cron.d that would be run.
+  // The temporary files of `sort` hold the text that it sorts: in /etc/cron.d that would be run.
   sort: writing(['--output', '--compress-program', '--temporary-directory'], /^-[^-]*[oT]/),
   // The second name is the file that it writes; "-" is a name too, and after "--" everything is.
   uniq: (options) => {

@@ -290,7 +290,7 @@ export function hostingToolHandler(deps: HostingToolDeps) {
         throw new Error('Пользователь не подтвердил это в окне приложения. Не повторяй без его прямой просьбы.')
       },
     }
-    // Its errors keep the codes of the router.
+    // Errors of this tool keep the codes of the router.
     if (name === 'router_key') return routerKeyTool(deps)(call)
     if (!Object.hasOwn(TOOLS, name)) throw new Error(`нет такого инструмента: ${name}`)
     try {

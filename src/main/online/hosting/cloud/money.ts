@@ -45,7 +45,7 @@ export function createMoney({ cloud, overview, publicKey, openUrl, paymentHosts 
     const { id, amount, confirmationUrl, mode } = objectOrEmpty(payment)
     // Taken for done, it would be a new order the next time.
     if (!id) throw new CloudError('NO_PAYMENT', 'Облако вернуло ошибку')
-    // Nobody is led to another page, neither now nor when he opens it again.
+    // The user is led only to a payment page, now and when he opens it again.
     const page = isPaymentPage(text(confirmationUrl), paymentHosts) ? text(confirmationUrl) : ''
     if (page) openUrl(page)
     return {

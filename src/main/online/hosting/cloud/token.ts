@@ -84,7 +84,7 @@ export function createCloudToken({ folder, keychain, account, passes, prefix }: 
   return {
     read,
     forget: () => write(null),
-    /** Another request may have had a new one made meanwhile, and that stays. */
+    /** Forgets a refused token. Another request may have had a new one made meanwhile, and that stays. */
     async refused(token: string): Promise<void> {
       if ((await read())?.token === token) await write(null)
     },

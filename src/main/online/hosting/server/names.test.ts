@@ -9,7 +9,7 @@ const SOCKETS = ['0:0BB8', '00000000:FFFFF', '00000000:0000', '00000000:-001', '
   .map((local) => `0: ${local} 00000000:0000 0A`)
   .join('\n')
 
-// Each of them becomes part of a path, of a command or of somebody else's configuration.
+// Names and values that become part of a path, of a command or of somebody else's configuration.
 const ACCEPTED = {
   [call('check_name', 'a')]: null,
   [call('check_name', `a-${'1'.repeat(30)}`)]: null,

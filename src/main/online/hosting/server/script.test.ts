@@ -268,7 +268,7 @@ describe.skipIf(reason)('the host script', () => {
     expect(former).toMatch(/^postgresql:\/\/app:\w{48}@yelto-shop-postgres:5432\/app$/)
     const change = await host('env shop --change', '{"set":{"DATABASE_URL":"x","B":"1"},"unset":["PGHOST"]}')
     expect(change.data.kept).toEqual(['DATABASE_URL', 'PGHOST'])
-    // Also an application that is stopped now will start without it.
+    // An application that is stopped now will start without the database too.
     await host('stop shop')
     await host('db remove shop --kind postgres')
     await host('start shop')

@@ -19,7 +19,7 @@ for call in calls:
 print(json.dumps(answers))
 `
 
-/** Its lock files need a system of the kind that servers have. */
+/** Whether the host script runs here: its lock files need a system of the kind that servers have. */
 export const hasPython = spawnSync('python3', ['-c', 'import fcntl']).status === 0
 
 const inputOf = (expressions: string[]) => JSON.stringify([RUNTIME_SCRIPT, expressions])
@@ -33,7 +33,7 @@ interface Machine {
   run(command: string[], input: string): Promise<{ stdout: string }>
 }
 
-/** The same on a test server, where a call may also change something. */
+/** As `callScript`, on a test server, where a call may also change something. */
 export async function callOn(server: Machine, expressions: string[]): Promise<unknown[]> {
   const { stdout } = await server.run(['python3', '-c', CALL], inputOf(expressions))
   return JSON.parse(stdout.trimEnd().split('\n').at(-1)!)

@@ -167,7 +167,7 @@ export function sshRun(
     if (!isTarget(target)) throw new SshError('network', 'Некорректный адрес сервера')
     if (signal?.aborted) throw new SshError('timeout', 'Операция отменена')
     const child = start(files.binary, sshArgs(target, files, command))
-    // Nobody would hear how it ends, and a command on the server may take half an hour.
+    // Without the application the outcome would reach no one, and a command on the server may take half an hour.
     const release = child.pid === undefined || platform.isWindows ? undefined : endWithApplication(child.pid)
     const output = createTail(LONGEST_OUTPUT)
     let lines = onLine && createLines(onLine)
@@ -175,7 +175,7 @@ export function sshRun(
 
     const give = (error: Error) => {
       clean()
-      // Whoever listens has been told the end.
+      // The listener has been told the end.
       lines = undefined
       if (child.pid !== undefined) void platform.killProcessTree(child.pid)
       if (typeof input === 'object' && 'destroy' in input) input.destroy()

@@ -31,7 +31,7 @@ export interface BridgeDeps extends UpstreamDeps {
   listModels(): readonly { id: string; label: string }[]
   /** The service has answered a turn. */
   onTurn(): void
-  /** Others than Claude Code get no answer of the Messages API. */
+  /** Programs other than Claude Code get no answer of the Messages API. */
   claudeOnly: boolean
 }
 

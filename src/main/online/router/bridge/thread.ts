@@ -46,7 +46,7 @@ export function createBridgeThread(dist: string, host: BridgeHost, view: () => B
       await running?.worker.terminate()
     },
     async show() {
-      // One that ends meanwhile looks anew when it starts.
+      // A worker that ends meanwhile gets the present view when it starts again.
       await running?.call('show', view()).catch(() => {})
     },
   }

@@ -34,7 +34,7 @@ interface Pass {
 interface UpstreamRequest {
   pass: Promise<Pass>
   path: string
-  /** Without it, a GET. */
+  /** Without a body the request is a GET. */
   body?: Uint8Array
   stream?: boolean
   signal: AbortSignal

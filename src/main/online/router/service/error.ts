@@ -1,5 +1,5 @@
 const DEFAULT_MESSAGES = {
-  /** Nobody is signed in, or the service does not take the account. */
+  /** No user is signed in, or the service does not take the account. */
   account: 'Войдите в аккаунт YeltoCode — Yelto Router работает по нему',
   rate: 'Слишком частые запросы к Yelto Router — подождите минуту',
   unavailable: 'Yelto Router сейчас недоступен — попробуйте позже',

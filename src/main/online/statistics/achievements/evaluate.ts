@@ -7,7 +7,7 @@ import { ACHIEVEMENTS } from './table.ts'
 export const daysSince = (time: number | undefined): number =>
   time ? Math.max(0, Math.floor((Date.now() - time) / DAY_MS)) : 0
 
-/** All that the metric of an achievement can name. */
+/** The numbers that the metric of an achievement can name. */
 const deriveNums = ({ nums, sets, unlocked }: UserStats): Numbers => ({
   ...nums,
   ...Object.fromEntries(Object.entries(sets).map(([name, texts]) => [name, texts.length])),

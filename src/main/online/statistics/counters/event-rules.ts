@@ -10,7 +10,7 @@ const counts =
   (tally) =>
     tally.inc(key)
 
-/** One of the steps that make a newcomer's tour. */
+/** Notes one of the steps that make a newcomer's tour. */
 const tried = (tally: Tally, step: string) => tally.addSet('onboarding_events_seen', step)
 const touched = (tally: Tally, setting: string) => tally.addSet('claude_setting_keys_touched', setting)
 

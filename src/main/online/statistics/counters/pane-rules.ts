@@ -74,7 +74,7 @@ function recomputeConcurrency(tally: Tally, { panes }: Running): void {
   tally.setMax('claude_concurrent_panes_max', claude)
   if (claude === 0 || codex === 0) return
   tally.inc('multi_agent_concurrent_count')
-  // That both run is true now, whatever time the event names.
+  // Claude and Codex run side by side now, whatever time the event names.
   new Tally(tally.user, Date.now()).bumpDayStreak('multi_agent_days_set', 'multi_agent_day_streak')
   if (panes.size > claude + codex) tally.inc('triple_agent_concurrent')
 }

@@ -70,7 +70,7 @@ export async function loadStats(path: string, announce: (unlocked: Achievement[]
       achievements: buildAchievementViews(current()),
     }),
 
-    /** Whoever signs in takes over what was done as a guest. */
+    /** A user who signs in takes over what was done as a guest. */
     onAccountChanged(userId: string | undefined): void {
       const before = key
       key = userId?.trim().toLowerCase() || ANON

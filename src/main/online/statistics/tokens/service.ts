@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
-import { agentHomes, claudeHome, codexHome } from '#main/base/platform'
+import { claudeHome, codexHome } from '#main/base/platform'
 import type { UsageSummary } from '#shared/online/statistics'
 import { createFileCache, type Reader } from './file-cache.ts'
 import { listSessionFiles } from './session-files.ts'
@@ -29,11 +29,10 @@ export interface TokenSources {
 }
 
 function sessionFolders({ codexAccountHomes }: TokenSources) {
-  const { CLAUDE_CONFIG_DIR = claudeHome(), CODEX_HOME = codexHome() } = agentHomes()
   const sessionsIn = (home: string) => join(home, 'sessions')
   return {
-    claude: process.env.YELTO_CLAUDE_PROJECTS_DIR || join(CLAUDE_CONFIG_DIR, 'projects'),
-    codex: [process.env.YELTO_CODEX_SESSIONS_DIR || sessionsIn(CODEX_HOME), ...codexAccountHomes().map(sessionsIn)],
+    claude: process.env.YELTO_CLAUDE_PROJECTS_DIR || join(claudeHome(), 'projects'),
+    codex: [process.env.YELTO_CODEX_SESSIONS_DIR || sessionsIn(codexHome()), ...codexAccountHomes().map(sessionsIn)],
   }
 }
 

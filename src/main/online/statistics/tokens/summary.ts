@@ -56,7 +56,7 @@ class Sums {
   private firstToday = Number.POSITIVE_INFINITY
 
   constructor(private readonly now: number) {
-    // One more than days: the last ends today.
+    // One midnight more than there are days: the last one ends today.
     this.midnights = Array.from({ length: DAYS_WINDOW + 1 }, (_, day) => midnightOf(now, day + 1 - DAYS_WINDOW))
     const last = (ms: number): RollingUsage => ({ since: now - ms, totals: emptyTotals(), requests: 0 })
     this.rolling = { fiveHour: last(FIVE_HOURS_MS), sevenDay: last(7 * DAY_MS) }

@@ -12,7 +12,7 @@ const CONFIG = 0x8000_0000
 const KEY_FRAME = 0x4000_0000
 
 export interface ScrcpyPacket {
-  /** It holds the codec's settings and no picture. */
+  /** The packet holds the codec's settings and no picture. */
   config: boolean
   key: boolean
   /** In microseconds. */

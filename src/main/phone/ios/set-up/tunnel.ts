@@ -36,7 +36,7 @@ async function tunnelUp({ udid, tunnelPort }: SetUp): Promise<boolean> {
 async function startAgent({ dataDir, tools, state }: SetUp): Promise<void> {
   const records = join(dataDir, 'pair-records')
   await mkdir(records, { recursive: true, mode: PRIVATE_FOLDER })
-  // They hold the private keys by which phones trust this computer.
+  // The pair records hold the private keys by which phones trust this computer.
   closeToOthers(records)
   const args = ['tunnel', 'start', `--pair-record-path=${records}`, '--userspace']
   await state.change({ tunnelPid: await startInBackground(await tools.ensure('go-ios'), args, dataDir, 'tunnel') })

@@ -14,7 +14,7 @@ const FIRST_LIST_GRACE_MS = 500
 interface Slot {
   answer?: { value: SessionRef[]; at: number }
   pending?: Promise<SessionRef[]>
-  /** its first listing was not waited for */
+  /** the program's first listing was not waited for */
   released?: true
 }
 

@@ -1,4 +1,4 @@
-import { agentHomes } from '#main/base/platform'
+import { profileEnv } from '#main/base/platform'
 import { createPacer } from '#main/base/timing'
 import { known, type SessionRef, type SessionRegistry } from '#main/programs/sessions'
 import { folderKey, messageOf, sharedRuns } from '#shared/base'
@@ -51,7 +51,7 @@ export function createSessionLists({ adapters, config, links, labels, listsStale
   const listedByConversation = new Map<string, SourceSession>()
 
   async function askPrograms(cwd: string, all: boolean, { limit, env }: ListOptions) {
-    const input = { cwd, env: { ...agentHomes(), ...env }, cmds: config().cmds }
+    const input = { cwd, env: { ...profileEnv(), ...env }, cmds: config().cmds }
     const listed = PROVIDER_IDS.filter((provider) => adapters.adapterFor(provider).caps.canDiscover)
     return Promise.all(
       listed.map(async (provider) => {

@@ -9,7 +9,7 @@ const HANDOFFS_KEPT = 50
 export type EntryPatch = NativeSession & Partial<LinkEntry>
 
 export interface LinkPatch extends Pick<ConversationLink, 'conversationId' | 'lastLaunch' | 'forkedFrom'> {
-  /** these two only when not empty */
+  /** `title` and `cwd` are taken only when not empty */
   title?: string
   cwd?: string
   head?: NativeSession

@@ -1,5 +1,5 @@
 // The way from a link's entry to its program's session.
-import { agentHomes } from '#main/base/platform'
+import { profileEnv } from '#main/base/platform'
 import { type AdapterContext, type ReadOptions, SESSION_STORES } from '#main/programs/sessions'
 import { stripHandoffs } from '#shared/programs/canon'
 import type { ConversationLink, LinkEntry } from '#shared/programs/conversations'
@@ -11,7 +11,7 @@ export function ctxForEntry({ adapters, cfg, req }: Run, link: ConversationLink,
   const inUsualStore = entry.sessionId && SESSION_STORES[entry.provider].homeVariable
   const ctx = adapters.contextFor(entry.provider, {
     cwd: entry.cwd || link.cwd,
-    env: inUsualStore ? agentHomes() : req.env,
+    env: inUsualStore ? profileEnv() : req.env,
     accountId: entry.accountId ?? req.accountId,
     // A program without a store of its own is whatever the pane runs.
     cmds: { ...cfg.cmds, ...req.providerCommands, ...(req.customCommand && { generic: req.customCommand }) },

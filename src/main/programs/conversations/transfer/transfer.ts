@@ -1,4 +1,4 @@
-import { agentHomes } from '#main/base/platform'
+import { profileEnv } from '#main/base/platform'
 import { serialQueues } from '#shared/base'
 import { newConversationId } from '#shared/programs/canon'
 import type { BridgeProgress } from '#shared/programs/conversations'
@@ -28,7 +28,7 @@ export function createTransfer({ config, progress, ...parts }: BridgeDeps) {
     ...parts,
     conversationId,
     cfg: config(),
-    req: { ...req, env: { ...agentHomes(), ...req.env } },
+    req: { ...req, env: { ...profileEnv(), ...req.env } },
     progress,
   })
 

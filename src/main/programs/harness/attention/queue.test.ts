@@ -5,12 +5,17 @@ import { type AttentionInput, AttentionQueue } from './queue.ts'
 
 let queue: AttentionQueue
 let announced: AttentionItem[][]
+let news: string[]
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 1000 })
   announced = []
   queue = new AttentionQueue(systemClock)
-  queue.initAttention({ broadcast: (items) => announced.push(items) })
+  news = []
+  queue.initAttention({
+    broadcast: (items) => announced.push(items),
+    pushed: ({ refId }, isNews) => isNews && news.push(refId),
+  })
 })
 afterEach(() => void vi.useRealTimers())
 
@@ -28,6 +33,18 @@ it('holds one waiting item for a pane or chat, which any newer item ends', () =>
   queue.attentionDropWaiting('pane', 'p')
   queue.attentionDropWaiting('chat', 'c')
   expect(ids()).toEqual(['n-1-2bc'])
+})
+
+it('tells once of what waits, until it no longer does, and of every notice', () => {
+  push('p')
+  push('p', { text: 'подробности' })
+  push('q')
+  queue.attentionDropWaiting('pane', 'p')
+  push('p')
+  push('c', { kind: 'chat', reason: 'question' })
+  push('c', { kind: 'chat', reason: 'done' })
+  push('c', { kind: 'chat', reason: 'done' })
+  expect(news).toEqual(['p', 'q', 'p', 'c', 'c', 'c'])
 })
 
 it('drops notices for want of room, those already seen first, and nothing that waits', () => {

@@ -13,24 +13,32 @@ export type AttentionInput = Omit<AttentionItem, 'id' | 'seen' | 'ts'> & { ts?: 
 
 const isWaiting = ({ reason }: Pick<AttentionItem, 'reason'>): boolean => WAITING_REASONS.includes(reason)
 
+const waitingId = (kind: AttentionItem['kind'], refId: string) => `w-${kind}:${refId}`
+
+export interface AttentionDeps {
+  broadcast(items: AttentionItem[]): void
+  /** `isNews`: nothing about the same pane or chat waited for the human before. */
+  pushed(item: AttentionItem, isNews: boolean): void
+}
+
 /** The one list of what waits for the human. It lives as long as the process. */
 export class AttentionQueue {
   private readonly items = new Map<string, AttentionItem>()
   private notices = 0
   private announcing = false
-  private broadcast?: (items: AttentionItem[]) => void
+  private deps?: AttentionDeps
 
   constructor(private readonly clock: Clock) {}
 
   /** From now on changes are announced. */
-  initAttention(deps: { broadcast(items: AttentionItem[]): void }): void {
-    this.broadcast = deps.broadcast
+  initAttention(deps: AttentionDeps): void {
+    this.deps = deps
   }
 
   attentionPush({ title, text, ts = this.clock.now(), ...input }: AttentionInput): AttentionItem {
     const { kind, refId } = input
-    this.removeWaiting(kind, refId)
-    const id = isWaiting(input) ? `w-${kind}:${refId}` : `n-${++this.notices}-${ts.toString(36)}`
+    const waited = this.removeWaiting(kind, refId)
+    const id = isWaiting(input) ? waitingId(kind, refId) : `n-${++this.notices}-${ts.toString(36)}`
     const item = {
       id,
       ...input,
@@ -42,7 +50,13 @@ export class AttentionQueue {
     this.items.set(id, item)
     this.trim()
     this.announce()
+    this.deps?.pushed(item, !waited || !isWaiting(item))
     return item
+  }
+
+  /** Something about the pane or chat waits for the human. */
+  attentionWaits(kind: AttentionItem['kind'], refId: string): AttentionItem | undefined {
+    return this.items.get(waitingId(kind, refId))
   }
 
   attentionDropWaiting(kind: AttentionItem['kind'], refId: string): void {
@@ -67,7 +81,7 @@ export class AttentionQueue {
   }
 
   private removeWaiting(kind: AttentionItem['kind'], refId: string): boolean {
-    return this.items.delete(`w-${kind}:${refId}`)
+    return this.items.delete(waitingId(kind, refId))
   }
 
   /** Only notices go, those already seen first: what waits for the human is never dropped for want of room. */
@@ -80,11 +94,11 @@ export class AttentionQueue {
   }
 
   private announce() {
-    if (this.announcing || !this.broadcast) return
+    if (this.announcing || !this.deps) return
     this.announcing = true
     this.clock.after(ANNOUNCE_MS, () => {
       this.announcing = false
-      this.broadcast?.(this.attentionList())
+      this.deps?.broadcast(this.attentionList())
     })
   }
 }

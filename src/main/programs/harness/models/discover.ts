@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { stripNestedSessionMarkers } from '#main/base/platform'
+import { admitProgram } from '#main/base/processes'
 import { encodeFrame, NdjsonDecoder, platform } from '#shared/platform'
 import type { ModelOption, ModelProvider } from '#shared/programs/harness'
 import { DIALOGUES } from './dialogues.ts'
@@ -28,6 +29,7 @@ export async function discoverModels(
   if (!program) throw new Error(MISSING[provider])
   const childEnv = { ...env }
   stripNestedSessionMarkers(childEnv)
+  const admitted = admitProgram(childEnv)
 
   return new Promise((resolve, reject) => {
     const send = (request: object) => child.stdin.write(encodeFrame(request))
@@ -40,6 +42,7 @@ export async function discoverModels(
       windowsHide: true,
       windowsVerbatimArguments: verbatim,
     })
+    admitted(child)
     let over = false
     const settle = (act: () => void) => {
       if (over) return

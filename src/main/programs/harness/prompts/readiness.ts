@@ -47,7 +47,7 @@ export const asksHuman = (harness: string | undefined, rows: Rows): boolean =>
 
 /** The agent program that a human started in a shell or by a command of his own, as far as its screen tells. */
 export function shownHarness(rows: Rows): string | undefined {
-  // Its input line has the same hint below it as that of Codex.
+  // Claude Code comes first: below its input line stands the same hint as in Codex.
   if (claudeInputBox(rows)) return 'claude'
   const shown = Object.entries(PROGRAM_SCREENS).find(([, { alwaysTells, status }]) => alwaysTells && status(rows))
   return shown?.[0] ?? (claudeAsksToChoose(rows) ? 'claude' : undefined)

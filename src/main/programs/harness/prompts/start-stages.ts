@@ -41,7 +41,7 @@ interface Start {
   changedAt: number
   /** when the program first showed something of its own, or went on after a question */
   drawnAt?: number
-  /** It showed a question that we know. */
+  /** The program showed a question that we know. */
   asked: boolean
   /** since when the program shows its input line */
   shownAt?: number

@@ -46,7 +46,7 @@ const waitingShells = (rows: readonly Row[]): Row[] =>
 /** Options of shells that take the next word. */
 const TAKES_WORD = /^(?:--(?:rcfile|init-file|init-command)|-C|[-+]o|[-+]O)$/
 
-/** Its command line names a script or a command. That reads its input as any other program does. */
+/** Whether a shell's command line names a script or a command, which reads its input as any other program does. */
 export function runsScript(commandLine: string): boolean {
   const words = commandLine.trim().split(/\s+/).slice(1)
   const own = words.filter((_, at) => !TAKES_WORD.test(words[at - 1] ?? ''))

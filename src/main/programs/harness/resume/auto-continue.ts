@@ -174,7 +174,7 @@ export class AutoContinue {
     if (!prompted) series.sentAt = sent ? deps.clock.now() : undefined
     const ended = this.panes.get(paneId) !== series
     if (sent || ended) return
-    // It was not ours: the human has sent a prompt of his own meanwhile.
+    // The reported prompt was not ours: the human has sent one of his own meanwhile.
     if (prompted) startAfresh(series)
     else giveBack(episode.abandon, true)
   }

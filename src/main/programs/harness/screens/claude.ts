@@ -5,8 +5,14 @@ const INPUT_MARK = /^[❯>!](?:\s|$)/
 /** A named session has its name in the upper rule; a long name leaves only the rule's end. */
 const NAMED_RULE = /\S ─+$/
 const WORKING = /esc to interrupt/i
-/** The only sign of work while the box holds a draft: "✽ Sprouting…", but not "✻ Worked for 3s". */
-const SPINNER = /^[·✢✳✶✻✽*] [^·]*…/
+const SPINNER_MARK = /^[·✢✳✶✻✽*](?: |$)/
+/**
+ * The only sign of work while the box holds a draft, or its footer is cut off: "✽ Sprouting…", "✻ Connection dropped ·
+ * retrying in 1s", but not "✻ Worked for 3s".
+ */
+const SPINNING = /^.\s*[^·]*…|· retrying in/
+/** Below the working line stand tips, and hints for keys. */
+const TIP = /^\s*⎿|^\s+ctrl\+/
 const NUMBERED_CHOICE = /^[❯>]\s*\d+\./
 const INTERRUPTED = /^\s*(?:[⎿∷]\s*)?Interrupted(?: ·(?: What .*)?)?\s*$/
 const DECLINED = /User declined to answer questions|Declined to answer Claude's questions/
@@ -28,8 +34,20 @@ export const claudeInputLine = (rows: Rows): boolean => inputRow(rows) >= 0
 function claudeWorks(rows: Rows): boolean {
   const input = inputRow(rows)
   if (input < 0) return false
-  const lastAboveBox = rows.slice(0, input - 1).findLast((row) => /^\S/.test(row)) ?? ''
-  return SPINNER.test(lastAboveBox) || rows.slice(input + 1, input + 5).some((row) => WORKING.test(row))
+  return spins(rows.slice(0, input - 1)) || rows.slice(input + 1, input + 5).some((row) => WORKING.test(row))
+}
+
+/** In a narrow pane the working line is wrapped. */
+function spins(above: Rows): boolean {
+  const start = above.findLastIndex((row) => /^[^\s\p{L}]/u.test(row))
+  if (!SPINNER_MARK.test(above[start] ?? '')) return false
+  const tip = above.findIndex((row, at) => at > start && (TIP.test(row) || row.trim() === ''))
+  return SPINNING.test(
+    above
+      .slice(start, tip < 0 ? undefined : tip)
+      .join(' ')
+      .replace(/\s+/g, ' '),
+  )
 }
 
 /** Claude Code waits for a prompt. */
@@ -70,10 +88,14 @@ export function claudeInputBox(rows: Rows): boolean {
   return below.slice(0, 3).some(isRule) || isRule(below.find((row) => /^\S/.test(row)) ?? '')
 }
 
+/** The words of a dialog may be wrapped, so the rows are read as one line. */
 const claudeDialogOpen = (rows: Rows): boolean =>
-  filled(rows)
-    .slice(-25)
-    .some((row) => DIALOG.test(row))
+  DIALOG.test(
+    filled(rows)
+      .slice(-25)
+      .map((row) => row.trim())
+      .join(' '),
+  )
 
 /** What Claude Code asks before it shows its input box: folder trust, API key, consent to full rights. */
 export const claudeStartQuestion = (rows: Rows): boolean =>

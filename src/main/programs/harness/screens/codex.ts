@@ -3,6 +3,8 @@ import { isRule, type Rows } from './rows.ts'
 
 /** How many rows with text the readers look at, and how far above the input line the state is shown. */
 const STATUS_ROWS = 10
+/** In a narrow pane a question takes this many. */
+const QUESTION_ROWS = 20
 const FAILURE_ROWS = 12
 const ABOVE_PROMPT = 3
 
@@ -12,9 +14,11 @@ const APPROVAL_TAIL =
   /esc to cancel|No, and tell Codex|Would you like to|Do you want to approve|grant these permissions/i
 const HOOKS_REVIEW = /Hooks need review|Trust all and continue|t trust\s*·\s*esc back/i
 const TRUST_OPTION = /^(?:[›❯>]\s*)?\d+\.\s+Trust and continue/i
-const WORKING = /^(?:[•·●◦*]\s*)?.+\(.*esc to interrupt\)/i
+const WORKING = /^(?:[•·●◦*]\s*)?.+\((?:.*esc to interrupt\)|(?:\d+[hms]\s?)+•.*…$)/i
+/** A long title may leave no room for the time. */
+const TITLE_ONLY = /^[•◦]\s.*…$/
 /** The only sign of work while an answer is being written: the working line makes room for it. */
-const WORKING_FOOTER = /[·•]\s*esc to interrupt\b/i
+const WORKING_FOOTER = /(?:^|[·•]\s*)esc to interrupt\b/i
 /** Prompts that wait for the end of the turn stand between the working line and the input line. */
 const QUEUED = /^(?:↳\s|[•·●◦*]\s+Messages to be submitted\b)/i
 const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low|medium|high|xhigh|max|ultra)\s*[·•]/i
@@ -40,14 +44,23 @@ const isStarting = (rows: Rows, below: readonly string[]): boolean =>
   below.some((row) => WAITS_FOR_START.test(row)) ||
   (below.length === 1 && below[0] === '? for shortcuts' && rows.some((row) => HEADER.test(row)))
 
+/** The last line above the input line, apart from its details, tells what Codex works on; it is cut at the pane's width. */
+function showsWork(rows: Rows): boolean {
+  const input = rows.findLastIndex((row) => isPrompt(row.trim()))
+  const lastLine = rows.slice(0, input).findLast((row) => /^\S/.test(row) && !isRule(row) && !QUEUED.test(row)) ?? ''
+  const rule = rows[input - 1] ?? ''
+  return WORKING.test(lastLine) || (isRule(rule) && lastLine.length >= rule.length - 1 && TITLE_ONLY.test(lastLine))
+}
+
 /** What Codex does by its screen; nothing when the screen does not tell. */
 export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
-  const tail = tailOf(rows, STATUS_ROWS)
-  const shows = (mark: RegExp) => tail.some((row) => mark.test(row))
+  const question = tailOf(rows, QUESTION_ROWS)
+  const shows = (mark: RegExp) => question.some((row) => mark.test(row))
   if ((shows(APPROVAL_OPTION) && shows(APPROVAL_TAIL)) || shows(HOOKS_REVIEW) || shows(TRUST_OPTION)) return 'waiting'
+  const tail = question.slice(-STATUS_ROWS)
   const prompt = tail.findLastIndex(isPrompt)
   if (prompt < 0) return undefined
-  if (tail.slice(Math.max(0, prompt - ABOVE_PROMPT), prompt).some((row) => WORKING.test(row))) return 'working'
+  if (showsWork(rows)) return 'working'
   const below = tail.slice(prompt + 1)
   if (below.some((row) => WORKING_FOOTER.test(row))) return 'working'
   if (isStarting(rows, below)) return undefined

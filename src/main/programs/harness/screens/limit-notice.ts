@@ -13,7 +13,7 @@ interface Line {
   text: string
   /** the text and the line below it, where long notices go on */
   joined: string
-  /** it stands where Claude Code puts the results of a turn, not in an answer that only speaks of limits */
+  /** the line stands where Claude Code puts the results of a turn, not in an answer that only speaks of limits */
   gutter: boolean
 }
 

@@ -22,7 +22,7 @@ export function netFailureKind(text: string): NetFailureKind | undefined {
 const LOST_CONNECTION =
   /transport|dns|resolve|timed? ?out|error sending request|connection (?:refused|reset|error|closed)/i
 
-/** The same for the line that Codex shows above its input line, which is a network failure always. */
+/** The kind of failure that Codex shows above its input line, which is always one of the network. */
 export const codexFailureKind = (text: string): NetFailureKind =>
   /before completion|before response\.completed|incomplete response/i.test(text) && !LOST_CONNECTION.test(text)
     ? 'mid-stream'

@@ -8,21 +8,29 @@ const FOOTER = 'ctrl+p commands'
 /** After the first Esc, and without the rest of the footer while a failed request is tried again. */
 const INTERRUPTS = /\besc (?:again to )?interrupt\b/
 const BOX_BOTTOM = /╹▀+/
-const PROGRESS = /[⬝■]{4}/
+const PROGRESS = /^\s*[⬝■]/
 const LIST_TITLE = /\S {4,}esc(?: {2}|$)/
-/** It is grey, not dim: only its words tell it from a draft. */
+/** The placeholder is grey, not dim: only its words tell it from a draft. */
 const PLACEHOLDER = /^Ask anything(?:…|\.{3})/
 
+const BLANK_IN_BOX = /^\s*┃\s*$/
+const NAMES = /^\s*┃\s+\S+\s+·/
 /** The box lacks the names of agent and model, and until they are loaded an Enter in it is lost. */
-const isLoading = (tail: Rows): boolean =>
-  tail.some((row, at) => BOX_BOTTOM.test(row) && /^\s*┃\s*$/.test(tail[at - 1] ?? ''))
+function isLoading(tail: Rows): boolean {
+  const bottom = tail.findLastIndex((row) => BOX_BOTTOM.test(row))
+  if (!BLANK_IN_BOX.test(tail[bottom - 1] ?? '')) return false
+  // In a narrow pane the names are wrapped, each in a column of its own, and blank rows follow.
+  const last = tail.slice(0, bottom).findLastIndex((row) => !BLANK_IN_BOX.test(row))
+  const first = tail.slice(0, last).findLastIndex((row) => BLANK_IN_BOX.test(row)) + 1
+  return !NAMES.test(tail[first] ?? '')
+}
 
 /** What OpenCode does by its screen; nothing when the screen does not tell. */
 export function opencodeScreenStatus(rows: Rows): AgentStatus | undefined {
   const tail = filled(rows).slice(-STATUS_ROWS)
   if (isLoading(tail)) return undefined
-  const asks = tail.some((row) => row.includes('Permission required'))
-  if (asks && tail.some((row) => /Allow once.*Reject/.test(row))) return 'waiting'
+  const asks = tail.some((row) => row.includes('△ Permission'))
+  if (asks && tail.some((row) => /Allow once/.test(row))) return 'waiting'
   const footer = tail.findLastIndex((row) => row.includes(FOOTER) || INTERRUPTS.test(row))
   if (footer < 0) return narrowStatus(tail)
   if (INTERRUPTS.test(tail[footer] ?? '')) return 'working'
@@ -53,6 +61,28 @@ export function opencodeInputEmpty(rows: Rows): boolean | null {
   const gap = lines.lastIndexOf('')
   if (lines[gap + 1] === 'Shell') return false
   return lines.some((line) => PLACEHOLDER.test(line)) || !lines.slice(Math.max(0, gap - 2), gap).some(Boolean)
+}
+
+const MESSAGE_ROW = /^\s*[┃╹]/
+/** Below an answer stand the agent, the model and the time taken. */
+const ANSWER_FOOT = /^\s*(?:▣\s|\S+ · .*\d)/
+
+/** The last answer, as far as it is in view; a side panel may stand to the right of it. */
+export function opencodeAnswer(rows: Rows): string {
+  const bottom = rows.findLastIndex((row) => BOX_BOTTOM.test(row))
+  const edge = BOX_BOTTOM.exec(rows[bottom] ?? '')
+  if (!edge) return ''
+  const shown = rows.slice(0, bottom).map((row) => row.slice(0, edge.index + edge[0].length).trimEnd())
+  const isAnswer = (row: string) => row !== '' && !MESSAGE_ROW.test(row)
+  const last = shown.findLastIndex(isAnswer)
+  const question = shown.slice(0, last).findLastIndex((row) => MESSAGE_ROW.test(row))
+  const answer = shown.slice(question + 1, last + 1)
+  const foot = answer.findLastIndex((row) => ANSWER_FOOT.test(row))
+  return answer
+    .slice(0, foot < 0 ? undefined : foot)
+    .map((row) => row.trim())
+    .join('\n')
+    .trim()
 }
 
 /** The conversation's title in the title that OpenCode gives its window; none while it has no name. */

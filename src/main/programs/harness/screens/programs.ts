@@ -10,10 +10,10 @@ export interface ProgramScreen {
   status(rows: Rows): AgentStatus | undefined
   /** The name of an event that comes from there. */
   event: string
-  /** Each of its screens tells the status, so one that doesn't is another program's. */
+  /** Each screen of the program tells the status, so one that doesn't is another program's. */
   alwaysTells: boolean
   ready(rows: Rows): boolean
-  /** The same after a restart, when any input line will do. */
+  /** As `ready`, after a restart, when any input line will do. */
   restarted(rows: Rows): boolean
   /** Null while something else stands in place of the input box. */
   inputEmpty(rows: Rows, undimmed: Rows): boolean | null

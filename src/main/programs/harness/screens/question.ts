@@ -1,19 +1,31 @@
 import { claudeInputBox } from './claude.ts'
 import { codexScreenStatus } from './codex.ts'
-import type { Rows } from './rows.ts'
+import { isRule, type Rows } from './rows.ts'
 
 const ASKS =
-  /Would you like to|Do you want to|Do you trust|Trust this folder\?|Make auto mode your default|Permission required|^Allow the .+ to run tool/
+  /Would you like to|Do you want to|Do you trust|Trust this folder\?|Make auto mode your default|△ Permission|^Allow the .+ to run tool/
 const TRUST_CHOICE =
   /^[\s│┃]*(?:[›❯>●]\s*)?(?:\d+\.\s*)?(?:Yes, I trust\b|Trust (?:all )?and continue|Trust (?:parent )?folder|t trust ·)/i
 const CHOICE = /^(?:[›❯>]\s|\d+\.\s|Allow once|Yes$)/
 
+/** Between such rules Claude Code shows what it wants to run or to change. */
+const INNER_RULE = /^╌+$/
+const LONGEST_QUESTION = 15
+
 /** The words of the question that an agent program shows, without its choices; empty when there is none. */
 export function shownQuestion(rows: Rows): string {
-  const lines = rows.map((row) => row.replace(/^[\s│┃]+/, '')).filter(Boolean)
-  const start = lines.findLastIndex((line) => ASKS.test(line))
-  const end = lines.findIndex((line, at) => at > start && CHOICE.test(line))
-  return start < 0 || end < 0 ? '' : lines.slice(start, end).join(' ')
+  const lines = rows.map((row) => row.replace(/^[\s│┃]+/, '').trimEnd()).filter(Boolean)
+  const asks = lines.findLastIndex((line) => ASKS.test(line))
+  const end = lines.findIndex((line, at) => at > asks && CHOICE.test(line))
+  if (asks < 0 || end < 0) return ''
+  const start = INNER_RULE.test(lines[asks - 1] ?? '')
+    ? lines.findLastIndex((line, at) => at < asks && isRule(line))
+    : -1
+  return lines
+    .slice(start < 0 ? asks : start, end)
+    .filter((line) => !isRule(line) && !INNER_RULE.test(line))
+    .slice(-LONGEST_QUESTION)
+    .join(' ')
 }
 
 /** Whether a program asks if the user trusts the folder, or the programs that it brings. */

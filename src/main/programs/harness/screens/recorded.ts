@@ -142,7 +142,7 @@ ${RULE}
 
  ↑/↓ to navigate · enter to continue · ctrl+t to disable highlighting
 `),
-  /** It takes the place of the input box a moment after that was drawn. */
+  /** This dialog takes the place of the input box a moment after that was drawn. */
   autoMode: claudeDialog(`
 ${RULE}
   Make auto mode your default permission mode?

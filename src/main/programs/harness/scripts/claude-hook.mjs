@@ -63,13 +63,20 @@ const cut = (value, length) => String(value ?? '').slice(0, length)
 const cutText = (value, length) => (typeof value === 'string' ? value.slice(0, length) : '')
 const isAgentTask = (task) => /agent|workflow|teammate/i.test(String(task?.type ?? ''))
 
+/** What a question for permission is about: the tool, and the first thing that it is told. */
+function wanted({ tool_name: tool, tool_input: told }) {
+  const [question] = Array.isArray(told?.questions) ? told.questions : []
+  if (question?.question) return question.question
+  return [tool, Object.values(told ?? {}).find((value) => typeof value === 'string')].filter(Boolean).join(' ')
+}
+
 const control = readControl()
 const input = parseInput(await readInput())
 const body = JSON.stringify({
   event,
   paneId,
   workspaceId,
-  message: cut(input.message, 500),
+  message: cut(input.message ?? (event === 'PermissionRequest' ? wanted(input) : ''), 500),
   transcriptPath: cut(input.transcript_path, 1000),
   lastAssistantMessage: cutText(input.last_assistant_message, 64000),
   hasBackgroundWork: Array.isArray(input.background_tasks) && input.background_tasks.some(isAgentTask),
@@ -79,7 +86,7 @@ const body = JSON.stringify({
   error: cutText(input.error, 64),
   notificationType: cut(input.notification_type, 64),
   sessionId: cut(input.session_id, 64),
-  source: cut(input.source, 32),
+  source: cut(input.source ?? input.trigger, 32),
 })
 
 try {

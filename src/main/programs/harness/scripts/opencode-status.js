@@ -47,9 +47,10 @@ function takeOwner() {
   return globalThis[OWNER]
 }
 
-function setup(context) {
+/** What takes the events of a session, in the form of 2.x; nothing outside a pane. */
+function createReports() {
   const paneId = process.env.YELTO_PANE_ID
-  if (!takeOwner() || !paneId) return () => {}
+  if (!takeOwner() || !paneId) return undefined
 
   const workspaceId = process.env.YELTO_WORKSPACE_ID ?? ''
   const pinned = process.env.YELTO_OC_SESSION ?? ''
@@ -111,21 +112,98 @@ function setup(context) {
     post(type, session, fields)
   }
 
+  post('ready', pinned)
+  return (event) => {
+    try {
+      handle(event)
+    } catch {
+      // one odd event must not end the reports
+    }
+  }
+}
+
+/** How 2.x loads the plugin. */
+function setup(context) {
+  const report = createReports()
+  if (!report) return () => {}
   const subscription = new AbortController()
   async function listen() {
     const { signal } = subscription
-    for await (const event of await context.event.subscribe({ signal })) {
-      try {
-        handle(event)
-      } catch {
-        // one odd event must not end the reports
-      }
-    }
+    for await (const event of await context.event.subscribe({ signal })) report(event)
   }
-
-  post('ready', pinned)
   listen().catch(() => {}) // OpenCode has ended the stream
   return () => subscription.abort()
 }
 
-export default { id: 'yelto-status', setup }
+const OLD_ERRORS = { MessageAbortedError: 'aborted', ProviderAuthError: 'provider.auth' }
+const OLD_STATUS_CODES = {
+  401: 'provider.auth',
+  402: 'provider.quota',
+  403: 'provider.auth',
+  429: 'provider.rate-limit',
+}
+
+/** Tells the events of 1.x as 2.x would. A turn there is the time between "busy" and "idle". */
+function createTranslation() {
+  const running = new Set()
+  const errors = new Map()
+
+  function ended(sessionID) {
+    if (!running.delete(sessionID)) return undefined
+    const { name, data } = errors.get(sessionID) ?? {}
+    errors.delete(sessionID)
+    if (!name) return { type: 'session.execution.succeeded', data: { sessionID } }
+    const type = OLD_ERRORS[name] ?? OLD_STATUS_CODES[data?.statusCode] ?? ''
+    return { type: 'session.execution.failed', data: { sessionID, error: { type, message: data?.message } } }
+  }
+  function started(sessionID) {
+    if (running.has(sessionID)) return undefined
+    running.add(sessionID)
+    errors.delete(sessionID)
+    return { type: 'session.execution.started', data: { sessionID } }
+  }
+
+  return ({ type, properties = {} }) => {
+    const { sessionID = properties.info?.id, info, part, status, questions } = properties
+    switch (type) {
+      case 'session.created':
+        return { type, data: { sessionID, parentID: info?.parentID } }
+      case 'session.status':
+        // While OpenCode waits to try a failed request again, the status is "retry".
+        return status?.type === 'idle' ? ended(sessionID) : started(sessionID)
+      case 'session.error':
+        if (sessionID && properties.error) errors.set(sessionID, properties.error)
+        return undefined
+      case 'message.part.updated':
+        // The user's own words have no time.
+        if (part?.type !== 'text' || !part.time?.end) return undefined
+        return { type: 'session.text.ended', data: { sessionID: part.sessionID, text: part.text } }
+      case 'permission.asked':
+        return { type, data: { sessionID, action: properties.permission, resources: properties.patterns } }
+      case 'permission.replied':
+        return { type, data: { sessionID } }
+      case 'question.asked':
+        return { type: 'form.created', data: { form: { sessionID, title: questions?.[0]?.question } } }
+      case 'question.replied':
+      case 'question.rejected':
+        return { type: 'form.replied', data: { sessionID } }
+      default:
+        return undefined
+    }
+  }
+}
+
+/** How 1.x loads it. */
+async function server() {
+  const report = createReports()
+  if (!report) return {}
+  const translate = createTranslation()
+  return {
+    async event({ event }) {
+      const told = translate(event)
+      if (told) report(told)
+    },
+  }
+}
+
+export default { id: 'yelto-status', setup, server }

@@ -3,6 +3,7 @@ import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
 import {
   claudeBusy,
   claudeInputBox,
+  claudePromptReady,
   claudeRefusesRoot,
   claudeStartQuestion,
   claudeTurnStopped,
@@ -23,6 +24,8 @@ const STILL_MS = 900
 
 export const STOP_KEYS: readonly string[] = ['\x1b', '\x03']
 const ANSWER_KEY = /^[\r\n1-9yY]$/
+/** The hook event that begins it. */
+export const COMPACTION = 'PreCompact'
 const START_QUESTION = 'ClaudeStartQuestion'
 const ROOT_NOTE =
   'Claude Code не запускается от root в режиме «без спроса». Выбери другой режим прав в меню агента и перезапусти ' +
@@ -33,6 +36,10 @@ export interface ClaudeScreenDeps {
   statusOf(paneId: string): AgentStatusEvent | undefined
   rows(paneId: string): Rows
   record(paneId: string, status: AgentStatus, event: string, message?: string): void
+  /** The program takes prompts after the questions at its start. */
+  atRest(paneId: string): void
+  /** The conversation was made shorter, or that has failed. */
+  compacted(paneId: string): void
   /** The human has stopped the turn. */
   stopped(paneId: string): void
   note(paneId: string, text: string): void
@@ -54,6 +61,8 @@ interface Pane {
   /** a dialog has taken the place of the input box */
   asks?: boolean
   watch?: Watch
+  /** the next look whether the conversation is shorter by now */
+  compacting?: { cancel(): void }
 }
 
 /** Reads from keys and screen what Claude Code has no hook for: questions at its start, answers, stopped turns. */
@@ -72,12 +81,30 @@ export class ClaudeScreenStatus {
     else if (/[\r\n]/.test(data)) this.endWatch(paneId)
   }
 
+  /** The human had the conversation made shorter. No hook tells that this has ended in every case. */
+  compacting(paneId: string): void {
+    const lookLater = () => {
+      this.pane(paneId).compacting = clock.after(LOOK_MS, () => {
+        const at = clock.now()
+        const frame = rows(paneId).join('\n')
+        if (still?.frame !== frame || !claudePromptReady(rows(paneId))) still = { frame, since: at }
+        if (statusOf(paneId)?.event !== COMPACTION) return
+        if (at - still.since < STILL_MS) lookLater()
+        else compacted(paneId)
+      })
+    }
+    const { clock, rows, statusOf, compacted } = this.deps
+    let still: Watch['still']
+    this.pane(paneId).compacting?.cancel()
+    lookLater()
+  }
+
   screen(paneId: string, rows: Rows): void {
-    const { statusOf, record } = this.deps
+    const { statusOf, atRest } = this.deps
     const pane = this.pane(paneId)
     if (claudeInputBox(rows)) {
       const status = statusOf(paneId)
-      if (status?.event === START_QUESTION) record(paneId, 'idle', 'ClaudeScreen')
+      if (status?.event === START_QUESTION) atRest(paneId)
       // A dialog can also be answered with the mouse, which sends no key.
       else if (pane.asks && !pane.watch && isOpenQuestion(status)) this.watch(paneId, CLAUDE_ANSWER_WINDOW_MS)
       pane.asks = false
@@ -91,6 +118,7 @@ export class ClaudeScreenStatus {
 
   forget(paneId: string): void {
     this.endWatch(paneId)
+    this.panes.get(paneId)?.compacting?.cancel()
     this.panes.delete(paneId)
   }
 

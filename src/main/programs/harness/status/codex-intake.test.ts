@@ -16,6 +16,9 @@ test('a working line that Codex has not taken off yet does not undo what its hoo
     bindSession: vi.fn(),
     onStatus: (_paneId, status) => heard.push(status),
     onCompletion: vi.fn(),
+    onUnanswered: vi.fn(),
+    onNetFailure: vi.fn(),
+    onFailure: vi.fn(),
   })
   const hook = (event: string) => codex.posted({ paneId: 'p', type: 'hook', event })
   hook('Stop')

@@ -1,12 +1,20 @@
 import type { Clock } from '#main/base/timing'
+import type { CodexTurnEvent } from '#main/programs/sessions'
 import { textOnly } from '#shared/base'
 import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
 import { codexHookStatus } from '../codex-hooks.ts'
 import { fullText } from '../transcripts/plain-text.ts'
-import type { AgentStatuses } from './statuses.ts'
+import { type AgentStatuses, isOpenQuestion } from './statuses.ts'
 
 /** Codex takes the working line off the screen only when its hooks have ended: on a busy machine, seconds later. */
 const SCREEN_LAG_MS = 5000
+
+/** By Codex's name for what went wrong. */
+const ERRORS: ReadonlyMap<string, string> = new Map([
+  ['usage_limit_exceeded', 'Кончился лимит подписки'],
+  ['unauthorized', 'Нужно войти в аккаунт заново'],
+])
+const BROKEN = /^stream disconnected before completion/i
 
 export interface CodexIntakeDeps {
   clock: Clock
@@ -20,14 +28,29 @@ export interface CodexIntakeDeps {
   bindSession(paneId: string, sessionId: string): void
   onStatus(paneId: string, status: AgentStatus): void
   onCompletion(record: AgentStatusEvent, text: string): void
+  /** The human has stopped the turn, or it ended without a word. */
+  onUnanswered(paneId: string, end: 'stopped' | 'silent'): void
+  onNetFailure(paneId: string, message: string): void
+  onFailure(paneId: string, error: string): void
 }
 
-/** Takes what Codex reports by its hooks and its notify program, and what its screen shows. */
+/**
+ * Takes what Codex reports of its turns. Its session file tells when they begin and end, and the screen when it asks. While
+ * the file is unknown, screen, hooks and notify program tell all; the latter can't start once a conversation is long.
+ */
 export function createCodexIntake(deps: CodexIntakeDeps) {
   /** when a hook last said that the pane's turn ended or asks */
   const pausedAt = new Map<string, number>()
+  /** the panes whose session files tell of their turns, and whether one runs */
+  const turns = new Map<string, boolean>()
 
-  function completed(paneId: string, post: Record<string, unknown>) {
+  function completed(paneId: string, threadId: string, turnId: string, answer: string) {
+    const full = fullText(answer)
+    const record = deps.statuses.handleAgentCompletion(paneId, 'codex', `${threadId}:${turnId}`, full)
+    if (record) deps.onCompletion(record, full)
+  }
+
+  function notified(paneId: string, post: Record<string, unknown>) {
     const threadId = textOnly(post.threadId)
     const turnId = textOnly(post.turnId)
     const answer = textOnly(post.text)
@@ -36,9 +59,18 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
     // Codex names its conversations in threads of their own, whose ends it reports as well
     if (!threadId.startsWith(ref)) return
     if (ref) deps.bindSession(paneId, threadId)
-    const full = fullText(answer)
-    const record = deps.statuses.handleAgentCompletion(paneId, 'codex', `${threadId}:${turnId}`, full)
-    if (record) deps.onCompletion(record, full)
+    completed(paneId, threadId, turnId, answer)
+  }
+
+  function failed(paneId: string, { type, message }: { type: string; message: string }) {
+    if (BROKEN.test(message)) deps.onNetFailure(paneId, message)
+    else deps.onFailure(paneId, ERRORS.get(type) ?? (message ? `Codex: ${message}` : 'Ход Codex упал'))
+  }
+
+  /** What is seen of the screen tells of the turn only while nothing better does; questions stand nowhere else. */
+  function shownBesideFile(paneId: string, shown: AgentStatus, runs: boolean) {
+    if (shown === 'waiting') deps.onStatus(paneId, 'waiting')
+    else if (isOpenQuestion(deps.statuses.agentStatusEventOf(paneId))) deps.onStatus(paneId, runs ? 'working' : 'idle')
   }
 
   return {
@@ -51,8 +83,9 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
       const status = told === 'working' && deps.asks(paneId) ? undefined : told
       if (status === 'working') pausedAt.delete(paneId)
       else if (status) pausedAt.set(paneId, deps.clock.now())
-      if (status) deps.onStatus(paneId, status)
-      if (post.type === 'agent-turn-complete') completed(paneId, post)
+      // The end of the turn follows in the session file, with its answer.
+      if (status && !(status === 'idle' && turns.get(paneId))) deps.onStatus(paneId, status)
+      if (post.type === 'agent-turn-complete') notified(paneId, post)
     },
 
     shown(paneId: string, status: AgentStatus): void {
@@ -60,7 +93,35 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
       // A turn that really goes on is shown again: its working line never stands still.
       if (status === 'working' && since >= 0 && since < SCREEN_LAG_MS) return
       pausedAt.delete(paneId)
-      deps.onStatus(paneId, status)
+      const runs = turns.get(paneId)
+      if (runs === undefined) deps.onStatus(paneId, status)
+      else shownBesideFile(paneId, status, runs)
+    },
+
+    /** The session file tells of a turn. */
+    turn(paneId: string, event: CodexTurnEvent, threadId: string): void {
+      const { kind, turnId } = event
+      turns.set(paneId, kind === 'started')
+      if (kind !== 'started') pausedAt.delete(paneId)
+      if (kind === 'started') {
+        if (!deps.asks(paneId)) deps.onStatus(paneId, 'working')
+      } else if (kind === 'ended' && event.error) failed(paneId, event.error)
+      else if (kind === 'ended' && event.answer.trim()) {
+        completed(paneId, threadId, turnId, event.answer)
+        // The notify program may have told the answer already.
+        deps.onStatus(paneId, 'idle')
+      } else {
+        deps.onStatus(paneId, 'idle')
+        deps.onUnanswered(paneId, kind === 'aborted' ? 'stopped' : 'silent')
+      }
+    },
+
+    /** Whether the pane's session file tells of its turns, and the screen no longer has to. */
+    hasTurns: (paneId: string): boolean => turns.has(paneId),
+    /** Another session, or another process: what runs there is unknown. */
+    forget(paneId: string): void {
+      turns.delete(paneId)
+      pausedAt.delete(paneId)
     },
   }
 }

@@ -12,6 +12,8 @@ let published: AgentStatusEvent[]
 let messages: (string | undefined)[]
 let told: string[]
 let takesFailures: boolean
+/** Gives up the continue of the last failed turn. */
+let abandon: ((undelivered: boolean) => void) | undefined
 let shown: readonly string[]
 
 const CLAUDE_PANE = { agent: 'claude' }
@@ -44,8 +46,9 @@ beforeEach(() => {
     autoContinue: {
       prompted: tell('prompted'),
       completed: tell('done'),
-      failure(...failure) {
-        tell('failure')(...failure)
+      failure(paneId, text, kind, giveUp) {
+        tell('failure')(paneId, text, kind)
+        abandon = giveUp
         return takesFailures
       },
     },
@@ -143,7 +146,7 @@ it('calls the human to the questions at the start of Claude Code, but not to a l
     for (const screen of screens) show('claude', NEW_CLAUDE[screen].rows)
   }
   shows('trust', 'key', 'suggestion', 'autoMode', 'suggestion')
-  const asked = ['waiting ClaudeStartQuestion', 'idle ClaudeScreen']
+  const asked = ['waiting ClaudeStartQuestion', 'idle StartQuestion']
   expect(events()).toEqual([...asked, ...asked])
   runtime.input('p', '\r')
   shows('models', 'autoMode')
@@ -228,13 +231,11 @@ it('reads OpenCode from its screen until the plugin reports', () => {
   wait(1500)
   show('opencode', OPENCODE.ready)
   expect(events()).toEqual([
-    'idle OpencodeScreen',
     'working OpencodeScreen',
     'waiting OpencodeScreen',
     'working OpencodeScreen',
     'idle AgentTurnComplete',
   ])
-  expect(messages[2]).toBe('OpenCode ждёт разрешения')
   expect(published.at(-1)?.completion).toMatchObject({ id: 'screen:1:1000000', agent: 'opencode', heuristic: true })
 
   plugin('session.execution.started', { ts: 10 })
@@ -284,6 +285,22 @@ it('tells posts of OpenCode from the same millisecond apart by their numbers', (
   expect(statuses.agentStatusOf('p')).toBe('working')
 })
 
+it('Claude Code works while it makes the conversation shorter, until it takes prompts again', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  claudeHook('PreCompact', { source: 'auto' })
+  expect(statuses.agentStatusOf('p')).toBeUndefined()
+  claudeHook('PreCompact', { source: 'manual' })
+  runtime.claudeCompacts('p')
+  wait(600) // its working line is not drawn yet
+  show('claude', NEW_CLAUDE.workingWithDraft.rows)
+  wait(60_000)
+  expect(statuses.agentStatusOf('p')).toBe('working')
+  show('claude', NEW_CLAUDE.suggestion.rows)
+  wait(2000)
+  expect(statuses.agentStatusOf('p')).toBe('idle')
+  expect(told).toEqual(['unanswered silent'])
+})
+
 it('believes the plugin of OpenCode also after the clock was set back', () => {
   runtime.attach('p', OPENCODE_PANE)
   plugin('session.execution.started', { ts: 999_000 })
@@ -311,6 +328,33 @@ it('leaves a failed turn of OpenCode working while it is tried again, and says w
     'opencodeLimit всё',
     'unanswered failed',
   ])
+})
+
+it.each([
+  ['could not be typed', true, { status: 'waiting', error: 'Ход оборвался ошибкой API' }],
+  ['is no longer needed, since the human goes on himself', false, { status: 'idle' }],
+] as const)('OpenCode works no more when its continue %s', (_, undelivered, record) => {
+  runtime.attach('p', OPENCODE_PANE)
+  plugin('session.execution.started')
+  takesFailures = true
+  plugin('session.execution.failed', { errorType: 'provider.transport', message: 'нет сети' })
+  abandon?.(undelivered)
+  expect(statuses.agentStatusEventOf('p')).toMatchObject(record)
+  expect(told.at(-1)).toBe('unanswered failed')
+})
+
+it('leaves a program waiting whose Claude Code asks, until it is answered', () => {
+  runtime.attach('p', AIDER_PANE)
+  runtime.input('p', 'сделай\r')
+  show('aider', ['Работаю'])
+  wait(3000)
+  show('aider', ['Работаю', '│ > Разрешить? │'])
+  claudeHook('PermissionRequest')
+  wait(60_000)
+  expect(statuses.agentStatusOf('p')).toBe('waiting')
+  runtime.input('p', '\r')
+  show('aider', ['Работаю дальше'])
+  expect(statuses.agentStatusOf('p')).toBe('working')
 })
 
 it('infers the turns of programs that report nothing', () => {

@@ -8,16 +8,15 @@ import { forgetReported, noteReported, paneHarness, setPaneHarness } from '../pa
 import type { PromptDelivery } from '../prompts/delivery.ts'
 import { shownHarness } from '../prompts/readiness.ts'
 import type { AutoContinue } from '../resume/auto-continue.ts'
-import { codexFailureKind } from '../screens/net-failure.ts'
+import { codexFailureKind, type NetFailureKind } from '../screens/net-failure.ts'
 import { opencodeTerminalTitle } from '../screens/opencode.ts'
 import { screenOf } from '../screens/programs.ts'
 import type { Rows } from '../screens/rows.ts'
 import type { PaneTitles } from '../titles/pane-titles.ts'
 import { ClaudeScreenStatus } from './claude-screen.ts'
 import { HarnessScreenStatus, type ScreenAnswer } from './screen-status.ts'
-import type { AgentStatuses } from './statuses.ts'
-
-const OPENCODE_ASKS = 'OpenCode ждёт разрешения'
+import { type AgentStatuses, isOpenQuestion } from './statuses.ts'
+import { BROKE_OFF } from './stop-failure.ts'
 
 export interface HarnessRuntimeDeps {
   clock: Clock
@@ -29,6 +28,15 @@ export interface HarnessRuntimeDeps {
   autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure'>
   /** `message`: what the program asks, for the list of what waits */
   publish(record: AgentStatusEvent, harness: HarnessId | undefined, message?: string): void
+}
+
+export interface FailedTurn {
+  event: string
+  text: string
+  /** Present for a network failure: the turn may be tried again. */
+  net?: NetFailureKind
+  /** what the human has to see to */
+  error?: string
 }
 
 /** Knows which agent program each live pane runs and draws its status from everything but Claude Code's hooks. */
@@ -50,6 +58,8 @@ export class HarnessRuntime {
       statusOf: (paneId) => deps.statuses.agentStatusEventOf(paneId),
       rows: (paneId) => terminals.mirror.rows(paneId) ?? [],
       record: (paneId, status, event, message) => this.record(paneId, status, event, undefined, message),
+      atRest: (paneId) => this.atRest(paneId, 'ClaudeScreen'),
+      compacted: (paneId) => this.endTurn(paneId, 'silent', 'ClaudeScreen'),
       stopped: (paneId) => this.endTurn(paneId, 'stopped', 'Interrupted'),
       note: terminals.notePane,
     })
@@ -105,6 +115,11 @@ export class HarnessRuntime {
     this.follow(paneId)
   }
 
+  /** Claude Code begins to make the conversation shorter, at the human's bidding. */
+  claudeCompacts(paneId: string): void {
+    this.claude.compacting(paneId)
+  }
+
   /** The program that the human started by hand is gone, and the pane's own shell or command goes on. */
   handStartedEnded(paneId: string): void {
     if (forgetReported(paneId)) this.follow(paneId)
@@ -135,12 +150,20 @@ export class HarnessRuntime {
 
   /** The program died without reporting the end of its turn. */
   programLost(paneId: string): void {
-    this.endTurn(paneId, 'stopped', 'ProgramLost')
+    this.endTurn(paneId, 'lost', 'ProgramLost')
   }
 
   onCodexNetFailure(paneId: string, text: string): void {
-    const { terminals, autoContinue } = this.deps
-    if (terminals.has(paneId)) autoContinue.failure(paneId, text, codexFailureKind(text))
+    if (this.deps.terminals.has(paneId))
+      this.turnFailed(paneId, { event: 'CodexScreen', text, net: codexFailureKind(text) })
+  }
+
+  /** The pane's turn broke off. While a lost connection is made up for, the pane works on. */
+  turnFailed(paneId: string, { event, text, net, error }: FailedTurn): void {
+    // A human who goes on himself before the continue needs no call.
+    const abandon = (undelivered: boolean) => this.endTurn(paneId, 'failed', event, undelivered ? BROKE_OFF : undefined)
+    if (net && this.deps.autoContinue.failure(paneId, text, net, abandon)) return
+    this.endTurn(paneId, 'failed', event, error)
   }
 
   /** A post of OpenCode's status plugin. From the first on, only the plugin decides for the process. */
@@ -178,7 +201,7 @@ export class HarnessRuntime {
         if (verdict.started) autoContinue.prompted(paneId)
         return record('working')
       case 'waiting':
-        return record('waiting', undefined, verdict.message || OPENCODE_ASKS)
+        return record('waiting', undefined, verdict.message)
       case 'done':
         autoContinue.completed(paneId)
         // an answer that is known already still ends the turn
@@ -193,10 +216,8 @@ export class HarnessRuntime {
   }
 
   private opencodeFailed(paneId: string, { limit, net, error, message }: Extract<OpencodeVerdict, { kind: 'failed' }>) {
-    const { events, autoContinue } = this.deps
-    if (limit) events.emit('opencodeLimit', paneId, message || error || '')
-    if (net && autoContinue.failure(paneId, message, net)) return
-    this.endTurn(paneId, 'failed', 'OpencodePlugin', error)
+    if (limit) this.deps.events.emit('opencodeLimit', paneId, message || error || '')
+    this.turnFailed(paneId, { event: 'OpencodePlugin', text: message, net, error })
   }
 
   private pushTitle(paneId: string, title: string) {
@@ -207,6 +228,8 @@ export class HarnessRuntime {
 
   private screenStatus(paneId: string, harness: HarnessId, status: AgentStatus, answer?: ScreenAnswer) {
     const opencode = harness === 'opencode'
+    // Claude Code may ask on behalf of a program that reports nothing itself. Its silence is no end of the turn then.
+    if (!opencode && status === 'idle' && isOpenQuestion(this.deps.statuses.agentStatusEventOf(paneId))) return
     if (status === 'working') this.deps.autoContinue.prompted(paneId)
     if (answer) {
       this.deps.autoContinue.completed(paneId)
@@ -215,7 +238,8 @@ export class HarnessRuntime {
       return
     }
     const event = opencode ? 'OpencodeScreen' : 'Heuristic'
-    this.record(paneId, status, event, undefined, opencode ? OPENCODE_ASKS : undefined)
+    if (status === 'idle') this.atRest(paneId, event)
+    else this.record(paneId, status, event)
   }
 
   /** `startedAt` is known of answers that were read from the screen. */
@@ -237,10 +261,16 @@ export class HarnessRuntime {
   private record(paneId: string, status: AgentStatus, event: string, error?: string, message?: string) {
     const record = this.deps.statuses.handleHarnessStatus(paneId, status, event, error)
     if (record) this.publish(record, message)
+    this.deps.prompts.noteAgentEvent(paneId)
+  }
+
+  private atRest(paneId: string, event: string) {
+    const record = this.deps.statuses.handleRest(paneId, event)
+    if (record) this.publish(record)
+    this.deps.prompts.noteAgentEvent(paneId)
   }
 
   private publish(record: AgentStatusEvent, message?: string) {
     this.deps.publish(record, paneHarness(record.paneId), message)
-    this.deps.prompts.noteAgentEvent(record.paneId)
   }
 }

@@ -1,7 +1,7 @@
 import type { Clock } from '#main/base/timing'
 import type { AgentStatus, HarnessId } from '#shared/programs/harness'
 import { genericPromptReady, screenTail } from '../screens/generic.ts'
-import { opencodeScreenStatus } from '../screens/opencode.ts'
+import { opencodeAnswer, opencodeScreenStatus } from '../screens/opencode.ts'
 import type { Rows } from '../screens/rows.ts'
 
 /** Output starts a turn only within this time after an Enter. */
@@ -131,7 +131,7 @@ export class HarnessScreenStatus {
   }
 }
 
-function answerOf({ turn, workingSince, rows }: Tracked): ScreenAnswer | undefined {
-  const text = screenTail(rows)
+function answerOf({ harness, turn, workingSince, rows }: Tracked): ScreenAnswer | undefined {
+  const text = harness === 'opencode' ? opencodeAnswer(rows) : screenTail(rows)
   return text ? { id: `screen:${turn}:${workingSince}`, text } : undefined
 }

@@ -1,4 +1,10 @@
-import type { AgentCompletion, AgentProvider, AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
+import {
+  type AgentCompletion,
+  type AgentProvider,
+  type AgentStatus,
+  type AgentStatusEvent,
+  START_QUESTION,
+} from '#shared/programs/harness'
 import { type ClaudeHookPost, runsInBackground } from '../claude-hooks.ts'
 import { isToolEvent, notificationNeedsHuman } from './hook-post.ts'
 import { stopFailureNeedsHuman } from './stop-failure.ts'
@@ -34,6 +40,8 @@ export class AgentStatuses {
   /** when the pane's turn ended or was stopped, until the next one is reported */
   private readonly endedAt = new Map<string, number>()
   private readonly waitingAt = new Map<string, number>()
+  /** the panes whose programs have begun a turn */
+  private readonly begun = new Set<string>()
   private clockAt = 0
 
   constructor(private readonly now: () => number = Date.now) {}
@@ -106,7 +114,18 @@ export class AgentStatuses {
   }
 
   handleCodexStatus(paneId: string, status: AgentStatus): AgentStatusEvent | undefined {
-    return !paneId || this.agentStatusOf(paneId) === status ? undefined : this.record(paneId, 'CodexScreen', { status })
+    const old = this.statuses.get(paneId)
+    // The input line also shows after a turn that failed, whose error stays until the next one.
+    if (!paneId || old?.status === status || (status === 'idle' && old?.error)) return undefined
+    if (status === 'idle') return this.handleRest(paneId, 'CodexScreen')
+    return this.record(paneId, 'CodexScreen', { status })
+  }
+
+  /** The program shows its input line. One that was only opened has finished nothing: its pane has no status yet. */
+  handleRest(paneId: string, event: string): AgentStatusEvent | undefined {
+    if (this.begun.has(paneId)) return this.handleHarnessStatus(paneId, 'idle', event)
+    const asked = this.statuses.delete(paneId)
+    return asked ? { paneId, status: 'idle', event: START_QUESTION, ts: this.now() } : undefined
   }
 
   /** Every answer counts once, however often its program reports it. */
@@ -133,6 +152,7 @@ export class AgentStatuses {
   /** The pane's process ended. Hooks that it fired before may still arrive and must not bring the pane back to work. */
   clearAgentStatus(paneId: string): void {
     this.statuses.delete(paneId)
+    this.begun.delete(paneId)
     this.completedTexts.delete(paneId)
     this.waitingAt.delete(paneId)
     const now = this.followClock()
@@ -162,6 +182,9 @@ export class AgentStatuses {
         return { status: 'working' }
       case 'PermissionRequest':
         return { status: 'waiting' }
+      case 'PreCompact':
+        // By itself Claude Code does it in the middle of a turn.
+        return post.source === 'manual' ? { status: 'working' } : undefined
       case 'Stop':
         return { status: post.hasBackgroundWork ? 'working' : 'idle' }
       case 'StopFailure': {
@@ -181,6 +204,7 @@ export class AgentStatuses {
   }
 
   private record(paneId: string, event: string, verdict: Verdict, completion?: AgentCompletion): AgentStatusEvent {
+    if (verdict.status !== 'waiting') this.begun.add(paneId)
     const record = { paneId, ...verdict, event, ts: this.now(), ...(completion && { completion }) }
     this.statuses.set(paneId, record)
     return record

@@ -4,6 +4,9 @@ import { type NetFailureKind, netFailureKind } from '../screens/net-failure.ts'
 const ROUTER_RATE_LIMIT = 'Yelto Router ограничил частоту'
 const ROUTER_BALANCE = 'Баланс Yelto Router закончился'
 
+/** A turn that ended with an error of its model's service, and could not be continued. */
+export const BROKE_OFF = 'Ход оборвался ошибкой API'
+
 const HUMAN_ERRORS: ReadonlyMap<string, string> = new Map([
   ['rate_limit', 'Кончился лимит подписки'],
   ['billing_error', 'Проблема с оплатой аккаунта'],
@@ -28,7 +31,7 @@ export function stopFailureNeedsHuman(error: string, text: string): string | und
   if (kind === 'rate_limit' && text.includes(ROUTER_RATE_LIMIT)) return `${ROUTER_RATE_LIMIT} — подождите минуту`
   if (kind !== 'unknown') return HUMAN_ERRORS.get(kind)
   if (text.includes(ROUTER_BALANCE)) return 'Кончился баланс Yelto Router'
-  return netFailureKind(text) ? undefined : 'Ход оборвался ошибкой API'
+  return netFailureKind(text) ? undefined : BROKE_OFF
 }
 
 /** How a failed turn is to be tried again, as far as its error kind tells. */

@@ -7,10 +7,11 @@ test('a title of Codex names its pane once, and again when the screen begins ane
   const { shell, terminals } = createTestHarness(testSettings({ autoNameTerminal: true }))
   const { mirror } = terminals
   setPaneHarness('p1', { agent: 'codex' })
-  const setTitle = () => {
-    mirror.feed('p1', '\x1b]0;codex | Починить вход\x07', true)
+  const setTitle = (title = 'Починить вход') => {
+    mirror.feed('p1', `\x1b]0;codex | ${title}\x07`, true)
     return new Promise<void>((resolve) => mirror.afterParsed('p1', resolve))
   }
+  await setTitle('Продолжи выполнение последнего запроса пользо…')
   await setTitle()
   await setTitle()
   expect(shell.inPage.mock.calls).toEqual([['renamePane', { paneId: 'p1', title: 'Починить вход' }]])

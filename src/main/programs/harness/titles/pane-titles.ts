@@ -3,6 +3,7 @@ import type { PaneLinks } from '#main/programs/conversations'
 import { codexSessionIds, resetClaudeSessionCache } from '#main/programs/sessions'
 import type { Shell } from '#main/window/shell'
 import { OPENCODE_SESSION_RE, resolveCodexSessionRef, UUID } from '#shared/programs/harness'
+import { isOwnPrompt } from './own-prompts.ts'
 import { createSessionNote } from './session-note.ts'
 import { TitleDelivery } from './title-delivery.ts'
 
@@ -51,7 +52,7 @@ export function createPaneTitles({ settings, inPage, links }: PaneTitlesDeps) {
 
   return {
     title(paneId: string, title: string) {
-      if (namesPanes()) titles.push(paneId, title)
+      if (namesPanes() && !isOwnPrompt(title)) titles.push(paneId, title)
     },
     codexSession: (paneId: string, ref: string) => codexSessions.push(paneId, ref),
     claudeSession(paneId: string, sessionId: string) {

@@ -1,17 +1,12 @@
 import type { Conversations, PaneLink } from '#main/programs/conversations'
 import type { Handoffs } from '#main/programs/handoffs'
-import { RESUME_TEXT } from '#main/programs/harness'
+import { LIMIT_CONTINUATION_PROMPT, RESUME_TEXT } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { HandoffResult } from '#shared/programs/conversations'
 import type { ProgramWith } from '#shared/programs/harness'
 import type { LimitCandidateSpec, LimitHandoffResult, LimitNotice } from '#shared/programs/limits'
 import type { LaunchPatch } from '#shared/programs/sessions'
 
-const LIMIT_CONTINUATION_PROMPT =
-  'Продолжи выполнение последнего запроса пользователя из перенесённой истории. Предыдущий агент остановился из-за ' +
-  'лимита провайдера. Сохрани исходные требования, ограничения и язык запроса. Учти уже выполненную работу и текущее ' +
-  'состояние файлов; продолжай с места остановки. Не повторяй выполненные внешние действия и не расширяй выданные ' +
-  'пользователем разрешения.'
 const POOLED = 'Claude Pool управляет подписками внутри защищённого шлюза; смена токена панели запрещена.'
 
 export interface LimitHandoffDeps {

@@ -423,7 +423,7 @@ export class LimitFallbackService {
     return open?.offer.id === id ? open : undefined
   }
 
-  /** The same while the pane still runs what the offer was made for. */
+  /** As `shown`, while the pane still runs what the offer was made for. */
   private current(paneId: string, id: string): OpenOffer | undefined {
     const open = this.shown(paneId, id)
     const pane = open && this.deps.pane(paneId)

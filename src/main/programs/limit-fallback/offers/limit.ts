@@ -4,7 +4,7 @@ import type { LimitNotice, ProviderAvailability } from '#shared/programs/limits'
 /** Session files and hooks name the limit; a screen only shows text that looks like one. */
 const isSure = ({ source }: LimitNotice): boolean => source !== 'screen'
 
-/** All that is known of one limit. The surer notice counts, and the other fills in what it lacks. */
+/** What is known of one limit. The surer notice counts, and the other fills in what it lacks. */
 export function mergeLimit(before: LimitNotice, next: LimitNotice): LimitNotice {
   const [main, other] = isSure(next) && !isSure(before) ? [next, before] : [before, next]
   return { ...other, ...known(main), kind: main.kind === 'unknown' ? other.kind : main.kind }

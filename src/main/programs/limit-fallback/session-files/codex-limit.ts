@@ -1,47 +1,15 @@
-import { readdir } from 'node:fs/promises'
-import { join } from 'node:path'
 import { limitLine, parseLimitReset } from '#main/programs/harness'
 import { readTail } from '#main/programs/limits'
-import { objectOnly, objectOrEmpty, onlyObjects, parsedOrNothing, text, twoDigits } from '#shared/base'
+import { objectOnly, objectOrEmpty, onlyObjects, parsedOrNothing, text } from '#shared/base'
 import type { LimitKind, LimitNotice } from '#shared/programs/limits'
 import { NOTICE_LENGTH } from './claude-limit.ts'
 
 type Json = Record<string, unknown>
 
-const DAY_MS = 86_400_000
 const DAY_MIN = 1440
 /** The message rounds the time of the reset. */
 const SAME_RESET_MS = 600_000
 const LIMIT_ERROR = /usage_limit|quota_exceeded|rate_limit_reached/i
-
-/** When a version 7 id was made; it begins with the time in ms. */
-function uuidv7Time(id: string): number | undefined {
-  const digits = id.replaceAll('-', '').slice(0, 12)
-  return id[14] === '7' && /^[0-9a-f]{12}$/i.test(digits) ? Number.parseInt(digits, 16) : undefined
-}
-
-function dayFolder(home: string, time: number): string {
-  const day = new Date(time)
-  return join(home, 'sessions', String(day.getFullYear()), twoDigits(day.getMonth() + 1), twoDigits(day.getDate()))
-}
-
-/** The newest file of a session. It is asked for after every turn, so the whole store is never searched. */
-export async function findRollout(home: string, sessionId: string, now = Date.now()): Promise<string | undefined> {
-  const began = uuidv7Time(sessionId)
-  if (began === undefined) return undefined
-  // After the user went back in a session it goes on in a file of that later day.
-  const days = [now, began + DAY_MS, began, began - DAY_MS].map((time) => dayFolder(home, time))
-  const ending = `-${sessionId}.jsonl`.toLowerCase()
-  for (const folder of new Set(days)) {
-    const names = await readdir(folder).catch(() => [])
-    const name = names
-      .filter((entry) => entry.toLowerCase().endsWith(ending))
-      .sort()
-      .at(-1)
-    if (name) return join(folder, name)
-  }
-  return undefined
-}
 
 interface Failure {
   turnId: string

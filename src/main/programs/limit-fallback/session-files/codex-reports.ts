@@ -1,8 +1,8 @@
 import type { Clock } from '#main/base/timing'
 import type { PaneLink } from '#main/programs/conversations'
-import { codexHome } from '#main/programs/sessions'
+import { codexHome, recentCodexRollout } from '#main/programs/sessions'
 import type { LimitNotice } from '#shared/programs/limits'
-import { findRollout, readCodexLimit } from './codex-limit.ts'
+import { readCodexLimit } from './codex-limit.ts'
 
 /** A pane that prints a notice may ask several times a second. */
 const READ_PAUSE_MS = 3000
@@ -19,7 +19,7 @@ export function createCodexLimits({ clock, pane, report }: CodexLimitsDeps) {
   const resting = new Map<string, boolean>()
 
   async function read(paneId: string, { sessionId, storeEnv }: PaneLink) {
-    const path = await findRollout(codexHome(storeEnv), sessionId)
+    const path = await recentCodexRollout(codexHome(storeEnv), sessionId)
     const notice = path && (await readCodexLimit(path))
     // The pane may run another session by now.
     if (notice && pane(paneId)?.sessionId === sessionId) report(paneId, notice)

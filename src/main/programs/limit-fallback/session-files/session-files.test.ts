@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { claudeLimitOf, claudeStandsStill, readClaudeLimit } from './claude-limit.ts'
-import { codexStandsStill, findRollout, readCodexLimit } from './codex-limit.ts'
+import { codexStandsStill, readCodexLimit } from './codex-limit.ts'
 
 vi.stubEnv('TZ', 'UTC')
 const folder = mkdtempSync(join(tmpdir(), 'session-files-'))
@@ -122,16 +122,4 @@ test.each([
   ['Codex that went on', codexStandsStill, [refused(), event('task_started'), event('task_complete')], false],
 ])('%s stands still or not', async (_, standsStill, records, expected) => {
   expect(await standsStill(written(records))).toBe(expected)
-})
-
-test('a session of Codex is found by the day in its id, and its newest file first', async () => {
-  const id = '01a2b4d3-e759-7db2-b628-1fa75dfd6e49' // 2026-12-27T00:08Z
-  const at = (day: string) => join(folder, 'sessions', day, `rollout-x-${id}.jsonl`)
-  const find = (now = NOW) => findRollout(folder, id.toUpperCase(), now)
-  expect(await find()).toBeUndefined()
-  written([], `sessions/2026/12/26/rollout-x-${id}.jsonl`)
-  expect(await find()).toBe(at('2026/12/26'))
-  written([], `sessions/2026/12/30/rollout-x-${id}.jsonl`)
-  expect(await find(Date.parse('2026-12-30T05:00Z'))).toBe(at('2026/12/30'))
-  expect(await findRollout(folder, id.replace('-7db2', '-4db2'))).toBeUndefined()
 })

@@ -41,7 +41,7 @@ const HOUR_MS = 3_600_000
 const WAIT_GRACE_MS = { claude: 180_000, codex: 60_000 }
 const RETRY_MS = 60_000
 const MAX_ATTEMPTS = 30
-/** Nobody expects a pane to go on a day late. */
+/** A pane that went on a day late would only surprise the user. */
 const STALE_MS = 24 * HOUR_MS
 /** Timers stand still while the machine sleeps and do not follow its clock, so none runs for long. */
 const MAX_TIMER_MS = 60_000
@@ -148,7 +148,7 @@ export class LimitWaits {
     this.firing.set(paneId, firing)
     const outcome = await this.deps.fire(wait, firing.signal).catch((): WaitOutcome => ({ status: 'retry' }))
     this.firing.delete(paneId)
-    // It was cancelled or replaced meanwhile.
+    // The wait was cancelled or replaced meanwhile.
     const current = this.waits.get(paneId)
     if (current !== wait) return current && this.schedule(current)
 

@@ -1,4 +1,4 @@
-import { profileEnv, stripNestedSessionMarkers } from '#main/base/platform'
+import { claudeHome, profileEnv, stripNestedSessionMarkers } from '#main/base/platform'
 import type { Network } from '#main/programs/network'
 import { readClaudeOauth } from '#main/programs/network'
 import { sharedRuns } from '#shared/base'
@@ -6,7 +6,7 @@ import type { AvailabilityStatus, ProviderAvailability } from '#shared/programs/
 import { type AccountProvider, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import type { AppSettings } from '#shared/programs/settings'
 import { retryAfterMs } from '../claude/usage.ts'
-import { type ClaudeUsage, ownClaudeHome } from '../claude/vendor.ts'
+import type { ClaudeUsage } from '../claude/vendor.ts'
 import { isWithin } from '../watch.ts'
 import { assessAvailability, CLAUDE_SUBSCRIPTION } from './judgement.ts'
 import { claudeReport, codexReport } from './sign-in-reports.ts'
@@ -79,8 +79,8 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
     const signIn = assessAvailability('claude', report, undefined)
     if (signIn.status !== 'unknown' || !signIn.plan) return signIn
 
-    const home = env.CLAUDE_CONFIG_DIR || ownClaudeHome()
-    const own = home === ownClaudeHome()
+    const home = env.CLAUDE_CONFIG_DIR || claudeHome()
+    const own = home === claudeHome()
     const shared = own ? usage.last() : undefined
     /** By what the gauges learnt not long ago. */
     const bySnapshot = (reason: string) => {
@@ -141,7 +141,7 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
     const launch = {
       paneId: 'subscription-preflight',
       agent: provider,
-      cwd: cwd ?? ownClaudeHome(),
+      cwd: cwd ?? claudeHome(),
       cols: 80,
       rows: 24,
     }

@@ -46,7 +46,7 @@ export function codexReport(command: string, env: Env): Promise<{ report: Messag
       }
       if (id === 2) return { report, usage: result }
       report = objectOrEmpty(result)
-      // Whoever is signed out, or in by a key, has no limits: the program would refuse the question.
+      // A user who is signed out, or in by a key, has no limits: the program would refuse the question.
       if (objectOrEmpty(report.account).type !== 'chatgpt') return { report }
       send({ id: 2, method: 'account/rateLimits/read' })
       return undefined

@@ -1,4 +1,4 @@
-import { agentHomes, claudeHome, configuration } from '#main/base/platform'
+import { claudeHome, configuration } from '#main/base/platform'
 import type { Network } from '#main/programs/network'
 import { readClaudeOauth } from '#main/programs/network'
 import { builtinAccountId } from '#shared/programs/network'
@@ -12,9 +12,6 @@ const BACKOFF_MS = 600_000
 /** The route may be open again soon. */
 const NO_ROUTE_MS = 60_000
 const REQUEST_MS = 10_000
-
-/** The Claude home of the account that panes use by default. */
-export const ownClaudeHome = (): string => agentHomes().CLAUDE_CONFIG_DIR ?? claudeHome()
 
 /** What the vendor said last, for all who ask it: the gauges, and checks of whether the account can work. */
 export function createClaudeUsage({ fetchForProvider }: Pick<Network, 'fetchForProvider'>) {
@@ -52,7 +49,7 @@ export function createClaudeUsage({ fetchForProvider }: Pick<Network, 'fetchForP
   }
 
   async function readToken(): Promise<string | undefined> {
-    const { accessToken, expiresAt } = (await readClaudeOauth(ownClaudeHome()).catch(() => null)) ?? {}
+    const { accessToken, expiresAt } = (await readClaudeOauth(claudeHome()).catch(() => null)) ?? {}
     const expired = typeof expiresAt === 'number' && expiresAt > 0 && expiresAt <= Date.now()
     return typeof accessToken === 'string' && !expired ? accessToken : undefined
   }
@@ -67,7 +64,7 @@ export function createClaudeUsage({ fetchForProvider }: Pick<Network, 'fetchForP
       return limits.length > 0 ? { ok: true, limits } : waiting
     }
     const token = await readToken()
-    // Whoever signs in is seen at the next tick.
+    // No pause is noted: a user who signs in is seen at the next tick.
     if (!token) return failed
     askedAt = now
     interval = MIN_INTERVAL_MS

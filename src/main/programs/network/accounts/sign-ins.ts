@@ -2,7 +2,7 @@
 
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { agentHomes, claudeConfigInUse, claudeHome, codexHome } from '#main/base/platform'
+import { claudeConfigJson, claudeHome, codexHome } from '#main/base/platform'
 import { idOrNothing, objectOnly, objectOrEmpty, parsedOrNothing } from '#shared/base'
 import { PRIVATE_FILE, platform } from '#shared/platform'
 import type { AccountProvider } from '#shared/programs/network'
@@ -30,9 +30,6 @@ export async function readClaudeOauth(home: string): Promise<ClaudeOauth | null>
   return objectOnly(parsed(text).claudeAiOauth) ?? null
 }
 
-/** The home in which Codex works when the user starts it without us. */
-const ownCodexHome = (): string => agentHomes().CODEX_HOME ?? codexHome()
-
 export const codexLoginFile = (home: string): string => join(home, 'auth.json')
 
 export async function codexSignIn(home: string): Promise<SignIn> {
@@ -43,22 +40,21 @@ export async function codexSignIn(home: string): Promise<SignIn> {
 
 /** A new account works with the user's model, servers and trusted folders, but its login stays in its own home. */
 export async function copyCodexConfig(home: string): Promise<void> {
-  const text = await textOf(join(ownCodexHome(), 'config.toml'))
+  const text = await textOf(join(codexHome(), 'config.toml'))
   if (text === null) return
   const config = text.replace(/^[ \t]*cli_auth_credentials_store[ \t]*=.*$/gm, '')
   await writeFile(join(home, 'config.toml'), config, { mode: PRIVATE_FILE })
 }
 
 async function claudeSignIn(): Promise<SignIn> {
-  const home = agentHomes().CLAUDE_CONFIG_DIR
-  const { oauthAccount, primaryApiKey } = parsed(await textOf(claudeConfigInUse()))
-  const ready = !!primaryApiKey || (await readClaudeOauth(home ?? claudeHome())) !== null
+  const { oauthAccount, primaryApiKey } = parsed(await textOf(claudeConfigJson()))
+  const ready = !!primaryApiKey || (await readClaudeOauth(claudeHome())) !== null
   return { ready, email: ready ? idOrNothing(objectOrEmpty(oauthAccount).emailAddress) : undefined }
 }
 
 const BUILT_IN: Record<AccountProvider, { read(): Promise<SignIn>; keys: string[] }> = {
   claude: { read: claudeSignIn, keys: ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'] },
-  codex: { read: () => codexSignIn(ownCodexHome()), keys: ['OPENAI_API_KEY', 'CODEX_API_KEY'] },
+  codex: { read: () => codexSignIn(codexHome()), keys: ['OPENAI_API_KEY', 'CODEX_API_KEY'] },
 }
 
 /** The program's own login, or a key in the environment. */

@@ -25,7 +25,7 @@ export interface EngineRun {
   entrance: Entrance
   /** How long the engine may take to open the port. */
   startMs: number
-  /** It ended by itself after it had been up. */
+  /** The engine ended by itself after it had been up. */
   onDeath(reason: string): void
 }
 

@@ -16,7 +16,7 @@ const VERSION_MS = 5000
 export interface EngineRelease {
   url: string
   sha256: string
-  /** Its path in the archive. */
+  /** The program's path in the archive. */
   executable: string
 }
 

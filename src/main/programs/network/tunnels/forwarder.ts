@@ -17,7 +17,7 @@ import {
 import { isOwnClient } from '#shared/platform'
 import type { RunningTunnel } from './tunnel.ts'
 
-/** These describe one connection and are not passed on to the next. */
+/** Headers that describe one connection and are not passed on to the next. */
 const HOP_HEADERS = ['connection', 'keep-alive', 'proxy-connection', 'proxy-authorization', 'proxy-authenticate']
 
 const passedOn = (headers: IncomingHttpHeaders) =>

@@ -17,7 +17,7 @@ export interface TunnelDeps {
   engine: Pick<TunnelEngine, 'find'>
   /** Throws when the link cannot be read. */
   parsedProxy(id: string): ParsedProxy
-  /** The same from run to run: panes outlive the application and keep the address. `another`: that one is taken. */
+  /** One port from run to run: panes outlive the application and keep the address. `another`: that one is taken. */
   proxyPort(id: string, another: boolean): Promise<number>
   onStatus(): void
   engineStartMs: number

@@ -53,6 +53,21 @@ describe('reading', () => {
       ['isMeta:1', 'system:1', 'sidechain-record:1'],
     ],
     [
+      'commands: those that the program settles itself are nobody’s words',
+      [
+        user('a', null),
+        user('c', 'a', '<command-name>/compact</command-name>\n<command-args></command-args>'),
+        user('o', 'c', '<local-command-stdout>\x1b[2mCompacted\x1b[22m</local-command-stdout>'),
+        user(
+          'p',
+          'o',
+          '<command-message>fix</command-message>\n<command-name>/fix</command-name>\n<command-args>the login</command-args>',
+        ),
+      ],
+      ['a', '/fix the login'],
+      ['local-command:2'],
+    ],
+    [
       'an answer in several records',
       [user('a', null), answer('x', 'a', '1'), answer('y', 'x', '1'), user('b', 'y'), answer('z', 'b', '1')],
       ['a', 'x\ny', 'b', 'z'],

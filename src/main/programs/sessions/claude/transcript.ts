@@ -3,6 +3,7 @@ import { type Json, Tally } from '../fields.ts'
 import { isoMs } from '../scan.ts'
 import { blocksFromContent } from './blocks.ts'
 import type { Spoken, Tree } from './chain.ts'
+import { isLocalCommand, typedCommand } from './user-words.ts'
 
 /** What one pass over a transcript's lines gathers. */
 export interface Transcript extends Tree {
@@ -77,7 +78,8 @@ export function noteLine(transcript: Transcript, record: unknown, keepRaw: boole
     noteFact(transcript, 'model', message)
     noteFact(transcript, 'effort', record)
   }
-  const blocks = blocksFromContent(message.content)
+  if (type === 'user' && isLocalCommand(message.content)) return transcript.leftOut.add('local-command')
+  const blocks = blocksFromContent(type === 'user' ? typedCommand(message.content) : message.content)
   const raw = keepRaw ? record : undefined
   const spoken: Spoken = { type, uuid, messageId: textOrEmpty(message.id), time, blocks, raw }
   transcript.spoken.push(spoken)

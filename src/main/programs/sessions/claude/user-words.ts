@@ -1,6 +1,22 @@
 /** What we write for a message of which nothing can be carried, such as another program's instructions. */
 export const EMPTY_USER_TEXT = '(пустое сообщение)'
 
+/** "/compact", "/model" and the like are settled by the program itself, which records them with their output. */
+const LOCAL_COMMAND = /^\s*<(?:command-name|local-command-(?:stdout|stderr|caveat))>/
+/** A command that stands for a prompt, whose text follows in a record of its own. */
+const PROMPT_COMMAND =
+  /^\s*<command-message>.*?<command-name>(.*?)<\/command-name>(?:\s*<command-args>(.*?)<\/command-args>)?/s
+
+/** Whether a recorded user text is none that anybody said to the model. */
+export const isLocalCommand = (recorded: unknown): boolean =>
+  typeof recorded === 'string' && LOCAL_COMMAND.test(recorded)
+
+/** The command as the user typed it; other contents as they are. */
+export function typedCommand(recorded: unknown): unknown {
+  const [, name, args = ''] = (typeof recorded === 'string' && PROMPT_COMMAND.exec(recorded)) || []
+  return name ? `${name} ${args}`.trim() : recorded
+}
+
 const PASTE_TAG = /<\/?pasted_content\b[^>]*>/g
 
 /**

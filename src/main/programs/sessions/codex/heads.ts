@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises'
 import { idOrNothing, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { mapLimit, readRange } from '../scan.ts'
 import { contentTexts, parseMeta, promptTitle, sourceOf } from './format.ts'
-import { HEAD_BYTES, HEAD_BYTES_MAX, rolloutFiles } from './rollouts.ts'
+import { codexHome, HEAD_BYTES, HEAD_BYTES_MAX, rolloutFiles } from './rollouts.ts'
 
 const TITLE_SEARCH_BYTES = 524_288
 const WARM_CONCURRENCY = 8
@@ -83,5 +83,5 @@ export async function deepTitle(head: CodexHead, size: number): Promise<void> {
 }
 
 /** Reads the heads ahead of the first listing. */
-export const warmCodexSessionList = async (home: string): Promise<void> =>
-  void (await ensureHeads(await rolloutFiles(home), WARM_CONCURRENCY))
+export const warmCodexSessionList = async (): Promise<void> =>
+  void (await ensureHeads(await rolloutFiles(codexHome()), WARM_CONCURRENCY))

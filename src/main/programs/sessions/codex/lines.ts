@@ -5,7 +5,7 @@ import type { CodexWriteOptions } from '../types.ts'
 import { flattenCall, flattenResult, rolloutLine, type Speaker, shownText } from './format.ts'
 
 const CALL_KEY_LENGTH = 48
-/** They belong to the file that they stand in. */
+/** Types of lines that belong to the file they stand in. */
 const NEVER_COPIED: readonly unknown[] = [undefined, 'session_meta', 'compacted']
 
 const LOSSES = {

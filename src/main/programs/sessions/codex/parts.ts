@@ -8,7 +8,7 @@ import { HEAD_BYTES_MAX, rolloutsOf } from './rollouts.ts'
 
 export interface RolloutPart {
   path: string
-  /** Its lines with this number and higher ones were taken back. */
+  /** Lines of the file with this number and higher ones were taken back. */
   end: number
 }
 

@@ -24,7 +24,7 @@ interface IndexedRollout {
   path: string
 }
 
-/** Their ages are measured by a clock that nobody sets: one set back by hours would keep new sessions hidden as long. */
+/** The caches' ages are measured by a clock that no one sets: one set back by hours would hide new sessions as long. */
 const found = new Map<string, { path?: string; at: number }>()
 const indexes = new Map<string, { at: number; files: IndexedRollout[] }>()
 const walks = new Map<string, { at: number; files: Promise<string[]> }>()
@@ -32,7 +32,7 @@ const versions = new Map<string, { at: number; version: string }>()
 
 /** The folder in which Codex keeps its sessions and configuration when it is started with this environment. */
 export const codexHome = (env?: Readonly<Record<string, string | undefined>>): string =>
-  (env && 'CODEX_HOME' in env ? env : process.env).CODEX_HOME?.trim() || profileCodexHome()
+  env?.CODEX_HOME?.trim() || profileCodexHome()
 
 export const codexSessionsDir = (home = codexHome()): string => join(home, 'sessions')
 
@@ -134,7 +134,7 @@ export function rolloutFiles(home: string): Promise<string[]> {
   return files
 }
 
-/** The same with the last walk through the store, unless that knows no such session: all panes ask at the start. */
+/** As `rolloutOf`, from the last walk through the store if that knows the session: all panes ask at the start. */
 export const locateCodexRollout = async (sessionId: string, home = codexHome()): Promise<string | undefined> =>
   (await rolloutsOf(home, sessionId)).at(-1) ?? rolloutOf(home, sessionId)
 
@@ -147,7 +147,7 @@ export async function codexCliVersion(home: string): Promise<string> {
     const newest = await newestFile(await rolloutFiles(home))
     const written = newest && parseMeta(await readRange(newest, 0, HEAD_BYTES))?.cli_version
     if (written && typeof written === 'string') version = written
-  } catch {} // it is being written or removed
+  } catch {} // the newest file is being written or removed
   versions.set(home, { at: performance.now(), version })
   return version
 }

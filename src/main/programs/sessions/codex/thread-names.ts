@@ -80,7 +80,7 @@ async function dbNames(home: string, ids: readonly string[], changed: ReadonlySe
   const databases = files.filter((name) => STATE_DATABASE.test(name)).sort((a, b) => numberOf(a) - numberOf(b))
   if (databases.length === 0) return names
   const found = new Map<string, ThreadNames>()
-  // One that is locked or has other tables only leaves sessions without a name.
+  // A database that is locked or has other tables only leaves sessions without a name.
   for (const name of databases) await readThreads(join(home, name), asked, found).catch(() => {})
   for (const id of asked) names.set(id, found.get(id) ?? {})
   return names

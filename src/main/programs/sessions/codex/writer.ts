@@ -50,7 +50,7 @@ export async function writeRollout(request: AdapterWriteRequest): Promise<Adapte
     }
   }
 
-  /** Also numbers the lines on, where the file's last has the number `after`. */
+  /** Counts the lines, and numbers them on where the file's last has the number `after`. */
   function* counted(made: Iterable<Json>, after?: number): Generator<Json> {
     for (const line of made) {
       lines++

@@ -13,7 +13,7 @@ const ERROR_CHARS = 200
 export const opencodeAdapter: SessionAdapter = {
   caps: {
     provider: 'opencode',
-    // It appends by a second import with the same ids.
+    // A second import with the same ids appends to a session.
     ...NATIVE_SESSIONS,
     keepsToolCalls: false,
     keepsReasoning: false,

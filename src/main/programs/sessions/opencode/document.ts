@@ -14,7 +14,7 @@ const UNUSED = { cost: 0, tokens: { input: 0, output: 0, reasoning: 0, cache: { 
 interface ExportOptions extends EntryOptions {
   major: number
   cwd: string
-  /** the one that goes on with the conversation */
+  /** the model that goes on with the conversation */
   model?: OpencodeModel
 }
 

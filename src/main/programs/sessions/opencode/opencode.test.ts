@@ -1,12 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { agentsFolder } from '../../../../../tests/agents/home.ts'
 import { findOnPath, opencodeHome, samePath, splitCmd } from './command.ts'
 import { run } from './run.ts'
+import { opencodeSessionExists } from './session-exists.ts'
 import { cliArgs, parseModels, pickModel } from './subcommands.ts'
 import { cliVersion, opencodeCliMajor, opencodeMajorSync, parseOpencodeMajor } from './version.ts'
 
@@ -14,9 +16,11 @@ let dir: string
 
 beforeEach(() => {
   dir = mkdtempSync(join(tmpdir(), 'opencode-'))
+  vi.stubEnv('YELTO_DATA_DIR', join(dir, 'data'))
 })
 afterEach(() => {
   vi.useRealTimers()
+  vi.unstubAllEnvs()
   rmSync(dir, { recursive: true })
 })
 
@@ -86,10 +90,30 @@ it('asks for the version once for every program file', async () => {
   expect(await cliVersion(path, ['--log', 'x'], process.env)).toMatchObject({ text: 'opencode v2.0.29', major: 2 })
 
   program(script('1.18.18'))
-  utimesSync(path, 1, 1)
   expect(await opencodeCliMajor(cmd)).toBe(1)
   expect(await opencodeCliMajor(join(dir, 'none'))).toBeNull()
   expect(await opencodeCliMajor(join(agentsFolder, 'opencode'))).toBe(2)
+})
+
+it('knows after a restart what a program was, also when that does not answer', async () => {
+  const path = program('echo 1.19.5')
+  await opencodeCliMajor(path)
+  vi.resetModules()
+  const later = await import('./version.ts')
+  program('exit 1')
+  expect(await later.opencodeCliMajor(path)).toBeNull()
+  expect(later.opencodeMajorSync(path, {})).toBe(1)
+})
+
+it('finds a session in the store, where there is one', () => {
+  const env = { XDG_DATA_HOME: dir }
+  expect(opencodeSessionExists('ses_1', env)).toBe(false)
+  mkdirSync(join(dir, 'opencode'))
+  const store = new Database(join(dir, 'opencode/opencode.db'))
+  expect(opencodeSessionExists('ses_1', env)).toBe(false)
+  store.exec("CREATE TABLE session (id TEXT, title TEXT); INSERT INTO session VALUES ('ses_1', '')")
+  expect(['ses_1', 'ses_2'].map((id) => opencodeSessionExists(id, env))).toEqual([true, false])
+  store.close()
 })
 
 it.each([

@@ -1,5 +1,8 @@
 import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
+import { globalPath } from '#main/base/platform'
+import { isRecord } from '#shared/base'
+import { readJsonSync, writeJsonAtomicSync } from '#shared/platform'
 import { type Env, findOnPath, splitCmd } from './command.ts'
 import { LIST_TIMEOUT_MS, run } from './run.ts'
 
@@ -18,13 +21,34 @@ export const NO_VERSION = '0.0.0'
 const versions = new Map<string, OpencodeVersion>()
 const inflight = new Map<string, Promise<OpencodeVersion>>()
 
-/** The cache key changes when the executable is replaced. */
+const commandKey = (bin: string, leadWords: readonly string[]): string => [bin, ...leadWords].join(' ')
+
+/** The cache key changes when the executable is replaced. A package manager may give all its files the same `mtime`. */
 function versionKey(bin: string, leadWords: readonly string[]): string {
-  let mtime = 0
+  let changedAt = 0
   try {
-    mtime = statSync(bin).mtimeMs
+    changedAt = statSync(bin).ctimeMs
   } catch {} // the run will tell what is wrong with it
-  return `${bin}|${leadWords.join(' ')}|${mtime}`
+  return `${commandKey(bin, leadWords)}|${changedAt}`
+}
+
+/** By command: what each program was when it last told its version. On a busy machine a pane can't wait for it again. */
+const lastMajorsFile = (): string => globalPath('opencode', 'versions.json')
+const lastMajors = (): Record<string, unknown> =>
+  readJsonSync(lastMajorsFile(), (read) => (isRecord(read) ? read : null)) ?? {}
+
+function lastMajor(bin: string, leadWords: readonly string[]): number | undefined {
+  const major = lastMajors()[commandKey(bin, leadWords)]
+  return typeof major === 'number' ? major : undefined
+}
+
+function noteMajor(bin: string, leadWords: readonly string[], major: number): void {
+  if (lastMajor(bin, leadWords) === major) return
+  try {
+    writeJsonAtomicSync(lastMajorsFile(), { ...lastMajors(), [commandKey(bin, leadWords)]: major }, { backup: false })
+  } catch (error) {
+    console.warn('[opencode] версия не записана:', error)
+  }
 }
 
 export function parseOpencodeMajor(text: string): number | null {
@@ -55,7 +79,10 @@ export function cliVersion(
   const asked = probe(bin, leadWords, env).then((version) => {
     inflight.delete(key)
     if (version.major === null) versions.delete(key)
-    else versions.set(key, version)
+    else {
+      versions.set(key, version)
+      noteMajor(bin, leadWords, version.major)
+    }
     return version
   })
   inflight.set(key, asked)
@@ -69,9 +96,10 @@ export async function opencodeCliMajor(cmd: string): Promise<number | null> {
   return bin ? (await cliVersion(bin, splitCmd(cmd).slice(1), env)).major : null
 }
 
-/** The same, as far as it is known already. */
+/** As `opencodeCliMajor`, as far as the version is known already: from this run, or else from an earlier one. */
 export function opencodeMajorSync(cmd: string, env: Env): number | undefined {
   const bin = findOnPath(cmd, env)
-  const known = bin ? versions.get(versionKey(bin, splitCmd(cmd).slice(1))) : undefined
-  return known?.major ?? undefined
+  if (!bin) return undefined
+  const leadWords = splitCmd(cmd).slice(1)
+  return versions.get(versionKey(bin, leadWords))?.major ?? lastMajor(bin, leadWords)
 }

@@ -26,7 +26,7 @@ export async function readJsonLines(
   const read: LinesRead = { bytes: 0, lines: 0, cutBytes: 0 }
   const pacer = createPacer()
 
-  /** Both answer whether the line was sound. */
+  /** Takes a line; answers, as `take` does, whether it was sound. */
   function takeShort(line: Buffer): boolean {
     const text = line.toString().trim()
     const value = text && parsedOrNothing(text)

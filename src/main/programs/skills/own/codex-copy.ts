@@ -81,7 +81,7 @@ async function hasMore(folder: string, other: string, inBoth = false): Promise<b
 export interface CodexCopy {
   /** `linked`: both names lead to one folder. `ours`: it has the skill's text. */
   kind: 'none' | 'linked' | 'ours' | 'foreign'
-  /** It has something that the skill has not. */
+  /** The copy has something that the skill has not. */
   hasMore: boolean
 }
 
@@ -131,7 +131,7 @@ export async function withdrawFromCodex(folders: SkillFolders, copy: CodexCopy):
   const { kind } = copy
   if (kind === 'none') return undefined
   if (kind === 'foreign') return FOREIGN_COPY
-  // The one folder of a linked skill holds its only text.
+  // A linked skill has one folder with its only text, which must stay.
   const linked = kind === 'linked'
   const reply = await (linked
     ? setSkillVisibility(folders.target, 'codex', false)

@@ -108,7 +108,7 @@ export function createEditing({ change, removedLibrarySkill }: EditingDeps) {
       })
     },
 
-    /** Also a skill whose name no own skill could have. */
+    /** Deletes also a skill whose name no own skill could have. */
     async deleteSkill(slug: string, scope: string, root?: string, workspaceId?: string): Promise<SkillResult> {
       const name = nameIn({ slug, scope, root })
       if (!isSkillName(name.slug)) return failure('Неизвестный скилл.', 'bad-slug')

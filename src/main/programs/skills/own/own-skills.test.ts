@@ -55,6 +55,21 @@ test('own text survives: a skill in the place of a deleted one from the library 
   expect(removedLibrarySkill).toHaveBeenCalledTimes(2)
 })
 
+test('skills lie, and are switched, where the user has the agent programs look', async () => {
+  const { home, skills, draft, find } = start()
+  vi.stubEnv('CLAUDE_CONFIG_DIR', home.path('work/claude'))
+  vi.stubEnv('CODEX_HOME', home.path('work/codex'))
+  home.write({ 'work/claude/skills/old/SKILL.md': 'Старый' })
+  expect(await skills.createSkill(draft)).toMatchObject({ ok: true })
+  expect(home.read('work/claude/skills/demo/SKILL.md')).toBe(DRAFT_TEXT)
+  for (const agent of ['claude', 'codex']) await skills.setMySkillVisibility({ ...draft, agent, enabled: false })
+  expect(JSON.parse(home.read('work/claude/settings.json')).skillOverrides).toEqual({ demo: 'off' })
+  expect(home.read('work/codex/config.toml')).toContain('enabled = false')
+  expect(await find('demo')).toMatchObject({ claudeEnabled: false, codexEnabled: false })
+  expect(await find('old')).toMatchObject({ claudeEnabled: true })
+  expect([home.has('.claude'), home.has('.codex')]).toEqual([false, false])
+})
+
 test('a linked skill keeps its text when the user wants it for Claude Code only', async () => {
   const { home, skills, draft, find } = start()
   home.write({ [`${CODEX}/SKILL.md`]: 'Старое', [`${CODEX}/more/a.txt`]: 'a' })

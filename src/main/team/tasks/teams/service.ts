@@ -243,7 +243,7 @@ export class TeamService {
     if (!parent || !this.owns(team, parent)) throw new Error('Задача интегратора не принадлежит этой команде')
     if (parent.status === 'failed') throw new Error(parent.error ?? 'Подготовка не завершена')
     if (!parent.workspace || parent.status === 'preparing') return
-    // Its set-up cannot go on once roles have merged into its copy.
+    // The set-up of the parent task cannot go on once roles have merged into its copy.
     if (!parent.chatId) throw new Error('Подготовка не завершена')
 
     const isDone = ({ taskId }: TeamStep) => byId.get(taskId)?.status === 'done'
@@ -273,7 +273,7 @@ export class TeamService {
     }
   }
 
-  /** One that is still being prepared takes its place and starts in a later pass. */
+  /** Launches a step. A task that is still being prepared starts in a later pass. */
   private async launch(id: string, step: TeamStep, parent: TaskRecord, tasks: ReadonlyMap<string, TaskRecord>) {
     const team = this.get(id)
     const isIntegrator = step.id === INTEGRATOR_ID
@@ -307,6 +307,7 @@ export class TeamService {
     const creation = this.deps.tasks.create({
       id: step.taskId,
       root,
+      folder: parent.folder ?? parent.root,
       title: `${team.title} · ${step.title}`,
       instruction,
       engine: step.engine,

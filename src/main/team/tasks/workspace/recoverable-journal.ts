@@ -21,7 +21,7 @@ export async function readRecoverableJournal<T>(
   try {
     text = await readTextRetry(file)
   } catch (error) {
-    // It may be whole, so an older backup must not take its place.
+    // The journal may be whole, so an older backup must not take its place.
     const message = `Журнал не читается (${messageOf(error)}). Он сохранён без изменений; эта запись не запускается.`
     return { issue: { file, message, recovered: false } }
   }

@@ -38,7 +38,7 @@ export function createRequestTable(): RequestTable {
       try {
         await handlerOf(channel)(args, page)
       } catch (error) {
-        // Nobody waits for an answer to a message.
+        // A message has no answer that could carry the error.
         console.error(`[${channel}]`, error)
       }
     },

@@ -12,7 +12,7 @@ const MAX_COPIES = 3
 let kept: CatalogResult | undefined
 
 const ask = (force: boolean): Promise<CatalogReply> | undefined =>
-  (force && yelto.catalogRefresh?.()) || yelto.catalogList?.(force)
+  (force && yelto.catalogRefresh()) || yelto.catalogList(force)
 
 /** So many parts are on their way while one is parsed; more would keep the main process from the user's keys. */
 const PARTS_AHEAD = 3
@@ -23,7 +23,7 @@ async function readParts({ copy, parts }: CatalogReply): Promise<CatalogItem[] |
   const asked: (Promise<string | null> | undefined)[] = []
   for (let part = 0; part < parts; part++) {
     while (asked.length < Math.min(parts, part + PARTS_AHEAD)) {
-      asked.push(yelto.catalogPart?.(copy, asked.length).catch(() => null))
+      asked.push(yelto.catalogPart(copy, asked.length).catch(() => null))
     }
     const text = await asked[part]
     if (!text) return null
@@ -48,7 +48,7 @@ async function fetchCatalog(force: boolean): Promise<CatalogResult | undefined> 
 }
 
 async function isCurrent({ catalog }: CatalogResult): Promise<boolean> {
-  const stamp = await yelto.catalogStamp?.().catch(() => null)
+  const stamp = await yelto.catalogStamp().catch(() => null)
   return !!stamp?.version && stamp.version === catalog.version
 }
 

@@ -23,7 +23,7 @@ export function useCatalog() {
       if (shown) show(loaded)
     }
     void load()
-    const end = yelto.onCatalogChanged?.(load)
+    const end = yelto.onCatalogChanged(load)
     return () => {
       shown = false
       end?.()

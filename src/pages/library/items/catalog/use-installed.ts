@@ -24,7 +24,7 @@ export function useInstalled() {
     async (force = true) => {
       const question = ++questions.current
       try {
-        const answer = await yelto.libraryInstalled?.(root || undefined, force)
+        const answer = await yelto.libraryInstalled(root || undefined, force)
         if (answer && question === questions.current) setInstalled(answer)
       } catch (error) {
         // The cards keep the marks of the last answer.

@@ -61,7 +61,7 @@ function Preview({ item, place, values }: { item: CatalogItem; place: InstallPla
   const { scope, workspaceId, cwd } = place
   const { value, error } = useLoad(
     useCallback(
-      async () => yelto.libraryPreview?.({ itemId: item.id, scope, workspaceId, cwd, inputs: { ...values } }),
+      async () => yelto.libraryPreview({ itemId: item.id, scope, workspaceId, cwd, inputs: { ...values } }),
       [item.id, scope, workspaceId, cwd, values],
     ),
   )

@@ -8,14 +8,14 @@ const LIBRARY_TAG = 'Библиотека'
 const MAX_TAGS = 3
 
 async function keepPrompt(item: CatalogItem, body: string): Promise<void> {
-  const saved = (await yelto.promptsList?.()) ?? []
+  const saved = (await yelto.promptsList()) ?? []
   if (saved.some((prompt) => prompt.body === body)) return
-  await yelto.promptsSave?.({ title: itemName(item), body, tags: [LIBRARY_TAG, ...item.tags.slice(0, MAX_TAGS)] })
+  await yelto.promptsSave({ title: itemName(item), body, tags: [LIBRARY_TAG, ...item.tags.slice(0, MAX_TAGS)] })
 }
 
 /** Nothing is installed when the user declines. */
 async function installPackage(extensionPackage: NonNullable<CatalogItem['extensionPackage']>): Promise<string> {
-  const answer = await yelto.extensionsControl?.('install-url', { ...extensionPackage })
+  const answer = await yelto.extensionsControl('install-url', { ...extensionPackage })
   return answer?.extensions?.length
     ? 'Пакет установлен выключенным. Включите его в настройках расширений и выберите разрешения.'
     : ''
@@ -56,7 +56,7 @@ export function ItemExtras({ item }: { item: CatalogItem }) {
             <Button
               icon="copy"
               onClick={() =>
-                yelto.clipboardWrite?.(promptText).then(
+                yelto.clipboardWrite(promptText).then(
                   () => done('Промпт скопирован'),
                   () => failed('Не удалось скопировать. Выделите текст вручную.'),
                 )

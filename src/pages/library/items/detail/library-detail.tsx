@@ -138,7 +138,7 @@ export function LibraryDetail({ item, installed, degraded, onChanged, onClose }:
             {links.length > 0 && (
               <Section title="Ссылки">
                 {links.map((address) => (
-                  <Button key={address} kind="link" onClick={() => void yelto.openExternal?.(address)}>
+                  <Button key={address} kind="link" onClick={() => void yelto.openExternal(address)}>
                     {address}
                   </Button>
                 ))}

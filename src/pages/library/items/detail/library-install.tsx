@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { askUser, Badge, Button, Hint, Notice, tip } from '#pages/kit/ui'
 import { useStore } from '#pages/model/workspaces'
 import type { CatalogItem, ItemAttachment } from '#shared/library/items'
@@ -72,7 +73,7 @@ interface LibraryInstallProps {
   item: CatalogItem
   installed: boolean
   attached: readonly ItemAttachment[]
-  /** Nobody could say what is installed. */
+  /** It could not be found out what is installed. */
   degraded: boolean
   onChanged(kind: ChangeKind, place: ChangedPlace): void
 }
@@ -95,7 +96,7 @@ export function LibraryInstall({ item, installed, attached, degraded, onChanged 
     await run('uninstall', placeOf(from ?? { scope: draft.scope, workspaceId: draft.workspaceId, label: '' }))
   }
 
-  if (!yelto.libraryInstall || !yelto.libraryInstalled) {
+  if (!knows('libraryInstall') || !knows('libraryInstalled')) {
     return (
       <div className="lib-stack">
         <div className="lib-actions" {...tip('Нужна свежая версия приложения')}>
@@ -149,7 +150,7 @@ export function LibraryInstall({ item, installed, attached, degraded, onChanged 
       <div className="lib-actions">
         {phase.name === 'busy' && (
           <>
-            <Button onClick={() => void yelto.libraryCancel?.(item.id)}>Отменить</Button>
+            <Button onClick={() => void yelto.libraryCancel(item.id)}>Отменить</Button>
             <Button kind="primary" disabled>
               Установка…
             </Button>

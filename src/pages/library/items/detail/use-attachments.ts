@@ -1,4 +1,5 @@
 import { useCallback, useRef, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { useLoad } from '#pages/kit/ui'
 import { messageOf } from '#shared/base'
 import type { CatalogItem, ItemAttachment, SkillAgent } from '#shared/library/items'
@@ -13,7 +14,7 @@ export function useAttachments({ id: itemId }: CatalogItem, installed: boolean) 
   const roots = useProjectRoots()
   const { value, error, reload } = useLoad(
     useCallback(
-      async () => (installed ? ((await yelto.libraryAttachments?.(itemId, roots)) ?? []) : []),
+      async () => (installed ? ((await yelto.libraryAttachments(itemId, roots)) ?? []) : []),
       [installed, itemId, roots],
     ),
   )
@@ -23,12 +24,12 @@ export function useAttachments({ id: itemId }: CatalogItem, installed: boolean) 
 
   async function change({ scope, workspaceId }: ItemAttachment, agent: SkillAgent, enabled: boolean) {
     const cwd = scope === 'project' ? roots.find(({ id }) => id === workspaceId)?.root : undefined
-    const reply = await yelto.librarySetSkillVisibility!({ itemId, scope, workspaceId, cwd, agent, enabled })
+    const reply = await yelto.librarySetSkillVisibility({ itemId, scope, workspaceId, cwd, agent, enabled })
     if (!reply.ok) setSwitchError(reply.error || 'Не удалось изменить доступ к скиллу.')
   }
 
   async function setVisible(attachment: ItemAttachment, agent: SkillAgent, enabled: boolean) {
-    if (!yelto.librarySetSkillVisibility) {
+    if (!knows('librarySetSkillVisibility')) {
       setSwitchError('Переключатели появятся после обновления YeltoCode.')
       return
     }

@@ -25,12 +25,11 @@ export function useInstall(item: CatalogItem, onChanged: (kind: ChangeKind, plac
     const add = ({ itemId, line }: InstallProgress) => {
       if (itemId === item.id) setLines((before) => [...before, line].slice(-SHOWN_LINES))
     }
-    return yelto.onLibraryProgress?.(add)
+    return yelto.onLibraryProgress(add)
   }, [item.id])
 
   async function run(kind: ChangeKind, { scope, workspaceId, cwd }: InstallPlace, inputs?: Record<string, string>) {
     const send = kind === 'install' ? yelto.libraryInstall : yelto.libraryUninstall
-    if (!send) return
     setPhase({ name: 'busy' })
     setLines([])
     const failed = (error: unknown): Failure => ({

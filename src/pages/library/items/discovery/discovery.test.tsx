@@ -120,7 +120,7 @@ test('a probe runs on exactly what was shown and allowed', async () => {
   const [one, two] = ids()
   expect(two).toBe(one)
 
-  // One that failed can be tried again.
+  // A run that failed can be tried again.
   journal.runs = [{ ...ready, id: one!, state: 'failed' }]
   await act(async () => bridge.emit('onDiscoveryChanged'))
   await tick(/^Я проверил источники/)

@@ -47,7 +47,7 @@ export function Permissions({ plan, discovery }: { plan: DiscoveryPlan; discover
   const { permission, options, changeOptions, confirm, start, isRunning } = discovery
   const tools = 'Обязательные MCP-инструменты (точные имена через запятую; необязательно)'
   const section = useRef<HTMLElement>(null)
-  // It begins below all candidates, mostly out of sight.
+  // The section begins below all candidates, mostly out of sight.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each plan
   useEffect(() => void section.current?.scrollIntoView({ block: 'start' }), [plan.id])
   return (

@@ -25,7 +25,7 @@ function Activation({ run, reload, runner }: RunProps) {
   const [confirmed, setConfirmed] = useState(false)
   const activate = () =>
     runner.run(async () => {
-      await yelto.discoveryActivate?.(run.id, run.payloadHash ?? '', confirmed)
+      await yelto.discoveryActivate(run.id, run.payloadHash ?? '', confirmed)
       setConfirmed(false)
       await reload()
     })
@@ -60,7 +60,7 @@ function Activation({ run, reload, runner }: RunProps) {
 function Run({ run, root, reload, runner }: RunProps & { root?: string }) {
   const stop = () =>
     runner.run(async () => {
-      await yelto.discoveryStop?.(run.id)
+      await yelto.discoveryStop(run.id)
       await reload()
     })
   return (

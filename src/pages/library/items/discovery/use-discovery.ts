@@ -28,8 +28,8 @@ const EMPTY: DiscoveryJournal = { plans: [], runs: [], registry: '' }
 const UNDER_WAY = ['probing', 'activating']
 const IN_VAIN = ['failed', 'cancelled', 'interrupted']
 
-const readJournal = () => yelto.discoveryList?.()
-const watchJournal = (changed: () => void) => yelto.onDiscoveryChanged?.(changed)
+const readJournal = () => yelto.discoveryList()
+const watchJournal = (changed: () => void) => yelto.onDiscoveryChanged(changed)
 
 /** The way from a question to a probe. A change drops all that was shown and allowed after it. */
 export function useDiscovery(root: string, initialQuery: string, { run }: Runner) {
@@ -77,7 +77,7 @@ export function useDiscovery(root: string, initialQuery: string, { run }: Runner
     found,
     search: () =>
       run(async () => {
-        const answer = await yelto.discoverySearch?.(question.query, externalQuery)
+        const answer = await yelto.discoverySearch(question.query, externalQuery)
         setFound(answer)
         choose([])
       }),
@@ -87,7 +87,7 @@ export function useDiscovery(root: string, initialQuery: string, { run }: Runner
     plan,
     prepare: () =>
       run(async () => {
-        showPlan(await yelto.discoveryPlan?.(question.root, question.query, chosen, externalQuery))
+        showPlan(await yelto.discoveryPlan(question.root, question.query, chosen, externalQuery))
         await reload()
       }),
 
@@ -108,7 +108,7 @@ export function useDiscovery(root: string, initialQuery: string, { run }: Runner
       run(async () => {
         const { id, confirmed, inputs } = permission
         const requiredTools = options.tools.split(',').map((name) => name.trim())
-        const started = await yelto.discoveryStart?.({
+        const started = await yelto.discoveryStart({
           id,
           planId,
           digest,

@@ -9,7 +9,7 @@ type Candidate<Kind extends ImportCandidate['kind']> = Extract<ImportCandidate, 
 interface RowProps {
   kind: string
   name: string
-  /** Where it was found. */
+  /** Where the item was found. */
   from: string
   code?: string
   children: ReactNode
@@ -44,9 +44,10 @@ interface ServerRowProps {
   targets: readonly SkillAgent[]
   /** The list is about to change. */
   disabled: boolean
+  onAdded(name: string): void
 }
 
-function ServerRow({ view, candidate, targets, disabled }: ServerRowProps) {
+function ServerRow({ view, candidate, targets, disabled, onAdded }: ServerRowProps) {
   const { name, server, from, secretKeys } = candidate
   const [adding, setAdding] = useState(false)
   const [results, setResults] = useState<readonly ImportApplyResult[]>([])
@@ -56,8 +57,10 @@ function ServerRow({ view, candidate, targets, disabled }: ServerRowProps) {
     setAdding(true)
     setResults([])
     const failed = (error: unknown) => [{ target: targets[0]!, ok: false, message: messageOf(error) }]
-    setResults((await yelto.libraryImportApply?.({ key: view.key, targets: [...targets] }).catch(failed)) ?? [])
+    const answers = (await yelto.libraryImportApply({ key: view.key, targets: [...targets] }).catch(failed)) ?? []
+    setResults(answers)
     setAdding(false)
+    if (answers.some(({ target, ok }) => ok && target === 'claude')) onAdded(name)
   }
 
   return (
@@ -116,14 +119,16 @@ interface CandidateRowProps {
   disabled: boolean
   /** Leads to the catalog, which installs with its own checks. */
   onSearch(query: string): void
+  /** Claude Code got the server; those that run don't see it yet. */
+  onAdded(name: string): void
 }
 
 /** One thing that was recognised in the text or found in another program. */
-export function CandidateRow({ view, targets, disabled, onSearch }: CandidateRowProps) {
+export function CandidateRow({ view, targets, disabled, onSearch, onAdded }: CandidateRowProps) {
   const { candidate } = view
   switch (candidate.kind) {
     case 'mcp':
-      return <ServerRow view={view} candidate={candidate} targets={targets} disabled={disabled} />
+      return <ServerRow view={view} candidate={candidate} targets={targets} disabled={disabled} onAdded={onAdded} />
     case 'skill':
       return <SkillRow candidate={candidate} onSearch={onSearch} />
     case 'catalog':

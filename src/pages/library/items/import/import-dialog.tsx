@@ -20,7 +20,7 @@ interface Found {
   id: number
   items: readonly ImportView[]
   notes: readonly string[]
-  /** Where it was looked; only after a scan. */
+  /** The places that were searched; only after a scan. */
   checked?: readonly ImportCheck[]
 }
 
@@ -31,7 +31,8 @@ const scanReport = (checked: readonly ImportCheck[]): string =>
   'Конфигов MCP в других программах не нашлось'
 
 interface ImportDialogProps {
-  close(): void
+  /** `added`: the servers that Claude Code got. */
+  close(added: readonly string[]): void
   onSearch(text: string): void
 }
 
@@ -44,6 +45,7 @@ export function ImportDialog({ close, onSearch }: ImportDialogProps) {
   const [looking, setLooking] = useState(false)
   const timer = useRef<number>(undefined)
   const looks = useRef(0)
+  const added = useRef(new Set<string>())
   useEffect(() => () => clearTimeout(timer.current), [])
 
   /** Only the newest look counts: a candidate is named by its key in the newest list of the main process. */
@@ -69,23 +71,24 @@ export function ImportDialog({ close, onSearch }: ImportDialogProps) {
     // What is shown belongs to another text now.
     looks.current++
     setLooking(next.trim() !== '')
-    if (next.trim()) timer.current = window.setTimeout(look, PARSE_DELAY_MS, () => yelto.libraryImportParse?.(next))
+    if (next.trim()) timer.current = window.setTimeout(look, PARSE_DELAY_MS, () => yelto.libraryImportParse(next))
     else if (!found.checked) setFound(NOTHING)
   }
 
   function scan() {
     clearTimeout(timer.current)
     setError('')
-    void look(() => yelto.libraryImportScan?.())
+    void look(() => yelto.libraryImportScan())
   }
 
+  const finish = () => close([...added.current])
   const search = (query: string) => {
     onSearch(query)
-    close()
+    finish()
   }
 
   return (
-    <Dialog title="Добавить по ссылке, команде или конфигу" width={720} sticky onClose={close}>
+    <Dialog title="Добавить по ссылке, команде или конфигу" width={720} sticky onClose={finish}>
       <div className="lib-stack">
         <TextArea
           label="Ссылка, команда или конфиг"
@@ -128,6 +131,7 @@ export function ImportDialog({ close, onSearch }: ImportDialogProps) {
                 targets={targets}
                 disabled={looking}
                 onSearch={search}
+                onAdded={(name) => added.current.add(name)}
               />
             ))}
           </ul>

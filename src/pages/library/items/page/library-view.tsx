@@ -1,4 +1,5 @@
 import { useCallback, useMemo, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { Badge, Button, Overlay, Segmented, tip, useLoad, useMoment, useRunner } from '#pages/kit/ui'
 import { resolveBackground, useBackgroundStyle } from '#pages/model/backgrounds'
 import { useSettingsStore } from '#pages/model/settings'
@@ -29,14 +30,14 @@ const TABS: readonly { value: LibraryTab; label: string }[] = [
   { value: 'mine', label: 'Мои скиллы' },
 ]
 
-const askDevelopersPage = () => yelto.libraryPublishing?.()
+const askDevelopersPage = () => yelto.libraryPublishing()
 
 /** Without an address of its own in this build, there is nothing to open. */
 function PublishButton() {
   const { value: address } = useLoad(askDevelopersPage)
   return (
     address && (
-      <Button kind="quiet" onClick={() => void yelto.openExternal?.(address)}>
+      <Button kind="quiet" onClick={() => void yelto.openExternal(address)}>
         SDK и публикация расширения ↗
       </Button>
     )
@@ -53,7 +54,7 @@ export function LibraryView() {
   const refreshing = useRunner()
   const [toast, showToast] = useMoment<string>(TOAST_MS)
   const { filter, change, showMore } = useFilter()
-  const { restart, onChanged, closeRestart } = useChange(refreshInstalled, showToast)
+  const { restart, onChanged, offerRestart, closeRestart } = useChange(refreshInstalled, showToast)
   const [openId, setOpenId] = useState<string>()
   const [dialog, setDialog] = useState<'discovery' | 'import'>()
 
@@ -63,9 +64,10 @@ export function LibraryView() {
   const openItem = useCallback(({ id }: CatalogItem) => setOpenId(id), [])
   const { tab } = filter
 
-  function closeDialog() {
+  function closeDialog(added: readonly string[] = []) {
     setDialog(undefined)
     void refreshInstalled()
+    void offerRestart(added)
   }
 
   return (
@@ -82,12 +84,12 @@ export function LibraryView() {
             </div>
             <div className="lib-intro-actions">
               <PublishButton />
-              <Button icon="search" disabled={!yelto.discoverySearch} onClick={() => setDialog('discovery')}>
+              <Button icon="search" disabled={!knows('discoverySearch')} onClick={() => setDialog('discovery')}>
                 Подобрать возможность
               </Button>
               <Button
                 icon="plus"
-                disabled={!yelto.libraryImportParse}
+                disabled={!knows('libraryImportParse')}
                 onClick={() => setDialog('import')}
                 {...tip('Ссылка GitHub, npx skills add, claude/codex mcp add, JSON из Cursor или Claude Desktop')}
               >
@@ -159,7 +161,7 @@ export function LibraryView() {
         </Overlay>
       )}
       {restart && <McpRestartModal {...restart} onClose={closeRestart} />}
-      {dialog === 'discovery' && <Discovery root={root} close={closeDialog} />}
+      {dialog === 'discovery' && <Discovery root={root} close={() => closeDialog()} />}
       {dialog === 'import' && <ImportDialog close={closeDialog} onSearch={(query) => change({ tab: 'all', query })} />}
     </main>
   )

@@ -27,5 +27,12 @@ export function useChange(refreshInstalled: () => Promise<void>, tell: (text: st
     }
   }
 
-  return { restart, onChanged, closeRestart: () => setRestart(undefined) }
+  /** Servers were added for all projects: Claude Code reads their list only when it starts. */
+  async function offerRestart(names: readonly string[]) {
+    if (names.length === 0) return
+    const panes = await liveOnly(claudePanes({ scope: 'user' }))
+    if (panes.length > 0) setRestart({ itemName: names.join('», «'), kind: 'install', panes })
+  }
+
+  return { restart, onChanged, offerRestart, closeRestart: () => setRestart(undefined) }
 }

@@ -7,7 +7,7 @@ export interface ClaudePaneInfo {
   paneId: string
   title: string
   workspaceName: string
-  /** It does something, waits for the user, or nobody knows. */
+  /** The pane's agent works or waits for the user, or its status is unknown. */
   working: boolean
 }
 
@@ -33,9 +33,9 @@ export function claudePanes({ scope, workspaceId }: ChangedPlace): ClaudePaneInf
     )
 }
 
-const isLive = async ({ paneId }: ClaudePaneInfo): Promise<boolean> => (await yelto.ptyHas?.(paneId)) ?? false
+const isLive = async ({ paneId }: ClaudePaneInfo): Promise<boolean> => (await yelto.ptyHas(paneId)) ?? false
 
-/** Those whose process runs. */
+/** The panes whose process runs. */
 export async function liveOnly(panes: readonly ClaudePaneInfo[]): Promise<ClaudePaneInfo[]> {
   const live = await Promise.all(panes.map((pane) => isLive(pane).catch(() => false)))
   return panes.filter((_, at) => live[at])

@@ -5,14 +5,14 @@ const RELOAD_CMD = '/reload-plugins'
 
 export interface ReloadOutcome {
   sent: ClaudePaneInfo[]
-  /** They still have to be told. */
+  /** Panes that still have to be told to reload. */
   busy: ClaudePaneInfo[]
 }
 
 async function reload({ paneId, working }: ClaudePaneInfo): Promise<boolean> {
   if (working) return false
   // The main process looks again: a command typed behind a draft or into a question would do harm.
-  return (await yelto.paneCommand?.(paneId, RELOAD_CMD).catch(() => false)) ?? false
+  return (await yelto.paneCommand(paneId, RELOAD_CMD).catch(() => false)) ?? false
 }
 
 export async function reloadPluginsIn(place: ChangedPlace): Promise<ReloadOutcome> {

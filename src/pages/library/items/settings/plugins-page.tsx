@@ -30,7 +30,7 @@ export function PluginsPage({ onClose, onSection }: SettingsPageProps) {
   /** The first answer may come from the service's short memory. */
   const force = useRef(false)
   const { value, loading, reload } = useLoad(
-    useCallback(async () => yelto.libraryInstalled?.(undefined, force.current), []),
+    useCallback(async () => yelto.libraryInstalled(undefined, force.current), []),
   )
 
   function openLibrary() {

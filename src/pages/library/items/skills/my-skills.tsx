@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { Button, EmptyState, Hint, Notice, Progress } from '#pages/kit/ui'
 import type { MySkill, SkillReach, SkillSaved } from '#shared/library/items'
 import { keyOf, nameOf, placeOf } from './my-skill.ts'
@@ -37,7 +38,7 @@ export function MySkills({ onToast }: { onToast(text: string): void }) {
     onToast(note)
   }
 
-  if (!yelto.skillsList) {
+  if (!knows('skillsList')) {
     return (
       <EmptyState icon="plugin" title="Нужна свежая версия приложения">
         Мастер скиллов появился в новой версии YeltoCode — обновите приложение.
@@ -72,13 +73,13 @@ export function MySkills({ onToast }: { onToast(text: string): void }) {
               key={keyOf(skill)}
               skill={skill}
               pending={pending?.key === keyOf(skill) ? pending.agent : undefined}
-              locked={pending !== undefined || !yelto.skillsSetVisibility}
+              locked={pending !== undefined || !knows('skillsSetVisibility')}
               onSwitch={(agent, on) => setVisible(skill, agent, on)}
               onReach={() => setDialog({ kind: 'reach', skill })}
               onEdit={() => setDialog({ kind: 'edit', skill })}
               onSync={() => sync(skill)}
               onDelete={() => remove(skill)}
-              onOpenFolder={() => yelto.skillsOpen?.(placeOf(skill))}
+              onOpenFolder={() => yelto.skillsOpen(placeOf(skill))}
             />
           ))}
         </div>

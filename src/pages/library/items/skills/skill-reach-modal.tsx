@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { Button, Dialog, Hint, ListEmpty, Notice, Toggle, tip, useRunner } from '#pages/kit/ui'
 import { useStore } from '#pages/model/workspaces'
 import type { MySkill, SkillReach } from '#shared/library/items'
@@ -79,7 +80,7 @@ export function SkillReachModal({ skill, onSaved, onClose }: SkillReachModalProp
 
   const save = () =>
     run(async () => {
-      if (!yelto.skillsSetReach) return 'Обновите YeltoCode — адресность скиллов появилась в новой версии.'
+      if (!knows('skillsSetReach')) return 'Обновите YeltoCode — адресность скиллов появилась в новой версии.'
       const wanted = selected ? selectedReach(workspaceIds, paneIds, workspaces) : EVERYWHERE
       const reply = await yelto.skillsSetReach({
         ...placeOf(skill),

@@ -1,3 +1,4 @@
+import { knows } from '#pages/kit/system'
 import {
   askUser,
   Button,
@@ -27,7 +28,7 @@ const PLACEHOLDER = `## Когда применять
 `
 
 interface SkillWizardProps {
-  /** Without one, a new skill is written. */
+  /** Without a skill to edit, a new one is written. */
   edit?: MySkill
   onSaved(reply: Extract<SkillSaved, { ok: true }>): void
   onClose(): void
@@ -42,7 +43,8 @@ export function SkillWizard({ edit, onSaved, onClose }: SkillWizardProps) {
   const save = () =>
     run(async () => {
       const send = edit ? yelto.skillsUpdate : yelto.skillsCreate
-      if (!send) return 'Обновите YeltoCode — создание скиллов появилось в новой версии.'
+      if (!knows(edit ? 'skillsUpdate' : 'skillsCreate'))
+        return 'Обновите YeltoCode — создание скиллов появилось в новой версии.'
       const reply = await send(form.draft)
       if (!reply.ok) return reply.error || 'Не получилось сохранить скилл.'
       onSaved(reply)

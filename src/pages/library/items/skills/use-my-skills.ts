@@ -1,4 +1,5 @@
 import { useCallback, useRef, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { askUser, useLoad } from '#pages/kit/ui'
 import { messageOf } from '#shared/base'
 import type { MySkill, SkillAgent } from '#shared/library/items'
@@ -16,7 +17,7 @@ type Answer = { ok: true } | { ok: false; error: string }
 /** The user's own skills and what can be done with them. Each change is told, and the list is read anew after it. */
 export function useMySkills(tell: (text: string) => void) {
   const roots = useProjectRoots()
-  const load = useLoad(useCallback(async () => withoutRepeats((await yelto.skillsList?.(roots)) ?? []), [roots]))
+  const load = useLoad(useCallback(async () => withoutRepeats((await yelto.skillsList(roots)) ?? []), [roots]))
   const [pending, setPending] = useState<Pending>()
   const switching = useRef(false)
   const [switchError, setSwitchError] = useState('')
@@ -33,7 +34,7 @@ export function useMySkills(tell: (text: string) => void) {
   }
 
   async function setVisible(skill: MySkill, agent: SkillAgent, enabled: boolean) {
-    if (switching.current || !yelto.skillsSetVisibility) return
+    if (switching.current || !knows('skillsSetVisibility')) return
     switching.current = true
     setPending({ key: keyOf(skill), agent })
     setSwitchError('')
@@ -63,7 +64,7 @@ export function useMySkills(tell: (text: string) => void) {
     if (!(await askUser({ text, confirm: 'Удалить', danger: true }))) return
     const { scope, root } = placeOf(skill)
     await change(
-      yelto.skillsDelete?.(slug, scope, root, workspaceId),
+      yelto.skillsDelete(slug, scope, root, workspaceId),
       `Скилл «${slug}» удалён.`,
       'Не получилось удалить скилл',
     )
@@ -71,7 +72,7 @@ export function useMySkills(tell: (text: string) => void) {
 
   const sync = (skill: MySkill) =>
     change(
-      yelto.skillsSync?.(placeOf(skill)),
+      yelto.skillsSync(placeOf(skill)),
       `Копия «${skill.slug}» для Codex обновлена.`,
       'Не удалось синхронизировать',
     )

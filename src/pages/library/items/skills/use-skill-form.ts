@@ -10,7 +10,7 @@ interface Texts extends SkillSource {
 }
 
 async function readSkill(skill: MySkill): Promise<SkillSource> {
-  const source = await yelto.skillsRead?.(placeOf(skill))
+  const source = await yelto.skillsRead(placeOf(skill))
   if (!source) throw new Error('Не удалось прочитать SKILL.md этого скилла.')
   return source
 }

@@ -53,7 +53,7 @@ function useTypingNotice(chat: string) {
   return () => {
     if (Date.now() - told.current <= TYPING_EVERY_MS) return
     told.current = Date.now()
-    // Nobody misses one.
+    // A lost "is typing" does no harm.
     rt({ t: 'typing', chat }).catch(() => {})
   }
 }
@@ -61,7 +61,7 @@ function useTypingNotice(chat: string) {
 async function upload(file: File): Promise<string> {
   if (file.size > LARGEST_FILE) throw new Error('Файл больше 10 МБ')
   const data = new Uint8Array(await file.arrayBuffer())
-  const stored = await yelto.rtUpload?.({ name: file.name, mime: file.type || 'application/octet-stream', data })
+  const stored = await yelto.rtUpload({ name: file.name, mime: file.type || 'application/octet-stream', data })
   if (!stored) throw new Error('Обновите приложение, чтобы общаться и играть')
   return stored.id
 }

@@ -10,7 +10,7 @@ let knownBase = ''
 function useFileBase(): string {
   const [base, setBase] = useState(knownBase)
   useEffect(() => {
-    yelto.rtHttp?.().then(
+    yelto.rtHttp().then(
       (address) => {
         knownBase = /^https?:\/\//.test(address) ? address : ''
         setBase(knownBase)

@@ -87,7 +87,7 @@ const Tools = ({ message, mine, actions }: ToolsProps) => (
 
 interface BubbleProps {
   message: CommunityMessage
-  /** Its author and place are those of the message above. */
+  /** The message's author and place are those of the message above. */
   grouped: boolean
   /** As far as it is loaded. */
   answered?: CommunityMessage

@@ -10,7 +10,7 @@ import { Bubble, type MessageActions } from './bubble.tsx'
 
 const ROW_HEIGHT = 52
 const OVERSCAN = 8
-/** Whoever is closer to the end than this follows new messages. */
+/** A reader closer to the end than this follows new messages. */
 const AT_END_PX = 80
 /** Older messages are loaded before the reader has reached the first one. */
 const AT_START_PX = 40
@@ -19,7 +19,7 @@ const EDGE_PX = 8
 
 interface Props {
   chat: string
-  /** The same at each render, or every message is drawn again. */
+  /** Must be the same object at each render, or every message is drawn again. */
   actions: MessageActions
   /** Changes when the user has written something: the list goes to its end. */
   written: number
@@ -30,7 +30,7 @@ interface Props {
 /** The messages in view. What the reader looks at stays where it is while others come in above. */
 function useRows(messages: readonly CommunityMessage[], isFull: boolean, written: number) {
   const box = useRef<HTMLElement>(null)
-  /** Another workspace or a maximised pane may cover it. Then nothing may move it: it looks as if it were at its end. */
+  /** While another workspace or a maximised pane covers the list, it seems to be at its end: nothing may move it. */
   const isSeen = useRef(true)
   const rows = useVirtualizer({
     count: messages.length,

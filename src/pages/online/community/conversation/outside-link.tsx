@@ -4,7 +4,7 @@ import type { MouseEvent, ReactNode } from 'react'
 export function OutsideLink({ href, children }: { href: string | undefined; children: ReactNode }) {
   function open(event: MouseEvent) {
     event.preventDefault()
-    if (href && event.button < 2) void yelto.openExternal?.(href)
+    if (href && event.button < 2) void yelto.openExternal(href)
   }
   return (
     <a href={href} target="_blank" rel="noreferrer noopener" draggable={false} onClick={open} onAuxClick={open}>

@@ -3,7 +3,7 @@ import type { CommunityAttachment } from '#shared/online/community'
 
 interface Picture {
   src: string
-  /** Once it has been drawn: a row that comes into view again has its height at once. */
+  /** Known once the picture was drawn: a row that comes into view again has its height at once. */
   width?: number
   height?: number
 }
@@ -40,7 +40,7 @@ function load(file: CommunityAttachment): Promise<Picture | undefined> {
 
 async function fetchPicture({ id, mime }: CommunityAttachment): Promise<Picture | undefined> {
   if (kept.has(id)) return kept.get(id)
-  const bytes = await yelto.rtPicture?.(id)
+  const bytes = await yelto.rtPicture(id)
   if (!bytes) return undefined
   const picture: Picture = { src: await addressOf(new Uint8Array(bytes), mime) }
   keep(id, picture)

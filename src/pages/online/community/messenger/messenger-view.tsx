@@ -56,7 +56,7 @@ function Disconnected() {
         isSwitchedOff ? (
           <SwitchOnButton />
         ) : (
-          state === 'offline' && <Button onClick={() => void yelto.rtReconnect?.()}>{retryText}</Button>
+          state === 'offline' && <Button onClick={() => void yelto.rtReconnect()}>{retryText}</Button>
         )
       }
     >

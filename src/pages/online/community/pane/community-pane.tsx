@@ -130,7 +130,7 @@ export function CommunityPane({ docked, pane, workspaceId, onFocus }: CommunityP
   )
 }
 
-/** The same as a pane of a workspace. What comes while another pane covers it is not read. */
+/** The community as a pane of a workspace. What comes while another pane covers it is not read. */
 export const PaneBody = (props: PaneBodyProps) => (
   <WorkspaceVisibility value={usePaneShown(props)}>
     <CommunityPane pane={props.pane} workspaceId={props.workspaceId} onFocus={props.onFocus} />

@@ -43,7 +43,7 @@ function useRoomActions(room: string) {
   const attempt = (action: () => Promise<unknown>) => run(() => tellFailure(action))
 
   const live = (item: string, on: boolean) =>
-    yelto.rtLive?.({ room, item, paneId: (on && panes.current.get(item)) || '', on })
+    yelto.rtLive({ room, item, paneId: (on && panes.current.get(item)) || '', on })
 
   return {
     error,
@@ -84,7 +84,7 @@ function useRoomActions(room: string) {
       attempt(async () => {
         if (accept) {
           const paneId = panes.current.get(item)
-          if (!paneId || !(await yelto.rtPaste?.(paneId, text))) throw new Error(NO_PANE)
+          if (!paneId || !(await yelto.rtPaste(paneId, text))) throw new Error(NO_PANE)
         }
         await rt({ t: 'room.answer', suggestion: id, accept })
         const status = accept ? ('accepted' as const) : ('declined' as const)
@@ -107,7 +107,7 @@ export function RoomView({ chat }: { chat: CommunityChat }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: what changed without a connection is not told later
   useEffect(() => {
     void load()
-    return yelto.onRtLiveStopped?.((item) => setError(`Показ экрана остановлен (${item.slice(0, 4)}…)`))
+    return yelto.onRtLiveStopped((item) => setError(`Показ экрана остановлен (${item.slice(0, 4)}…)`))
   }, [id, isOnline])
 
   return (

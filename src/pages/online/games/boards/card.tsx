@@ -6,12 +6,12 @@ import './card.css'
 const RANK_RU: Readonly<Record<string, string>> = { J: 'В', Q: 'Д', K: 'К', A: 'Т' }
 
 interface CardProps {
-  /** Such as "10H". */
+  /** The card's code, such as "10H". */
   c: string
   onClick?(): void
   onFocus?(): void
   sel?: boolean
-  /** It can be played. */
+  /** The card can be played. */
   hot?: boolean
   style?: CSSProperties
   tabIndex?: number

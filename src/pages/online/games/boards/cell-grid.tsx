@@ -2,7 +2,7 @@ import { type KeyboardEvent, type PointerEvent, type ReactNode, type Ref, useRef
 import './cell-grid.css'
 
 export interface Cell {
-  /** Its name, for screen readers. */
+  /** The cell's name, for screen readers. */
   label: string
   /** What lies there, for screen readers. */
   holds?: string

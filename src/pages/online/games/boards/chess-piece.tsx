@@ -84,7 +84,7 @@ const DRAWINGS: Readonly<Record<string, ReactNode>> = {
 }
 
 interface PieceSvgProps {
-  /** Such as "wN". */
+  /** Colour and piece, such as "wN". */
   code: string
   className?: string
 }

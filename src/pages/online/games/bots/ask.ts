@@ -25,7 +25,7 @@ const thinkAside = <Answer>(thought: Thought): Promise<Answer> =>
       return await new Promise<Answer>((resolve, reject) => {
         bots.onmessage = ({ data }: MessageEvent<Answer>) => resolve(data)
         bots.onerror = ({ message }) => {
-          endThread() // one that could not start would never answer
+          endThread() // a thread that could not start would never answer
           reject(new Error(message || 'Бот не смог сходить'))
         }
         bots.postMessage(thought)

@@ -4,7 +4,7 @@ import { arrowKeys, tip } from '#pages/kit/ui'
 interface RadioOption<T extends string> {
   value: T
   children: ReactNode
-  /** Its tooltip. */
+  /** The option's tooltip. */
   title?: string
   style?: CSSProperties
 }

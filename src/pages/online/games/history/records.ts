@@ -44,7 +44,7 @@ export function localRecord(local: LocalGame, result: GameResult): GameRecord {
   const source = sourceOf(local)
   const outcome = outcomeOf(result, seat)
   const helped = hints + takebacks > 0
-  // One that began in the middle says nothing about how well the user plays.
+  // A game that began in the middle says nothing about how well the user plays.
   const rated = source === 'bot' && !helped && !start && log.length >= 2 && outcome !== 'none'
   return {
     id: `l:${startedAt}`,

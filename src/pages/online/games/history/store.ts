@@ -65,7 +65,7 @@ export const useGameHistory = create<GameHistory>((set, get) => ({
 
 onKept((kept) => useGameHistory.setState((known) => (known.unsaved ? joined(kept, known) : kept)))
 
-// Whoever signs out leaves nothing of the service's for the next one to read.
+// A user who signs out leaves no games from the service for the next one to read.
 useCommunity.subscribe(({ me }, { me: before }) => {
   if (before && me?.id !== before.id) useGameHistory.setState({ online: null, remote: [] })
 })

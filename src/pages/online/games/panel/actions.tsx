@@ -22,7 +22,7 @@ export function Actions({ actions }: { actions: readonly PanelAction[] }) {
 
   function press({ id, confirm, onClick }: PanelAction, { detail }: MouseEvent) {
     if (confirm && armed !== id) return arm(id)
-    // Nobody has read the question within a double click.
+    // The second click of a double click comes before the question can be read.
     if (confirm && detail > 1) return
     arm(undefined)
     onClick()

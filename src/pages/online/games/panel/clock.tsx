@@ -10,7 +10,7 @@ interface ClockProps {
   at: number
   /** Once for each pair of `at` and `ms`. */
   onZero(): void
-  /** It is the user's own. */
+  /** The clock is the user's own. */
   mine?: boolean
 }
 

@@ -83,7 +83,7 @@ const COPIED_MS = 1600
 function CopyLink({ label, text }: PanelCopy) {
   const [copied, setCopied] = useMoment<true>(COPIED_MS)
   const copy = () =>
-    yelto.clipboardWrite?.(text()).then(
+    yelto.clipboardWrite(text()).then(
       () => setCopied(true),
       // The link keeps its name: nothing was copied.
       () => {},

@@ -22,7 +22,7 @@ async function askAgent({ game, state }: LocalGame, seat: Seat, side: Program & 
   const { engine, persona } = side
   let note: string | undefined
   try {
-    const answer = await yelto.gameAiMove?.({ game, state, seat, engine, persona, level: 3 })
+    const answer = await yelto.gameAiMove({ game, state, seat, engine, persona, level: 3 })
     if (answer) return answer
   } catch (error) {
     note = messageOf(error)

@@ -57,7 +57,7 @@ export function createLocalPlay({ get, set }: GamesAccess) {
     return !local || seat === -1 || resultOf(local) ? undefined : { local, seat }
   }
 
-  /** The same, while it is the user's turn. */
+  /** As `open`, but only while it is the user's turn. */
   function onTurn() {
     const mine = open()
     const { local, seat } = mine ?? {}
@@ -98,7 +98,7 @@ export function createLocalPlay({ get, set }: GamesAccess) {
       }
       void drive({ get, set })
     },
-    /** Also stops a game between two programs. */
+    /** Gives the user's game up, or stops a game between two programs. */
     resign() {
       const { local } = get()
       if (!local || resultOf(local)) return

@@ -101,7 +101,7 @@ export function createOnlinePlay({ get, set }: GamesAccess) {
       }),
     join: (id: string) => attempt(async () => openRemote((await askForMatch({ t: 'match.join', match: id })).id)),
     remoteMove: single((move: string) => attempt(() => ask('match.move', { move }))),
-    /** Also ends the search for an opponent. */
+    /** Gives the match up, or ends the search for an opponent. */
     resign: () => attempt(() => ask('match.resign')),
     offerDraw: () => attempt(() => ask('match.offer', { kind: 'draw' })),
     takeback: () => attempt(() => ask('match.offer', { kind: 'takeback' })),

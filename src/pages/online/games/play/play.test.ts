@@ -55,7 +55,7 @@ test('a resigned game against the bot is kept and costs rating', async () => {
   useGames.getState().resign()
   useGames.getState().start()
   useGames.getState().resign()
-  // The one without a move is forgotten.
+  // The game without a move is forgotten.
   expect(useGameHistory.getState().records.map(({ moves, rated }) => [moves.length, rated])).toEqual([
     [1, false],
     [2, true],

@@ -16,7 +16,7 @@ import { isWide } from '../table/index.ts'
 
 /** The game on the board, wherever it is played. */
 export interface LiveGame {
-  /** Another one for each game. */
+  /** Differs for each game. */
   key: string
   game: GameId
   /** The user's; 0 when programs play both. */
@@ -98,7 +98,7 @@ export function liveMatch(match: OnlineMatch, user: number | undefined): LiveGam
   const { id, game, view, status, turn, last = '', result = null, history = [] } = match
   if (!isGameId(game) || !isSeatView(game, view)) return undefined
   const seat = seatOf(match, user)
-  // Whoever only looks on has no seat of the two.
+  // A user who only looks on has neither seat.
   const myTurn = status === 'playing' && turn === seat && match.seats[seat]?.user === user
   return {
     key: `r:${id}`,

@@ -1,11 +1,12 @@
 import { useState } from 'react'
+import { focusActivePane } from '#pages/kit/keyboard'
 import { record } from '#pages/kit/system'
 import { Button, Dialog } from '#pages/kit/ui'
 import { kindOf } from '#pages/model/panes'
 import { findPane } from '#pages/model/records'
 import { usePaneStatus } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
-import { focusActiveTerminal, respawnPane } from '#pages/programs/terminal'
+import { respawnPane } from '#pages/programs/terminal'
 import type { HandoffResult } from '#shared/programs/conversations'
 import { providerOfPane } from '#shared/programs/sessions'
 import type { Pane } from '#shared/window/state'
@@ -18,7 +19,7 @@ export const requestHandoff = (requested: PaneHandoffRequest): void => useSessio
 
 export function requestTransfer(transfer: PaneTransferRequest): void {
   // The drag has left the keyboard nowhere, and a dialog gives it back to where it found it.
-  focusActiveTerminal()
+  focusActivePane()
   useSessionStore.setState({ transfer })
 }
 

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base'
@@ -12,14 +13,14 @@ export interface Handoff {
   target: HandoffTarget
   /** The pane that will run the target. */
   paneId: string
-  /** With it, that pane's conversation is copied. */
+  /** The pane whose conversation is copied, instead of `conversationId`. */
   fromPaneId?: string
   /** No result: the user goes on without history. Called also when the view has gone meanwhile. */
   onDone(result?: HandoffResult): void
 }
 
 interface Planning {
-  /** Only one that is ok. */
+  /** Only a plan that is ok. */
   plan?: HandoffPlan
   loading?: boolean
   note?: string
@@ -31,7 +32,7 @@ const NO_CONVERSATION = 'У этой панели ещё нет беседы Yel
 
 async function askForPlan(request: PageHandoffRequest): Promise<Planning> {
   if (!request.conversationId && !request.fromPaneId) return { note: NO_CONVERSATION }
-  if (!yelto.sessionPlan) return { note: BRIDGE_UNAVAILABLE }
+  if (!knows('sessionPlan')) return { note: BRIDGE_UNAVAILABLE }
   try {
     const plan = await yelto.sessionPlan(request)
     if (plan.ok) return { plan }

@@ -36,7 +36,7 @@ const open = (provider: ProviderId, more: Partial<SessionListRow> = {}, options 
 
 beforeEach(() => {
   vi.clearAllMocks()
-  fakeBridge({ sessionHandoff: handoff, popoutWorkspace: vi.fn(async () => true as const) })
+  fakeBridge({ sessionHandoff: handoff, ptyHas: async () => true, popoutWorkspace: vi.fn(async () => true as const) })
   handoff.mockResolvedValue({ ok: true, sessionId: 'new', conversationId: 'c', warnings: ['без вложений'] })
   useAgentStatusStore.getState().applyAll([])
 })

@@ -1,4 +1,4 @@
-import { getPopoutWorkspaceId } from '#pages/kit/system'
+import { getPopoutWorkspaceId, knows } from '#pages/kit/system'
 import { findPane } from '#pages/model/records'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
@@ -58,7 +58,7 @@ function placeFor(session: SessionListRow, workspace: Workspace, workspaces: rea
 function bringUp({ id, archived }: Workspace): void {
   const { poppedOut, setWorkspaceArchived, setActiveWorkspace } = useStore.getState()
   if (archived) setWorkspaceArchived(id, false)
-  if (poppedOut.includes(id)) void yelto.popoutWorkspace?.(id)
+  if (poppedOut.includes(id)) void yelto.popoutWorkspace(id)
   else setActiveWorkspace(id)
 }
 
@@ -68,7 +68,7 @@ const MOUNT_CHECKS = 50
 
 /** Until the pane is restarted, its old program would go on under the new one's name. */
 async function restart(paneId: string, respawn: (paneId: string) => unknown): Promise<void> {
-  if (respawn(paneId) || !(await yelto.ptyHas?.(paneId))) return
+  if (respawn(paneId) || !(await yelto.ptyHas(paneId))) return
   for (let checks = 0; checks < MOUNT_CHECKS && !respawn(paneId); checks++) {
     await new Promise((resolve) => setTimeout(resolve, MOUNT_CHECK_MS))
   }
@@ -109,7 +109,7 @@ export async function openSessionAs(
       }
     }
     if (store.poppedOut.includes(owner.id) && getPopoutWorkspaceId() !== owner.id) {
-      void yelto.popoutWorkspace?.(owner.id)
+      void yelto.popoutWorkspace(owner.id)
       return { ok: false, error: 'Сессия открыта в отдельном окне. Переключите агента в том окне.' }
     }
   }
@@ -128,7 +128,7 @@ export async function openSessionAs(
   }
 
   const { conversationId } = session
-  if (!yelto.sessionHandoff || !conversationId) {
+  if (!knows('sessionHandoff') || !conversationId) {
     if (provider === session.provider) return openNew(session.id, conversationId)
     return { ok: false, error: BRIDGE_UNAVAILABLE }
   }

@@ -105,7 +105,7 @@ export function RowMenu({ row, at, onOpen, onDone, onClose }: RowMenuProps) {
       detail: path ?? 'путь неизвестен',
       tooltip: path,
       disabled: !path,
-      run: () => path && void yelto.showItemInFolder?.(path),
+      run: () => path && void yelto.showItemInFolder(path),
     },
   ]
   return <Menu {...place} label="Действия с беседой" entries={entries} />

@@ -23,8 +23,8 @@ export function watchSessions(): () => void {
       const { conversationId } = pane
       if (!conversationId || asked.has(conversationId) || !providerOfPane(pane)) continue
       asked.add(conversationId)
-      // Its next change brings the link as well.
-      yelto.sessionLinks?.(conversationId).then(noteLink, () => {})
+      // When this fails, the next change of the conversation brings the link.
+      yelto.sessionLinks(conversationId).then(noteLink, () => {})
     }
   }
 
@@ -37,8 +37,8 @@ export function watchSessions(): () => void {
 
   fetchPaneLinks()
   const ends = [
-    yelto.onSessionChanged?.((link) => (link ? noteLink(link) : readAgain())),
-    yelto.onSessionProgress?.(noteProgress),
+    yelto.onSessionChanged((link) => (link ? noteLink(link) : readAgain())),
+    yelto.onSessionProgress(noteProgress),
     useStore.subscribe((now, before) => now.workspaces !== before.workspaces && fetchPaneLinks()),
   ]
   return () => {

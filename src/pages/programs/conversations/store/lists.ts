@@ -1,3 +1,4 @@
+import { knows } from '#pages/kit/system'
 import { readKeptJson, writeKept } from '#pages/model/modes'
 import { messageOf, objectOrEmpty, sameFolder, without } from '#shared/base'
 import type { SessionList } from '#shared/programs/conversations'
@@ -68,7 +69,7 @@ const entryOf = ({ sessions, exists, degraded, failed = [], hidden }: SessionLis
 })
 
 async function askForList(scope: ListScope): Promise<SessionList> {
-  if (!yelto.sessionList) throw new Error(BRIDGE_UNAVAILABLE)
+  if (!knows('sessionList')) throw new Error(BRIDGE_UNAVAILABLE)
   return yelto.sessionList(...requestOf(scope))
 }
 
@@ -76,7 +77,7 @@ async function askForList(scope: ListScope): Promise<SessionList> {
 async function showLastList(scope: ListScope, key: string): Promise<void> {
   const { getState, setState } = useSessionStore
   if (key in getState().lists) return
-  const last = await yelto.sessionLastList?.(...requestOf(scope))
+  const last = await yelto.sessionLastList(...requestOf(scope))
   if (last) setState(({ lists }) => ({ lists: { [key]: entryOf(last, 0), ...lists } }))
 }
 
@@ -94,7 +95,7 @@ export async function loadSessions(scope: ListScope, force = false): Promise<voi
   }))
   const load: Load = {
     stale: false,
-    // One after the other: listing would hold up the answer that is there already.
+    // First the list that is there already: making a new one at the same time would hold it up.
     done: showLastList(scope, key)
       .catch(() => {})
       .then(() => askForList(scope))

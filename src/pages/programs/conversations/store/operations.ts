@@ -1,4 +1,4 @@
-// None of these rejects: a failure is an answer like any other.
+// Operations on conversations. None of them rejects: a failure is an answer like any other.
 
 import { record } from '#pages/kit/system'
 import { messageOf, without } from '#shared/base'
@@ -44,7 +44,7 @@ const moving =
   async (request: PageHandoffRequest): Promise<HandoffResult> => {
     const { conversationId = '', to } = request
     const failed = (error: string) => failedHandoff(conversationId, 'failed', error)
-    const result = await whileBusy(conversationId, () => yelto[operation]?.(request), failed)
+    const result = await whileBusy(conversationId, () => yelto[operation](request), failed)
     if (result.ok) {
       record(event, { agent: to, count: result.messages })
       invalidateSessions()
@@ -60,7 +60,7 @@ const runSync =
   (conversationId: string): Promise<SyncResult> =>
     whileBusy(
       conversationId,
-      () => yelto[operation]?.(conversationId),
+      () => yelto[operation](conversationId),
       (error) => failedSync(conversationId, 'failed', error),
     )
 
@@ -68,14 +68,14 @@ export const syncConversation = runSync('sessionSync')
 export const repairConversation = runSync('sessionRepair')
 
 export function forgetConversation(conversationId: string): void {
-  yelto.sessionForget?.(conversationId)
+  yelto.sessionForget(conversationId)
   useSessionStore.setState(({ links }) => ({ links: without(links, conversationId) }))
   invalidateSessions()
 }
 
 /** Whether the label was saved. */
 export async function labelConversation(conversationId: string, patch: LabelPatch): Promise<boolean> {
-  const saved = await yelto.sessionLabel?.(conversationId, patch).catch(() => false)
+  const saved = await yelto.sessionLabel(conversationId, patch).catch(() => false)
   if (saved) invalidateSessions(true)
   return !!saved
 }
@@ -86,6 +86,6 @@ let probed = false
 export async function loadProviders(): Promise<void> {
   if (probed) return
   probed = true
-  const providers = await yelto.sessionProviders?.().catch(() => undefined)
+  const providers = await yelto.sessionProviders().catch(() => undefined)
   if (providers) useSessionStore.setState({ providers })
 }

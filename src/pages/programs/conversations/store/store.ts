@@ -13,7 +13,7 @@ export interface SessionListEntry {
   failed: ProviderId[]
   hiddenBackground: number
   unreadable: number
-  /** When it arrived; 0 once it is stale. */
+  /** When the list arrived; 0 once it is stale. */
   at: number
 }
 
@@ -32,7 +32,7 @@ export interface PaneTransferRequest {
 
 interface SessionState {
   providers: ProviderProbe[]
-  /** These three by the key of the list. */
+  /** Lists, and whether they load or why they failed, by the key of the list. */
   lists: Record<string, SessionListEntry>
   listLoading: Record<string, boolean>
   listError: Record<string, string>

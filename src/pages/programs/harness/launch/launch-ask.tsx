@@ -7,7 +7,7 @@ import './launch-ask.css'
 /** The box that takes an engine's first task. */
 export interface Ask {
   engine: EngineCard
-  /** Its card, which the box unfolds from. */
+  /** The engine's card, which the box unfolds from. */
   cell: HTMLElement
   /** Of the card within the grid. */
   top: number
@@ -78,7 +78,7 @@ export function LaunchAsk({ ask: { engine, cell, top, closing }, onClose, onClos
     folding.onfinish = folding.oncancel = () => closed()
     return () => {
       folding.onfinish = folding.oncancel = null
-      // Both keep their last frame, which would hide a reopened box.
+      // The ended animations keep their last frame, which would hide a reopened box.
       folding.cancel()
       fading?.cancel()
     }

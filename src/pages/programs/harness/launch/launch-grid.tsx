@@ -1,10 +1,10 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { Icon, Logo } from '#pages/kit/icons'
+import { isInField } from '#pages/kit/keyboard'
 import { Button, CopyButton, FIRST_CLICK_ONLY, IconButton, List, tip } from '#pages/kit/ui'
 import { OFFERED_KINDS, useWorkspaceVisible } from '#pages/model/panes'
 import { LaunchRecent } from '#pages/programs/conversations'
-import { isTypingElsewhere } from '#pages/programs/terminal'
 import type { Workspace } from '#shared/window/state'
 import { openPane } from '../add/open-panes.ts'
 import { type EngineCard, installCommand, installText, LAPTOP } from '../engines/cards.tsx'
@@ -33,7 +33,7 @@ export function LaunchGrid({ workspace }: { workspace: Workspace }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the folder's section takes the focus away with it
   useLayoutEffect(() => {
     // Like a terminal that comes into view. From here the next Tab leads to the cards; a card itself would start with a stray Enter.
-    if (visible && !isTypingElsewhere()) screen.current?.focus({ preventScroll: true })
+    if (visible && !isInField()) screen.current?.focus({ preventScroll: true })
   }, [visible, folderSetupPending])
 
   return (

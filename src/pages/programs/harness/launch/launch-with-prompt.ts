@@ -21,7 +21,7 @@ export function launchWithPrompt(workspace: Workspace, engine: EngineCard, text:
   record('launch_with_prompt', { id })
   const giveBack = (reason: string) =>
     showUndeliveredTask({ agent: engine.label, workspace: workspace.name, text, reason })
-  yelto.paneSubmit?.(paneId, text, ANSWER_MS).then(
+  yelto.paneSubmit(paneId, text, ANSWER_MS).then(
     (given) => given.ok || giveBack(given.reason),
     (error) => giveBack(messageOf(error)),
   )

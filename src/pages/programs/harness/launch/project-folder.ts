@@ -4,12 +4,12 @@ const ABSOLUTE = /^(?:[a-z]:[\\/]|\/)/i
 
 /** The folder as the file system names it; nothing for what is no folder. */
 export async function resolveFolder(path: string): Promise<string | undefined> {
-  const found = await yelto.pathResolve?.(path, '')
+  const found = await yelto.pathResolve(path, '')
   return found?.exists && found.isDir ? found.path : undefined
 }
 
 async function makeFolder(path: string, isProject = false): Promise<string | undefined> {
-  await yelto.fsMkdir?.(path, isProject)
+  await yelto.fsMkdir(path, isProject)
   return resolveFolder(path)
 }
 

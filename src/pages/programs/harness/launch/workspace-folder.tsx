@@ -150,7 +150,7 @@ interface LibraryProps extends ChoiceProps {
 
 async function readLibrary(own: string) {
   const root = await projectLibraryRoot()
-  const entries = (await yelto.fsTree?.(root, '')) ?? []
+  const entries = (await yelto.fsTree(root, '')) ?? []
   return { root, folders: entries.filter(({ kind, path }) => kind === 'dir' && path !== own) }
 }
 

@@ -31,7 +31,7 @@ export function setModel({ workspaceId, pane, live }: AgentSetting, model: strin
 /** A command typed into an open question or list would answer it, and one behind a draft would send that off. */
 async function takesCommand({ pane, status }: AgentSetting): Promise<boolean> {
   if (status() === 'waiting') return false
-  const empty = await yelto.ptyInputEmpty?.(pane.id).catch(() => null)
+  const empty = await yelto.ptyInputEmpty(pane.id).catch(() => null)
   return empty === true && status() !== 'waiting'
 }
 
@@ -43,11 +43,11 @@ export async function setEffort(setting: AgentSetting, effort: string): Promise<
   if (program.id !== 'claude' || !effort || !(await takesCommand(setting))) {
     return 'Усилия применятся после перезапуска — кнопка ниже.'
   }
-  yelto.ptyInput?.(pane.id, `/effort ${effort}`)
+  yelto.ptyInput(pane.id, `/effort ${effort}`)
   setTimeout(() => {
-    if (status() !== 'waiting') yelto.ptyInput?.(pane.id, '\r')
+    if (status() !== 'waiting') yelto.ptyInput(pane.id, '\r')
   }, ENTER_DELAY_MS)
-  usePaneRuntimeStore.getState().noteEffort(pane.id, effort)
+  usePaneRuntimeStore.getState().noteOptions(pane.id, { effort })
   return status() === 'working'
     ? 'Команда /effort отправлена — агент выполнит её после текущего ответа.'
     : 'Усилия применены сразу — команда /effort ушла в агента.'

@@ -47,7 +47,7 @@ function accountHint({ id, email, ready, proxyId }: ProviderAccount): string {
 /** Whether the pane has a process; nothing until the answer comes. */
 function useLive(paneId: string): boolean | undefined {
   // After a failure it stays unknown: every choice is saved all the same.
-  return useLoad(useCallback(() => yelto.ptyHas?.(paneId), [paneId])).value
+  return useLoad(useCallback(() => yelto.ptyHas(paneId), [paneId])).value
 }
 
 export interface PaneAgentPopoverProps {
@@ -235,8 +235,10 @@ function Accounts({ setting, onNote, onClose }: PartProps & { onClose(): void })
 function Running({ pane, program }: { pane: Pane; program: Program }) {
   const runtime = usePaneRuntime(pane.id)
   const accounts = useNetSnapshot()
-  if (!program.model || !runtime || !isPaneRuntimeStale(runtime, pane)) return null
-  const { model, effort, permissionMode, accountId } = runtime
+  // The pane may name no account, and the default one be another by now.
+  const behind = accounts?.behind.find(({ paneId }) => paneId === pane.id)
+  if (!program.model || !runtime || !(behind || isPaneRuntimeStale(runtime, pane))) return null
+  const { model, effort, permissionMode, accountId = behind?.accountId } = runtime
   const known = accountsFor(accounts, program.id)
   const account = accountId ? (known.find(({ id }) => id === accountId)?.name ?? 'аккаунт') : known[1] && 'основной'
   const parts = [modelLabel(program.id, model), effort, permissionModeLabel(permissionMode), account]

@@ -28,7 +28,7 @@ interface Gesture {
   left: number
   count: number
   dragged: boolean
-  /** Its count is in the queue: what remains is to let go. */
+  /** The gesture's count is in the queue: what remains is to let go. */
   pinned: boolean
 }
 

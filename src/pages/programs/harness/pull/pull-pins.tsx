@@ -1,7 +1,7 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { Icon } from '#pages/kit/icons'
-import { occluderArea, tip } from '#pages/kit/ui'
+import { tip } from '#pages/kit/ui'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import { lineHeight, METER } from './meter.tsx'
 import { type PullGroup, useAgentPullQueue } from './queue.ts'
@@ -59,13 +59,11 @@ export function AgentPullPins({ workspaceId }: { workspaceId: string }) {
 }
 
 function PinnedMeter({ pin: { last, sum }, size }: { pin: Pin; size: { width: number; height: number } }) {
-  const element = useRef<HTMLDivElement>(null)
-  useLayoutEffect(() => occluderArea(element.current), [])
   const { agent, anchor, workspaceId, count } = last
   const top = Math.min(last.top, size.height - METER.foot)
   const left = Math.max(EDGE, Math.min(last.left, size.width - PIN_ROOM))
   return (
-    <div ref={element} className="pull-meter pull-pin" style={{ top, left }}>
+    <div className="pull-meter pull-pin" style={{ top, left }}>
       <i style={{ height: lineHeight(count, top, size.height) }} />
       <button
         type="button"

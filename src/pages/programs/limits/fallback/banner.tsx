@@ -27,25 +27,25 @@ function useAnswers(paneId: string, id = '') {
     async goOn(candidateId: string) {
       setBusy(true)
       setError('')
-      const result = await yelto.limitFallbackContinue?.(paneId, id, candidateId).catch(refusal(UNMOVED))
+      const result = await yelto.limitFallbackContinue(paneId, id, candidateId).catch(refusal(UNMOVED))
       if (result?.ok === false) setError(result.error || 'Не удалось продолжить.')
       else if (!result?.restarted) setError(NOT_RESTARTED)
       setBusy(false)
     },
     async wait() {
       setError('')
-      const result = await yelto.limitFallbackWait?.(paneId, id).catch(refusal(''))
+      const result = await yelto.limitFallbackWait(paneId, id).catch(refusal(''))
       if (!result?.ok) setError(result?.error || 'Ожидание недоступно.')
     },
     checkAgain() {
       setError('')
-      yelto.limitFallbackRefresh?.(paneId, id).catch(() => setError('Проверка недоступна.'))
+      yelto.limitFallbackRefresh(paneId, id).catch(() => setError('Проверка недоступна.'))
     },
-    cancelAuto: () => void yelto.limitFallbackCancelAuto?.(paneId, id).catch(ignored),
-    cancelWait: () => void yelto.limitFallbackCancelWait?.(paneId, id).catch(ignored),
+    cancelAuto: () => void yelto.limitFallbackCancelAuto(paneId, id).catch(ignored),
+    cancelWait: () => void yelto.limitFallbackCancelWait(paneId, id).catch(ignored),
     close() {
       setError('')
-      if (id) yelto.limitFallbackDismiss?.(paneId, id).catch(ignored)
+      if (id) yelto.limitFallbackDismiss(paneId, id).catch(ignored)
     },
   }
 }

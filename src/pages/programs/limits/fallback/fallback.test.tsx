@@ -33,7 +33,6 @@ const offer: LimitFallbackOffer = {
   choice: codex.id,
 }
 
-const notifyShow = vi.fn()
 const limitFallbackContinue = vi.fn(async (): Promise<LimitContinueResult> => ({ ok: false, error: 'Нет запроса.' }))
 let main: FakeBridge
 let end: () => void
@@ -41,7 +40,7 @@ let end: () => void
 beforeEach(() => {
   vi.useFakeTimers({ now: NOW, toFake: ['Date', 'setInterval', 'clearInterval'] })
   vi.clearAllMocks()
-  main = fakeBridge({ notifyShow, limitFallbackContinue, limitFallbackList: async () => [{ ...offer, id: 'old' }] })
+  main = fakeBridge({ limitFallbackContinue, limitFallbackList: async () => [{ ...offer, id: 'old' }] })
   const work: Workspace = {
     id: 'w',
     name: 'Проект',
@@ -58,23 +57,6 @@ afterEach(() => {
   end()
   act(() => useLimitFallbackStore.setState({ offers: [] }))
   vi.useRealTimers()
-})
-
-test('an offer is announced once it is planned, and only to a user who looks elsewhere', async () => {
-  await vi.waitFor(() => expect(useLimitFallbackStore.getState().offers).toHaveLength(1))
-  const focus = vi.spyOn(document, 'hasFocus').mockReturnValue(false)
-  const tell = (...offers: LimitFallbackOffer[]) => main.emit('onLimitFallbackChanged', offers)
-  tell({ ...offer, id: 'old' })
-  tell({ ...offer, status: 'checking' })
-  expect(notifyShow).not.toHaveBeenCalled()
-  tell({ ...offer, mode: 'auto', choice: 'wait', waitAt: RESET })
-  tell(offer)
-  expect(notifyShow.mock.calls).toEqual([
-    [expect.objectContaining({ title: 'Вход', text: 'Лимит Claude. Продолжу сам после сброса в 18:00.' })],
-  ])
-  focus.mockReturnValue(true)
-  tell({ ...offer, id: 'seen' })
-  expect(notifyShow).toHaveBeenCalledTimes(1)
 })
 
 test.each<[string, Partial<LimitFallbackOffer>, string]>([

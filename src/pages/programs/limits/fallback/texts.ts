@@ -4,7 +4,7 @@ import type { FallbackCandidate, LimitFallbackOffer } from '#shared/programs/lim
 
 type Limit = LimitFallbackOffer['limit']
 
-export const clockTime = (at: Date): string => `${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`
+const clockTime = (at: Date): string => `${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`
 
 /** "07:05" today, "03.01 07:05" on any other day. */
 export function fmtWhen(ts: number, now = Date.now()): string {

@@ -65,7 +65,7 @@ interface PooledProps extends Pick<Props, 'item' | 'now'> {
   children: React.ReactNode
 }
 
-/** Its end also ends the tooltip of the row around. */
+/** There is one tooltip at a time: ending this empty one also ends that of the row around. */
 const rowTip = tip('')
 const DETAILS = { width: 324, height: 220, gap: 9 }
 

@@ -23,7 +23,7 @@ export function NoticeCard({ notice, textHeight, onStretch }: Props) {
   const activate = () => {
     // In this order the main window gets the focus last.
     remove(id)
-    yelto.notifyActivate?.(paneId, notice.target)
+    yelto.notifyActivate(paneId, notice.target)
   }
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the heading does the same by keyboard
@@ -101,7 +101,7 @@ function Reply({ notice: { id, paneId } }: { notice: FinishNotice }) {
 
   const send = () => {
     if (!reply.trim()) return
-    yelto.notifyReply?.(paneId, reply)
+    yelto.notifyReply(paneId, reply)
     remove(id)
   }
   const foldOnEscape = ({ key, nativeEvent }: KeyboardEvent) => {

@@ -15,7 +15,7 @@ export function NoticeText({ text, paneId }: Props): ReactNode {
     const open = (event: MouseEvent) => {
       event.preventDefault()
       event.stopPropagation()
-      yelto.notifyOpenLink?.(paneId, url)
+      yelto.notifyOpenLink(paneId, url)
     }
     parts.push(
       text.slice(shown, start),

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { knows } from '#pages/kit/system'
 import type { FinishNotice } from '#shared/programs/notices'
 
 const MAX_CARDS = 4
@@ -19,10 +20,10 @@ interface NoticeStore {
   expire(now: number): void
 }
 
-export const canReply = (): boolean => Boolean(yelto.notifyReply && yelto.notifyInteractive)
+export const canReply = (): boolean => knows('notifyReply') && knows('notifyInteractive')
 
 /** Asks for the keyboard, which the window has only while a card is open. */
-export const setInteractive = (on: boolean): void => yelto.notifyInteractive?.(on)
+export const setInteractive = (on: boolean): void => yelto.notifyInteractive(on)
 
 export const useNotices = create<NoticeStore>()((set, get) => {
   /** An open card that is gone takes its reply and the keyboard along. */

@@ -16,7 +16,7 @@ interface Size {
 /** The root of the notice window: a stack of cards, which the window follows in size. */
 export function NotifyOverlay() {
   useEffect(followSettings, [])
-  useEffect(() => yelto.onNotifyAdd?.(useNotices.getState().add), [])
+  useEffect(() => yelto.onNotifyAdd(useNotices.getState().add), [])
   const cards = useNotices((store) => store.cards)
   const stack = useRef<HTMLElement>(null)
   const { size, startStretch } = useSize()
@@ -111,7 +111,7 @@ function useSizeReport(stack: React.RefObject<HTMLElement | null>, { width, text
     if (!element) return
     const report = () => {
       const height = Math.max(element.scrollHeight, Math.ceil(element.getBoundingClientRect().height))
-      yelto.notifyResize?.(cards.length > 0 ? height : 0, width)
+      yelto.notifyResize(cards.length > 0 ? height : 0, width)
     }
     report()
     const observer = new ResizeObserver(report)

@@ -15,7 +15,7 @@ interface LightboxProps {
 async function readPicture(path: string): Promise<{ url: string } | { failure: string }> {
   try {
     // 0: at its full size.
-    const answer = await yelto.imageRead?.(path, 0)
+    const answer = await yelto.imageRead(path, 0)
     if (answer?.ok && answer.dataUrl) return { url: answer.dataUrl }
     return { failure: (answer && !answer.ok && answer.error) || 'Не удалось прочитать файл' }
   } catch {
@@ -51,8 +51,8 @@ function Lightbox({ path, source, onClose }: LightboxProps) {
         </span>
         {!source && (
           <>
-            <IconButton icon="folder" label="Показать в папке" onClick={() => yelto.showItemInFolder?.(path)} />
-            <IconButton icon="copy" label="Копировать путь" onClick={() => void yelto.clipboardWrite?.(path)} />
+            <IconButton icon="folder" label="Показать в папке" onClick={() => yelto.showItemInFolder(path)} />
+            <IconButton icon="copy" label="Копировать путь" onClick={() => void yelto.clipboardWrite(path)} />
           </>
         )}
         <IconButton icon="close" label="Закрыть (Esc)" onClick={onClose} />

@@ -1,4 +1,5 @@
 import { findLinkSpans } from '#pages/kit/links'
+import { knows } from '#pages/kit/system'
 import { useSettingsStore } from '#pages/model/settings'
 import { isDocPath } from '#shared/base'
 import type { DocWatcher } from '../support/types.ts'
@@ -41,14 +42,14 @@ export function createDocWatcher(cwd: () => string, enabled: boolean): DocWatche
     if (asked.has(key)) return
     if (asked.size >= MAX_REMEMBERED) asked.clear()
     asked.add(key)
-    const found = await yelto.pathResolve?.(text, folder)
-    if (!disposed && found?.exists && !found.isDir && found.path) await yelto.openDoc?.(found.path)
+    const found = await yelto.pathResolve(text, folder)
+    if (!disposed && found?.exists && !found.isDir && found.path) await yelto.openDoc(found.path)
   }
 
   function flush(): void {
     const output = buffer
     buffer = ''
-    if (disposed || !output || !wanted() || !yelto.pathResolve) return
+    if (disposed || !output || !wanted() || !knows('pathResolve')) return
     // A document that doesn't open by itself is still a link in the output.
     for (const text of docCandidates(output)) propose(text).catch(() => {})
   }

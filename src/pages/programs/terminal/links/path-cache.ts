@@ -1,3 +1,4 @@
+import { knows } from '#pages/kit/system'
 export interface PathInfo {
   exists: boolean
   isDir: boolean
@@ -14,7 +15,7 @@ export interface PathCache {
 }
 
 async function ask(text: string, cwd: string): Promise<PathInfo> {
-  const answer = yelto.pathResolve ? await yelto.pathResolve(text, cwd) : await yelto.pathInfo?.(text)
+  const answer = knows('pathResolve') ? await yelto.pathResolve(text, cwd) : await yelto.pathInfo(text)
   if (!answer) return MISS
   const path = 'path' in answer && typeof answer.path === 'string' && answer.path ? answer.path : text
   return { exists: !!answer.exists, isDir: !!answer.isDir, path }

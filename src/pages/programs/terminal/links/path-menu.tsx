@@ -15,13 +15,13 @@ let closeOpenMenu = (): void => {}
 
 function entriesFor(paneId: string, path: string, isDir: boolean): MenuItem[] {
   async function open(): Promise<void> {
-    const failure = await yelto.openPath?.(path)
+    const failure = await yelto.openPath(path)
     if (failure) console.warn('[terminal-links] не удалось открыть путь:', failure)
   }
   const item = (label: string, run: () => void, event?: UsageEvent): MenuItem => ({
     label,
     run() {
-      if (event) yelto.statsRecord?.(event)
+      if (event) yelto.statsRecord(event)
       run()
     },
   })
@@ -38,8 +38,8 @@ function entriesFor(paneId: string, path: string, isDir: boolean): MenuItem[] {
       ]
   return [
     ...opening,
-    item('🗂 Показать в папке', () => yelto.showItemInFolder?.(path), 'open_path_explorer'),
-    item('📋 Копировать путь', () => void yelto.clipboardWrite?.(path)),
+    item('🗂 Показать в папке', () => yelto.showItemInFolder(path), 'open_path_explorer'),
+    item('📋 Копировать путь', () => void yelto.clipboardWrite(path)),
   ]
 }
 

@@ -1,7 +1,7 @@
 import type { ILink, Terminal } from '@xterm/xterm'
+import { openLink } from '#pages/model/browser'
 import type { Ended } from '../support/types.ts'
 import { computeCandidates, type LinkCandidate, type LinkVariant } from './candidates.ts'
-import { openLink } from './open-link.ts'
 import { makeCache, type PathCache } from './path-cache.ts'
 import { createMenuController } from './path-menu.tsx'
 import { groupAt, type RowGroup } from './rows.ts'

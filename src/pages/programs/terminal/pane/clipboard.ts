@@ -29,7 +29,7 @@ export function createClipboard(core: PaneCore): Clipboard {
   const dedup = new PasteDedup()
   const queue = new TerminalClipboardQueue(() => debug({ ev: 'clipboard-error' }))
   let pastesInFlight = 0
-  /** One more at every press of a key or button: one gesture pastes once. */
+  /** Counts the presses of keys and buttons: one gesture pastes once. */
   let gesture = 0
   let lastPaste = { gesture: -1, at: Number.NEGATIVE_INFINITY }
   let lastContextGesture = -1
@@ -50,9 +50,9 @@ export function createClipboard(core: PaneCore): Clipboard {
   }
 
   const clipboardText = async (): Promise<string> => {
-    const image = await yelto.clipboardReadImage?.()
+    const image = await yelto.clipboardReadImage()
     if (image) return `${/\s/.test(image) ? `"${image}"` : image} `
-    return (await yelto.clipboardRead?.()) ?? ''
+    return (await yelto.clipboardRead()) ?? ''
   }
 
   const doPaste = (source: PasteSource, known?: string): void => {
@@ -85,7 +85,7 @@ export function createClipboard(core: PaneCore): Clipboard {
   }
 
   const write = (text: string) => {
-    if (!state.disposed) return yelto.clipboardWrite?.(text)
+    if (!state.disposed) return yelto.clipboardWrite(text)
   }
 
   const doCopy = (): boolean => {
@@ -122,7 +122,7 @@ export function createClipboard(core: PaneCore): Clipboard {
       event.preventDefault()
       event.stopPropagation()
       if (!middlePress) doPaste('menu')
-      // It pastes what is selected anywhere on the screen, and belongs to a program that reads the mouse.
+      // The middle button pastes what is selected anywhere on the screen, unless the program reads the mouse itself.
       else if (middlePress.shiftKey || term.modes.mouseTrackingMode === 'none') {
         doPaste('menu', event.clipboardData?.getData('text/plain'))
       }

@@ -25,9 +25,18 @@ export interface PaneView {
   sleep: { state: 'asleep' | 'waking' | 'restarting' | 'starting'; preview: string } | null
   /** Input typed into a pane whose program has ended. */
   heldPreview: string
+  /** A line that the program did not take, and why; the program would draw over it in the terminal. */
+  refused: string
 }
 
-export const QUIET_VIEW: PaneView = { ended: null, startingAt: null, bigChatMb: 0, sleep: null, heldPreview: '' }
+export const QUIET_VIEW: PaneView = {
+  ended: null,
+  startingAt: null,
+  bigChatMb: 0,
+  sleep: null,
+  heldPreview: '',
+  refused: '',
+}
 
 /** The component around the terminal, as it stands at the moment of each call. */
 export interface PanePage {

@@ -36,7 +36,7 @@ let followsExits = false
 function followExits(): void {
   if (followsExits) return
   followsExits = true
-  yelto.onPtyExit?.((event) => {
+  yelto.onPtyExit((event) => {
     if (exitListeners.send(event)) return
     for (const listener of unmountedExitListeners) listener(event)
   })
@@ -45,7 +45,7 @@ function followExits(): void {
 export function onPaneData(paneId: string, listener: Listener<PtyDataEvent>): () => void {
   if (!followsData) {
     followsData = true
-    yelto.onPtyData?.((event) => dataListeners.send(event))
+    yelto.onPtyData((event) => dataListeners.send(event))
   }
   return dataListeners.add(paneId, listener)
 }
@@ -73,7 +73,7 @@ const watchers = new Map<string, number>()
 export function watchPane(paneId: string): void {
   const count = watchers.get(paneId) ?? 0
   watchers.set(paneId, count + 1)
-  if (count === 0) yelto.ptyWatch?.(paneId)
+  if (count === 0) yelto.ptyWatch(paneId)
 }
 
 export function unwatchPane(paneId: string): void {
@@ -84,5 +84,5 @@ export function unwatchPane(paneId: string): void {
     return
   }
   watchers.delete(paneId)
-  yelto.ptyUnwatch?.(paneId)
+  yelto.ptyUnwatch(paneId)
 }

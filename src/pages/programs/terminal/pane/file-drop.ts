@@ -27,18 +27,18 @@ async function droppedPaths(files: readonly File[], raw: string): Promise<string
   const paths: string[] = []
   const saved: string[] = []
   for (const file of files) {
-    const path = await yelto.pathForFile?.(file)
+    const path = await yelto.pathForFile(file)
     if (path) {
       paths.push(path)
       continue
     }
     const bytes = await orNothing(file.arrayBuffer())
-    const picture = bytes && (await orNothing(yelto.saveImageBytes?.(new Uint8Array(bytes), file.type)))
+    const picture = bytes && (await orNothing(yelto.saveImageBytes(new Uint8Array(bytes), file.type)))
     if (picture) saved.push(picture)
   }
   if (paths.length === 0 && saved.length === 0) {
     const address = firstAddress(raw)
-    const picture = /^(?:https?:|data:image\/)/i.test(address) && (await orNothing(yelto.saveImageFromUrl?.(address)))
+    const picture = /^(?:https?:|data:image\/)/i.test(address) && (await orNothing(yelto.saveImageFromUrl(address)))
     if (picture) saved.push(picture)
   }
   return [...paths, ...saved]

@@ -72,7 +72,7 @@ export function createFitting(core: PaneCore): Fitting {
     starting.traceResize(`${cols}x${rows}`)
     state.cols = cols
     state.rows = rows
-    yelto.ptyResize?.(paneId, cols, rows)
+    yelto.ptyResize(paneId, cols, rows)
   }
 
   const doFit = (): void => {

@@ -6,7 +6,7 @@ export const GL_RELEASE_MS = 15_000
 /** A terminal that owns a GPU context. */
 export interface GpuSlot {
   visible: boolean
-  /** When it was last hidden, on the page's monotonic clock. */
+  /** When the terminal was last hidden, on the page's monotonic clock. */
   hiddenAt: number
   /** Gives the context back and leaves `liveSlots`. */
   release(): void

@@ -61,7 +61,7 @@ export function dragInput(core: PaneCore): () => boolean {
         if (!copy) eraseTyped(text)
         inputDrops.get(target)?.drop(text)
         debug({ ev: 'input-drag-drop', to: target, copy, len: text.length })
-        yelto.statsRecord?.('input_dragged', { copy, chars: text.length, agent: page.pane().agent })
+        yelto.statsRecord('input_dragged', { copy, chars: text.length, agent: page.pane().agent })
       },
       onEnd() {
         cancelDrag = undefined

@@ -41,8 +41,8 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
 
   const sendInput = (data: string): void => {
     if (!isTerminalReport(data)) revision++
-    if (isBinaryReport(data)) yelto.ptyInput?.(paneId, data, true)
-    else yelto.ptyInput?.(paneId, data)
+    if (isBinaryReport(data)) yelto.ptyInput(paneId, data, true)
+    else yelto.ptyInput(paneId, data)
   }
 
   const remember = (data: string): void => {
@@ -61,7 +61,7 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
     clearTimeout(statsTimer)
     statsTimer = undefined
     if (chars > 0 || enters > 0) {
-      yelto.statsRecord?.('typed', { chars, enters, agent: page.pane().agent, ts: Date.now() })
+      yelto.statsRecord('typed', { chars, enters, agent: page.pane().agent, ts: Date.now() })
     }
     chars = 0
     enters = 0

@@ -14,8 +14,8 @@ export function takeKeys(core: PaneCore, field: TextField): void {
   const repaint = (): void => {
     const { cols, rows } = term
     if (rows < 3) return
-    yelto.ptyResize?.(paneId, cols, rows - 1)
-    requestAnimationFrame(() => yelto.ptyResize?.(paneId, term.cols, term.rows))
+    yelto.ptyResize(paneId, cols, rows - 1)
+    requestAnimationFrame(() => yelto.ptyResize(paneId, term.cols, term.rows))
   }
 
   /** Whether the pane has taken the key; else the widget gets it. */

@@ -4,7 +4,7 @@ import type { PasteSource } from './clipboard.ts'
 export type KeyAction =
   /** The widget makes its own sequence of it. */
   | { do: 'widget' }
-  /** Neither the widget nor the pane: the window gets it. */
+  /** The window gets the key, neither the widget nor the pane. */
   | { do: 'window' }
   | { do: 'feed'; data: string }
   | { do: 'type'; text: string; counts?: boolean }

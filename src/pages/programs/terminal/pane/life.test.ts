@@ -2,7 +2,6 @@
 
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { noteFreshPane } from '#pages/model/records'
 import type { StartStage } from '#shared/programs/harness'
 import type { PtyExitEvent, PtySnapshot } from '#shared/programs/terminals'
 
@@ -67,13 +66,10 @@ describe('what a pane finds when it opens', () => {
   })
 
   test('nothing: a new program starts at the size of its place and is not resized', async () => {
-    noteFreshPane('p1')
     const { bridge } = await open({ pane: { agent: 'claude', agentSessionId: 's1' } })
     expect(bridge.ptySpawn).toHaveBeenCalledExactlyOnceWith(
       expect.objectContaining({
         agent: 'claude',
-        freshSession: true,
-        resume: false,
         cols: 100,
         rows: 30,
         cwd: '/work',
@@ -412,14 +408,26 @@ describe('input while an agent program starts', () => {
     type('one\r')
     type('\x1b[200~two\rthree\x1b[201~')
     type('\x1b[D four')
-    expect(view().sleep).toEqual({ state: 'starting', preview: 'one ⏎ two three four' })
+    expect(view().sleep).toEqual({ state: 'starting', preview: 'one ⏎ two thre foure' })
     expect(bridge.ptyInput).not.toHaveBeenCalled()
     await reach('ready')
     expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'one')
-    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '\x1b[200~two\nthree four\x1b[201~')
+    expect(vi.mocked(bridge.ptyInput).mock.calls).toEqual([
+      ['p1', '\x1b[200~two\nthre foure\x1b[201~'],
+      ['p1', '\x1b[D'],
+    ])
     expect(view().sleep).toBeNull()
     type('\x1b[D')
     expect(bridge.ptyInput).toHaveBeenLastCalledWith('p1', '\x1b[D')
+  })
+
+  test('a line that the agent refuses is told where the agent does not draw over it', async () => {
+    const { bridge, type, view, text, reach } = await startAgent()
+    vi.mocked(bridge.paneSubmit).mockResolvedValue({ ok: false, reason: 'в строке ввода черновик' })
+    type('lost\r')
+    await reach('ready')
+    expect(view().refused).toBe('lost (в строке ввода черновик)')
+    expect(text()).not.toContain('lost')
   })
 
   test('what is typed before the pane knows its program waits for that, unchanged', async () => {

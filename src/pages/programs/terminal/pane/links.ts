@@ -1,6 +1,6 @@
 import type { ILinkHandler, Terminal } from '@xterm/xterm'
 import { askUser } from '#pages/kit/ui'
-import { openLink } from '../links/open-link.ts'
+import { openLink } from '#pages/model/browser'
 import { oscLinkMismatch } from '../links/osc-link.ts'
 import { visibleRangeText } from '../links/rows.ts'
 

@@ -109,7 +109,7 @@ export function openPane({ paneId, host, widget, page, shown }: PaneSetup): Open
     state,
     signal: listening.signal,
     onEnd: (end: () => void) => void ends.push(end),
-    debug: (record: Record<string, unknown>) => yelto.termDebug?.({ pane: paneId, ...record }),
+    debug: (record: Record<string, unknown>) => yelto.termDebug({ pane: paneId, ...record }),
   }
   // The parts reach each other through the record, and only once all of them are in it.
   const core = base as unknown as PaneCore

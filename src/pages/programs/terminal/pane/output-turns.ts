@@ -30,7 +30,7 @@ interface Queue {
   parseStep(): void
 }
 
-/** Those that have output to parse. */
+/** The queues of terminals that have output to parse. */
 const waiting = new Set<Queue>()
 let turns: MessageChannel | undefined
 let planned = false
@@ -70,7 +70,7 @@ function takeTurn(): void {
   try {
     for (let next = nextQueue(); next && performance.now() < end; next = nextQueue()) next.parseStep()
   } finally {
-    // Also when one terminal's output made a listener fail.
+    // The other terminals go on when one terminal's output made a listener fail.
     planned = false
     if (!pause && waiting.size > 0 && isTyping()) pauseOthers('rest', REST_MS)
     planTurn()

@@ -35,7 +35,7 @@ export function createOutput(core: PaneCore, feedDocs: (output: string) => void)
   const sendAck = (): void => {
     const seq = pendingAck
     pendingAck = 0
-    yelto.ptyAck?.(paneId, seq)
+    yelto.ptyAck(paneId, seq)
   }
   /** Numbers are cumulative: one message for each turn of the event loop covers all its batches. */
   const ackSeq = (seq: number): void => {
@@ -45,7 +45,7 @@ export function createOutput(core: PaneCore, feedDocs: (output: string) => void)
 
   const endReplay = (): void => {
     state.replaying = false
-    if (lastSeq > 0) yelto.ptyAck?.(paneId, lastSeq)
+    if (lastSeq > 0) yelto.ptyAck(paneId, lastSeq)
     core.process.replayEnded()
   }
 

@@ -62,6 +62,23 @@ export function SleepBadge({ state, preview }: NonNullable<PaneView['sleep']>) {
   )
 }
 
+export const RefusedBar = ({ text, onClose }: { text: string; onClose(): void }) => (
+  <div className="terminal-exit" role="alert">
+    <span className="terminal-exit-text" title={text}>
+      Не отправлено: {text}
+    </span>
+    <Button
+      size="small"
+      onClick={(event) => {
+        event.stopPropagation()
+        onClose()
+      }}
+    >
+      Закрыть
+    </Button>
+  </div>
+)
+
 export function ExitBar({ end, heldPreview, onRestart }: { end: ProgramEnd; heldPreview: string; onRestart(): void }) {
   const hint = heldPreview
     ? ` · Enter — перезапущу и отправлю: ${heldPreview}`

@@ -38,17 +38,17 @@ test('an exit reaches the view of its pane, or is remembered when there is none'
 })
 
 test('the runtime store tells nobody of changes that are none', () => {
-  const { noteEffort, clearAsleep, clearExit, noteAsleep, noteLaunch } = usePaneRuntimeStore.getState()
+  const { noteOptions, clearAsleep, clearExit, noteAsleep, noteLaunch } = usePaneRuntimeStore.getState()
   noteAsleep('p')
   const heard = vi.fn()
   const stop = usePaneRuntimeStore.subscribe(heard)
-  noteEffort('nobody', 'high')
+  noteOptions('nobody', { effort: 'high' })
   clearAsleep('nobody')
   clearExit('nobody')
   noteAsleep('p')
   expect(heard).not.toHaveBeenCalled()
   noteLaunch('p', { model: 'opus', permissionMode: undefined })
-  noteEffort('p', 'high')
+  noteOptions('p', { effort: 'high' })
   stop()
   const pane: Pane = { id: 'p', title: '', agent: 'claude', model: 'opus', effort: 'high', permissionMode: '' }
   const { runtime } = usePaneRuntimeStore.getState()

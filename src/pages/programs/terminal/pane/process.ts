@@ -1,11 +1,9 @@
-import { suppressFinishSound, usePaneRuntimeStore } from '#pages/model/pane-runtime'
-import { isFreshPane, markPaneLaunched } from '#pages/model/records'
-import { harnessOf } from '#shared/programs/harness'
+import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { type ProgramEnd, type PtyExitEvent, RESTORED_SEPARATOR, untagSnapshot } from '#shared/programs/terminals'
-import { BIG_CHAT_BYTES, RESUMABLE, START_OVERLAY_MAX_MS } from './constants.ts'
+import { BIG_CHAT_BYTES, START_OVERLAY_MAX_MS } from './constants.ts'
 import type { PaneCore, Size } from './core.ts'
 
-/** Its exit may be missed: a killed process is looked for again and again until it is gone. */
+/** The exit of a killed process may be missed, so the process is looked for this often until it is gone. */
 const RESPAWN_CHECK_MS = 1000
 
 export const dimLine = (text: string): string => `\r\n\x1b[2m─── ${text} ───\x1b[0m\r\n`
@@ -63,14 +61,14 @@ export function createProcess(core: PaneCore): Process {
 
   const noteBigChat = async (sessionId: string): Promise<void> => {
     const askedAt = performance.now()
-    const bytes = Number(await ask(yelto.claudeTranscriptSize?.(sessionId, page.cwd())))
+    const bytes = Number(await ask(yelto.claudeTranscriptSize(sessionId, page.cwd())))
     if (state.disposed || !starting.active || performance.now() - askedAt >= START_OVERLAY_MAX_MS) return
     if (bytes >= BIG_CHAT_BYTES) page.show({ bigChatMb: Math.round(bytes / 1024 / 1024) })
   }
 
   const doSpawn = (size?: Size): void => {
     const pane = page.pane()
-    // Whoever starts the process first has done what a pending respawn wanted.
+    // Any start of the process does what a pending respawn wanted.
     cancelRespawn()
     // An exit that still waits is that of the process before.
     earlyExit = undefined
@@ -87,10 +85,8 @@ export function createProcess(core: PaneCore): Process {
     starting.traceNote('rows', rows)
 
     const { agent, agentSessionId, model, effort, permissionMode, accountId } = pane
-    const fresh = isFreshPane(paneId)
-    const resume = !fresh && (RESUMABLE.includes(agent) || (!agentSessionId && harnessOf(pane) === 'opencode'))
-    if (resume && agent === 'claude' && agentSessionId) void noteBigChat(agentSessionId)
-    yelto.ptySpawn?.({
+    if (agent === 'claude' && agentSessionId) void noteBigChat(agentSessionId)
+    yelto.ptySpawn({
       paneId,
       workspaceId: page.workspaceId(),
       cwd: page.cwd(),
@@ -101,9 +97,7 @@ export function createProcess(core: PaneCore): Process {
       effort,
       permissionMode,
       accountId,
-      resume,
       agentSessionId,
-      freshSession: fresh,
       ...(byUser && { byUser }),
       conversationId: pane.conversationId,
       cols,
@@ -112,8 +106,7 @@ export function createProcess(core: PaneCore): Process {
     byUser = false
     core.sleep.followStart()
     runtime().noteLaunch(paneId, { model, effort, permissionMode, accountId })
-    markPaneLaunched(paneId)
-    yelto.statsRecord?.('agent_launched', { agent, paneId, ts: Date.now() })
+    yelto.statsRecord('agent_launched', { agent, paneId, ts: Date.now() })
   }
 
   const finishRespawn = (): void => {
@@ -132,7 +125,7 @@ export function createProcess(core: PaneCore): Process {
 
   const checkRespawn = async (): Promise<void> => {
     const asked = respawnTimer
-    const alive = await ask(yelto.ptyHas?.(paneId))
+    const alive = await ask(yelto.ptyHas(paneId))
     if (state.disposed || asked === undefined || respawnTimer !== asked) return
     if (alive === false) finishRespawn()
     else respawnTimer = setTimeout(checkRespawn, RESPAWN_CHECK_MS)
@@ -141,16 +134,15 @@ export function createProcess(core: PaneCore): Process {
   const respawn = (asked = false): void => {
     byUser ||= asked
     if (respawnTimer !== undefined) return
-    suppressFinishSound(paneId)
     core.sleep.expectStart()
-    yelto.ptyKill?.(paneId)
+    yelto.ptyKill(paneId)
     // A pane that sleeps or has ended has nothing to wait for.
     respawnTimer = setTimeout(checkRespawn, 0)
   }
 
   const handleExit = (event: PtyExitEvent): void => {
     if (state.replaying) {
-      // Its line belongs below the output that still waits, which may tell the reason.
+      // The line about the exit belongs below the output that still waits, which may tell the reason.
       earlyExit = event
       return
     }
@@ -158,7 +150,7 @@ export function createProcess(core: PaneCore): Process {
     output.say(PROGRAM_GONE)
     core.sleep.interruptWake()
     starting.endStarting('exit')
-    yelto.statsRecord?.('agent_exited', { agent: page.pane().agent, paneId, ts: Date.now() })
+    yelto.statsRecord('agent_exited', { agent: page.pane().agent, paneId, ts: Date.now() })
     if (respawnTimer !== undefined) {
       finishRespawn()
       return
@@ -182,7 +174,7 @@ export function createProcess(core: PaneCore): Process {
     return body.length
   }
 
-  const loadHistory = async (): Promise<string> => (await ask(yelto.scrollbackLoad?.(paneId))) ?? ''
+  const loadHistory = async (): Promise<string> => (await ask(yelto.scrollbackLoad(paneId))) ?? ''
 
   const settle = async (): Promise<void> => {
     await parsed()
@@ -193,12 +185,12 @@ export function createProcess(core: PaneCore): Process {
 
   const attachToLive = async (): Promise<void> => {
     starting.traceDrop()
-    const snapshot = await ask(yelto.ptySnapshot?.(paneId))
+    const snapshot = await ask(yelto.ptySnapshot(paneId))
     if (state.disposed) return
     if (snapshot && snapshot.cols >= 2 && snapshot.rows >= 1) {
       output.restoreSnapshot(snapshot)
     } else {
-      const buffer = await ask(yelto.ptyBuffer?.(paneId))
+      const buffer = await ask(yelto.ptyBuffer(paneId))
       if (state.disposed) return
       output.flushQueue(buffer ?? '')
       fitting.doFit()
@@ -206,7 +198,7 @@ export function createProcess(core: PaneCore): Process {
     // The process may have ended while its screen was on the way.
     if (state.exited) return
     state.liveFrame = true
-    // It may have been started out of this window's sight; under an old mark its next sleep would go unnoticed.
+    // The process may have been started unseen by this window; under an old mark its next sleep would go unnoticed.
     runtime().clearExit(paneId)
     if (!state.sleeping) runtime().clearAsleep(paneId)
     const pane = page.pane()
@@ -217,7 +209,7 @@ export function createProcess(core: PaneCore): Process {
     }
     const { model, effort, accountId } = pane
     runtime().noteLaunch(paneId, launch ?? { model, effort, accountId })
-    const stage = await ask(yelto.paneStartStage?.(paneId))
+    const stage = await ask(yelto.paneStartStage(paneId))
     if (state.disposed) return
     if ((stage === 'starting' || stage === 'drawing') && !state.exited) core.sleep.followStart()
     else core.sleep.takeUpLeft()
@@ -271,18 +263,18 @@ export function createProcess(core: PaneCore): Process {
 
   const sleeps = async (): Promise<boolean> =>
     page.settings().paneSleepVisible !== false &&
-    (runtime().asleep[paneId] === true || (await ask(yelto.paneIsAsleep?.(paneId))) === true)
+    (runtime().asleep[paneId] === true || (await ask(yelto.paneIsAsleep(paneId))) === true)
 
   const findProgram = async (): Promise<void> => {
     // The first measurement must use the final cell size.
     await ask(core.renderer.fontReady())
     if (state.disposed) return
     starting.traceMark('fonts')
-    const alive = await ask(yelto.ptyHas?.(paneId))
+    const alive = await ask(yelto.ptyHas(paneId))
     if (state.disposed) return
     starting.traceMark('has')
     if (alive) return attachToLive()
-    // It ended between the mount and the question.
+    // The process ended between the mount and the question.
     if (earlyExit && respawnTimer === undefined) runtime().noteExit(paneId, earlyExit)
     earlyExit = undefined
     const ended = runtime().exited[paneId]

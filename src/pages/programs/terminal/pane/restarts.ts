@@ -19,4 +19,4 @@ function restartChanged(paneId: string): void {
 }
 
 /** Follows the panes whose options were changed where no window could restart them. */
-export const initRestarts = (): (() => void) => yelto.onPaneRestart?.(restartChanged) ?? (() => {})
+export const initRestarts = (): (() => void) => yelto.onPaneRestart(restartChanged) ?? (() => {})

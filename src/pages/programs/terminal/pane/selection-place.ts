@@ -20,7 +20,7 @@ export function holdSelection(term: Terminal): () => void {
     const [from = 0, to = 0] = corners.map(({ line, offset }) => line.line * term.cols + offset)
     for (const { line } of corners) line.dispose()
     if (from >= 0) term.select(from % term.cols, Math.floor(from / term.cols), to - from)
-    // Its start may have left the history, and a block or wide characters may wrap differently.
+    // The selection's start may have left the history, and a block or wide characters may wrap differently.
     if (from < 0 || text() !== before) term.clearSelection()
   }
 }

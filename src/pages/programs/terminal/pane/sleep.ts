@@ -13,12 +13,14 @@ const WAKE_LINE = dimLine('панель проснулась')
 const RESTART_LINE = dimLine('перезапуск')
 const AGENT_ENDED = 'программа завершилась, а её оболочка выполнила бы текст как команды'
 /** One line, without anything that a terminal would obey. */
-const undeliveredLine = (text: string, reason: string): string =>
-  dimLine(`не отправлено: ${sanitizePaste(text).replace(/[\r\n\t]+/g, ' ')} (${reason})`)
+const undelivered = (text: string, reason: string): string =>
+  `${sanitizePaste(text).replace(/[\r\n\t]+/g, ' ')} (${reason})`
+const undeliveredLine = (text: string, reason: string): string => dimLine(`не отправлено: ${undelivered(text, reason)}`)
 
 /** A question that opens while the user types gets his keys only after a pause: he was not answering it. */
 const PAUSE_MS = 700
 const CTRL_C = '\x03'
+const CURSOR_LEFT = '\x1b[D'
 
 /** A line sent so long ago comes back as a draft: he who sent it may not expect it any more. */
 const SENT_MS = 60_000
@@ -82,7 +84,7 @@ export function createSleep(core: PaneCore): Sleep {
     showBadge(preview || (wake && wakeState !== 'starting') ? { state: wakeState, preview: preview ?? '' } : null)
   }
 
-  /** Its screen tells when it takes texts. A command of the user's own may be a set-up for the shell itself. */
+  /** An agent's screen tells when it takes texts. A command of the user's own may be a set-up for the shell itself. */
   const runsAgent = (): boolean => {
     const harness = harnessOf(page.pane())
     return harness !== undefined && harness !== 'generic'
@@ -97,18 +99,20 @@ export function createSleep(core: PaneCore): Sleep {
   /** Answers why the program did not take the line. */
   const submit = async (line: string): Promise<string | undefined> => {
     try {
-      const given = await yelto.paneSubmit?.(paneId, line)
+      const given = await yelto.paneSubmit(paneId, line)
       return given?.ok === false ? given.reason : undefined
     } catch (error) {
       return messageOf(error)
     }
   }
 
-  const sendDraft = (draft: string): void => {
+  const sendDraft = ({ draft, behind = 0 }: TypedState): void => {
     // A shell would run the lines of a raw text one by one. An agent's pane may not have drawn yet that it takes pastes.
     if (runsAgent()) core.input.sendInput(wrapPaste(draft))
     else if (draft.includes('\n')) core.clipboard.pasteText(draft)
     else core.input.sendInput(draft)
+    const moves = Array.from(draft.slice(draft.length - behind), () => CURSOR_LEFT).join('')
+    if (moves) core.input.sendInput(moves)
   }
 
   const stopDelivery = (): void => {
@@ -131,7 +135,7 @@ export function createSleep(core: PaneCore): Sleep {
     while (isCurrent()) {
       // The next line waits for its own turn.
       const known = stage === 'ready' ? 'starting' : stage
-      const next = (await ask(yelto.paneStartStage?.(paneId, known))) ?? 'ready'
+      const next = (await ask(yelto.paneStartStage(paneId, known))) ?? 'ready'
       if (!isCurrent() || !wake) return
       stage = next
       if (stage !== 'ready' && stage !== 'ended') continue
@@ -140,17 +144,18 @@ export function createSleep(core: PaneCore): Sleep {
         const { submitted, draft } = endWake()
         for (const text of [...submitted, draft]) if (text.trim()) output.say(undeliveredLine(text, AGENT_ENDED))
       } else if (line === undefined) {
-        const { draft } = endWake()
-        if (draft) sendDraft(draft)
+        const typed = endWake()
+        if (typed.draft) sendDraft(typed)
       } else {
-        wake = { draft: wake.draft, submitted: rest }
+        wake = { ...wake, submitted: rest }
         showWaking()
         const refusal = await submit(line)
         if (!refusal) continue
         // The next view has it.
         if (state.disposed) leave(paneId, { draft: '', submitted: [line] })
         // The program shows a question: the line follows the answer.
-        else if (isCurrent() && wake && isAsked()) wake = { draft: wake.draft, submitted: [line, ...wake.submitted] }
+        else if (isCurrent() && wake && isAsked()) wake = { ...wake, submitted: [line, ...wake.submitted] }
+        else if (runsAgent()) page.show({ refused: undelivered(line, refusal) })
         else output.say(undeliveredLine(line, refusal))
       }
     }
@@ -180,7 +185,7 @@ export function createSleep(core: PaneCore): Sleep {
     held = undefined
     stage = 'starting'
     answering = false
-    page.show({ heldPreview: '' })
+    page.show({ heldPreview: '', refused: '' })
     showWaking()
   }
 
@@ -217,11 +222,11 @@ export function createSleep(core: PaneCore): Sleep {
 
   const joinProgram = async (): Promise<void> => {
     // The last output of a program may come after its end.
-    const runs = await ask(yelto.ptyHas?.(paneId))
+    const runs = await ask(yelto.ptyHas(paneId))
     if (!runs || state.disposed || !restsInSight()) return
     wakeUp(() => {
       usePaneRuntimeStore.getState().clearExit(paneId)
-      // It has the size that it was started with, not this view's.
+      // The program has the size that it was started with, not this view's.
       state.cols = 0
       core.fitting.doFit()
     })

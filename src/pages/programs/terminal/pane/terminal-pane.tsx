@@ -7,7 +7,7 @@ import type { Pane } from '#shared/window/state'
 import { type PanePage, QUIET_VIEW } from './core.ts'
 import { markedLinks } from './links.ts'
 import { type OpenPane, openPane } from './open-pane.ts'
-import { ExitBar, QuestionBadge, SleepBadge, StartOverlay } from './overlays.tsx'
+import { ExitBar, QuestionBadge, RefusedBar, SleepBadge, StartOverlay } from './overlays.tsx'
 import { createWidget } from './widget.ts'
 import '@xterm/xterm/css/xterm.css'
 import '../terminal.css'
@@ -69,7 +69,7 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
   // biome-ignore lint/correctness/useExhaustiveDependencies: the terminal reads the new values itself
   useEffect(() => opened.current?.applySettings(), [look, pane.agent])
 
-  const { ended, startingAt, bigChatMb, sleep, heldPreview } = view
+  const { ended, startingAt, bigChatMb, sleep, heldPreview, refused } = view
   return (
     // Capturing: a press that belongs to a program's own mouse handling goes no further than the widget.
     <div
@@ -85,6 +85,9 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
         <StartOverlay agent={pane.agent} since={startingAt} bigChatMb={bigChatMb} />
       )}
       {sleep && !ended && (!asks || sleep.preview) && <SleepBadge {...sleep} />}
+      {refused && !ended && (
+        <RefusedBar text={refused} onClose={() => setView((before) => ({ ...before, refused: '' }))} />
+      )}
       {ended && <ExitBar end={ended} heldPreview={heldPreview} onRestart={() => opened.current?.restart()} />}
       <LimitFallbackBanner paneId={pane.id} />
     </div>

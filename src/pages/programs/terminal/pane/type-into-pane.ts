@@ -5,5 +5,5 @@ import { inputDrops } from './registries.ts'
 export function typeIntoPane(paneId: string, text: string): void {
   const pane = inputDrops.get(paneId)
   if (pane?.holds()) pane.drop(text)
-  else yelto.ptyInput?.(paneId, wrapPaste(text))
+  else yelto.ptyInput(paneId, wrapPaste(text))
 }

@@ -4,6 +4,8 @@ import { PASTE_END, PASTE_START } from './paste.ts'
 /** What was typed into a pane whose program can't take it yet. */
 export interface TypedState {
   draft: string
+  /** How much of the draft stands behind the cursor. */
+  behind?: number
   /** Lines sent with Enter, oldest first. */
   submitted: string[]
 }
@@ -15,7 +17,9 @@ const ESC_SEQ = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][\s\S]*?(?:\x07|\x1b\\|$)|P[\s\S]*
 const ESC_SEQ_HERE = new RegExp(ESC_SEQ, 'y')
 const ESC_SEQS = new RegExp(ESC_SEQ, 'g')
 
-const dropLastChar = (text: string): string => text.replace(/[\s\S]$/u, '')
+const lastChar = (text: string): number => /[\s\S]$/u.exec(text)?.[0].length ?? 0
+const firstChar = (text: string): number => /^[\s\S]/u.exec(text)?.[0].length ?? 0
+const dropLastChar = (text: string): string => text.slice(0, text.length - lastChar(text))
 
 function enter({ draft, submitted }: TypedState): TypedState {
   // A backslash at the end continues the line, as in the agent programs.
@@ -23,21 +27,59 @@ function enter({ draft, submitted }: TypedState): TypedState {
   return { draft: '', submitted: draft.trim() ? [...submitted, draft] : submitted }
 }
 
-function typeChar(state: TypedState, char: string): TypedState {
-  const { draft, submitted } = state
-  switch (char) {
-    case '\r':
-      return enter(state)
+/** What a key makes of the text on both sides of the cursor; nothing when it does nothing to it. */
+function edited(key: string, before: string, after: string): [before: string, after: string] | undefined {
+  const movedTo = (at: number): [string, string] => [(before + after).slice(0, at), (before + after).slice(at)]
+  switch (key) {
     case '\x7f':
     case '\b':
-      return { draft: dropLastChar(draft), submitted }
+      return [dropLastChar(before), after]
+    case '\x1b[3~':
+      return [before, after.slice(firstChar(after))]
     case '\x15':
-      return { draft: '', submitted }
+      return ['', after]
     case '\x17':
-      return { draft: draft.replace(/\S*\s*$/, ''), submitted }
+      return [before.replace(/\S*\s*$/, ''), after]
+    case '\x1b[D':
+    case '\x1bOD':
+      return movedTo(before.length - lastChar(before))
+    case '\x1b[C':
+    case '\x1bOC':
+      return movedTo(before.length + firstChar(after))
+    case '\x01':
+    case '\x1b[H':
+    case '\x1bOH':
+    case '\x1b[1~':
+      return movedTo(before.lastIndexOf('\n') + 1)
+    case '\x05':
+    case '\x1b[F':
+    case '\x1bOF':
+    case '\x1b[4~':
+      return movedTo(before.length + (/^[^\n]*/.exec(after)?.[0].length ?? 0))
     default:
-      return char === '\n' || char >= ' ' ? { draft: draft + char, submitted } : state
+      return undefined
   }
+}
+
+const sides = ({ draft, behind = 0 }: TypedState): [before: string, after: string] => {
+  const cursor = draft.length - behind
+  return [draft.slice(0, cursor), draft.slice(cursor)]
+}
+
+function joined([before, after]: [before: string, after: string], { submitted }: TypedState): TypedState {
+  return { draft: before + after, ...(after && { behind: after.length }), submitted }
+}
+
+function insert(state: TypedState, text: string): TypedState {
+  const [before, after] = sides(state)
+  return joined([before + text, after], state)
+}
+
+function typeKey(state: TypedState, key: string): TypedState {
+  if (key === '\r') return enter(state)
+  const next = edited(key, ...sides(state))
+  if (next) return joined(next, state)
+  return key === '\n' || key >= ' ' ? insert(state, key) : state
 }
 
 /** The state after some typed data, with the editing keys that agent programs and shells share. */
@@ -48,16 +90,18 @@ export function feedTyped(state: TypedState, data: string): TypedState {
       const from = at + PASTE_START.length
       const end = data.indexOf(PASTE_END, from)
       const pasted = data.slice(from, end < 0 ? undefined : end).replace(/\r\n?/g, '\n')
-      next = { draft: next.draft + pasted, submitted: next.submitted }
+      next = insert(next, pasted)
       at = end < 0 ? data.length : end + PASTE_END.length
     } else if (data.startsWith('\x1b\r', at)) {
-      next = typeChar(next, '\n')
+      next = typeKey(next, '\n')
       at += 2
     } else if (data[at] === '\x1b') {
       ESC_SEQ_HERE.lastIndex = at
-      at += ESC_SEQ_HERE.exec(data)?.[0].length ?? 1
+      const [sequence] = ESC_SEQ_HERE.exec(data) ?? ['\x1b']
+      next = typeKey(next, sequence)
+      at += sequence.length
     } else {
-      next = typeChar(next, data[at] ?? '')
+      next = typeKey(next, data[at] ?? '')
       at++
     }
   }

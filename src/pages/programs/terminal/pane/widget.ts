@@ -43,7 +43,7 @@ const widgetOptions = (settings: AppSettings, agent: PaneKind): ITerminalOptions
   lineHeight: 1.2,
   cursorStyle: 'bar',
   cursorWidth: 1,
-  cursorInactiveStyle: 'bar',
+  cursorInactiveStyle: 'outline',
   allowProposedApi: true,
   // A transparent widget draws noticeably slower.
   allowTransparency: isSeeThrough(settings),
@@ -54,7 +54,7 @@ const widgetOptions = (settings: AppSettings, agent: PaneKind): ITerminalOptions
   scrollOnUserInput: false,
   macOptionIsMeta: isMacPlatform(),
   windowsPty: windowsPty(),
-  // It reports each malformed sequence, and binary output is full of them.
+  // The widget would report each malformed sequence, and binary output is full of them.
   logLevel: 'off',
 })
 

@@ -19,10 +19,10 @@ export function TerminalPool() {
     .join(',')
 
   useEffect(() => {
-    yelto.reportShownPanes?.(shown ? shown.split(',') : [])
+    yelto.reportShownPanes(shown ? shown.split(',') : [])
   }, [shown])
 
-  useEffect(() => yelto.onPaneSleep?.((paneId) => usePaneRuntimeStore.getState().noteAsleep(paneId)), [])
+  useEffect(() => yelto.onPaneSleep((paneId) => usePaneRuntimeStore.getState().noteAsleep(paneId)), [])
 
   useEffect(() => {
     if (mayShowSleep) return

@@ -56,7 +56,7 @@ export function terminalTheme(themeId: string, seeThrough: boolean, agent: strin
     brightCyan: cyan,
     brightWhite: foreground,
     ...(agent === 'codex' && { extendedAnsi: codexPalette(background) }),
-    // Its colour stays: the widget keeps text readable against it.
+    // The background keeps its colour: the widget keeps text readable against it.
     ...(seeThrough && { background: `${background}00` }),
   }
 }

@@ -3,7 +3,7 @@ import type { PageScale } from '#shared/window/shell'
 import { browserServiceOf } from '../support/widget-inside.ts'
 
 let current: PageScale = { on: false, scale: 1, dsf: 0 }
-/** One check for each terminal. */
+/** Functions that check the scale, one for each terminal. */
 const recheck = new Set<() => void>()
 
 /**
@@ -26,11 +26,9 @@ applyInfo(yelto.uiScaleInitial)
 
 /** Follows the window's scale; the returned function ends that. */
 export function initUiScale(): () => void {
-  const { uiScale, onUiScale } = yelto
-  if (!onUiScale) return () => {}
   // Without an answer the value of the start holds until the next change.
-  uiScale?.().then(applyInfo, () => {})
-  return onUiScale(applyInfo)
+  yelto.uiScale().then(applyInfo, () => {})
+  return yelto.onUiScale(applyInfo)
 }
 
 /** Makes the widget draw at the ratio of `terminalDpr`; the returned function gives it back the page's. */

@@ -81,7 +81,7 @@ export function writeBufferOf(term: Terminal): WriteBuffer | undefined {
   return isRecord(buffer) && typeof buffer._didUserInput === 'boolean' ? (buffer as unknown as WriteBuffer) : undefined
 }
 
-/** All that makes the browser lay out and paint a terminal while it parses. */
+/** The widget's work that makes the browser lay out and paint a terminal while it parses. */
 export interface Drawing {
   hold(): void
   /** Does what was held back, once. */

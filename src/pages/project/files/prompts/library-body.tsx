@@ -14,7 +14,7 @@ export interface PromptLibraryProps {
   onClose(): void
 }
 
-const listPrompts = () => yelto.promptsList?.()
+const listPrompts = () => yelto.promptsList()
 
 function DraftFields({ draft, onChange }: { draft: PromptDraft; onChange(draft: PromptDraft): void }) {
   const field = (name: 'title' | 'tags' | 'body', label: string, placeholder: string) => {
@@ -64,7 +64,7 @@ export function LibraryBody({ hasTarget, onInsert, onClose }: PromptLibraryProps
     saving.current = true
     const turn = opened.current
     try {
-      const saved = await yelto.promptsSave?.(changeOf(sent))
+      const saved = await yelto.promptsSave(changeOf(sent))
       void list.reload()
       if (!saved || turn !== opened.current) return
       // What was typed meanwhile stays.
@@ -83,7 +83,7 @@ export function LibraryBody({ hasTarget, onInsert, onClose }: PromptLibraryProps
     const text = `Удалить промпт «${title.trim() || 'без названия'}»?`
     if (!(await askUser({ text, confirm: 'Удалить', danger: true }))) return
     try {
-      await yelto.promptsDelete?.(id)
+      await yelto.promptsDelete(id)
       open(undefined)
       await list.reload()
     } catch (error) {

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { Notice, Progress, Segmented } from '#pages/kit/ui'
 import type { DiffLine } from '#shared/project/diff'
 import type { ChangedFile, GitDiffRecord, ReviewAnchor } from '#shared/project/git'
@@ -45,7 +46,7 @@ export function DiffPane({ root, file, chatId }: { root: string; file: ChangedFi
 
   const moveHunk = (hunkId: string) =>
     run(async () => {
-      if (!revision || !fileRevision || !yelto.gitAction) return
+      if (!revision || !fileRevision || !knows('gitAction')) return
       const action = { kind: staged ? 'unstage-hunk' : 'stage-hunk', path, fileRevision, hunkId } as const
       const { ok, error } = await yelto.gitAction({ root, revision, action })
       if (!ok) throw new Error(error || 'Не удалось изменить индекс для фрагмента')

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { Button, Hint, Notice, TextArea, tip, useFocusBack } from '#pages/kit/ui'
 import type { ChangedFile, GitAction, GitActionResult, GitLogEntry, GitStatusSnapshot } from '#shared/project/git'
 import { diffKey, useChanges } from './store.ts'
@@ -38,7 +39,7 @@ export function GitControls({ root, snapshot, file }: GitControlsProps) {
   const [message, setMessage] = useState('')
   const [asked, setAsked] = useState<GitAction>()
   const [history, setHistory] = useState<GitLogEntry[]>()
-  const blocked = busy || !revision || !yelto.gitAction
+  const blocked = busy || !revision || !knows('gitAction')
   const hasStaged = files.some(({ staged }) => staged)
   const canCommit = !blocked && hasStaged && message.trim() !== ''
   const lacking = hasStaged ? 'Напишите сообщение коммита' : 'Сначала выберите файл и нажмите «В индекс»'
@@ -49,13 +50,13 @@ export function GitControls({ root, snapshot, file }: GitControlsProps) {
   } as const
 
   async function loadHistory(): Promise<undefined> {
-    setHistory(await yelto.gitLog?.(root, HISTORY_LENGTH))
+    setHistory(await yelto.gitLog(root, HISTORY_LENGTH))
   }
 
   function act(action: GitAction) {
     const work = async () => {
       setAsked(undefined)
-      const result = revision && (await yelto.gitAction?.({ root, revision, action }))
+      const result = revision && (await yelto.gitAction({ root, revision, action }))
       if (!result) return
       if (result.committed) setMessage('')
       if (!result.ok) throw new Error(failureOf(result))
@@ -105,8 +106,8 @@ export function GitControls({ root, snapshot, file }: GitControlsProps) {
       )}
       {history && <History commits={history} locked={blocked || files.length > 0} ask={setAsked} />}
       {outcome && <Notice kind={outcome.kind}>{outcome.text}</Notice>}
-      {!yelto.gitAction && <Hint>Git-действия появятся после полного обновления приложения.</Hint>}
-      {yelto.gitAction && !revision && <Hint>Обновите список перед действием.</Hint>}
+      {!knows('gitAction') && <Hint>Git-действия появятся после полного обновления приложения.</Hint>}
+      {knows('gitAction') && !revision && <Hint>Обновите список перед действием.</Hint>}
     </>
   )
 }

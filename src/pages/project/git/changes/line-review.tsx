@@ -1,4 +1,5 @@
 import { type FormEvent, useCallback, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { Button, Hint, Notice, TextArea, useLoad } from '#pages/kit/ui'
 import { useChatSessions } from '#pages/model/chats'
 import type { GitDiffRecord, ListedComment, ReviewAnchor } from '#shared/project/git'
@@ -23,7 +24,7 @@ interface LineReviewProps {
 export function LineReview({ root, path, record, anchor, chatId, onClear }: LineReviewProps) {
   const { revision, fileRevision, diffRevision } = record ?? {}
   // biome-ignore lint/correctness/useExhaustiveDependencies: another diff may make comments stale, or fresh again
-  const list = useCallback(() => yelto.reviewList?.(root, path), [root, path, revision, diffRevision])
+  const list = useCallback(() => yelto.reviewList(root, path), [root, path, revision, diffRevision])
   const { value: comments = [], error, reload } = useLoad(list)
   const { busy, outcome, run } = useWork()
   const [draft, setDraft] = useState(() => draftOf(''))
@@ -34,7 +35,7 @@ export function LineReview({ root, path, record, anchor, chatId, onClear }: Line
     anchor?.revision !== revision || anchor?.fileRevision !== fileRevision || anchor?.diffRevision !== diffRevision
 
   async function handOver(to: string) {
-    if (!yelto.reviewFeedback) throw new Error(MISSING)
+    if (!knows('reviewFeedback')) throw new Error(MISSING)
     const text = await yelto.reviewFeedback(root, openIds)
     const chats = useChatSessions.getState()
     chats.setDraft(to, chats.drafts[to] ? `${chats.drafts[to]}\n\n${text}` : text)
@@ -45,7 +46,7 @@ export function LineReview({ root, path, record, anchor, chatId, onClear }: Line
     event.preventDefault()
     let saved = false
     const add = async (): Promise<undefined> => {
-      if (!yelto.reviewAdd || !anchor) throw new Error(MISSING)
+      if (!knows('reviewAdd') || !anchor) throw new Error(MISSING)
       await yelto.reviewAdd(root, { ...draft, anchor })
       saved = true
     }
@@ -59,7 +60,7 @@ export function LineReview({ root, path, record, anchor, chatId, onClear }: Line
   }
 
   const toggle = ({ id, resolvedAt }: ListedComment) =>
-    run(async () => void (await yelto.reviewResolve?.(root, id, !resolvedAt)), reload)
+    run(async () => void (await yelto.reviewResolve(root, id, !resolvedAt)), reload)
 
   const label = anchor && `Замечание к строке ${anchor.line} (${anchor.side === 'new' ? 'новая' : 'старая'})`
   return (

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { knows } from '#pages/kit/system'
 import { messageOf } from '#shared/base'
 import type { GitDiffRecord, GitStatusSnapshot } from '#shared/project/git'
 
@@ -33,7 +34,7 @@ export const useChanges = create<Changes>()((set, get) => ({
   onlyHere: true,
 
   async refresh(root) {
-    if (!root || !yelto.gitStatus) return
+    if (!root || !knows('gitStatus')) return
     if (get().loading[root]) return void askedAgain.add(root)
     set(({ loading }) => ({ loading: { ...loading, [root]: true } }))
     const snapshot = await yelto.gitStatus(root).catch((error: unknown): GitStatusSnapshot => {
@@ -50,7 +51,7 @@ export const useChanges = create<Changes>()((set, get) => ({
 
   async loadDiff(root, path, staged) {
     const key = diffKey(root, path, staged)
-    if (get().diffs[key] || !yelto.gitDiff) return
+    if (get().diffs[key] || !knows('gitDiff')) return
     const snapshot = get().byRoot[root]
     const record = await yelto.gitDiff(root, path, { staged }).catch((error: unknown): GitDiffRecord => {
       return { ok: false, path, staged, diff: '', error: messageOf(error) }

@@ -28,7 +28,7 @@ export function PaneCopyBadge({ pane }: { pane: Pane }) {
     event.stopPropagation()
     if (busy) return
     const tell = (reason: string) => tellUser(`Просьба о выпуске не отправлена: ${reason}`)
-    yelto.paneSubmit?.(pane.id, 'Выпусти свою работу на прод.').then(
+    yelto.paneSubmit(pane.id, 'Выпусти свою работу на прод.', 0, true).then(
       (given) => given.ok || tell(given.reason),
       (error) => tell(messageOf(error)),
     )

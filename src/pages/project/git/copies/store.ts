@@ -8,9 +8,9 @@ const show = (views: ParallelPaneView[]) =>
   useParallel.setState({ byPane: Object.fromEntries(views.map((view) => [view.paneId, view])) })
 
 export function startParallelSync(): () => void {
-  yelto.parallelList?.().then(show, () => {}) // the next change brings the whole list
-  const stopViews = yelto.onParallelState?.(show)
-  const stopMoves = yelto.onParallelPaneCwd?.(({ paneId, cwd }) => useStore.getState().setPaneCwd(paneId, cwd))
+  yelto.parallelList().then(show, () => {}) // the next change brings the whole list
+  const stopViews = yelto.onParallelState(show)
+  const stopMoves = yelto.onParallelPaneCwd(({ paneId, cwd }) => useStore.getState().setPaneCwd(paneId, cwd))
   return () => {
     stopViews?.()
     stopMoves?.()

@@ -43,7 +43,7 @@ export function ExistingWorktrees({ root, ownFolder, items, onRemoved, onClosePa
       throw new Error('Это копия задачи: её убирает сама задача («Задачи» → очистка), иначе задача сломается.')
     }
     // Without the list git itself still refuses to drop changes unasked.
-    const status = await yelto.gitStatus?.(path).catch(() => undefined)
+    const status = await yelto.gitStatus(path).catch(() => undefined)
     const changed = status?.files.map((file) => file.path) ?? []
     if (changed.length > 0 && !force) {
       throw new Error(`В копии ${changed.length} незакоммиченных изменений. Закоммитьте их или удалите принудительно.`)
@@ -51,7 +51,7 @@ export function ExistingWorktrees({ root, ownFolder, items, onRemoved, onClosePa
     if (!(await askUser({ text: removalQuestion(item, deleteBranch, changed), confirm: 'Удалить', danger: true })))
       return
     if (onClosePanesAt(path) > 0) await new Promise((resolve) => setTimeout(resolve, PANES_END_MS))
-    const result = await yelto.gitRemoveWorktree?.(root, { path, branch: branch || undefined, deleteBranch, force })
+    const result = await yelto.gitRemoveWorktree(root, { path, branch: branch || undefined, deleteBranch, force })
     if (!result?.ok) throw new Error(result?.error || 'Не удалось удалить worktree.')
     if (deleteBranch && branch && !result.branchDeleted) {
       setNotice(

@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react'
 import { baseName, plural } from '#pages/kit/format'
+import { knows } from '#pages/kit/system'
 import { Button, Field, Hint, Notice, Progress, Segmented, TextInput, useLoad } from '#pages/kit/ui'
 import { readKept, writeKept } from '#pages/model/modes'
 import { messageOf } from '#shared/base'
@@ -46,8 +47,8 @@ const promiseFor = (count: number) =>
     : `Создадутся ${count} ${plural(count, 'терминал', 'терминала', 'терминалов')}, каждый в своём worktree.`
 
 export function WorktreeForm({ root, onClose, onCreate, onClosePanesAt }: WorktreeProps) {
-  const facts = useLoad(useCallback(() => yelto.gitInfo?.(root), [root]))
-  const list = useLoad(useCallback(() => yelto.gitListWorktrees?.(root), [root]))
+  const facts = useLoad(useCallback(() => yelto.gitInfo(root), [root]))
+  const list = useLoad(useCallback(() => yelto.gitListWorktrees(root), [root]))
   const [{ count, agent, prefix }, setChoices] = useState(lastChoices)
   const choose = (change: Partial<ReturnType<typeof lastChoices>>) => setChoices((now) => ({ ...now, ...change }))
   const [creating, setCreating] = useState(false)
@@ -56,7 +57,7 @@ export function WorktreeForm({ root, onClose, onCreate, onClosePanesAt }: Worktr
   const usable = info?.repo && info.hasCommits
 
   async function submit() {
-    if (!usable || creating || !yelto.gitCreateWorktrees) return
+    if (!usable || creating || !knows('gitCreateWorktrees')) return
     setCreating(true)
     setError('')
     writeKept('worktree.count', String(count))

@@ -36,7 +36,7 @@ const wanted = () => useSettingsStore.getState().settings.autoShowAgentMedia !==
 async function resolve({ kind, variants }: Candidate, folder: string, fromPaneId: string): Promise<Found | undefined> {
   for (const variant of variants) {
     // A name that can't be looked up is no file to show.
-    const file = await yelto.pathResolve?.(variant, folder).catch(() => undefined)
+    const file = await yelto.pathResolve(variant, folder).catch(() => undefined)
     if (!file?.exists || file.isDir || !file.path || shownKind(file.path) !== kind) continue
     return { kind, item: { path: file.path, fromPaneId, ...(file.mtimeMs && { mtimeMs: file.mtimeMs }) } }
   }
@@ -95,11 +95,11 @@ export const initAgentMedia = (showMedia: ShowMedia) => (): (() => void) => {
   }
 
   const ends = [
-    yelto.onAgentStatus?.((event) => {
+    yelto.onAgentStatus((event) => {
       const answer = agentAnswer(event)
       if (answer) take(event.paneId, answer.id, answer.text)
     }),
-    yelto.onAgentQuestion?.(({ paneId, id, text }) => take(paneId, `q:${id}`, text)),
+    yelto.onAgentQuestion(({ paneId, id, text }) => take(paneId, `q:${id}`, text)),
   ]
   return () => {
     for (const end of ends) end?.()

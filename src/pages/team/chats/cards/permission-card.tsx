@@ -92,7 +92,7 @@ function ToolApproval({ item: { permKind, title, toolName, detail, input }, onAn
 
 interface PermissionCardProps {
   item: Request
-  /** Its turn has ended, as by a restart: nobody would hear an answer. */
+  /** The turn of the request has ended, as by a restart: an answer would reach no program. */
   expired: boolean
   decide: Decide
 }

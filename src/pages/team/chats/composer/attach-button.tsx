@@ -5,7 +5,7 @@ export function AttachButton({ disabled, onPick }: { disabled?: boolean; onPick(
   const picker = useRef<HTMLInputElement>(null)
 
   function take({ currentTarget }: ChangeEvent<HTMLInputElement>) {
-    onPick([...(currentTarget.files ?? [])].map((file) => yelto.pathForFile?.(file) ?? ''))
+    onPick([...(currentTarget.files ?? [])].map((file) => yelto.pathForFile(file) ?? ''))
     // Or the same file could not be picked twice.
     currentTarget.value = ''
   }

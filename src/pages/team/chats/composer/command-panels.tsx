@@ -1,3 +1,4 @@
+import { knows } from '#pages/kit/system'
 import { Button, Hint, IconButton, ListItem, Progress, Row, tip } from '#pages/kit/ui'
 import { Discovery } from '#pages/library/items'
 import { keepFocus } from './mentions.tsx'
@@ -15,7 +16,7 @@ const SHARED_COMMANDS = [
 
 /** The commands that a text may still become. */
 export function CommandList({ text, onText }: { text: string; onText(text: string): void }) {
-  if (!yelto.slashPreview || !/^\/[a-z-]*$/.test(text)) return null
+  if (!knows('slashPreview') || !/^\/[a-z-]*$/.test(text)) return null
   const commands = SHARED_COMMANDS.filter(({ name }) => name.startsWith(text.slice(1)))
   if (commands.length === 0) return null
   return (

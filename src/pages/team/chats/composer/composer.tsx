@@ -34,7 +34,7 @@ export interface ComposerProps {
   engine?: ChatEngineId
   onEngineChange?(engine: ChatEngineId): void
   options?: EngineOptions
-  /** Without it there are no chips. */
+  /** Without this callback there are no chips for the options. */
   onOptions?(change: EngineOptions): void
   tokens?: number
   error?: string
@@ -47,12 +47,14 @@ export interface ComposerProps {
   /** Takes dictated text in place of `onSend`. */
   onVoiceSend?: ComposerProps['onSend']
   onVoiceError?(message: string, code?: string): void
-  /** Without them the paths of dropped and pasted files are typed into the text. */
+  /** Without attachments the paths of dropped and pasted files are typed into the text. */
   attachments?: Attachments
   /** Hears the keys that the list of files leaves, and may keep Enter from sending by preventing its default. */
   onInputKeyDown?(event: KeyboardEvent<HTMLTextAreaElement>): void
   textareaRef?: RefObject<HTMLTextAreaElement | null>
 }
+
+const STILL_BUSY = 'Агент ещё отвечает. Текст останется здесь: отправьте его после ответа или остановите ход.'
 
 function useNotice(): [text: string | undefined, show: (text: string) => void] {
   const [notice, setNotice] = useState<{ text: string }>()
@@ -74,11 +76,15 @@ export function Composer(props: ComposerProps) {
   const wantedCaret = useRef<number>(undefined)
   const [notice, showNotice] = useNotice()
 
-  /** Changes the text for the user, who goes on typing at `place`. */
-  function write(text: string, place = text.length) {
+  function fill(text: string, place = text.length) {
     wantedCaret.current = text === input.current?.value ? undefined : place
     setCaret(place)
     onChange(text)
+  }
+
+  /** Changes the text for the user, who goes on typing at `place`. */
+  function write(text: string, place?: number) {
+    fill(text, place)
     input.current?.focus()
   }
 
@@ -89,7 +95,7 @@ export function Composer(props: ComposerProps) {
     if (place !== undefined) input.current?.setSelectionRange(place, place)
   }, [value, input])
 
-  // Also after a time of being disabled, which takes the focus away.
+  // Takes the focus also after a time of being disabled, which takes it away.
   useLayoutEffect(() => {
     const field = input.current
     if (!field || !props.autoFocus || disabled) return
@@ -111,6 +117,7 @@ export function Composer(props: ComposerProps) {
     from: voiceFrom,
     disabled,
     write,
+    fill,
     send: (text) => handOver(text, props.onVoiceSend),
     onError(message, code) {
       showNotice(message)
@@ -121,6 +128,7 @@ export function Composer(props: ComposerProps) {
   const ready = canSend && (value.trim() !== '' || !!attachments?.paths.length)
 
   function send() {
+    if (busy && !props.allowWhileBusy && value.trim()) return showNotice(STILL_BUSY)
     if (!ready) return
     input.current?.focus()
     if (commands.run()) return

@@ -26,7 +26,7 @@ export function useMentions(root: string | undefined, query: string | undefined,
     if (!root || query === undefined) return
     let current = true
     const timer = setTimeout(() => {
-      yelto.fsFindFiles?.(root, query, MAX_HITS).then(
+      yelto.fsFindFiles(root, query, MAX_HITS).then(
         (found) => current && setPaths(found),
         // Without a list the "@" is just text.
         () => {},

@@ -1,13 +1,13 @@
 /** The paths of dropped or pasted files. A picture that is no file yet, such as a screenshot, is saved first. */
 export async function resolveFiles(files: readonly File[]): Promise<string[]> {
-  const paths = await Promise.all(files.map((file) => yelto.pathForFile?.(file) || savePicture(file)))
+  const paths = await Promise.all(files.map((file) => yelto.pathForFile(file) || savePicture(file)))
   return paths.filter(Boolean)
 }
 
 async function savePicture(file: File): Promise<string> {
   if (!file.type.startsWith('image/')) return ''
   try {
-    return (await yelto.saveImageBytes?.(new Uint8Array(await file.arrayBuffer()), file.type)) ?? ''
+    return (await yelto.saveImageBytes(new Uint8Array(await file.arrayBuffer()), file.type)) ?? ''
   } catch {
     // One picture that can't be saved must not keep the others out.
     return ''

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { useStore } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base'
 import { type ChatEngineId, parseSlash, type SlashPreview, type SlashSkill } from '#shared/programs/chats'
@@ -22,16 +23,16 @@ async function ask(name: string, args: string, { text, root, engine, readOnly }:
     if (readOnly) {
       throw new Error('Этот режим не допускает установки в проект. Сначала смените режим задачи с новой политикой.')
     }
-    if (!yelto.discoverySearch) throw new Error('Для автоподбора требуется обновлённый Desktop')
+    if (!knows('discoverySearch')) throw new Error('Для автоподбора требуется обновлённый Desktop')
     return { topic: args, root }
   }
   if (name === 'tests' && readOnly) {
     throw new Error('В этой задаче запрещена запись. Смените режим с новой политикой на доске задач.')
   }
-  if ((name === 'skill' || name === 'parse-skills') && !args && yelto.slashSkills) {
+  if ((name === 'skill' || name === 'parse-skills') && !args && knows('slashSkills')) {
     return { skills: await yelto.slashSkills({ root, workspaceId, engine }) }
   }
-  return { preview: await yelto.slashPreview!({ root, workspaceId, engine, text }) }
+  return { preview: await yelto.slashPreview({ root, workspaceId, engine, text }) }
 }
 
 /** The commands that all engines share. They only prepare a text, which the user reads and sends himself. */
@@ -63,7 +64,7 @@ export function useCommands(input: CommandInput, onFailure: (message: string) =>
 
   /** Answers whether the text is a command, and so no message. */
   function run(): boolean {
-    const command = yelto.slashPreview && parseSlash(text)
+    const command = knows('slashPreview') && parseSlash(text)
     if (!command) return false
     if (reading) return true
     if (command.name === 'help') setHelp(true)

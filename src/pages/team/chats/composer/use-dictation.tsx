@@ -23,14 +23,17 @@ interface DictationOptions {
   root: string | undefined
   from: string
   disabled: boolean | undefined
+  /** For the user, who goes on in the input. */
   write(text: string): void
+  /** Leaves the keyboard where it is. */
+  fill(text: string): void
   /** Sends what was said at once. */
   send(text: string): void
   onError(message: string, code?: string): void
 }
 
 export interface ComposerDictation {
-  /** It listens or connects: the keys and buttons of the composer wait. */
+  /** The dictation listens or connects: the keys and buttons of the composer wait. */
   active: boolean
   /** The last words are still to come. */
   processing: boolean
@@ -52,7 +55,7 @@ const joined = (...texts: string[]): string => texts.filter(Boolean).join(' ')
 
 /** Dictation into a composer, and the names that the user corrects afterwards. */
 export function useDictation(options: DictationOptions): ComposerDictation {
-  const { value, root, from, disabled, write, send, onError } = options
+  const { value, root, from, disabled, write, fill, send, onError } = options
   const { voiceReviewBeforeSend, voiceLearnCorrections } = useSettingsStore(({ settings }) => settings)
   /** What stands in the input before the words that are being said. */
   const prefix = useRef('')
@@ -62,11 +65,11 @@ export function useDictation(options: DictationOptions): ComposerDictation {
   const voice = useVoiceInput({
     root,
     from,
-    onPartial: (text) => write(joined(prefix.current, text)),
+    onPartial: (text) => fill(joined(prefix.current, text)),
     onFinal(said) {
       const text = joined(prefix.current, said)
       prefix.current = voiceReviewBeforeSend ? text : ''
-      write(prefix.current)
+      fill(prefix.current)
       if (voiceReviewBeforeSend) setDraft({ text, workspaceId: voiceContext(root).workspaceId })
       else if (text.trim()) send(text.trim())
     },
@@ -89,7 +92,7 @@ export function useDictation(options: DictationOptions): ComposerDictation {
     if (!active) {
       prefix.current = value
       setDraft(undefined)
-      // Its keys also end the dictation.
+      // Focuses the text field, whose keys also end the dictation.
       write(value)
     }
     voice.toggle()

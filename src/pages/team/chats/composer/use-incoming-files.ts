@@ -4,7 +4,7 @@ import { type Range, resolveFiles, typePaths } from './paths.ts'
 
 interface FileTarget {
   input: RefObject<HTMLTextAreaElement | null>
-  /** Without them the paths of files are typed into the text. */
+  /** Without attachments the paths of files are typed into the text. */
   attachments?: Attachments
   disabled?: boolean
   write(text: string, caret?: number): void

@@ -1,4 +1,5 @@
 import { Icon } from '#pages/kit/icons'
+import { knows } from '#pages/kit/system'
 import { CHAT_ENGINES, type ChatEngineId, normalizeChatEngine } from '#shared/programs/chats'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import { ChipSelect } from './chip-select.tsx'
@@ -21,7 +22,7 @@ export const EngineSelect = ({ value, onChange, disabled, bare }: EngineSelectPr
     items={CHAT_ENGINES.map((engine) => ({
       value: engine,
       label: HARNESS_CAPS[engine].label,
-      disabled: engine === 'opencode' && !yelto.openCodeConnection,
+      disabled: engine === 'opencode' && !knows('openCodeConnection'),
     }))}
     disabled={disabled}
     onPick={(picked) => onChange(normalizeChatEngine(picked))}

@@ -23,7 +23,7 @@ export function OpenCodeConnection({ busy }: { busy: boolean }) {
   const [error, setError] = useState('')
 
   useEffect(() => {
-    yelto.openCodeConnection?.().then(
+    yelto.openCodeConnection().then(
       (view) => {
         setStored(view)
         setDraft(draftOf(view))
@@ -54,7 +54,7 @@ export function OpenCodeConnection({ busy }: { busy: boolean }) {
 
   function save(event: FormEvent) {
     event.preventDefault()
-    void change(yelto.saveOpenCodeConnection?.(draft), 'Не удалось сохранить ключ')
+    void change(yelto.saveOpenCodeConnection(draft), 'Не удалось сохранить ключ')
   }
 
   async function remove() {
@@ -65,7 +65,7 @@ export function OpenCodeConnection({ busy }: { busy: boolean }) {
           confirm: 'Удалить',
         }
     if (!(await askUser({ ...question, danger: true }))) return
-    await change(yelto.removeOpenCodeConnection?.(), 'Не удалось удалить подключение')
+    await change(yelto.removeOpenCodeConnection(), 'Не удалось удалить подключение')
   }
 
   return (

@@ -23,8 +23,8 @@ const PROVIDERS: readonly (Option<OpenCodeProvider> & { vendor?: true })[] = [
 ]
 
 const ROUTER: Option<'router'> = { value: 'router', label: 'Yelto Router — без своего ключа' }
-const askRouter = () => yelto.routerView?.()
-const ROUTER_LOAD = { watch: (reload: () => void) => yelto.onRouterChanged?.(reload) }
+const askRouter = () => yelto.routerView()
+const ROUTER_LOAD = { watch: (reload: () => void) => yelto.onRouterChanged(reload) }
 
 const PROTOCOLS: readonly Option<OpenCodeProtocol>[] = [
   { value: 'chat-completions', label: 'OpenAI Chat Completions' },
@@ -54,8 +54,8 @@ function routerDraft({ models, selectedModel }: RouterView, model: string): Conn
 export function OpenCodeFields({ draft, onChange }: FieldsProps) {
   const { value: router } = useLoad(askRouter, ROUTER_LOAD)
   useEffect(() => {
-    // Its models are listed anew only for who asks.
-    if (draft.router) yelto.routerRefresh?.().catch(() => {})
+    // The router's models are listed anew only on request.
+    if (draft.router) yelto.routerRefresh().catch(() => {})
   }, [draft.router])
   return (
     <>

@@ -14,7 +14,7 @@ export function CodeBlock({ lang, text }: { lang: string; text: string }) {
   }, [copied])
 
   const copy = () =>
-    yelto.clipboardWrite?.(text).then(
+    yelto.clipboardWrite(text).then(
       () => setCopied(true),
       // The button keeps its name: nothing was copied.
       () => {},

@@ -1,5 +1,6 @@
 import type { MouseEvent, ReactNode } from 'react'
 import { tip } from '#pages/kit/ui'
+import { openLink } from '#pages/model/browser'
 
 /** Browsers skip spaces and control characters within a scheme. */
 const IGNORED = /[\x00-\x20\x7f-\x9f]/g
@@ -10,11 +11,11 @@ const safeHref = (href: string): string | undefined =>
 
 const stay = (event: MouseEvent) => event.preventDefault()
 
-/** A link that an agent wrote. However it is pressed, the page stays; web addresses go to the system's browser. */
+/** A link that an agent wrote. However it is pressed, the page stays; web addresses open where the settings say. */
 export function Link({ href, children }: { href: string; children: ReactNode }) {
   function open(event: MouseEvent) {
     stay(event)
-    if (/^https?:\/\//i.test(href)) void yelto.openExternal?.(href)
+    if (/^https?:\/\//i.test(href)) openLink(href, { invert: event.ctrlKey || event.metaKey })
   }
   return (
     <a href={safeHref(href)} draggable={false} onClick={open} onAuxClick={stay} {...tip(href)}>

@@ -1,5 +1,7 @@
 import { baseName } from '#pages/kit/format'
 import { isMediaPath, splitLineSuffix, viewerKind, withDecoded } from '#pages/kit/links'
+import { knows } from '#pages/kit/system'
+import { openLink } from '#pages/model/browser'
 import { gotoPane, useStore } from '#pages/model/workspaces'
 import { useFiles } from '#pages/project/files'
 import { showMedia } from '#pages/project/media'
@@ -14,20 +16,26 @@ async function resolve(text: string, root: string) {
   const file = splitLineSuffix(text.replace(/#L\d+(?:-L?\d+)?$/, '')).text
   for (const reading of new Set([text, file].flatMap(withDecoded))) {
     // What can't be looked at is treated like what is not there.
-    const found = await yelto.pathResolve?.(reading, root).catch(() => undefined)
+    const found = await yelto.pathResolve(reading, root).catch(() => undefined)
     if (found?.exists) return found
   }
   return undefined
 }
 
-/** Shows what a link in a chat leads to: in a pane where there is one for it, else by the system. */
+/** Opens a web address from a chat; the browser pane for it belongs to the chat's project. */
+export function openPage(url: string, root: string, invert: boolean): void {
+  const { workspaces } = useStore.getState()
+  openLink(url, { workspaceId: workspaces.find((workspace) => holds(workspace.root, `${root}/`))?.id, invert })
+}
+
+/** Shows what a file link in a chat leads to: in a pane where there is one for it, else by the system. */
 export async function openFile(text: string, root: string): Promise<void> {
   const found = await resolve(text, root)
   if (!found) return
   const { path, isDir, mtimeMs } = found
   const viewable = !isDir && viewerKind(path) !== undefined
-  if (isDir || (!viewable && isMediaPath(path)) || !yelto.fsRead) {
-    await yelto.openPath?.(path)
+  if (isDir || (!viewable && isMediaPath(path)) || !knows('fsRead')) {
+    await yelto.openPath(path)
     return
   }
 

@@ -5,6 +5,8 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { stamped } from '#pages/model/chats/testing'
+import { useChromeStore } from '#pages/model/modes'
+import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import { workspace } from '#pages/model/workspaces/testing'
 import { type ChatEventBody, reduceChatEvents } from '#shared/programs/chats'
@@ -39,10 +41,11 @@ const viewOf = (events: ChatEventBody[]) =>
   )
 const decide = vi.fn()
 const implement = vi.fn()
-const show = (...events: ChatEventBody[]) =>
+const show = (...events: ChatEventBody[]) => showIn('', ...events)
+const showIn = (root: string, ...events: ChatEventBody[]) =>
   renderPage(
     <ChatTranscript
-      root=""
+      root={root}
       view={viewOf([START, ...events])}
       truncated={false}
       empty={null}
@@ -208,4 +211,25 @@ test.each([
   const { workspaces } = useStore.getState()
   opened.push(...workspaces.flatMap(({ name, panes }) => panes.map(({ agent }) => `${name} ${agent}`)))
   expect(opened.join()).toBe(place)
+})
+
+test.each([
+  ['external', false, 'system'],
+  ['external', true, 'shop browser'],
+  ['internal', false, 'shop browser'],
+  ['internal', true, 'system'],
+] as const)('with links set to %s, a click with Ctrl %s opens: %s', async (linkTarget, ctrlKey, place) => {
+  const opened: string[] = []
+  fakeBridge({ openExternal: async () => void opened.push('system') })
+  useSettingsStore.setState(({ settings }) => ({ settings: { ...settings, linkTarget } }))
+  useStore.setState({ workspaces: [workspace('other'), workspace('shop')], activeWorkspaceId: 'other' })
+  useChromeStore.setState({ mode: 'chat' })
+  await showIn('/shop/', says('[сайт](https://a.ru)'))
+  fireEvent.click(screen.getByRole('link'), { ctrlKey })
+  const { workspaces, activeWorkspaceId } = useStore.getState()
+  opened.push(...workspaces.flatMap(({ name, panes }) => panes.map(({ agent }) => `${name} ${agent}`)))
+  expect(opened.join()).toBe(place)
+  // Where the page opens in the application, the user sees it.
+  const inApp = place !== 'system'
+  expect([activeWorkspaceId, useChromeStore.getState().mode]).toEqual(inApp ? ['shop', 'code'] : ['other', 'chat'])
 })

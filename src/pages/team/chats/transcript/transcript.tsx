@@ -2,12 +2,13 @@ import type { MouseEvent, ReactNode } from 'react'
 import type { ChatStatus, ChatViewRecord } from '#shared/programs/chats'
 import type { Decide } from '../cards/card.tsx'
 import { ImplementPlan } from '../cards/plan-cards.tsx'
-import { openFile } from './open-file.ts'
+import { openFile, openPage } from './open-file.ts'
 import { Turn } from './turn.tsx'
 import { useScrolling } from './use-scrolling.ts'
 import './transcript.css'
 
-const NO_FILE = /^(?:https?:|#|javascript:|data:|mailto:)/i
+const WEB = /^https?:/i
+const NO_FILE = /^(?:#|javascript:|data:|mailto:)/i
 
 export const isBusy = (status: ChatStatus): boolean => status === 'working' || status === 'needs_you'
 
@@ -27,13 +28,14 @@ function Turns({ root, view, truncated, decide, implement }: ChatTranscriptProps
   const { turns, status } = view
   const { scroller, first } = useScrolling(turns)
 
-  function takeFileLink(event: MouseEvent) {
+  function takeLink(event: MouseEvent) {
     // The attribute: the link's own address is resolved against the page, and always looks like the web.
     const target = (event.target as Element).closest('a')?.getAttribute('href')
     if (!target || !root || NO_FILE.test(target)) return
     event.preventDefault()
     event.stopPropagation()
-    void openFile(target, root)
+    if (WEB.test(target)) openPage(target, root, event.ctrlKey || event.metaKey)
+    else void openFile(target, root)
   }
 
   return (
@@ -43,7 +45,7 @@ function Turns({ root, view, truncated, decide, implement }: ChatTranscriptProps
       data-status={status}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
       tabIndex={0}
-      onClickCapture={takeFileLink}
+      onClickCapture={takeLink}
       {...scroller}
     >
       <div className="chat-column">

@@ -11,7 +11,7 @@ import { usageLine } from '../usage.ts'
 import { groupItems, type ItemGroup } from './groups.ts'
 import { ThinkingFold, ToolRow, ToolsFold } from './rows.tsx'
 
-/** Some programs give it as the reason too. */
+/** The text for a stopped turn, which some programs give as the reason too. */
 const STOPPED = 'Остановлено'
 const SOURCE_LABEL = { routine: 'рутина', agent: 'от агента', yelt: 'YeltoAgent' }
 

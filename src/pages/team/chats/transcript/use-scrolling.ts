@@ -2,9 +2,9 @@ import { type KeyboardEvent, type TouchEvent, useLayoutEffect, useRef, useState,
 import type { ChatTurn } from '#shared/programs/chats'
 import { placeOf, stepBack } from './drawn.ts'
 
-/** Whoever comes this close to the end follows again. */
+/** A reader who comes this close to the end follows new text again. */
 const AT_END_PX = 4
-/** Whoever did not scroll up himself still follows from here. */
+/** A reader who did not scroll up himself still follows from here. */
 const NEAR_END_PX = 64
 const UP_KEYS = ['PageUp', 'Home', 'ArrowUp']
 

@@ -7,7 +7,7 @@ const SideDrawer = lazyView(async () => (await import('./side-drawer.tsx')).Side
 export function DrawerHost() {
   const tab = useChromeStore(({ drawer }) => drawer)
   const { drawerTabs } = usePage()
-  // It would cover the settings. Only hidden, since it may hold a note that is being written.
+  // The drawer would cover the settings. It is only hidden, since it may hold a note that is being written.
   const hidden = useSettingsOpen(({ open }) => open)
   return tab && <SideDrawer tab={tab} panel={drawerTabs[tab]} hidden={hidden} />
 }

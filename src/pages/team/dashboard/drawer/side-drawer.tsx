@@ -1,10 +1,10 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
-import { ErrorBoundary, IconButton, type Option, occluderArea, Segmented, tip } from '#pages/kit/ui'
+import { focusActivePane } from '#pages/kit/keyboard'
+import { ErrorBoundary, IconButton, type Option, Segmented, tip } from '#pages/kit/ui'
 import { currentWorkspace } from '#pages/model/actions'
 import { type DrawerTab, useChromeStore } from '#pages/model/modes'
 import type { DrawerPanel } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
-import { focusActiveTerminal } from '#pages/programs/terminal'
 import { useDrawerWidth } from './use-width.ts'
 import './side-drawer.css'
 
@@ -43,14 +43,17 @@ export function SideDrawer({ tab, panel, hidden }: DrawerProps & { hidden: boole
     return () => {
       clearTimeout(timer)
       // The keyboard was in the drawer, which its own hotkey closes too.
-      if (document.activeElement === document.body) focusActiveTerminal()
+      if (document.activeElement === document.body) focusActivePane()
     }
   }, [])
 
   const tabs = useRef<HTMLElement>(null)
-  // Who opened it by keyboard goes on in it. A panel with a field has taken the focus already.
+  // Who opened it by keyboard goes on in it, and closes it with Escape. A panel with a field has taken the focus already.
   useEffect(() => {
-    if (!document.activeElement?.matches('button:focus-visible')) return
+    const from = document.activeElement
+    const byMouse = from?.matches('button:not(:focus-visible)')
+    const inPanel = from?.closest('[data-side-drawer]') && !from.matches('button')
+    if (byMouse || inPanel) return
     tabs.current?.querySelectorAll('button')[TABS.findIndex(({ value }) => value === tab)]?.focus()
   }, [tab])
 
@@ -62,7 +65,6 @@ export function SideDrawer({ tab, panel, hidden }: DrawerProps & { hidden: boole
 
   return (
     <aside
-      ref={occluderArea}
       className="drawer"
       hidden={hidden}
       style={{ width }}

@@ -20,13 +20,13 @@ interface EditorState {
 
 /** False when the note was changed outside and the user wants that version kept, or the save is no longer `wanted`. */
 async function guardedWrite(root: string, { name, text, base }: OpenNote, wanted: () => boolean): Promise<boolean> {
-  const onDisk = await yelto.memoryRead!(root, name).catch(() => base)
+  const onDisk = await yelto.memoryRead(root, name).catch(() => base)
   if (!wanted()) return false
   if (onDisk !== base && onDisk !== text) {
     const question = `Заметку «${name}» изменили снаружи (например, агент). Сохранить поверх и потерять её версию?`
     if (!(await askUser({ text: question, confirm: 'Сохранить поверх', danger: true }))) return false
   }
-  await yelto.memoryWrite!(root, name, text)
+  await yelto.memoryWrite(root, name, text)
   return true
 }
 
@@ -47,7 +47,7 @@ export function createNoteEditor(root: string) {
 
   async function reload(): Promise<void> {
     try {
-      store.setState({ list: await yelto.memoryList!(root) })
+      store.setState({ list: await yelto.memoryList(root) })
     } catch (error) {
       console.error('[memory] список заметок не прочитан:', error)
     }
@@ -80,7 +80,7 @@ export function createNoteEditor(root: string) {
     do {
       if (!(await save())) return
       try {
-        text = await yelto.memoryRead!(root, name)
+        text = await yelto.memoryRead(root, name)
       } catch (error) {
         return complain(`Заметка «${name}» не открывается`, error)
       }
@@ -106,7 +106,7 @@ export function createNoteEditor(root: string) {
 
     async init(): Promise<void> {
       try {
-        store.setState({ list: await yelto.memoryInit!(root) })
+        store.setState({ list: await yelto.memoryInit(root) })
       } catch (error) {
         complain('Не удалось создать папку памяти', error)
       }
@@ -116,7 +116,7 @@ export function createNoteEditor(root: string) {
       const name = [...typed.trim().replace(/[\\/:*?"<>|]/g, '')].slice(0, MAX_NEW_NAME).join('')
       if (!name || !(await save())) return
       try {
-        const created = await yelto.memoryCreate!(root, name, `# ${noteName(name)}\n\n`)
+        const created = await yelto.memoryCreate(root, name, `# ${noteName(name)}\n\n`)
         await reload()
         await open(created)
       } catch (error) {
@@ -128,7 +128,7 @@ export function createNoteEditor(root: string) {
       const name = current()?.name
       if (!name || !(await askUser({ text: `Удалить заметку «${name}»?`, confirm: 'Удалить', danger: true }))) return
       try {
-        await yelto.memoryDelete!(root, name)
+        await yelto.memoryDelete(root, name)
       } catch (error) {
         return complain(`Не удалось удалить заметку «${name}»`, error)
       }
@@ -150,7 +150,7 @@ export function createNoteEditor(root: string) {
       if (!note?.dirty) return
       const goOn = (patch: Partial<OpenNote>) => current()?.name === note.name && change(patch)
       change({ dirty: false })
-      yelto.memoryRescue!(root, note.name, note.text, note.base).then(
+      yelto.memoryRescue(root, note.name, note.text, note.base).then(
         () => {
           drafts.saved(note.name, note.text)
           goOn({ base: note.text })

@@ -80,7 +80,7 @@ export function QueuePanel({ token, startScript }: { token: string; startScript:
   const [current, ...next] = data ? queueOf(data, skips) : []
   useFocusWant(panel, current)
 
-  // Else pictures would be asked for without the token at first.
+  // Before that, pictures would be asked for without the token.
   if (!connected) return null
   return (
     <>

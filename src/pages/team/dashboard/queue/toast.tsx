@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { createPortal } from 'react-dom'
-import { occluderArea, showOverPage } from '#pages/kit/ui'
+import { showOverPage } from '#pages/kit/ui'
 import './toast.css'
 
 const SHOWN_MS = 2600
@@ -11,7 +11,7 @@ function Toast({ text, onDone }: { text: string; onDone(): void }) {
     return () => clearTimeout(timer)
   }, [onDone])
   return createPortal(
-    <p ref={occluderArea} className="queue-toast" role="status">
+    <p className="queue-toast" role="status">
       {text}
     </p>,
     document.body,

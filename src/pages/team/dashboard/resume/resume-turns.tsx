@@ -13,13 +13,13 @@ function useTurnOffers(): readonly TurnOffer[] {
   const [offers, setOffers] = useState<readonly TurnOffer[]>([])
   useEffect(() => {
     let told = false
-    const end = yelto.onTurnOffers?.((now) => {
+    const end = yelto.onTurnOffers((now) => {
       told = true
       setOffers(now)
     })
     // An event is newer than the answer that it overtook.
     yelto
-      .turnOffers?.()
+      .turnOffers()
       .then((now) => told || setOffers(now))
       .catch((error) => console.error('[resume-turns]', error))
     return () => {
@@ -46,7 +46,7 @@ export function ResumeTurns() {
   const resume = async () => {
     setBusy(true)
     try {
-      await yelto.turnResume?.(rows.map(({ pane }) => pane.id))
+      await yelto.turnResume(rows.map(({ pane }) => pane.id))
     } catch (error) {
       console.error('[resume-turns]', error)
     } finally {
@@ -78,7 +78,7 @@ export function ResumeTurns() {
         <Button kind="primary" disabled={busy} onClick={resume} {...tip('Каждой панели уйдёт «Продолжай»')}>
           {busy ? 'Продолжаю…' : rows.length === 1 ? 'Продолжить' : 'Продолжить все'}
         </Button>
-        <Button disabled={busy} onClick={() => void yelto.turnDismiss?.()}>
+        <Button disabled={busy} onClick={() => void yelto.turnDismiss()}>
           Не надо
         </Button>
       </footer>

@@ -92,7 +92,7 @@ export function ReturnScreen({ info, onClose }: { info: ReturnInfo; onClose(): v
   function choose({ workspace, pane }: ReturnItem) {
     onClose()
     const own = getPopoutWorkspaceId()
-    if (own !== null && own !== workspace.id) yelto.notifyActivate?.(pane.id)
+    if (own !== null && own !== workspace.id) yelto.notifyActivate(pane.id)
     else gotoPane(workspace.id, pane.id)
   }
 

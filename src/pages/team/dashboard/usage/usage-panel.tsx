@@ -99,14 +99,14 @@ export function UsagePanel() {
     error,
     loading,
   } = useLoad(
-    useCallback(() => yelto.usageSummary?.(refreshes > 0), [refreshes]),
+    useCallback(() => yelto.usageSummary(refreshes > 0), [refreshes]),
     { otherwise: 'Не удалось прочитать логи использования' },
   )
   const [savedAs, setSavedAs] = useState<string>()
 
   async function savePicture() {
     try {
-      if (summary) setSavedAs(await yelto.usageSaveCard?.(await drawUsageCard(summary)))
+      if (summary) setSavedAs(await yelto.usageSaveCard(await drawUsageCard(summary)))
     } catch (failure) {
       void tellUser(`Не удалось сохранить карточку: ${messageOf(failure)}`)
     }
@@ -131,7 +131,7 @@ export function UsagePanel() {
       {savedAs && (
         <Notice
           kind="done"
-          action={{ label: 'Показать', run: () => yelto.showItemInFolder?.(savedAs) }}
+          action={{ label: 'Показать', run: () => yelto.showItemInFolder(savedAs) }}
           onClose={() => setSavedAs(undefined)}
         >
           Сохранено: {baseName(savedAs)}

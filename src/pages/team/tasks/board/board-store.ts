@@ -65,16 +65,16 @@ export const useBoard = create<BoardState>()((set, get) => ({
 }))
 
 async function loadTasks() {
-  const told = (await yelto.tasksList?.()) ?? []
+  const told = (await yelto.tasksList()) ?? []
   useBoard.setState(({ tasks }) => ({ tasks: withList(tasks, told) }))
 }
 
 async function loadTeams() {
-  useBoard.setState({ teams: (await yelto.teamsList?.()) ?? [] })
+  useBoard.setState({ teams: (await yelto.teamsList()) ?? [] })
 }
 
 async function loadIssues() {
-  useBoard.setState({ issues: (await yelto.taskRecoveryIssues?.()) ?? [] })
+  useBoard.setState({ issues: (await yelto.taskRecoveryIssues()) ?? [] })
 }
 
 /** Follows the lists until the function that it gives is called; the next time begins with empty ones. */
@@ -86,9 +86,9 @@ export function followTasks(): () => void {
     .catch(fail)
     .then(() => followed && useBoard.setState({ loaded: true }))
   const ends = [
-    yelto.onTasksChanged?.((changed) => useBoard.setState(({ tasks }) => ({ tasks: withChanges(tasks, changed) }))),
-    yelto.onTaskQuestion?.((question) => useBoard.setState({ question })),
-    yelto.onTeamsChanged?.((teams) => useBoard.setState({ teams })),
+    yelto.onTasksChanged((changed) => useBoard.setState(({ tasks }) => ({ tasks: withChanges(tasks, changed) }))),
+    yelto.onTaskQuestion((question) => useBoard.setState({ question })),
+    yelto.onTeamsChanged((teams) => useBoard.setState({ teams })),
   ]
   return () => {
     followed = false

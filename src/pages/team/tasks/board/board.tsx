@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { Button, Notice } from '#pages/kit/ui'
 import { Integrations } from '#pages/project/integrations'
 import { TaskCleanup } from '../cleanup.tsx'
@@ -40,12 +41,12 @@ export function Board() {
       {error && <Notice kind="fail">{error}</Notice>}
       <div className="task-service">
         <ExecutionStatus />
-        {yelto.integrationsList && (
+        {knows('integrationsList') && (
           <Button kind="quiet" size="small" icon="plugin" onClick={() => show('integrations', true)}>
             GitHub / GitLab / Jira / Linear / Sentry
           </Button>
         )}
-        {yelto.taskOrphanCandidates && tasks.length > 0 && (
+        {knows('taskOrphanCandidates') && tasks.length > 0 && (
           <TaskCleanup roots={[...new Set(tasks.map((task) => task.root))]} />
         )}
         {issues.map(({ file, message, preserved }) => (

@@ -1,3 +1,4 @@
+import { knows } from '#pages/kit/system'
 import { gotoThread } from '#pages/model/chats'
 import { type TaskRecord, type TaskStatus, taskIsReadOnly } from '#shared/team/tasks'
 import { type CardPanel, useBoard } from './board-store.ts'
@@ -29,7 +30,8 @@ const CARD_ACTIONS: readonly CardAction[] = [
   {
     label: () => 'Сменить режим…',
     shown: (task) =>
-      Boolean(yelto.taskChangeMode && task.chatId) &&
+      knows('taskChangeMode') &&
+      task.chatId !== undefined &&
       !task.ownerTeamId &&
       !task.mergedCommit &&
       has(task, 'queued', 'paused', 'ready', 'done') &&
@@ -49,29 +51,29 @@ const CARD_ACTIONS: readonly CardAction[] = [
   {
     label: ({ status }) => (status === 'queued' ? 'Запустить' : 'Продолжить'),
     shown: (task, resumable) => continues(task, resumable) || isUnfinished(task),
-    request: (id) => yelto.taskStart?.(id),
+    request: (id) => yelto.taskStart(id),
   },
   {
     label: () => 'Проверить',
     shown: (task, resumable) => continues(task, resumable) && !taskIsReadOnly(task.mode),
-    request: (id) => yelto.taskCheck?.(id),
+    request: (id) => yelto.taskCheck(id),
   },
-  { label: () => 'Принять', shown: (task) => has(task, 'ready'), request: (id) => yelto.taskMerge?.(id) },
+  { label: () => 'Принять', shown: (task) => has(task, 'ready'), request: (id) => yelto.taskMerge(id) },
   {
     label: () => 'Стоп',
     shown: (task) => has(task, 'preparing', 'running', 'checking', 'archiving'),
-    request: (id) => yelto.taskStop?.(id),
+    request: (id) => yelto.taskStop(id),
   },
-  { label: () => 'Остановить run', shown: previewRuns, request: (id) => yelto.taskStopPreview?.(id) },
+  { label: () => 'Остановить run', shown: previewRuns, request: (id) => yelto.taskStopPreview(id) },
   {
     label: () => 'Запустить проект',
     shown: (task) =>
       !previewRuns(task) &&
       Boolean(task.workspaceProfile?.config.run) &&
       !has(task, 'preparing', 'failed', 'archiving', 'archived'),
-    request: (id) => yelto.taskRun?.(id),
+    request: (id) => yelto.taskRun(id),
   },
-  { label: () => 'Восстановить', shown: (task) => has(task, 'archived'), request: (id) => yelto.taskRestore?.(id) },
+  { label: () => 'Восстановить', shown: (task) => has(task, 'archived'), request: (id) => yelto.taskRestore(id) },
   {
     label: () => 'В архив…',
     shown: (task) => has(task, 'done', 'paused', 'failed', 'queued', 'ready') && !previewRuns(task),

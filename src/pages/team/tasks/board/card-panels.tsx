@@ -41,7 +41,7 @@ export const ArchiveConfirmation = ({ task }: { task: TaskRecord }) => (
     commands={task.workspaceProfile?.config.archive}
     confirm="Подтвердить архивирование"
     task={task}
-    request={() => yelto.taskArchive?.(task.id)}
+    request={() => yelto.taskArchive(task.id)}
   />
 )
 
@@ -53,6 +53,6 @@ export const SetupConfirmation = ({ task }: { task: TaskRecord }) => (
     commands={task.workspaceProfile?.config.setup}
     confirm="Подтверждаю повтор незавершённого setup"
     task={task}
-    request={() => yelto.taskResumeSetup?.(task.id, task.workspaceProfile?.digest ?? '', true)}
+    request={() => yelto.taskResumeSetup(task.id, task.workspaceProfile?.digest ?? '', true)}
   />
 )

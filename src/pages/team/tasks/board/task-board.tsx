@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { lazyView } from '#pages/kit/ui'
 import { readKept, writeKept } from '#pages/model/modes'
 import { followTasks, useBoard } from './board-store.ts'
@@ -28,4 +29,4 @@ function Place() {
   )
 }
 
-export const TaskBoard = () => (yelto.tasksList ? <Place /> : null)
+export const TaskBoard = () => (knows('tasksList') ? <Place /> : null)

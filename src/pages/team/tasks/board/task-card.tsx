@@ -17,7 +17,7 @@ function PortButton({ port: { name, port, env, check, reachable } }: { port: All
       size="small"
       disabled={!reachable}
       {...tip(`${env}=${port}. ${check === 'http' ? 'HTTP readiness' : 'TCP'}: ${state}`)}
-      onClick={() => yelto.openExternal?.(`http://127.0.0.1:${port}`)}
+      onClick={() => yelto.openExternal(`http://127.0.0.1:${port}`)}
     >
       {name} :{port}
       {reachable ? ' ✓' : ' · ожидание'}

@@ -10,11 +10,11 @@ interface TeamAction {
   request(id: string): Promise<unknown> | undefined
 }
 
-const start = (id: string) => yelto.teamStart?.(id)
+const start = (id: string) => yelto.teamStart(id)
 
 const ACTIONS: Readonly<Record<TeamState, TeamAction | undefined>> = {
   queued: { label: 'Запустить команду', request: start },
-  running: { label: 'Остановить команду', request: (id) => yelto.teamStop?.(id) },
+  running: { label: 'Остановить команду', request: (id) => yelto.teamStop(id) },
   paused: { label: 'Возобновить граф', request: start },
   done: undefined,
 }

@@ -6,5 +6,5 @@ import type { TaskRecord } from '#shared/team/tasks'
 export function useDetails({ id, events }: TaskRecord) {
   const sequence = events.length
   // biome-ignore lint/correctness/useExhaustiveDependencies: each event is a change of the record
-  return useLoad(useCallback(() => yelto.taskDetails?.(id), [id, sequence]))
+  return useLoad(useCallback(() => yelto.taskDetails(id), [id, sequence]))
 }

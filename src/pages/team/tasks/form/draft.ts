@@ -1,4 +1,5 @@
 import { useCallback, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import type { ChatEngineId } from '#shared/programs/chats'
 import type { TrackerItem } from '#shared/project/integrations'
 import {
@@ -48,7 +49,7 @@ const NO_PROFILE = { profile: undefined, privateData: false }
 
 const emptyDraft = (): Draft => ({
   id: crypto.randomUUID(),
-  background: Boolean(yelto.executionOperations),
+  background: Boolean(knows('executionOperations')),
   root: '',
   title: '',
   model: '',

@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { Button, Field, Loaded, Picker, TextArea, Toggle, useRunner } from '#pages/kit/ui'
 import { type TaskMode, type TaskRecord, taskIsReadOnly, type WorkspaceProfile } from '#shared/team/tasks'
 import { useBoard } from '../board/board-store.ts'
@@ -49,7 +50,7 @@ function PolicyForm({ start, sequence, onClose }: PolicyFormProps) {
 
   const look = () =>
     run(async () => {
-      if (!yelto.taskModeProfile) throw new Error('Обновите приложение')
+      if (!knows('taskModeProfile')) throw new Error('Обновите приложение')
       forget()
       setReview({ profile: await yelto.taskModeProfile(start.id, mode), sequence })
     })
@@ -57,7 +58,7 @@ function PolicyForm({ start, sequence, onClose }: PolicyFormProps) {
   function submit(event: FormEvent) {
     event.preventDefault()
     void run(async () => {
-      if (!yelto.taskChangeMode || !review) throw new Error('Обновите приложение и просмотрите политику')
+      if (!knows('taskChangeMode') || !review) throw new Error('Обновите приложение и просмотрите политику')
       await yelto.taskChangeMode({
         id: start.id,
         expectedSequence: review.sequence,

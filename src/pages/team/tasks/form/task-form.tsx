@@ -1,5 +1,5 @@
 import type { FormEvent } from 'react'
-import { pickFolder } from '#pages/kit/system'
+import { knows, pickFolder } from '#pages/kit/system'
 import { Button, Field, Hint, Picker, Row, TextArea, TextInput, Toggle } from '#pages/kit/ui'
 import { type TeamMode, taskIsReadOnly } from '#shared/team/tasks'
 import { useBoard } from '../board/board-store.ts'
@@ -26,12 +26,12 @@ const OUTDATED = 'В этой версии приложения такого д�
 /** Answers the team to show, if one was made. */
 async function create(draft: Draft): Promise<string | undefined> {
   const task = taskInputOf(draft)
-  if (!yelto.taskCreate) throw new Error(OUTDATED)
+  if (!knows('taskCreate')) throw new Error(OUTDATED)
   if (draft.teamMode === 'solo') {
     await yelto.taskCreate(task)
     return undefined
   }
-  if (!yelto.teamCreate) throw new Error('Обновите Desktop для запуска команды')
+  if (!knows('teamCreate')) throw new Error('Обновите Desktop для запуска команды')
   const { teamMode: mode, roles, confirmed } = draft
   await yelto.teamCreate({ task, mode, roles, confirmed })
   return task.id
@@ -56,7 +56,7 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
 
   const readProfile = () =>
     run('profile', async () => {
-      if (!yelto.taskWorkspace) throw new Error(OUTDATED)
+      if (!knows('taskWorkspace')) throw new Error(OUTDATED)
       edit(withRoot(root))
       set({ profile: await yelto.taskWorkspace(root) })
     })
@@ -75,7 +75,7 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
     <Inset label="Новая задача" onClose={() => busy || onClose()}>
       <form onSubmit={submit}>
         <fieldset className="task-fields" disabled={busy !== ''}>
-          {yelto.executionOperations && (
+          {knows('executionOperations') && (
             <Toggle
               label="Отдельный исполнитель: продолжать после закрытия Desktop. Системная сеть работает автономно; прокси и расширения Desktop могут требовать открытого приложения."
               hintText="Выход из приложения останавливает и отдельный исполнитель."
@@ -99,7 +99,7 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
             <Button disabled={!root.trim()} onClick={readProfile}>
               {busy === 'profile' ? 'Читаю профиль…' : 'Проверить настройки копии'}
             </Button>
-            {yelto.projectSetupInspect && (
+            {knows('projectSetupInspect') && (
               <Button disabled={!root.trim()} onClick={onProjectSetup}>
                 Нет Git / работать без копии…
               </Button>

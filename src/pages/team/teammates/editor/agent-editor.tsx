@@ -155,7 +155,7 @@ function ThinkingFields({ form, edit }: FormProps) {
 }
 
 interface AgentEditorProps {
-  /** None: the form makes a new one. */
+  /** Without an agent the form makes a new one. */
   agent?: TeammateAgent
   onCancel?(): void
 }
@@ -163,6 +163,7 @@ interface AgentEditorProps {
 export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
   const [saving, setSaving] = useState(false)
   const { form, changed, edit, reset } = useForm(agent, saving)
+  const agentsWriteSkills = useSettingsStore(({ settings }) => settings.agentsWriteSkills)
   const [note, setNote] = useState<string>()
   const { create, update, remove } = useAgents.getState()
   const ready = form.name.trim() !== '' && !saving && (changed || !agent)
@@ -268,8 +269,13 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
         />
         <Toggle
           label="Сохранять скиллы"
-          hintText="Найденную процедуру агент записывает в skills/<имя>/SKILL.md"
-          checked={form.writeSkills}
+          hintText={
+            agentsWriteSkills
+              ? 'Найденную процедуру агент записывает в skills/<имя>/SKILL.md'
+              : 'Выключено для всех агентов: Настройки → Агенты → «Агенты пишут скиллы»'
+          }
+          checked={form.writeSkills && agentsWriteSkills}
+          disabled={!agentsWriteSkills}
           onChange={(writeSkills) => edit({ writeSkills })}
         />
       </Group>

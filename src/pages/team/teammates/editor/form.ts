@@ -15,7 +15,7 @@ export const MEMORY_BUDGET = { min: 500, max: 32_000, step: 500 }
 
 export function fromAgent(
   agent: TeammateAgent | undefined,
-  settings: Pick<AppSettings, 'agentsDefaultAccess' | 'agentsWriteSkills'>,
+  settings: Pick<AppSettings, 'agentsDefaultAccess'>,
 ): AgentForm {
   return {
     name: agent?.name ?? '',
@@ -29,7 +29,7 @@ export function fromAgent(
     memoryBudgetTokens: agent?.memoryBudgetTokens ?? 4000,
     canMessageAgents: agent?.canMessageAgents ?? true,
     canRunRoutines: agent?.canRunRoutines ?? true,
-    writeSkills: agent?.writeSkills ?? settings.agentsWriteSkills,
+    writeSkills: agent?.writeSkills ?? true,
   }
 }
 

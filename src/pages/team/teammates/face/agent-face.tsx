@@ -3,7 +3,7 @@ import type { ChatStatus } from '#shared/programs/chats'
 import type { AgentFace as Face, FaceEyes, FaceShape } from '#shared/team/teammates'
 import './agent-face.css'
 
-// All drawn on a square of 64 units.
+// The parts of a face are drawn on a square of 64 units.
 
 const BODIES: Record<FaceShape, ReactNode> = {
   round: <circle cx={32} cy={32} r={27} />,

@@ -32,10 +32,10 @@ const NOTES: HomeFolder<MemoryNoteEntry> = {
     overwrite: 'Пока вы правили заметку, она изменилась: возможно, её дописал агент. Записать вашу версию поверх?',
     removeQuestion: (name) => `Удалить заметку «${name}»? Агент перестанет её помнить.`,
   },
-  list: (agentId) => yelto.agentMemoryList?.(agentId),
-  read: (agentId, name) => yelto.agentMemoryRead?.(agentId, name),
-  write: (agentId, name, text) => yelto.agentMemoryWrite?.(agentId, name, text),
-  remove: (agentId, name) => yelto.agentMemoryDelete?.(agentId, name),
+  list: (agentId) => yelto.agentMemoryList(agentId),
+  read: (agentId, name) => yelto.agentMemoryRead(agentId, name),
+  write: (agentId, name, text) => yelto.agentMemoryWrite(agentId, name, text),
+  remove: (agentId, name) => yelto.agentMemoryDelete(agentId, name),
   nameOf: ({ name }) => name,
   newName: (typed) =>
     typed

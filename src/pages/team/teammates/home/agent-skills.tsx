@@ -28,10 +28,10 @@ const SKILLS: HomeFolder<AgentSkillEntry> = {
     overwrite: 'Пока вы правили скилл, он изменился: возможно, его дописал агент. Записать вашу версию поверх?',
     removeQuestion: (slug) => `Удалить скилл «${slug}»? Папка skills/${slug} исчезнет.`,
   },
-  list: (agentId) => yelto.agentSkillsList?.(agentId),
-  read: (agentId, slug) => yelto.agentSkillRead?.(agentId, slug),
-  write: (agentId, slug, text) => yelto.agentSkillWrite?.(agentId, slug, text),
-  remove: (agentId, slug) => yelto.agentSkillDelete?.(agentId, slug),
+  list: (agentId) => yelto.agentSkillsList(agentId),
+  read: (agentId, slug) => yelto.agentSkillRead(agentId, slug),
+  write: (agentId, slug, text) => yelto.agentSkillWrite(agentId, slug, text),
+  remove: (agentId, slug) => yelto.agentSkillDelete(agentId, slug),
   nameOf: ({ slug }) => slug,
   // Cyrillic letters stay, so that the main process can say what is wrong with them.
   newName: (typed) =>

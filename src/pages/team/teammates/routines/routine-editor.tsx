@@ -108,7 +108,7 @@ function KindFields({ schedule, edit }: ScheduleProps) {
 
 interface RoutineEditorProps {
   agentId: string
-  /** None: a new one. */
+  /** Without a routine the form makes a new one. */
   routine: Routine | undefined
   onDone(): void
 }

@@ -25,7 +25,7 @@ export const useRoutines = create<Routines>()((set, get) => ({
   setAll: (routines) => set({ routines, loaded: true }),
 
   async save(input) {
-    const saved = await yelto.routineSave?.(input)
+    const saved = await yelto.routineSave(input)
     if (!saved) return undefined
     const { routines } = get()
     const place = routines.findIndex(({ id }) => id === saved.id)
@@ -36,18 +36,18 @@ export const useRoutines = create<Routines>()((set, get) => ({
 
   remove(id) {
     set({ routines: get().routines.filter((routine) => routine.id !== id) })
-    yelto.routineDelete?.(id).catch(leaveToNextList)
+    yelto.routineDelete(id).catch(leaveToNextList)
   },
 
   async runNow(id) {
-    const run = await yelto.routineRunNow?.(id)
+    const run = await yelto.routineRunNow(id)
     if (run) record('routine_run_now')
     return run?.chatId
   },
 
   setEnabled(id, enabled) {
     set({ routines: get().routines.map((routine) => (routine.id === id ? { ...routine, enabled } : routine)) })
-    yelto.routineSetEnabled?.(id, enabled).catch(leaveToNextList)
+    yelto.routineSetEnabled(id, enabled).catch(leaveToNextList)
   },
 }))
 

@@ -34,7 +34,7 @@ const SUGGESTIONS = [
 
 interface AgentChatProps {
   agent: TeammateAgent
-  /** None yet: the first message makes one. */
+  /** Without a chat the first message makes one. */
   chat: ChatMeta | undefined
 }
 

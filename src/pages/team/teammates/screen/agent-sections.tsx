@@ -13,7 +13,7 @@ type Section = Exclude<AgentPage, 'chat'>
 export function AgentSections({ agent, page }: { agent: TeammateAgent; page: Section }) {
   const { id } = agent
   const ask = useCallback(async () => {
-    const [memory, skills] = await Promise.all([yelto.agentMemoryList?.(id), yelto.agentSkillsList?.(id)])
+    const [memory, skills] = await Promise.all([yelto.agentMemoryList(id), yelto.agentSkillsList(id)])
     return { memory: memory?.length, skills: skills?.length }
   }, [id])
   const { value: files, reload } = useLoad(ask)

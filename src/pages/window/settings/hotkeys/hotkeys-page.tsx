@@ -7,6 +7,7 @@ import {
   hotkeyFor,
   isHotkeyCustom,
 } from '#pages/kit/hotkeys'
+import { isMacPlatform } from '#pages/kit/system'
 import { ConfirmButton, Field, Group, Hint, type Option, Picker, Toggle } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
 import type { AppSettings } from '#shared/programs/settings'
@@ -22,12 +23,13 @@ const PTT_MODES: readonly Option<AppSettings['pushToTalkMode']>[] = [
 export function HotkeysPage() {
   const { hotkeys, hotkeysEnabled } = useSettingsStore(({ settings }) => settings)
   const { update } = useSettingsStore.getState()
+  const [reload, devTools] = isMacPlatform() ? ['⌘R', '⌥⌘I'] : ['Ctrl+Shift+R', 'Ctrl+Shift+I']
   return (
     <>
       <Group>
         <Toggle
           label="Хоткеи приложения"
-          hintText="Выключено — окно не перехватывает комбинации приложения, и всё уходит в терминал как обычный ввод. Не отключаются F5 / Ctrl+Shift+R (перезагрузка интерфейса), F11 (полный экран), F12 / Ctrl+Shift+I (DevTools) и глобальный хоткей снимка."
+          hintText={`Выключено — окно не перехватывает комбинации приложения, и всё уходит в терминал как обычный ввод. Не отключаются Ctrl+F5 / ${reload} (перезагрузка интерфейса), F11 (полный экран), F12 / ${devTools} (DevTools) и глобальный хоткей снимка.`}
           checked={hotkeysEnabled !== false}
           onChange={(on) => update({ hotkeysEnabled: on })}
         />

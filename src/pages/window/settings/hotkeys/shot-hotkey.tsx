@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { fromAccelerator, type HotkeyAction, toAccelerator } from '#pages/kit/hotkeys'
-import { isMacPlatform } from '#pages/kit/system'
+import { isMacPlatform, knows } from '#pages/kit/system'
 import { Button, Row } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
 import { HotkeyRow } from './hotkey-row.tsx'
@@ -25,7 +25,7 @@ const stateText = (state: State): string =>
 /** Asks the system for the shortcut; what it says about the only one is the answer. */
 async function register(accelerator: string): Promise<State> {
   try {
-    const answer = await yelto.shotHotkeys?.(accelerator ? [accelerator] : [])
+    const answer = await yelto.shotHotkeys(accelerator ? [accelerator] : [])
     const [first] = answer ?? []
     if (!accelerator || !answer) return 'unknown'
     if (first?.unavailable) return 'unavailable'
@@ -38,7 +38,7 @@ async function register(accelerator: string): Promise<State> {
 async function tryOut(accelerator: string): Promise<State> {
   try {
     if ((await register(accelerator)) === 'unavailable') return 'unavailable'
-    return (await yelto.shotVerifyHotkey?.(accelerator, CHECK_MS)) ? 'alive' : 'busy'
+    return (await yelto.shotVerifyHotkey(accelerator, CHECK_MS)) ? 'alive' : 'busy'
   } catch {
     return 'unknown'
   }
@@ -57,7 +57,7 @@ export function ShotHotkey({ action: { label, hint } }: { action: HotkeyAction }
   }
 
   async function check() {
-    if (!accelerator || !yelto.shotVerifyHotkey) return
+    if (!accelerator || !knows('shotVerifyHotkey')) return
     setState('checking')
     setState(await tryOut(accelerator))
   }

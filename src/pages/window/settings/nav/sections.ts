@@ -122,8 +122,8 @@ export const NAV: readonly SettingsSection[] = [
     id: 'privacy',
     icon: 'lock',
     label: 'Приватность',
-    subtitle: 'Телеметрия и локальный лог запросов к модели.',
-    keywords: 'телеметрия приватность лог api данные',
+    subtitle: 'Что приложение отправляет о себе.',
+    keywords: 'телеметрия приватность данные',
   },
   {
     id: 'about',

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { arrowKeys, KEEPS_KEYBOARD, ListEmpty, TextInput, tip } from '#pages/kit/ui'
+import { KEEPS_KEYBOARD } from '#pages/kit/keyboard'
+import { arrowKeys, ListEmpty, TextInput, tip } from '#pages/kit/ui'
 import { useExtensions } from '#pages/model/extensions'
 import { closeSettingsAndFlush, useSettingsOpen } from '#pages/model/modes'
 import { filterNav } from './sections.ts'
@@ -26,9 +27,9 @@ export function SidebarSettingsNav() {
 
   async function openPage({ extension, page }: { extension: string; page: string }) {
     try {
-      await yelto.extensionsControl?.('page', { id: extension, page })
+      await yelto.extensionsControl('page', { id: extension, page })
     } catch {
-      // Its section tells what is wrong with the extension.
+      // The section "extensions" tells what is wrong with this one.
       setSection('extensions')
     }
   }

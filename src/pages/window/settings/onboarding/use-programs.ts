@@ -1,6 +1,6 @@
 import { useLoad } from '#pages/kit/ui'
 
-const check = () => yelto.depsCheck?.()
+const check = () => yelto.depsCheck()
 
 /** Looks for the outside programs as soon as it is used, and again on request. */
 export const usePrograms = () => useLoad(check, { otherwise: 'Не удалось проверить инструменты' })

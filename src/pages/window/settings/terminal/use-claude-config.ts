@@ -2,8 +2,8 @@ import { useRef, useState } from 'react'
 import { messageOf } from '#shared/base'
 import type { ClaudeConfig, ClaudeConfigPatch } from '#shared/programs/settings'
 
-export const loadClaudeConfig = () => yelto.claudeConfigLoad!()
-const store = (patch: ClaudeConfigPatch) => yelto.claudeConfigSave!(patch)
+export const loadClaudeConfig = () => yelto.claudeConfigLoad()
+const store = (patch: ClaudeConfigPatch) => yelto.claudeConfigSave(patch)
 
 /** The file as it was loaded, and then as each change leaves it. */
 export function useClaudeConfig(loaded: ClaudeConfig) {

@@ -15,5 +15,5 @@ export function toggleLightTheme(): void {
     theme = THEMES.find(({ id }) => isLightTheme(id))?.id ?? 'light'
   }
   update({ themeId: theme })
-  yelto.statsRecord?.('app_theme_changed', { theme })
+  yelto.statsRecord('app_theme_changed', { theme })
 }

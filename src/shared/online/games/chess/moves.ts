@@ -142,7 +142,7 @@ const leavesKingSafe = (state: ChessState, move: string) => !inCheck(make(state,
 
 export const legal = (state: ChessState): string[] => [...pseudo(state)].filter((move) => leavesKingSafe(state, move))
 
-/** The same as to look it up among all of them, which takes thirty times longer. */
+/** Answers as a look-up in `legal` would, which takes thirty times longer. */
 export function isLegal(state: ChessState, move: string): boolean {
   for (const possible of pseudo(state)) if (possible === move) return leavesKingSafe(state, move)
   return false

@@ -16,7 +16,7 @@ const NAMES: Readonly<Record<string, string>> = {
 /** Half-moves without a capture or a pawn's move. */
 const QUIET_LIMIT = 100
 
-/** Nobody can mate with a lone bishop or knight. */
+/** A lone bishop or knight can't mate. */
 function insufficient(board: readonly string[]): boolean {
   const others = board.filter((piece) => piece && piece[1] !== 'K')
   return others.length === 0 || (others.length === 1 && 'BN'.includes(others[0]![1]!))

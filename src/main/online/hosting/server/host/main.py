@@ -91,7 +91,7 @@ def main():
     try:
         write_line(mark + " " + json.dumps(content, ensure_ascii=False))
     except OSError:
-        # Nobody reads any more.
+        # The client has gone and reads no more.
         return 1
     return 0 if mark == "YELTO_RESULT" else 1
 

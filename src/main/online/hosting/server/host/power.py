@@ -19,7 +19,7 @@ def start_again(record, action):
         try:
             recreate(record)
         except BaseException:
-            # It would be started again and again while the application counts as stopped.
+            # The container would be started again and again while the application counts as stopped.
             remove_container(container)
             raise
     elif action == "restart" or not runs(facts):

@@ -161,7 +161,7 @@ def discard(name, release):
 def cmd_deploy(args):
     name = args.name
     check_name(name)
-    # That of a hardened server would hide the project's folders from an application that doesn't run as root.
+    # The umask of a hardened server would hide the project's folders from an application that doesn't run as root.
     os.umask(0o022)
     ensure_space()
     with app_lock(name):

@@ -43,7 +43,7 @@ def apt(*command):
 def ensure_docker():
     if docker_works():
         return
-    # One that is installed may just not run.
+    # Docker may be installed and just not run.
     if shutil.which("docker") and ok(["systemctl", "enable", "--now", "docker"]) and docker_works():
         return
     if not re.search("debian|ubuntu", system_family()):

@@ -33,7 +33,7 @@ def run_build(name, project, plan):
     try:
         run_streamed(command + [NODE_IMAGE, "sh", "-c", steps], limit=1800)
     except BaseException:
-        # It runs on without its client.
+        # The container runs on without its client.
         remove_container(container)
         raise
 

@@ -174,7 +174,7 @@ def recreate(record):
     if record["kind"] == "static":
         return
     if record["stopped"]:
-        # Its next start makes one.
+        # The next start of the application makes a new container.
         return remove_container(container_name(record["name"], record["release"]))
     port = record["port"]
     start_ready(record, record["release"], known_kind(record))

@@ -130,7 +130,7 @@ test.each([
 test("a turn of the program's own is waited out and shown nowhere", async () => {
   const chat = standIns.open('claude')
   await chat.turn('фон спроси ls')
-  // Its card is the only sign of it.
+  // The card of its request is the only sign of the turn.
   const { requestId } = await until(() => chat.all('permission.request')[0])
   const sending = chat.send('ответь 42')
   chat.engine.respond(requestId, { behavior: 'allow' })

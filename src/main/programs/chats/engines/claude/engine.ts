@@ -79,7 +79,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     if (!reported || config.readOnly) return
     const own = run.ownModes.indexOf(reported)
     run.ownModes.splice(0, own + 1)
-    // One of ours that is still on its way, or was refused, is newer than this report.
+    // A mode of ours that is still on its way, or was refused, is newer than this report.
     if (own >= 0 || run.ownModes.length > 0 || reported === modeOf(config.permissionMode)) return
     config.permissionMode = reported
     allowedForSession.clear()

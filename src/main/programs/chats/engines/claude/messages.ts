@@ -14,7 +14,7 @@ export function userMessage({ text, blocks = [] }: EngineTurn, sessionId: string
   return { type: 'user', message: { role: 'user', content }, parent_tool_use_id: null, session_id: sessionId }
 }
 
-/** These would allow far more than the card has shown: every edit, or a whole folder. */
+/** Suggested rules that would allow far more than the card has shown: every edit, or a whole folder. */
 const WIDENING: unknown[] = ['setMode', 'addDirectories']
 
 /** A rule with another destination would be written into the user's settings. */

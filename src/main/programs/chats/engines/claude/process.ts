@@ -34,7 +34,7 @@ export function startClaude(path: string, args: string[], place: Place, onMessag
   return {
     exited: program.exited,
     write: program.write,
-    /** It was told to end and takes no more turns. */
+    /** The program was told to end and takes no more turns. */
     killed: () => killed,
 
     /** Whether the program has confirmed the request in time. */

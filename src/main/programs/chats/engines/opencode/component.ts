@@ -19,7 +19,7 @@ const resourcesFolder = () =>
 async function checkManifest(path: string) {
   const file = join(dirname(path), 'component.json')
   if (!existsSync(file)) throw new Error('Не найден манифест компонента OpenCode')
-  // One that cannot be read matches no release.
+  // A manifest that cannot be read matches no release.
   const manifest = await readFile(file, 'utf8').then(JSON.parse).then(objectOrEmpty, objectOrEmpty)
   const { version, platform: system, arch, sha256 } = manifest
   if (version !== MANAGED_OPENCODE_VERSION || system !== process.platform || arch !== process.arch) {

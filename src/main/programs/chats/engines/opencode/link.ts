@@ -65,7 +65,7 @@ export function createLink(config: ChatEngineConfig, { onEvent, onStreamLost, on
   }
 
   const starting = startManagedServer(config, life.signal)
-  /** Also of a server that never came up. */
+  /** The end of the server, also of one that never came up. */
   const exited = starting.then((started) => started.exited).catch(() => {})
 
   return {

@@ -54,7 +54,7 @@ const ownServer = (url: string | undefined) => url && { yelto_team: { type: 'rem
  */
 export async function startManagedServer(config: ChatEngineConfig, cancelled: AbortSignal) {
   const { cwd, trusted, env: given, readOnly, mcpUrl } = config
-  // Its second loader of plugins heeds neither the managed environment nor a read-only chat.
+  // OpenCode's second loader of plugins heeds neither the managed environment nor a read-only chat.
   if (!trusted && (await untrustedSettings(cwd, 'opencode'))?.hasPrograms) throw new Error(NOT_TRUSTED)
   const inherited = inheritedEnvironment(given)
   await mkdir(managedHome(), { recursive: true, mode: PRIVATE_FOLDER })

@@ -15,7 +15,7 @@ const isModEnter = ({ key, ctrlKey, metaKey }: KeyboardEvent) => key === 'Enter'
 
 async function copy(text: string) {
   try {
-    await yelto.clipboardWrite?.(text)
+    await yelto.clipboardWrite(text)
     say('Текст скопирован, отправь сам и нажми «Сделал»')
   } catch {
     say('Не удалось скопировать')

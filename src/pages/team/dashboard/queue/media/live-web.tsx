@@ -34,8 +34,8 @@ function followHole(hole: Element, onShown: (shown: boolean) => void): () => voi
     const key = isShown ? Object.values(strip).join() : 'off'
     if (key === lastKey) return
     lastKey = key
-    if (isShown) yelto.browserSetBounds?.(WEB_PANE, strip)
-    yelto.browserSetVisible?.(WEB_PANE, isShown)
+    if (isShown) yelto.browserSetBounds(WEB_PANE, strip)
+    yelto.browserSetVisible(WEB_PANE, isShown)
     onShown(isShown)
   }
   const schedule = () => {
@@ -70,20 +70,20 @@ export function LiveWeb({ address, reloads }: { address: string; reloads: number
   const first = useRef(address)
   useEffect(() => {
     if (!holds || !hole.current) return
-    yelto.browserAttach?.(WEB_PANE, { tabs: [{ url: first.current }], activeIndex: 0 })
+    yelto.browserAttach(WEB_PANE, { tabs: [{ url: first.current }], activeIndex: 0 })
     const end = followHole(hole.current, setShown)
     return () => {
       end()
       setShown(false)
-      yelto.browserSetVisible?.(WEB_PANE, false)
-      yelto.browserDetach?.(WEB_PANE)
+      yelto.browserSetVisible(WEB_PANE, false)
+      yelto.browserDetach(WEB_PANE)
       dropBrowserState(WEB_PANE)
     }
   }, [holds])
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reload loads the same address again
   useEffect(() => {
     // The user may be typing his answer.
-    if (holds) yelto.browserNavigate?.(WEB_PANE, address, false)
+    if (holds) yelto.browserNavigate(WEB_PANE, address, false)
   }, [holds, address, reloads])
 
   return (

@@ -1,6 +1,7 @@
 import { type SyntheticEvent, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Button, tip } from '#pages/kit/ui'
+import { openLink } from '#pages/model/browser'
 import { mediaAddress } from '../service/api.ts'
 import type { MediaItem, PaneRow } from '../service/records.ts'
 import { useQueue } from '../state.ts'
@@ -15,7 +16,7 @@ export function shortName({ kind, ref }: Pick<MediaItem, 'kind' | 'ref'>): strin
   return ref.slice(Math.max(ref.lastIndexOf('/'), ref.lastIndexOf('\\')) + 1) || ref
 }
 
-const open = ({ kind, ref }: MediaItem) => void (kind === 'url' ? yelto.openExternal?.(ref) : yelto.openPath?.(ref))
+const open = ({ kind, ref }: MediaItem) => void (kind === 'url' ? openLink(ref) : yelto.openPath(ref))
 
 function Player({ item, onSize }: { item: MediaItem; onSize(width: number, height: number): void }) {
   const { id, kind, label } = item

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { Button, tip } from '#pages/kit/ui'
 import { openBrowser } from '../actions.ts'
 import type { MediaItem, PaneRow } from '../service/records.ts'
@@ -51,7 +52,11 @@ export function WebFrame({ row, pages }: { row: PaneRow; pages: readonly MediaIt
           в браузере
         </Button>
       </header>
-      {yelto.browserAttach ? <LiveWeb address={address} reloads={reloads} /> : <p className="queue-hole">{address}</p>}
+      {knows('browserAttach') ? (
+        <LiveWeb address={address} reloads={reloads} />
+      ) : (
+        <p className="queue-hole">{address}</p>
+      )}
     </section>
   )
 }

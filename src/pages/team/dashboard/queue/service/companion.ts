@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { knows } from '#pages/kit/system'
 import { useExtensions } from '#pages/model/extensions'
 
 const COMPANION = 'orvy.tellum-panes'
@@ -24,7 +25,7 @@ export const useCompanion = (): string | undefined =>
 export function useTellumToken(folder: string | undefined): string | undefined {
   const [read, setRead] = useState<{ folder: string; token: string }>()
   useEffect(() => {
-    if (!folder || !yelto.fsRead) return
+    if (!folder || !knows('fsRead')) return
     let gone = false
     yelto
       .fsRead(tokenFile(folder))

@@ -72,7 +72,7 @@ export interface PaneRow {
   /** In hours. */
   age_h?: number
   minutes: number
-  /** Another value with each change. */
+  /** Differs after each change of the pane. */
   last: string
   closed: boolean
   session_id: string
@@ -129,7 +129,7 @@ export interface PanesSnapshot {
   running: boolean
   progress?: { done: number; total: number }
   yelto_ok: boolean
-  /** When it last had looked through them all. */
+  /** When the service last had looked through all panes. */
   updated?: number
   minutes: number
   morning?: MorningData

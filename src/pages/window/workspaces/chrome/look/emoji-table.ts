@@ -1,7 +1,7 @@
 export interface Emoji {
   /** The emoji itself. */
   e: string
-  /** What it is found by: Russian words, then English ones. The first is its name. */
+  /** The words that find the emoji: Russian ones, then English ones. The first is its name. */
   k: string
 }
 

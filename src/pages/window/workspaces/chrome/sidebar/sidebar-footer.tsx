@@ -79,7 +79,7 @@ function accountMenu(profileName: string | undefined): MenuEntry[] {
       icon: 'fullscreen',
       hint: comboHint('F11'),
       tooltip: 'Полноэкранный режим (F11)',
-      run: () => void yelto.toggleFullscreen?.(),
+      run: () => void yelto.toggleFullscreen(),
     },
     { label: 'Настройки', icon: 'gear', run: () => openSettings() },
   ]

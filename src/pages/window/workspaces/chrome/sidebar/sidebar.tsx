@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import { YIELDS_KEYBOARD } from '#pages/kit/ui'
+import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
 import { SidebarFooter } from './sidebar-footer.tsx'

@@ -1,6 +1,7 @@
 import { memo } from 'react'
 import { Logo } from '#pages/kit/icons'
-import { Button, IconButton, tip, YIELDS_KEYBOARD } from '#pages/kit/ui'
+import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
+import { Button, IconButton, tip } from '#pages/kit/ui'
 import { useHotkey } from '#pages/model/actions'
 import { Gauges } from '#pages/model/headers'
 import { useChromeStore, useSettingsOpen } from '#pages/model/modes'

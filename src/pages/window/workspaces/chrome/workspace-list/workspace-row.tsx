@@ -12,7 +12,7 @@ import { hasStatus, statusTitle, WsStatus } from '../workspace-status.tsx'
 
 interface Props {
   workspace: Workspace
-  /** Its panes are listed below. */
+  /** The workspace's panes are listed below the row. */
   open: boolean
   onToggle(): void
   /** Asks for the picker of the emoji and colours, at an element. */
@@ -95,7 +95,7 @@ export function WorkspaceRow(props: Props) {
       onMouseDown={(event) => event.button === 2 && event.preventDefault()}
       onContextMenu={pickLook}
     >
-      {/* Its clicks reach the row like all others. */}
+      {/* Needs no `onClick`: the button's clicks reach the row. */}
       <button
         type="button"
         className="ws-open"
@@ -185,12 +185,7 @@ function Actions({ workspace, poppedOut }: { workspace: Workspace; poppedOut: bo
       ) : (
         <>
           {poppedOut ? (
-            <IconButton
-              icon="dock"
-              size={13}
-              label="Вернуть в это окно"
-              onClick={() => void yelto.dockWorkspace?.(id)}
-            />
+            <IconButton icon="dock" size={13} label="Вернуть в это окно" onClick={() => void yelto.dockWorkspace(id)} />
           ) : (
             <IconButton icon="popout" size={13} label="Открыть в отдельном окне" onClick={() => popOutWorkspace(id)} />
           )}

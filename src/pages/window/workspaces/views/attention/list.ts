@@ -27,7 +27,7 @@ export const useAttention = create<AttentionList>()((set) => ({
   ack(id) {
     set(({ items }) => ({ items: items.map((item) => (item.id === id ? { ...item, seen: true } : item)) }))
     // The main process sends the new list to every window; without its answer the item comes back unseen.
-    yelto.attentionAck?.(id).catch(() => {})
+    yelto.attentionAck(id).catch(() => {})
   },
   clear: () => set({ items: [] }),
 }))
@@ -72,10 +72,11 @@ export function initAttention(): () => void {
 export function gotoAttention({ id = '', kind, refId, agentId, workspaceId }: AttentionTarget): void {
   useAttention.getState().ack(id)
   if (kind === 'pane') {
-    setUiMode('code')
+    // The mode is that of the main window, also at its next start.
+    if (!isPopoutWindow()) setUiMode('code')
     const home = workspaceId ?? findPane(useStore.getState().workspaces, refId)?.workspace.id
     if (home) gotoPane(home, refId)
-  } else if (isPopoutWindow()) yelto.notifyActivate?.('', { kind, id: refId, agentId, workspaceId })
+  } else if (isPopoutWindow()) yelto.notifyActivate('', { kind, id: refId, agentId, workspaceId })
   else if (agentId) gotoAgentChat(agentId, refId)
   else gotoThread(refId)
 }

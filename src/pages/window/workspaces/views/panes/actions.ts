@@ -8,7 +8,7 @@ import { neighbourAt } from './neighbour.ts'
 
 export function closePane(workspaceId: string, paneId: string): void {
   // The process first: a pane that is gone can't be asked for it any more.
-  yelto.ptyKill?.(paneId)
+  yelto.ptyKill(paneId)
   useStore.getState().removePane(workspaceId, paneId)
 }
 

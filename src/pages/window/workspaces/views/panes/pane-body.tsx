@@ -1,6 +1,7 @@
-import type { ComponentType } from 'react'
+import { type ComponentType, type FocusEvent, useEffect, useRef } from 'react'
+import { takeHome } from '#pages/kit/keyboard'
 import { ErrorBoundary } from '#pages/kit/ui'
-import { kindOf } from '#pages/model/panes'
+import { isNative, kindOf, useWorkspaceVisible } from '#pages/model/panes'
 import { type PaneBodyProps, usePage } from '#pages/model/parts'
 import { type BubbleRule, TerminalSlot } from '#pages/programs/terminal'
 import { type FixedKind, isTerminalKind } from '#shared/window/state'
@@ -13,13 +14,29 @@ export interface PaneBodyPlace {
   bubble?: BubbleRule[]
 }
 
+/** The keyboard comes back to where it was in the pane. Terminals and web pages see to that themselves. */
+function useLastFocus({ pane, active }: PaneBodyProps) {
+  const body = useRef<HTMLDivElement>(null)
+  const last = useRef<HTMLElement>(undefined)
+  const takes = active && !isTerminalKind(pane.agent) && !isNative(pane)
+  const shown = useWorkspaceVisible()
+  useEffect(() => {
+    if (!takes || !shown) return
+    return takeHome({ body: body.current, focus: () => last.current?.focus({ preventScroll: true }) })
+  }, [takes, shown])
+  const onFocus = ({ target }: FocusEvent<HTMLElement>) => {
+    last.current = target
+  }
+  return { ref: body, onFocus }
+}
+
 export function PaneBody({ priority, bubble, ...props }: PaneBodyProps & PaneBodyPlace) {
   const { pane, root, workspaceId, active, onFocus } = props
   const { paneBodies } = usePage()
   // A pane that a newer version made may have none here.
   const Body: ComponentType<PaneBodyProps> | undefined = paneBodies[pane.agent as FixedKind]
   return (
-    <div className="pane-body">
+    <div className="pane-body" {...useLastFocus(props)}>
       <ErrorBoundary>
         {isTerminalKind(pane.agent) ? (
           <TerminalSlot

@@ -1,6 +1,6 @@
 import type { ComponentProps, PointerEvent, ReactNode, Ref } from 'react'
+import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import type { MenuItem } from '#pages/kit/ui'
-import { YIELDS_KEYBOARD } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
 import { useTouchedPane } from '#pages/model/pane-runtime'
 import { hasOwnBar } from '#pages/model/panes'

@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from 'react'
 import { Icon } from '#pages/kit/icons'
+import { knows } from '#pages/kit/system'
 import { tip } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
 import { kindOf } from '#pages/model/panes'
@@ -14,7 +15,7 @@ const STATUS_TITLES: Record<AgentStatus, string> = {
 }
 
 const dragHint = (): string =>
-  yelto.sessionTransfer
+  knows('sessionTransfer')
     ? 'Перетащи на другой терминал — там откроется копия этой беседы. На «Главный холст» в сайдбаре — панель встанет на холст.'
     : 'Перетащи на «Главный холст» в сайдбаре — панель встанет на холст.'
 

@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, type SyntheticEvent, useRef } from 'react'
+import { type ComponentProps, type ReactNode, useRef } from 'react'
 import { relativeFolder } from '#pages/kit/format'
 import { EditableLabel, FIRST_CLICK_ONLY, IconButton, MenuButton, type MenuEntry, tip } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
@@ -7,8 +7,6 @@ import { PaneCopyBadge } from '#pages/project/git'
 import type { AgentStatus } from '#shared/programs/harness'
 import type { Pane } from '#shared/window/state'
 import { PaneGrip } from './pane-grip.tsx'
-
-const keep = (event: SyntheticEvent) => event.stopPropagation()
 
 interface PaneHeadProps extends Omit<ComponentProps<'header'>, 'title'> {
   workspaceId: string
@@ -58,8 +56,6 @@ export function PaneHead({
           label="Действия панели"
           align="end"
           className="pane-more"
-          onPointerDown={keep}
-          onMouseDown={keep}
           entries={() => [...menu(), { label: 'Переименовать', icon: 'edit', run: rename }]}
         />
         {children}

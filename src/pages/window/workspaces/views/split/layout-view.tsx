@@ -24,7 +24,7 @@ export interface LayoutViewProps {
   workspace: Workspace
   /** The content of a cell; the same function as long as it draws the same. */
   renderPane?(paneId: string): ReactNode
-  /** With it, the tree is the host's: every step of a drag arrives here, and its end only saves. */
+  /** With this callback the tree is the host's: every step of a drag arrives here, and its end only saves. */
   onSplitSizes?(splitId: string, sizes: number[]): void
 }
 

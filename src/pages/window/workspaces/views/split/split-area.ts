@@ -58,7 +58,7 @@ export class SplitArea {
   private pending = new Map<string, number[]>()
 
   private input!: SplitInput
-  /** Also those that are just leaving. */
+  /** Panes with a native view, also those that are just leaving. */
   private native: ReadonlySet<string> = new Set()
 
   constructor(private readonly root: RefObject<HTMLElement | null>) {}

@@ -1,0 +1,256 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { MemoryWindow } from '#desktop'
+import { createSettingsInForce } from '#main/base/platform'
+import type { AgentStatusEvent } from '#shared/programs/harness'
+import type { AppSettings } from '#shared/programs/settings'
+import type { TaskRecord } from '#shared/team/tasks'
+import type { Pane, Workspace } from '#shared/window/state'
+import { createTestNotices } from './testing.ts'
+
+const panes: Pane[] = [
+  { id: 'agent', title: 'Агент', agent: 'claude' },
+  { id: 'quiet', title: 'Тихий', agent: 'claude', sound: 'off' },
+  { id: 'bell', title: 'Звонок', agent: 'claude', sound: 'bell' },
+  { id: 'shell', title: 'Терминал', agent: 'shell' },
+]
+const work = { id: 'w', name: 'Проект', root: '/w', layout: null, createdAt: 1, updatedAt: 1, panes } as Workspace
+const ALL_ON = { soundOnFinish: true, notifyOnFinish: true, notifySystem: true } as const
+
+const settings = createSettingsInForce()
+const defaults = settings.current()
+const set = (changed: Partial<AppSettings>) => settings.adoptLoaded({ ...defaults, ...changed })
+let user: Awaited<ReturnType<typeof createTestNotices>>
+const shown = () => user.desktop.notifications.shown
+/** Sounds, cards and system notifications so far. */
+const calls = () => [user.sounds().length, user.cards().length, shown().length]
+const answer = (id: string, agent: 'claude' | 'generic' = 'claude'): Partial<AgentStatusEvent> => ({
+  event: 'AgentTurnComplete',
+  completion: { id, text: `Ответ ${id}`, agent },
+})
+const prompt = (paneId: string) => {
+  user.terminals.emit('input', paneId, '\r', true)
+  user.report(paneId, 'claude', { status: 'working' })
+}
+const wait = (ms = 3000) => vi.advanceTimersByTimeAsync(ms)
+
+beforeEach(async () => {
+  vi.useFakeTimers()
+  set(ALL_ON)
+  user = await createTestNotices(settings, [work])
+  user.main.hide()
+})
+
+test('an agent calls once for a question and once for its end, however often both are told', async () => {
+  prompt('agent')
+  user.report('agent', 'claude', { status: 'waiting' })
+  user.report('agent', 'claude', { status: 'waiting' })
+  await wait()
+  expect(calls()).toEqual([1, 1, 1])
+  expect(user.cards()[0]).toMatchObject({ title: 'Агент', workspace: 'Проект', text: 'ждёт ответа', reason: 'waiting' })
+  expect(shown()[0]).toMatchObject({ title: 'Агент — ждёт вас', silent: true })
+
+  user.report('agent', 'claude', { status: 'working' })
+  user.report('agent', 'claude', {})
+  user.report('agent', 'claude', answer('1'))
+  user.report('agent', 'claude', {})
+  await wait()
+  expect(calls()).toEqual([2, 2, 2])
+  expect(user.cards()[1]).toMatchObject({ text: 'Ответ 1', reason: 'idle' })
+})
+
+test('what the program answers itself at once calls nobody', async () => {
+  prompt('agent')
+  user.report('agent', 'claude', { status: 'waiting' })
+  await wait(300)
+  user.report('agent', 'claude', { status: 'working' })
+  await wait()
+  expect(calls()).toEqual([0, 0, 0])
+})
+
+test.each<[what: string, end: () => void, reason: string | undefined, text: string]>([
+  ['without a word', () => user.report('agent', 'claude', {}), 'idle', ''],
+  [
+    'by a failure that needs the user',
+    () => {
+      user.report('agent', 'claude', { status: 'waiting', error: 'API Error: 529' })
+      user.endTurn('agent', 'failed')
+    },
+    'error',
+    'Claude Code. API Error: 529',
+  ],
+  [
+    'with its program',
+    () => {
+      user.report('agent', 'claude', {})
+      user.endTurn('agent', 'lost')
+    },
+    'error',
+    'Программа агента завершилась посреди работы.',
+  ],
+  [
+    'with the whole pane',
+    () => user.terminals.emit('exited', { paneId: 'agent', exitCode: 137 }),
+    'error',
+    'Программа агента завершилась посреди работы.',
+  ],
+  [
+    'by the hand of the user',
+    () => {
+      user.report('agent', 'claude', {})
+      user.endTurn('agent', 'stopped')
+    },
+    undefined,
+    '',
+  ],
+  [
+    'because the pane is restarted',
+    () => user.terminals.emit('exited', { paneId: 'agent', exitCode: 0, asked: true }),
+    undefined,
+    '',
+  ],
+])('a turn that ends %s is told once within three seconds', async (_, end, reason, text) => {
+  prompt('agent')
+  end()
+  await wait()
+  expect(user.cards().map((card) => [card.reason, card.text])).toEqual(reason ? [[reason, text]] : [])
+})
+
+test('an answer that is told long after its turn has ended calls nobody again', async () => {
+  prompt('agent')
+  user.report('agent', 'claude', {})
+  await wait()
+  user.report('agent', 'claude', answer('late'))
+  expect(calls()).toEqual([1, 1, 1])
+})
+
+test('a usage limit is told with the stop that it caused, and a later question by itself', async () => {
+  const limit = {
+    kind: 'pane',
+    refId: 'agent',
+    title: 'Лимит Claude',
+    text: 'Сброс в 18:00',
+    reason: 'waiting',
+  } as const
+  prompt('agent')
+  user.report('agent', 'claude', { status: 'waiting', error: 'rate_limit' })
+  user.attention.attentionPush(limit)
+  await wait()
+  expect(user.cards().map(({ text }) => text)).toEqual(['Лимит Claude. Сброс в 18:00'])
+
+  // A program that tells no failure has only stopped; the limit is found out later.
+  prompt('agent')
+  user.report('agent', 'claude', {})
+  await wait()
+  user.attention.attentionPush(limit)
+  await wait()
+  expect(user.cards()).toHaveLength(2)
+  user.report('agent', 'claude', { status: 'waiting' })
+  await wait()
+  expect(user.cards()).toHaveLength(3)
+})
+
+test('the start of a program is no turn', async () => {
+  user.report('agent', 'claude', { status: 'working' })
+  user.report('agent', 'claude', {})
+  await wait()
+  expect(calls()).toEqual([0, 0, 0])
+})
+
+test('a program that ends shows its last words; one that the application ends is no news', async () => {
+  user.lines.push('раз', 'два', '', 'три', 'готово')
+  user.terminals.emit('exited', { paneId: 'shell', exitCode: 0, asked: true })
+  expect(calls()).toEqual([0, 0, 0])
+  user.terminals.emit('exited', { paneId: 'shell', exitCode: 0 })
+  user.terminals.emit('exited', { paneId: 'agent', exitCode: 0 })
+  expect(user.cards()).toMatchObject([{ reason: 'exit', text: 'два\nтри\nготово', sticky: false }])
+})
+
+test.each<[what: string, paneId: string, settings: Partial<AppSettings>, calls: number[]]>([
+  ['the pane is silent', 'quiet', ALL_ON, [0, 0, 0]],
+  ['the pane has a sound of its own', 'bell', {}, [1, 0, 0]],
+  ['nothing is wanted', 'agent', {}, [0, 0, 0]],
+  ['only cards are wanted', 'agent', { notifyOnFinish: true }, [0, 1, 0]],
+  ['only the system is wanted', 'agent', { notifySystem: true }, [0, 0, 1]],
+  ['do not disturb', 'agent', { ...ALL_ON, notifyDnd: true }, [1, 0, 1]],
+  ['finished work makes no cards', 'agent', { ...ALL_ON, notifyDone: false }, [1, 0, 0]],
+])('when %s, the call is right', (what, paneId, changed, expected) => {
+  set(changed)
+  user.report(paneId, 'claude', answer(what))
+  expect(calls()).toEqual(expected)
+})
+
+test('nobody is called for what he looks at; the end of a turn there is a soft sound', async () => {
+  user.main.show()
+  user.handlers['notify:inView']('agent', user.main.page)
+  prompt('agent')
+  user.report('agent', 'claude', { status: 'waiting' })
+  await wait()
+  expect(calls()).toEqual([0, 0, 0])
+  user.report('agent', 'claude', answer('1'))
+  // Another pane of the application only sounds.
+  user.report('bell', 'claude', answer('1'))
+  expect(user.sounds()).toEqual([
+    { choice: 'ding', volume: expect.closeTo(0.21) },
+    { choice: 'bell', volume: 0.6 },
+  ])
+  expect(calls()).toEqual([2, 0, 0])
+
+  const chat = { kind: 'chat', refId: 'c', title: 'Вход', text: 'ls?', reason: 'permission' } as const
+  user.handlers['notify:inView']('c', user.main.page)
+  user.attention.attentionPush(chat)
+  user.attention.attentionPush({ ...chat, reason: 'done' })
+  expect(calls()).toEqual([2, 0, 0])
+})
+
+test('a chat calls like a pane, and a click leads to it', () => {
+  const chat = { kind: 'chat', refId: 'c', workspaceId: 'w', title: 'Вход', text: 'ls?' } as const
+  user.attention.attentionPush({ ...chat, reason: 'permission' })
+  user.attention.attentionPush({ ...chat, reason: 'permission' })
+  expect(calls()).toEqual([1, 1, 1])
+  user.attention.attentionPush({ ...chat, reason: 'question', inDialog: true })
+  user.attention.attentionPush({ ...chat, reason: 'done' })
+  expect(shown().map(({ title }) => title)).toEqual(['Вход — ждёт вас', 'Вход — готово'])
+  shown()[0]?.click()
+  expect(user.main.isFocused()).toBe(true)
+  const target = { kind: 'chat', id: 'c', workspaceId: 'w' }
+  expect(user.main.page.sent.at(-1)).toEqual(['notify:gotoTarget', target])
+})
+
+test("a click leads to the pane in its workspace's own window", () => {
+  user.report('agent', 'claude', answer('1'))
+  user.handlers['notify:activate']('agent', undefined)
+  expect(user.main.isFocused()).toBe(true)
+  user.main.hide()
+  user.openPopout('w')
+  const popout = user.desktop.windows.list().at(-1) as MemoryWindow
+  popout.hide()
+  shown()[0]?.click()
+  expect([user.main.isFocused(), popout.isFocused()]).toEqual([false, true])
+  expect(popout.page.sent.at(-1)).toEqual(['notify:goto', 'agent'])
+})
+
+test("a task calls when it is through, not after each turn of its agent, and the user's own stop is no news", async () => {
+  const task = { id: 't', title: 'Вход', chatId: 'c', events: [], result: 'Сделано' } as unknown as TaskRecord
+  const become = (...statuses: Partial<TaskRecord>[]) => {
+    for (const more of statuses) user.tasks.emit('taskChanged', { ...task, ...more })
+  }
+  become({ status: 'done' })
+  await wait()
+  expect(calls()).toEqual([0, 0, 0])
+
+  become({ status: 'running' })
+  user.attention.attentionPush({ kind: 'chat', refId: 'c', title: 'Вход', text: 'Готово', reason: 'done' })
+  // A failed check goes back to the agent.
+  become({ status: 'checking' }, { status: 'paused', error: 'FAIL' }, { status: 'running' }, { status: 'ready' })
+  await wait()
+  expect(user.cards()).toMatchObject([{ title: 'Вход', text: 'Сделано', reason: 'done', target: { id: 'c' } }])
+
+  become({ status: 'running' }, { status: 'paused' })
+  await wait()
+  expect(user.cards()).toHaveLength(1)
+  become({ status: 'running' }, { status: 'paused', error: 'Лимит исправлений исчерпан' })
+  await wait()
+  expect(user.cards()[1]).toMatchObject({ text: 'Лимит исправлений исчерпан', reason: 'error' })
+  user.attention.attentionPush({ kind: 'chat', refId: 'c', title: 'Вход', text: 'Ещё', reason: 'done' })
+  expect(user.cards()).toHaveLength(3)
+})

@@ -1,0 +1,173 @@
+import type { Clock } from '#main/base/timing'
+import type { Harness } from '#main/programs/harness'
+import type { Terminals } from '#main/programs/terminals'
+import {
+  type AgentCompletion,
+  type AgentStatusEvent,
+  type AttentionItem,
+  type HarnessId,
+  harnessOf,
+  reportsTurns,
+} from '#shared/programs/harness'
+import type { PtyExitEvent } from '#shared/programs/terminals'
+import type { Pane } from '#shared/window/state'
+import type { CallUser } from './calls.ts'
+
+/** What is answered at once, as by a rule of the program, calls nobody. */
+const QUESTION_SETTLES_MS = 400
+/** The answer may be told after the end of its turn, and why a turn failed after the failure. */
+const END_SETTLES_MS = 1500
+/** What is offered so soon after the agent has stopped is about that stop, of which the user knows. */
+const SAME_STOP_MS = 30_000
+/** The end of a program right after other news of its pane adds nothing. */
+const MIN_GAP_MS = 1500
+/** As many lines as a card shows at once, and where to look for them. */
+const LAST_WORDS = 3
+const LAST_LINES = 40
+
+const LOST = 'Программа агента завершилась посреди работы.'
+const FAILED = 'Работа агента прервалась ошибкой.'
+
+interface PaneTurn {
+  /** The agent is at work, or asks something in the middle of it. */
+  isOpen?: boolean
+  /** The pane got something to do since its last turn ended: a program may also be busy with its own start. */
+  isPrompted?: boolean
+  /** What the user was last called for; nothing once the agent goes on. */
+  told?: 'question' | 'end'
+  toldAt?: number
+  /** The call that waits for more to be known. */
+  later?: { cancel(): void }
+}
+
+export interface PaneCallsDeps {
+  clock: Clock
+  harness: Pick<Harness, 'on' | 'attention' | 'statusOf' | 'statusEventOf'>
+  terminals: Pick<Terminals, 'on'> & { mirror: Pick<Terminals['mirror'], 'afterParsed' | 'lastLines'> }
+  paneOf(paneId: string): Pane | undefined
+  callUser: CallUser
+}
+
+/** The event's answer, if it ends a turn of that program: nothing read from a screen stands for a program that reports. */
+function completionForNotice(
+  { event, status, completion }: AgentStatusEvent,
+  program: HarnessId | undefined,
+): AgentCompletion | undefined {
+  if (event !== 'AgentTurnComplete' || status !== 'idle' || !program) return undefined
+  if (!completion?.id || !completion.text.trim()) return undefined
+  return completion.agent === (reportsTurns(program) ? program : 'generic') ? completion : undefined
+}
+
+/** Calls the user for the agents and programs in panes, once for each question and for each end. */
+export function callForPanes({ clock, harness, terminals, paneOf, callUser }: PaneCallsDeps): void {
+  const turns = new Map<string, PaneTurn>()
+  const turnOf = (paneId: string): PaneTurn => {
+    const known = turns.get(paneId)
+    if (known) return known
+    const turn = {}
+    turns.set(paneId, turn)
+    return turn
+  }
+
+  function forget(paneId: string): PaneTurn {
+    const turn = turnOf(paneId)
+    turn.later?.cancel()
+    turns.delete(paneId)
+    return turn
+  }
+
+  function tell(paneId: string, told: PaneTurn['told'], call: Omit<Parameters<CallUser>[0], 'from'>) {
+    const turn = turnOf(paneId)
+    turn.later?.cancel()
+    Object.assign(turn, { later: undefined, told, toldAt: clock.now() })
+    if (told === 'end') Object.assign(turn, { isOpen: false, isPrompted: false })
+    callUser({ ...call, from: { paneId } })
+  }
+
+  function tellLater(paneId: string, ms: number, act: () => void) {
+    const turn = turnOf(paneId)
+    turn.later?.cancel()
+    turn.later = clock.after(ms, () => {
+      turn.later = undefined
+      act()
+    })
+  }
+
+  function goesOn(paneId: string, isPrompted: boolean) {
+    const turn = turnOf(paneId)
+    turn.told = undefined
+    if (isPrompted) turn.isPrompted = true
+  }
+
+  /** After a failed turn the pane waits too, but asks nothing. */
+  const asks = (paneId: string) => harness.statusOf(paneId) === 'waiting' && !harness.statusEventOf(paneId)?.error
+
+  function tellWaiting(paneId: string) {
+    const item = harness.attention.attentionWaits('pane', paneId)
+    if (!item) return
+    const reason = harness.statusEventOf(paneId)?.error ? 'error' : 'waiting'
+    const text = asks(paneId) ? item.text : `${item.title}. ${item.text}`
+    tell(paneId, 'question', { reason, text, inDialog: item.inDialog })
+  }
+
+  harness.on('attention', ({ kind, refId: paneId }: AttentionItem, isNews) => {
+    if (kind !== 'pane') return
+    const { told, toldAt = 0, later } = turnOf(paneId)
+    if (told === 'question') return
+    const isOffer = harness.statusOf(paneId) !== 'waiting'
+    const isSameStop = told === 'end' && Math.abs(clock.now() - toldAt) < SAME_STOP_MS
+    if (isOffer && (isSameStop || !(isNews || later))) return
+    tellLater(paneId, asks(paneId) ? QUESTION_SETTLES_MS : END_SETTLES_MS, () => tellWaiting(paneId))
+  })
+
+  harness.on('status', (record, program) => {
+    const { paneId, status } = record
+    const turn = turnOf(paneId)
+    if (status === 'waiting') return
+    if (status === 'working') {
+      turn.later?.cancel()
+      Object.assign(turn, { later: undefined, isOpen: true, told: undefined })
+      return
+    }
+    if (turn.told === 'question') turn.told = undefined
+    const completion = completionForNotice(record, program)
+    if (completion) {
+      if (turn.told !== 'end') tell(paneId, 'end', { reason: 'idle', text: completion.text })
+    } else if (turn.isOpen && turn.isPrompted && reportsTurns(program)) {
+      turn.isOpen = false
+      tellLater(paneId, END_SETTLES_MS, () => tell(paneId, 'end', { reason: 'idle', text: '' }))
+    }
+  })
+
+  harness.on('unanswered', (paneId, end) => {
+    if (end === 'lost') return tell(paneId, 'end', { reason: 'error', text: LOST })
+    if (end === 'failed' && !harness.attention.attentionWaits('pane', paneId)) {
+      return tellLater(paneId, END_SETTLES_MS, () => tell(paneId, 'end', { reason: 'error', text: FAILED }))
+    }
+    if (end !== 'stopped') return
+    const turn = turnOf(paneId)
+    turn.later?.cancel()
+    Object.assign(turn, { later: undefined, isOpen: false, isPrompted: false })
+  })
+
+  terminals.on('input', (paneId, data) => goesOn(paneId, /[\r\n]/.test(data)))
+  terminals.on('submitted', (paneId) => goesOn(paneId, true))
+  terminals.on('suspended', forget)
+
+  terminals.on('exited', ({ paneId, asked }: PtyExitEvent) => {
+    const { isOpen, toldAt = Number.NEGATIVE_INFINITY } = forget(paneId)
+    if (asked) return
+    const from = { paneId }
+    // Of a program that reports its turns the exit is no news, unless it breaks one off.
+    if (reportsTurns(harnessOf(paneOf(paneId)))) {
+      if (isOpen) callUser({ reason: 'error', text: LOST, from })
+      return
+    }
+    // The system's clock may have been set back since.
+    if (Math.abs(clock.now() - toldAt) < MIN_GAP_MS) return
+    terminals.mirror.afterParsed(paneId, () => {
+      const lines = terminals.mirror.lastLines(paneId, LAST_LINES).filter((line) => line.trim())
+      callUser({ reason: 'exit', text: lines.slice(-LAST_WORDS).join('\n'), from })
+    })
+  })
+}

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { fakePage, listed } from '#bridge/testing'
+import type { ChatMeta } from '#shared/programs/chats'
+import type { AgentStatus } from '#shared/programs/harness'
+import { describeAgents, type StatusesDeps } from './statuses.ts'
+
+function describe(statuses: Record<string, AgentStatus | undefined>, chats: Partial<ChatMeta>[] = []) {
+  const panes = ['Корзина', 'Оплата', 'Логи', 'Спит'].map((title) => ({ id: title, title, agent: 'claude' as const }))
+  const shell = { id: 'sh', title: 'Терминал', agent: 'shell' as const }
+  const deps = {
+    inPage: fakePage({ list: () => listed([{ id: 'w', name: 'Магазин', panes: [...panes, shell] }]) }),
+    terminals: { has: (id: string) => id === 'sh' || id in statuses },
+    harness: {
+      statusEventOf: (id: string) => statuses[id] && { status: statuses[id] },
+      prompts: { agentEnded: async (id: string) => id === 'Логи' },
+    },
+    threads: { list: async () => chats },
+  }
+  return describeAgents(deps as unknown as StatusesDeps)
+}
+
+test('all agents that run are told of, and no others', async () => {
+  const statuses = { Корзина: 'working', Оплата: 'waiting', Логи: undefined } as const
+  const chats = [{ title: 'Витрина', status: 'working' } as const, { title: 'Старый', status: 'idle' } as const]
+  expect(await describe(statuses)).toBe('«Магазин»: Корзина — работает, Оплата — ждёт тебя')
+  expect(await describe({}, chats)).toBe('в чатах: Витрина — работает')
+  expect(await describe({ Логи: undefined })).toBe('запущенных агентов нет')
+})

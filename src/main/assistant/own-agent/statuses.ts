@@ -1,0 +1,41 @@
+import type { InPage } from '#bridge'
+import type { Harness } from '#main/programs/harness'
+import type { Terminals } from '#main/programs/terminals'
+import type { ChatService } from '#main/team/chat-service'
+import type { ChatStatus } from '#shared/programs/chats'
+import { type AgentStatus, harnessOf } from '#shared/programs/harness'
+
+export interface StatusesDeps {
+  inPage: InPage
+  terminals: Pick<Terminals, 'has'>
+  harness: Pick<Harness, 'statusEventOf' | 'prompts'>
+  threads: Pick<ChatService, 'list'>
+}
+
+const OF_PANES: Readonly<Record<AgentStatus, string>> = { working: 'работает', waiting: 'ждёт тебя', idle: 'свободен' }
+/** A chat that is at rest runs no agent. */
+const OF_CHATS: { readonly [Status in ChatStatus]?: string } = { working: 'работает', needs_you: 'ждёт тебя' }
+
+/** All agents that run, whoever has started them, by the project in which they do. */
+export async function describeAgents({ inPage, terminals, harness, threads }: StatusesDeps): Promise<string> {
+  const { workspaces } = await inPage('list', {})
+  const lines = await Promise.all(
+    workspaces.map(async ({ name, panes }) => {
+      const running = panes.filter((pane) => harnessOf(pane) && terminals.has(pane.id))
+      const told = running.map(async ({ id, title }) => {
+        const status = harness.statusEventOf(id)?.status
+        // Without a report the program may have ended and left its shell.
+        if (!status && (await harness.prompts.agentEnded(id))) return ''
+        return `${title} — ${status ? OF_PANES[status] : 'запущен'}`
+      })
+      const agents = (await Promise.all(told)).filter(Boolean)
+      return agents.length > 0 ? `«${name}»: ${agents.join(', ')}` : ''
+    }),
+  )
+  const chats = (await threads.list()).flatMap(({ title, status }) => {
+    const word = OF_CHATS[status]
+    return word ? `${title} — ${word}` : []
+  })
+  if (chats.length > 0) lines.push(`в чатах: ${chats.join(', ')}`)
+  return lines.filter(Boolean).join('; ') || 'запущенных агентов нет'
+}

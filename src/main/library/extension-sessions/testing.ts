@@ -1,0 +1,1 @@
+export { createProgramStart } from './program-start.ts'

@@ -1,0 +1,118 @@
+import { stat } from 'node:fs/promises'
+import { type Clock, pause } from '#main/base/timing'
+import type { PaneLinks } from '#main/programs/conversations'
+import { codexHome, readTailText, recentCodexRollout } from '#main/programs/sessions'
+import type { Terminals } from '#main/programs/terminals'
+import type { Shell } from '#main/window/shell'
+import type { AgentOpts } from '#shared/window/state'
+import { paneHarness } from '../pane-harness.ts'
+import type { Rows } from '../screens/rows.ts'
+import { TitleDelivery } from '../titles/title-delivery.ts'
+import { CLAUDE_CHOSEN, claudeChoices, claudeMode } from './claude.ts'
+import { CODEX_CHOSEN, codexChoices } from './codex.ts'
+
+const TAIL_BYTES = 256 * 1024
+const ALL_RIGHTS = 'bypassPermissions'
+/** The program may show a choice before its session's file has it. */
+const READ_DELAYS_MS = [300, 3000]
+
+export interface ProgramChoicesDeps {
+  clock: Clock
+  terminals: Pick<Terminals, 'on' | 'output'> & { mirror: Pick<Terminals['mirror'], 'on'> }
+  links: Pick<PaneLinks, 'paneSession'>
+  transcriptOf(paneId: string): string | undefined
+  inPage: Shell['inPage']
+}
+
+interface Program {
+  /** Choices made before belong to an earlier program, or are known. */
+  since: number
+  /** nothing until it was first seen: the rights that it starts with are no choice of this run */
+  mode?: string
+  /** Only a program that began with full rights can be given them again. */
+  mayHaveAll?: boolean
+  /** the rows that told of choices at the last look */
+  told: string
+}
+
+type Option = 'model' | 'effort' | 'permissionMode'
+
+/**
+ * Model, effort and rights are also chosen in the agent programs themselves. The pane takes these over, so that its next
+ * program starts with what was chosen last, wherever that was.
+ */
+export function createProgramChoices(deps: ProgramChoicesDeps): void {
+  const { clock, terminals, links, inPage } = deps
+  const programs = new Map<string, Program>()
+
+  const deliveryOf = (option: Option) =>
+    new TitleDelivery((paneId, value) =>
+      inPage('setPaneOpts', { paneId, [option]: value, restart: false, inUse: true }),
+    )
+  const deliveries = {
+    model: deliveryOf('model'),
+    effort: deliveryOf('effort'),
+    permissionMode: deliveryOf('permissionMode'),
+  }
+
+  function take(paneId: string, chosen: AgentOpts) {
+    const launch = terminals.output.launchOf(paneId)
+    if (launch) terminals.output.noteLaunch(paneId, { ...launch, ...chosen })
+    for (const option of Object.keys(deliveries) as Option[]) {
+      const value = chosen[option]
+      if (value !== undefined) deliveries[option].push(paneId, value)
+    }
+  }
+
+  async function sessionFile(paneId: string): Promise<string | undefined> {
+    if (paneHarness(paneId) === 'claude') return deps.transcriptOf(paneId)
+    const link = links.paneSession(paneId)
+    return link?.sessionId ? recentCodexRollout(codexHome(link.storeEnv), link.sessionId) : undefined
+  }
+
+  async function readChoices(paneId: string, program: Program) {
+    for (const delay of READ_DELAYS_MS) {
+      await pause(clock, delay)
+      const file = await sessionFile(paneId)
+      if (!file || programs.get(paneId) !== program) continue
+      const now = clock.now()
+      const { text } = await readTailText(file, (await stat(file)).size, TAIL_BYTES)
+      const choicesIn = paneHarness(paneId) === 'claude' ? claudeChoices : codexChoices
+      const chosen = choicesIn(text.split('\n'), program.since)
+      if (Object.keys(chosen).length === 0) continue
+      program.since = now
+      return take(paneId, chosen)
+    }
+  }
+
+  /** Claude Code shows its mode at all times, and writes it down only with the next prompt. */
+  function noteMode(paneId: string, program: Program, rows: Rows) {
+    const mode = claudeMode(rows)
+    if (!mode || mode === program.mode) return
+    const before = program.mode
+    program.mayHaveAll ??= mode === ALL_RIGHTS
+    // What a shell prints after the program's end could look like this.
+    if (mode === ALL_RIGHTS && !program.mayHaveAll) return
+    program.mode = mode
+    if (before) take(paneId, { permissionMode: mode })
+  }
+
+  terminals.mirror.on('screen', (paneId, rows, live) => {
+    const program = programs.get(paneId)
+    const harness = paneHarness(paneId)
+    if (!live || !program || (harness !== 'claude' && harness !== 'codex')) return
+    if (harness === 'claude') noteMode(paneId, program, rows)
+    const sign = harness === 'claude' ? CLAUDE_CHOSEN : CODEX_CHOSEN
+    const told = rows.filter((row) => sign.test(row)).join('\n')
+    if (told === program.told) return
+    program.told = told
+    if (told)
+      readChoices(paneId, program).catch((error) => console.warn('[harness] выбор в программе не прочитан:', error))
+  })
+
+  const follow = (paneId: string) => programs.set(paneId, { since: clock.now(), told: '' })
+  terminals.on('spawned', ({ options }) => follow(options.paneId))
+  terminals.on('adopted', follow)
+  terminals.on('exited', ({ paneId }) => programs.delete(paneId))
+  terminals.on('suspended', (paneId) => programs.delete(paneId))
+}

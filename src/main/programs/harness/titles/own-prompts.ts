@@ -1,0 +1,19 @@
+import { isHandshake } from '#shared/programs/canon'
+import { RESUME_TEXT } from '../resume/turn-resume.ts'
+
+/** What an agent program is told that takes over a conversation at a usage limit. */
+export const LIMIT_CONTINUATION_PROMPT =
+  'Продолжи выполнение последнего запроса пользователя из перенесённой истории. Предыдущий агент остановился из-за ' +
+  'лимита провайдера. Сохрани исходные требования, ограничения и язык запроса. Учти уже выполненную работу и текущее ' +
+  'состояние файлов; продолжай с места остановки. Не повторяй выполненные внешние действия и не расширяй выданные ' +
+  'пользователем разрешения.'
+
+/** Programs call a conversation after its first prompt, of which they may show only the beginning. */
+export function isOwnPrompt(title: string): boolean {
+  const shown = title
+    .trim()
+    .replace(/(?:…|\.{3})$/, '')
+    .trimEnd()
+  const ours = [RESUME_TEXT, LIMIT_CONTINUATION_PROMPT]
+  return isHandshake(title) || (shown !== '' && ours.some((prompt) => prompt.startsWith(shown)))
+}

@@ -1,0 +1,47 @@
+import { fields, idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/base'
+import { atomicJsonFile } from '#shared/platform'
+
+/** What a pane's program was started with, as far as the guard decides it. */
+export interface PaneStart {
+  agent: string
+  /** The account that the pane names. */
+  named?: string
+  /** The account that it uses. */
+  accountId?: string
+  /** The guard's name for its route and its login. */
+  terms?: string
+  /** The address of the tunnel that it uses. */
+  proxy?: string
+}
+
+const startIn = fields<PaneStart>({
+  agent: textOrEmpty,
+  named: idOrNothing,
+  accountId: idOrNothing,
+  terms: idOrNothing,
+  proxy: idOrNothing,
+})
+
+const normalize = (stored: unknown): Record<string, PaneStart> =>
+  Object.fromEntries(Object.entries(objectOrEmpty(stored)).map(([paneId, start]) => [paneId, startIn(start)]))
+
+/** How panes were started. Kept on disk, because the programs of panes outlive the application. */
+export function createPaneStarts(path: string) {
+  const file = atomicJsonFile<Record<string, PaneStart>>(path, { fallback: () => ({}), normalize, backup: false })
+  const starts = new Map(Object.entries(file.loadSync()))
+  const save = () =>
+    void file.write(Object.fromEntries(starts)).catch((error) => console.error('[network] запуски панелей:', error))
+
+  return {
+    get: (paneId: string) => starts.get(paneId),
+    entries: () => [...starts],
+    note(paneId: string, start: PaneStart): void {
+      starts.set(paneId, start)
+      save()
+    },
+    forget(paneId: string): void {
+      if (starts.delete(paneId)) save()
+    },
+    settled: () => file.flush(),
+  }
+}

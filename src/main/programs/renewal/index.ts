@@ -1,0 +1,1 @@
+export { createRenewal } from './subsystem.ts'

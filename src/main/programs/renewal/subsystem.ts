@@ -1,0 +1,50 @@
+import type { Subsystem } from '#main/base/subsystem'
+import { type Harness, RESUME_TEXT } from '#main/programs/harness'
+import type { Network } from '#main/programs/network'
+import type { PaneHands } from '#main/programs/pane-hands'
+import type { Terminals } from '#main/programs/terminals'
+
+const CUT_OFF = 'Защита сети: агент ходил в сеть в обход неё, поэтому перезапускается. Беседа сохранится.'
+const SHELL_OUTSIDE =
+  'Защита сети: этот терминал запущен раньше неё и ходит в сеть напрямую. Перезапустите его, прежде чем запускать в нём агентов.'
+/** The program may ask something before it takes the text. */
+const RESUME_WAIT_MS = 10 * 60_000
+
+export interface RenewalDeps {
+  network: Pick<Network, 'on' | 'panesBehind' | 'panesCutOff'>
+  terminals: Pick<Terminals, 'kill' | 'notePane'>
+  harness: Pick<Harness, 'statusOf'>
+  paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'change'>
+}
+
+/** Starts the agents of panes anew whose route or login the user has changed. Those at rest are put to sleep by `sleep`. */
+export function createRenewal({ network, terminals, harness, paneHands }: RenewalDeps) {
+  async function restart(paneId: string): Promise<void> {
+    const isWorking = harness.statusOf(paneId) === 'working'
+    terminals.notePane(paneId, CUT_OFF)
+    terminals.kill(paneId)
+    const started = await paneHands.ensure(paneId)
+    // The guard may refuse it, and has told so in the pane.
+    if (!started.ok || !isWorking) return
+    const given = await paneHands.submit(paneId, RESUME_TEXT, { wake: false, wait: RESUME_WAIT_MS, forAgent: true })
+    if (!given.ok) terminals.notePane(paneId, `Прерванная задача не продолжена: ${given.reason}`)
+  }
+
+  network.on('choicesChanged', () => {
+    for (const { paneId, agent } of network.panesCutOff()) {
+      if (agent === 'shell') terminals.notePane(paneId, SHELL_OUTSIDE)
+      else restart(paneId).catch((error) => console.error('[renewal]', paneId, error))
+    }
+  })
+
+  return {
+    requests: {
+      /** Answers how many of them have started anew. */
+      async 'panes:renew'() {
+        const restarts = network.panesBehind().map((paneId) => paneHands.change('respawnPane', { paneId }))
+        const outcomes = await Promise.allSettled(restarts)
+        return outcomes.filter((outcome) => outcome.status === 'fulfilled' && outcome.value).length
+      },
+    },
+  } satisfies Subsystem
+}

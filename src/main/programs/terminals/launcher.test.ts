@@ -1,0 +1,47 @@
+import { afterEach, expect, test } from 'vitest'
+import type { SpawnOptions } from './backend.ts'
+import { shellPane } from './test-daemon.ts'
+import { createTestTerminals, until } from './testing.ts'
+
+const terminals = createTestTerminals([])
+afterEach(() => terminals.shutdown())
+
+test('a pane begins anew at its first start only, whoever starts it', async () => {
+  const seen: SpawnOptions[] = []
+  let refuse = true
+  const launcher = terminals.createLauncher([
+    {
+      name: 'seen',
+      run({ options }) {
+        seen.push(options)
+        return refuse ? { refuse: 'no network' } : undefined
+      },
+    },
+  ]).requests
+  let released = 0
+  terminals.on('released', () => released++)
+  const start = async (how: 'pty:spawn' | 'pty:spawnBackground', change: Partial<SpawnOptions> = {}) => {
+    const before = released
+    launcher[how]({ ...shellPane('p', 'sleep 60'), agent: 'claude', ...change })
+    await until(() => (refuse ? released > before : terminals.has('p')))
+    const { freshSession, resume } = seen.at(-1)!
+    if (!refuse) {
+      launcher['pty:kill']({ paneId: 'p' })
+      await until(() => !terminals.has('p'))
+    }
+    return { freshSession, resume }
+  }
+  const anew = { freshSession: true, resume: false }
+  const goesOn = { freshSession: false, resume: true }
+
+  launcher['pane:fresh']('p', true)
+  expect(await start('pty:spawn')).toEqual(anew)
+  refuse = false
+  expect(await start('pty:spawnBackground')).toEqual(anew)
+  expect(await start('pty:spawn')).toEqual(goesOn)
+  expect(await start('pty:spawnBackground')).toEqual(goesOn)
+  launcher['pane:fresh']('p', true)
+  launcher['pane:fresh']('p', false)
+  expect(await start('pty:spawn', { agent: 'codex' })).toEqual(goesOn)
+  expect(await start('pty:spawn', { agent: 'shell' })).toEqual({ freshSession: false, resume: false })
+})

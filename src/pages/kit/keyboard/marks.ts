@@ -1,0 +1,18 @@
+/** On bars and lists: a press there does its work, and the active pane has the keyboard again. */
+export const YIELDS_KEYBOARD = { 'data-yields-keyboard': true }
+
+/** On a view that shares the window with panes: one that comes into view doesn't take the keyboard from it. */
+export const KEEPS_KEYBOARD = { 'data-keeps-keyboard': true }
+
+export const yieldsKeyboard = (element: Element): boolean => element.closest('[data-yields-keyboard]') !== null
+
+/** The keyboard is in a field outside the terminals, or in the settings beside them: it stays there. */
+export function isInField(): boolean {
+  const focused = document.activeElement
+  if (!(focused instanceof HTMLElement) || focused === document.body || focused.closest('.xterm')) return false
+  return (
+    focused.isContentEditable ||
+    focused.matches('input, textarea, select') ||
+    focused.closest('[data-keeps-keyboard]') !== null
+  )
+}

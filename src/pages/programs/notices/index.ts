@@ -1,1 +1,0 @@
-export { playFinishSound } from './finish/watcher.ts'

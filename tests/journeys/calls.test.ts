@@ -1,0 +1,75 @@
+// The user works in another program. Each agent that needs him calls him once, and a click leads to it.
+
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { createAgentUser } from './support/agents.ts'
+import { until } from './support/application.ts'
+import { startNoticeServer } from './support/notice-server.ts'
+import { showTrueFocus } from './support/screen.ts'
+import { SETTLED, savedState, screenShows, shellPane, workspace } from './support/terminal.ts'
+
+const user = createAgentUser()
+let server: Awaited<ReturnType<typeof startNoticeServer>>
+beforeAll(async () => {
+  server = await startNoticeServer()
+})
+afterAll(() => server?.close())
+beforeEach(() => {
+  server.shown.length = 0
+  const calls = { soundOnFinish: true, notifyOnFinish: true, notifySystem: true, autoNameTerminal: false }
+  const tools = { browserMcp: false, hostingMcp: false, phoneMcp: false }
+  user.write('.config/YeltoCode/settings.json', { ...SETTLED, ...tools, ...calls })
+})
+
+const start = async (...workspaces: object[][]) => {
+  const all = workspaces.map((panes, at) => workspace(`w${at + 1}`, user.agents.project, panes))
+  user.write('.config/YeltoCode/state.json', savedState(...all))
+  const page = await user.start(server.env)
+  await showTrueFocus(page)
+  return page
+}
+const PROGRAMS = {
+  claude: { agent: 'claude', agentSessionId: '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d' },
+}
+const agentPane = (program: keyof typeof PROGRAMS) => ({ id: 'agent', title: 'Агент', ...PROGRAMS[program] })
+
+/** The user turns to another program. */
+async function leave(...pages: Page[]) {
+  for (const page of pages) {
+    const session = await page.context().newCDPSession(page)
+    const { windowId } = await session.send('Browser.getWindowForTarget')
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
+    await until('a window without focus', () => page.evaluate(() => !document.hasFocus()))
+  }
+}
+const type = (page: Page, data: string, paneId = 'agent') =>
+  page.evaluate(([id, text]) => yelto.ptyInput?.(id!, text!), [paneId, data])
+const titles = () => server.shown.map(({ title }) => title)
+const called = (title: string) => until(title, () => titles().includes(title))
+const leadsTo = (page: Page, paneId: string) =>
+  until(`${paneId} with the keyboard`, () =>
+    page.evaluate((id) => document.activeElement?.closest(`[data-pane-id="${id}"]`) !== null, paneId),
+  )
+
+test.each(['claude'] as const)('%s asks, answers and dies: three calls', async (program) => {
+  const page = await start([agentPane(program), shellPane('shell')])
+  await screenShows(page, 'agent', /[›❯]|ctrl\+p/)
+  await page.locator('[data-pane-id="shell"] .xterm-helper-textarea').focus()
+  await leave(page)
+
+  await type(page, 'спроси ls\r')
+  await called('Агент — ждёт вас')
+  server.shown[0]?.click()
+  await leadsTo(page, 'agent')
+  await leave(page)
+  await type(page, '\r')
+  await called('Агент — готово')
+
+  await type(page, 'думай 600\r')
+  await until('work', async () =>
+    (await page.evaluate(() => yelto.agentStatuses?.()))?.some(({ status }) => status === 'working'),
+  )
+  process.kill(user.sessions(program)[0]!.pid, 'SIGKILL')
+  await called('Агент — ошибка')
+  expect(titles()).toEqual(['Агент — ждёт вас', 'Агент — готово', 'Агент — ошибка'])
+})

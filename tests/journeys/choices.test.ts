@@ -1,0 +1,185 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { closeServer, listenOn, PROXY_EXIT } from '#main/base/http/testing'
+import { startSocks } from '#main/programs/network/testing'
+import type { NetPolicy } from '#shared/programs/network'
+import type { AgentRun } from '../agents/home.ts'
+import { createAgentUser } from './support/agents.ts'
+import { until } from './support/application.ts'
+import { startKeyring, type TestKeyring } from './support/keyring.ts'
+import { savedState, workspace } from './support/terminal.ts'
+
+// What the user chooses of network and accounts, and everything that runs an agent program for him.
+
+const user = createAgentUser()
+let keyring: TestKeyring
+
+beforeAll(async () => {
+  keyring = await startKeyring()
+})
+afterAll(() => keyring.close())
+
+const token = (sign: string) => `sk-ant-oat01-${sign.repeat(95)}`
+
+test('after each choice the next request of everything that runs goes the new way or nowhere', {
+  timeout: 600_000,
+}, async () => {
+  const socks = await Promise.all([startSocks(), startSocks()])
+  onTestFinished(async () => void (await Promise.all(socks.map((proxy) => proxy.stop()))))
+  user.makeRepository()
+  const page = await user.start(keyring.env)
+  const { paneId } = (await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1' })).value
+  await user.call('POST', '/agents/wait-ready', { paneId })
+
+  // The executor passes on nothing by which a stand-in could log its start.
+  const told = user.path('background-environment')
+  const place = await page.evaluate(
+    async ([links, tokens, root, background]) => {
+      const { added = [] } = (await yelto.netAddProxies(links.join('\n'))) ?? {}
+      const accounts = []
+      for (const token of tokens) {
+        const id = (await yelto.netAddAccount('claude', 'Ещё один')) ?? ''
+        await yelto.netSetAccountToken(id, token)
+        accounts.push(id)
+      }
+      const quality = { commands: ['false'], timeoutMs: 60_000, maxFixAttempts: 0 }
+      const given = { root, title: 'Задача', engine: 'claude', quality, confirmedQuality: true } as const
+      const instruction = `начни; выполни env > ${background}; ответь готово`
+      const create = (more: object) => yelto.taskCreate({ ...given, id: crypto.randomUUID(), instruction, ...more })
+      const thread = await yelto.threadCreate({ cwd: root, engine: 'claude' })
+      const { id: agentId } = await yelto.agentCreate({ name: 'Аня' })
+      const teammate = await yelto.agentChatCreate(agentId, { title: 'Вопрос' })
+      const [inWindow, apart] = [await create({}), await create({ execution: 'background' })]
+      return { proxies: added.map(({ id }) => id), accounts, thread, teammate, inWindow, apart }
+    },
+    [socks.map(({ link }) => link), [token('a'), token('b')], user.agents.project, told] as const,
+  )
+  const { proxies, accounts, thread, teammate, inWindow, apart } = place
+
+  const chat =
+    (chatId = '') =>
+    (text: string) =>
+      page.evaluate(([chatId, text]) => yelto.chatSend({ chatId, text }), [chatId, text] as const)
+  /** Each makes one request with the text, and answers or fails once it is on its way or refused. */
+  const consumers: Record<string, (text: string) => Promise<unknown>> = {
+    pane: (text) => page.evaluate(([id, text]) => yelto.paneSubmit(id, text), [paneId, text] as const),
+    chat: chat(thread.id),
+    'chat of a teammate': chat(teammate.id),
+    'task in the window': chat(inWindow.chatId),
+    async 'task in the background'() {
+      const task = () => page.evaluate(async (id) => (await yelto.tasksList()).find((each) => each.id === id), apart.id)
+      // The task's check fails, and it may go on.
+      await until('its rest', async () => ['queued', 'paused'].includes((await task())?.status ?? ''))
+      return page.evaluate((id) => yelto.taskStart(id), apart.id)
+    },
+    async 'brain of the workspace'(text) {
+      await page.evaluate((text) => yelto.yeltWsSubmit({ workspaceId: 'w1', text, source: 'text' }), text)
+      const last = () => page.evaluate(async () => (await yelto.yeltWsGet('w1')).log.at(-1))
+      return until('its answer', async () => {
+        const entry = await last()
+        return entry?.kind === 'error' && { ok: false, error: entry.text }
+      })
+    },
+    'single question': (text) => page.evaluate((text) => yelto.agentDraft(text), text),
+    'own agent': (text) => page.evaluate((text) => yelto.yeltSubmit({ text }), text),
+  }
+  /** Of the program that got the text; the task in the background writes down its own. */
+  function environmentOf(name: string, text: string): Record<string, string> | undefined {
+    if (name !== 'task in the background') {
+      const typed = ({ input }: AgentRun) => input().map(({ data }) => data)
+      return user.agents.runs('claude').find((run) => typed(run).join('').includes(text))?.env
+    }
+    const written = existsSync(told) ? readFileSync(told, 'utf8') : ''
+    const lines = written.split('\n').map((line) => line.split(/=(.*)/s, 2) as [string, string])
+    const environment = Object.fromEntries(lines)
+    // It may still be being written.
+    return environment.HOME && written.endsWith('\n') ? environment : undefined
+  }
+
+  async function requestAll(label: string) {
+    const ways: Record<string, string> = {}
+    for (const [name, request] of Object.entries(consumers)) {
+      rmSync(told, { force: true })
+      const text = `${label}-${Object.keys(ways).length}`
+      let refusal = ''
+      request(text).then(
+        (answer) => {
+          const { ok, error, reason } = Object(answer)
+          if (ok === false || error) refusal = error ?? reason
+        },
+        (error: Error) => (refusal = error.message),
+      )
+      const env = await until(`${label}: ${name}`, () => environmentOf(name, text) ?? (refusal && {}))
+      const account = env.CLAUDE_CODE_OAUTH_TOKEN?.at(-1) ?? 'own'
+      // A pane shows itself why.
+      const isGuard = /[Зз]ащит|терминале не запустилась/.test(refusal)
+      ways[name] = env.HOME ? `${env.HTTPS_PROXY ?? 'direct'} ${account}` : isGuard ? 'refused' : refusal
+    }
+    return ways
+  }
+  const all = (way: string) => Object.fromEntries(Object.keys(consumers).map((name) => [name, way]))
+  async function choose(policy: Partial<NetPolicy>) {
+    await page.evaluate((policy) => yelto.netSetPolicy(policy), policy)
+    // An agent at rest makes way for the next program by itself.
+    await until('the end of the old program', () => page.evaluate(async (id) => !(await yelto.ptyHas(id)), paneId))
+  }
+
+  expect(await requestAll('first')).toEqual(all('direct own'))
+  await choose({ mode: 'proxy', defaultProxyId: proxies[0] })
+  const byFirst = await requestAll('proxy')
+  const [way = ''] = Object.values(byFirst)
+  expect(way).toMatch(/^http:\/\/127\.0\.0\.1:\d+ own$/)
+  expect(byFirst).toEqual(all(way))
+
+  await choose({ claudeAccountId: accounts[0] })
+  expect(await requestAll('account')).toEqual(all(way.replace('own', 'a')))
+  await choose({ claudeAccountId: accounts[1], defaultProxyId: proxies[1] })
+  const bySecond = await requestAll('both')
+  expect(bySecond.pane).not.toContain(way.split(' ')[0])
+  expect(bySecond).toEqual(all(bySecond.pane ?? ''))
+
+  await choose({ mode: 'strict', defaultProxyId: '' })
+  expect(await requestAll('closed')).toEqual(all('refused'))
+  await choose({ mode: 'strict', defaultProxyId: proxies[0], claudeAccountId: '' })
+  expect(await requestAll('strict')).toEqual(all(way))
+  await choose({ mode: 'system', requireVpn: true })
+  expect(await requestAll('vpn')).toEqual(all('refused'))
+})
+
+test('when only proxies are allowed, whatever works directly at that moment is cut off within two seconds', {
+  timeout: 300_000,
+}, async () => {
+  const socks = await startSocks()
+  const direct = new Set<string | undefined>()
+  // It never answers, so that each request lasts as long as its program.
+  const target = createServer(({ url, socket }) => {
+    if (socket.remoteAddress === PROXY_EXIT) return
+    direct.add(url)
+    socket.on('error', () => {}).on('close', () => direct.delete(url))
+  })
+  const url = `http://127.0.0.2:${await listenOn(target, '127.0.0.2')}`
+  onTestFinished(async () => void (await Promise.all([closeServer(target), socks.stop()])))
+  user.makeRepository()
+  const agent = user.path('agent.sh')
+  writeFileSync(agent, `curl -s ${url}/pane`)
+  const pane = { id: 'a', agent: 'custom', title: 'Агент', customCommand: `sh ${agent}` }
+  user.write('.config/YeltoCode/state.json', savedState(workspace('w1', user.agents.project, [pane])))
+  const page = await user.start(keyring.env)
+  const proxyId = await page.evaluate(
+    async ([link, url, root]) => {
+      const ask = (from: string) => `начни; выполни curl -s ${url}/${from}`
+      const { id: chatId } = await yelto.threadCreate({ cwd: root, engine: 'claude' })
+      await yelto.chatSend({ chatId, text: ask('chat') })
+      const quality = { commands: ['true'], timeoutMs: 60_000, maxFixAttempts: 0 }
+      const task = { id: crypto.randomUUID(), root, title: 'Задача', engine: 'claude', quality } as const
+      await yelto.taskCreate({ ...task, instruction: ask('task'), confirmedQuality: true, execution: 'background' })
+      await yelto.taskStart(task.id)
+      return (await yelto.netAddProxies(link)).added[0]?.id
+    },
+    [socks.link, url, user.agents.project] as const,
+  )
+  await expect.poll(() => [...direct].sort(), { timeout: 60_000 }).toEqual(['/chat', '/pane', '/task'])
+  await page.evaluate((defaultProxyId) => yelto.netSetPolicy({ mode: 'strict', defaultProxyId }), proxyId)
+  await until('the end of all direct connections', () => direct.size === 0, 2000)
+})

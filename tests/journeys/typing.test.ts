@@ -1,0 +1,117 @@
+// Somebody types without a pause while agents, pages and notices want to be seen: each letter stays where it belongs.
+
+import { readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { closeServer, listenOn } from '#main/base/http/testing'
+import { createAgentUser } from './support/agents.ts'
+import { until } from './support/application.ts'
+import { answerBox } from './support/dialogs.ts'
+import { savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
+
+/** A blank presses the button that has the focus. */
+const TEXT = 'съешь ещё этих мягких french rolls, да выпей чаю '
+const KEY_MS = 20
+
+const user = createAgentUser()
+let site = ''
+/** What the page's field holds, and what its question was answered. */
+let written = ''
+let clicked = false
+let answers: string[] = []
+const server = createServer(({ url = '' }, response) => {
+  const [, name, value = ''] = /^\/(clicked|written|answer)\?(.*)/.exec(url) ?? []
+  if (name === 'clicked') clicked = true
+  const text = name === 'written' ? decodeURIComponent(value) : ''
+  // Requests may overtake each other.
+  if (text.length > written.length) written = text
+  if (name === 'answer') answers.push(value)
+  response.setHeader('content-type', 'text/html; charset=utf-8')
+  response.end(`<!doctype html><title>Форма</title><textarea style="position:fixed;inset:0;width:100%;height:100%"></textarea>
+    <script>
+      const tell = (what) => fetch('/' + what)
+      const field = document.querySelector('textarea')
+      field.oninput = () => tell('written?' + encodeURIComponent(field.value))
+      field.onclick = () => tell('clicked?')
+      if (location.pathname === '/asks') {
+        field.addEventListener('click', () => setTimeout(() => tell('answer?' + confirm('Удалить все данные?')), 4000), { once: true })
+      }
+    </script>`)
+})
+beforeAll(async () => {
+  site = `http://localhost:${await listenOn(server)}`
+})
+afterAll(() => closeServer(server))
+beforeEach(() => {
+  written = ''
+  clicked = false
+  answers = []
+})
+
+/** A new page takes no clicks before it has painted. */
+const clickPage = (page: Page) =>
+  until('the click in the page', async () => {
+    await page.locator('iframe[title="Веб-страница"]:visible').click({ position: { x: 80, y: 80 } })
+    await page.waitForTimeout(300)
+    return clicked
+  })
+
+function prepare(path: string) {
+  const browser = {
+    id: 'b',
+    agent: 'browser',
+    title: 'Браузер',
+    browser: { scope: 'workspace', tabs: [{ url: `${site}${path}`, title: '' }], activeIndex: 0 },
+  }
+  user.write(
+    '.config/YeltoCode/state.json',
+    savedState(
+      workspace('w1', user.agents.project, [shellPane('t1'), browser]),
+      workspace('w2', user.agents.project, [shellPane('t2')]),
+    ),
+  )
+}
+
+/** Types until agents have opened and shown all that they can; answers the text. */
+async function typeThroughStorm(page: Page): Promise<string> {
+  const calls: [path: string, body: object][] = [
+    ['/agents/spawn', { workspaceId: 'w1', agent: 'claude', prompt: 'помоги', submit: true }],
+    ['/workspaces/active', { workspaceId: 'w2' }],
+    ['/panes', { workspaceId: 'w2', agent: 'shell', background: false }],
+    ['/panes', { workspaceId: 'w1', agent: 'shell', activate: true }],
+    ['/workspaces', { name: 'ещё один', root: user.agents.project, panes: [{ agent: 'shell' }] }],
+  ]
+  let over = false
+  const storm = async () => {
+    await page.waitForTimeout(500)
+    for (const [path, body] of calls) {
+      expect(await user.call('POST', path, body)).toMatchObject({ status: 200 })
+      await page.waitForTimeout(1000)
+    }
+  }
+  const ended = storm().finally(() => {
+    over = true
+  })
+  let typed = ''
+  for (; !over || typed.length < 400; typed += TEXT) await page.keyboard.type(TEXT, { delay: KEY_MS })
+  await ended
+  return typed
+}
+
+test('in a terminal, beside a page that asks by itself', async () => {
+  prepare('/asks')
+  const page = await user.start()
+  await screenShows(page, 't1', /[$#]$/)
+  await clickPage(page)
+  await typeLine(page, 't1', 'cat > typed')
+  const text = await typeThroughStorm(page)
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Control+D')
+  await until('the text', () => readFileSync(`${user.agents.project}/typed`, 'utf8').endsWith('\n'))
+  expect(readFileSync(`${user.agents.project}/typed`, 'utf8')).toBe(`${text}\n`)
+  expect(answers).toEqual([])
+  expect(await answerBox({ pageWith: user.pageWith }, 'Отмена')).toContain('Удалить все данные?')
+  await until('the answer', () => answers.length > 0)
+  expect(answers).toEqual(['false'])
+})
