@@ -30,6 +30,7 @@ const start = async (...workspaces: object[][]) => {
 }
 const PROGRAMS = {
   claude: { agent: 'claude', agentSessionId: '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d' },
+  codex: { agent: 'codex' },
 }
 const agentPane = (program: keyof typeof PROGRAMS) => ({ id: 'agent', title: 'Агент', ...PROGRAMS[program] })
 
@@ -51,7 +52,7 @@ const leadsTo = (page: Page, paneId: string) =>
     page.evaluate((id) => document.activeElement?.closest(`[data-pane-id="${id}"]`) !== null, paneId),
   )
 
-test.each(['claude'] as const)('%s asks, answers and dies: three calls', async (program) => {
+test.each(['claude', 'codex'] as const)('%s asks, answers and dies: three calls', async (program) => {
   const page = await start([agentPane(program), shellPane('shell')])
   await screenShows(page, 'agent', /[›❯]|ctrl\+p/)
   await page.locator('[data-pane-id="shell"] .xterm-helper-textarea').focus()
@@ -72,4 +73,16 @@ test.each(['claude'] as const)('%s asks, answers and dies: three calls', async (
   process.kill(user.sessions(program)[0]!.pid, 'SIGKILL')
   await called('Агент — ошибка')
   expect(titles()).toEqual(['Агент — ждёт вас', 'Агент — готово', 'Агент — ошибка'])
+})
+
+test('who saw a question and leaves without an answer is called once he is gone', async () => {
+  const page = await start([agentPane('claude')])
+  await screenShows(page, 'agent', '❯')
+  await page.locator('[data-pane-id="agent"] .xterm-helper-textarea').focus()
+  const hint = page.evaluate(() => new Promise<number>((hear) => yelto.onNotifySound(({ volume }) => hear(volume))))
+  await type(page, 'спроси ls\r')
+  expect(await hint).toBeCloseTo(0.21)
+  expect(titles()).toEqual([])
+  await leave(page)
+  await called('Агент — ждёт вас')
 })

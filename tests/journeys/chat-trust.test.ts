@@ -98,6 +98,8 @@ test('who types on while the question opens loses no letter, answers nothing, an
   // To leave the question is no answer: the message comes back, and the next one asks again.
   await input.fill('и ещё')
   await journey.application.pageWith('/dialog')
+  // Right after other keys, Tab would only lead to the next field.
+  await page.waitForTimeout(1100)
   await press('key', 'Tab')
   await until('the end of the question', async () => {
     // The window manager may still be handing the keyboard over.

@@ -5,7 +5,7 @@ import { closeServer, listenOn, PROXY_EXIT } from '#main/base/http/testing'
 import { startSocks } from '#main/programs/network/testing'
 import type { NetPolicy } from '#shared/programs/network'
 import type { AgentRun } from '../agents/home.ts'
-import { createAgentUser } from './support/agents.ts'
+import { createAgentUser, statusOf } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { startKeyring, type TestKeyring } from './support/keyring.ts'
 import { savedState, workspace } from './support/terminal.ts'
@@ -20,6 +20,7 @@ beforeAll(async () => {
 })
 afterAll(() => keyring.close())
 
+const CODEX = 'pane of Codex'
 const token = (sign: string) => `sk-ant-oat01-${sign.repeat(95)}`
 
 test('after each choice the next request of everything that runs goes the new way or nowhere', {
@@ -29,8 +30,12 @@ test('after each choice the next request of everything that runs goes the new wa
   onTestFinished(async () => void (await Promise.all(socks.map((proxy) => proxy.stop()))))
   user.makeRepository()
   const page = await user.start(keyring.env)
-  const { paneId } = (await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1' })).value
-  await user.call('POST', '/agents/wait-ready', { paneId })
+  const openPane = async (agent: string) => {
+    const { paneId } = (await user.call('POST', '/panes', { agent, workspaceId: 'w1' })).value
+    await user.call('POST', '/agents/wait-ready', { paneId })
+    return paneId as string
+  }
+  const [claude, codex] = [await openPane('claude'), await openPane('codex')]
 
   // The executor passes on nothing by which a stand-in could log its start.
   const told = user.path('background-environment')
@@ -61,9 +66,12 @@ test('after each choice the next request of everything that runs goes the new wa
     (chatId = '') =>
     (text: string) =>
       page.evaluate(([chatId, text]) => yelto.chatSend({ chatId, text }), [chatId, text] as const)
+  const inPane = (paneId: string) => (text: string) =>
+    page.evaluate(([id, text]) => yelto.paneSubmit(id, text), [paneId, text] as const)
   /** Each makes one request with the text, and answers or fails once it is on its way or refused. */
   const consumers: Record<string, (text: string) => Promise<unknown>> = {
-    pane: (text) => page.evaluate(([id, text]) => yelto.paneSubmit(id, text), [paneId, text] as const),
+    pane: inPane(claude),
+    [CODEX]: inPane(codex),
     chat: chat(thread.id),
     'chat of a teammate': chat(teammate.id),
     'task in the window': chat(inWindow.chatId),
@@ -88,7 +96,8 @@ test('after each choice the next request of everything that runs goes the new wa
   function environmentOf(name: string, text: string): Record<string, string> | undefined {
     if (name !== 'task in the background') {
       const typed = ({ input }: AgentRun) => input().map(({ data }) => data)
-      return user.agents.runs('claude').find((run) => typed(run).join('').includes(text))?.env
+      return user.agents.runs(name === CODEX ? 'codex' : 'claude').find((run) => typed(run).join('').includes(text))
+        ?.env
     }
     const written = existsSync(told) ? readFileSync(told, 'utf8') : ''
     const lines = written.split('\n').map((line) => line.split(/=(.*)/s, 2) as [string, string])
@@ -118,12 +127,10 @@ test('after each choice the next request of everything that runs goes the new wa
     }
     return ways
   }
-  const all = (way: string) => Object.fromEntries(Object.keys(consumers).map((name) => [name, way]))
-  async function choose(policy: Partial<NetPolicy>) {
-    await page.evaluate((policy) => yelto.netSetPolicy(policy), policy)
-    // An agent at rest makes way for the next program by itself.
-    await until('the end of the old program', () => page.evaluate(async (id) => !(await yelto.ptyHas(id)), paneId))
-  }
+  /** The accounts are those of Claude. */
+  const wayOf = (name: string, way: string) => (name === CODEX ? way.replace(/ .$/, ' own') : way)
+  const all = (way: string) => Object.fromEntries(Object.keys(consumers).map((name) => [name, wayOf(name, way)]))
+  const choose = (policy: Partial<NetPolicy>) => page.evaluate((policy) => yelto.netSetPolicy(policy), policy)
 
   expect(await requestAll('first')).toEqual(all('direct own'))
   await choose({ mode: 'proxy', defaultProxyId: proxies[0] })
@@ -182,4 +189,23 @@ test('when only proxies are allowed, whatever works directly at that moment is c
   await expect.poll(() => [...direct].sort(), { timeout: 60_000 }).toEqual(['/chat', '/pane', '/task'])
   await page.evaluate((defaultProxyId) => yelto.netSetPolicy({ mode: 'strict', defaultProxyId }), proxyId)
   await until('the end of all direct connections', () => direct.size === 0, 2000)
+})
+
+test('an agent that is cut off at work goes on with its task by the new way', { timeout: 200_000 }, async () => {
+  const socks = await startSocks()
+  onTestFinished(() => socks.stop())
+  user.makeRepository()
+  const page = await user.start(keyring.env)
+  const { paneId } = (await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1' })).value
+  await user.call('POST', '/agents/wait-ready', { paneId })
+  await page.evaluate((id) => yelto.paneSubmit(id, 'начало; думай 100'), paneId as string)
+  await until('its work', async () => (await statusOf(page, paneId)) === 'working')
+  await page.evaluate(async (link) => {
+    const { added } = await yelto.netAddProxies(link)
+    await yelto.netSetPolicy({ mode: 'strict', defaultProxyId: added[0]?.id })
+  }, socks.link)
+  const typed = ({ input }: AgentRun) => input().map(({ data }) => data)
+  const goesOn = (run: AgentRun) => typed(run).join('').includes('Продолжай')
+  const { env } = await until('its next program', () => user.agents.runs('claude').find(goesOn), 60_000)
+  expect(env.HTTPS_PROXY).toMatch(/^http:\/\/127\.0\.0\.1:/)
 })

@@ -58,6 +58,59 @@ test('after a press on a bar, the next keys reach the active terminal', async ()
   await typedInto('t2', 'five')
 })
 
+test('what the user opened gives the keyboard to the pane that it was about', async () => {
+  journey.place.write('app/settings.json', SETTLED)
+  const panes = ['t1', 't2', 't3'].map(shellPane)
+  journey.place.write('app/state.json', savedState(workspace('w1', journey.place.home, panes)))
+  const { page } = await journey.start()
+  for (const id of ['t1', 't2', 't3']) await screenShows(page, id, /[$#]$/)
+  const frame = (id: string) => page.locator(`.pane-frame[data-pane-id="${id}"]`)
+  const typedInto = async (paneId: string, word: string) => {
+    await page.keyboard.type(word)
+    await screenShows(page, paneId, word)
+  }
+  const openMenu = async (id: string) => {
+    await frame(id).hover()
+    await frame(id).getByRole('button', { name: 'Действия панели' }).click()
+    await page.getByRole('menu').waitFor()
+  }
+  await frame('t1').locator('.xterm').click()
+
+  await openMenu('t2')
+  await page.keyboard.press('Escape')
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await typedInto('t2', 'first word')
+
+  await openMenu('t1')
+  await page.getByRole('menuitem', { name: 'Переименовать' }).click()
+  await page.keyboard.type('Сборка')
+  await page.keyboard.press('Enter')
+  await typedInto('t1', 'second word')
+
+  // By keys the focus stays on the button, but a letter is no press of it.
+  await page.keyboard.press('Control+F6')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await page.getByRole('menu').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await typedInto('t1', 'third')
+
+  for (const combination of ['Control+Alt+KeyM', 'Control+Alt+KeyU']) {
+    await page.keyboard.press(combination)
+    await page.locator('[data-side-drawer]').waitFor()
+    await page.keyboard.press('Escape')
+    await page.locator('[data-side-drawer]').waitFor({ state: 'detached' })
+  }
+  await typedInto('t1', 'fourth')
+
+  // The pane that took the place, not the first one.
+  await frame('t3').locator('.xterm').click()
+  await page.keyboard.press('Control+Alt+KeyW')
+  await frame('t3').waitFor({ state: 'detached' })
+  await typedInto('t2', 'fifth')
+})
+
 /** Holds Ctrl+Alt and the key that types "с" on a Russian layout. */
 async function holdCtrlAltC(page: Page) {
   const keys = await page.context().newCDPSession(page)

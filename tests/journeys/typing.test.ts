@@ -1,6 +1,6 @@
 // Somebody types without a pause while agents, pages and notices want to be seen: each letter stays where it belongs.
 
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -11,7 +11,7 @@ import { answerBox } from './support/dialogs.ts'
 import { savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 /** A blank presses the button that has the focus. */
-const TEXT = 'съешь ещё этих мягких french rolls, да выпей чаю '
+const TEXT = 'the quick brown fox jumps over the lazy dog, '
 const KEY_MS = 20
 
 const user = createAgentUser()
@@ -114,4 +114,45 @@ test('in a terminal, beside a page that asks by itself', async () => {
   expect(await answerBox({ pageWith: user.pageWith }, 'Отмена')).toContain('Удалить все данные?')
   await until('the answer', () => answers.length > 0)
   expect(answers).toEqual(['false'])
+})
+
+test('in a web page that asks by itself', async () => {
+  prepare('/asks')
+  const page = await user.start()
+  await screenShows(page, 't1', /[$#]$/)
+  await clickPage(page)
+  const text = await typeThroughStorm(page)
+  expect(answers).toEqual([])
+  await answerBox({ pageWith: user.pageWith }, 'Отмена')
+  await expect.poll(() => written, { timeout: 20_000 }).toBe(text)
+  expect(answers).toEqual(['false'])
+})
+
+test('in an editor, a search and a chat', async () => {
+  prepare('/plain')
+  const files = { id: 'f1', agent: 'files', title: 'Файлы' }
+  user.write(
+    '.config/YeltoCode/state.json',
+    savedState(workspace('w1', user.agents.project, [files]), workspace('w2', user.agents.project, [])),
+  )
+  const path = user.path('project/notes.txt')
+  writeFileSync(path, '')
+  const page = await user.start()
+  await page.getByRole('button', { name: 'notes.txt' }).click()
+  await page.locator('.cm-content').click()
+  const typed = await typeThroughStorm(page)
+  await page.keyboard.press('Control+s')
+  await expect.poll(() => readFileSync(path, 'utf8'), { timeout: 20_000 }).toBe(typed)
+
+  await page.keyboard.press('Control+K')
+  const search = page.getByRole('combobox', { name: 'Поиск' })
+  await search.waitFor()
+  expect(await typeThroughStorm(page)).toBe(await search.inputValue())
+  await page.keyboard.press('Escape')
+
+  await page.getByLabel('Режим окна').getByText('Chat').click()
+  await page.getByRole('button', { name: 'Тред без папки' }).click()
+  const chat = page.locator('textarea:visible').first()
+  await chat.click()
+  expect(await typeThroughStorm(page)).toBe(await chat.inputValue())
 })

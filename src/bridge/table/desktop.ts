@@ -70,6 +70,8 @@ export const desktop = {
   notifyInteractive: message('notify:interactive', list({ on: flag })),
   notifyActivate: message('notify:activate', list({ paneId }, { target: optional(target) })),
   onNotifyAdd: event('notify:add', { kept: true }).carries<FinishNotice>(),
+  /** Carries the id of a card that nobody needs any more. */
+  onNotifyDrop: event('notify:drop', { kept: true }).carries<string>(),
   /** Carries the pane's id. */
   onNotifyGoto: event('notify:goto').carries<string>(),
   onNotifyGotoTarget: event('notify:gotoTarget').carries<NoticeTarget>(),

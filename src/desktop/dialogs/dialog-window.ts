@@ -96,7 +96,7 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   const inOwner = async (expression: string) =>
     (await below?.send('Runtime.evaluate', { expression, awaitPromise: true, silent: true }))?.result.value
   // The call rejects when the owner reloads or goes.
-  inOwner(`(${nextTab})('${name}')`).then(
+  inOwner(`(${nextTab})('${name}', ${REST_MS})`).then(
     (pressed) => pressed && raise(),
     () => {},
   )

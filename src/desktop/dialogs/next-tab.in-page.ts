@@ -1,9 +1,11 @@
 /**
- * In the page below a question: the user presses Tab, and nothing there has a use for it, as a terminal has. False when the
- * event `end` comes first. Must not refer to anything outside itself.
+ * In the page below a question: the user presses Tab, and nothing there has a use for it, as a terminal has, or somebody who
+ * types and goes on to the next field: his last key is less than `restMs` ago. False when the event `end` comes first. Must
+ * not refer to anything outside itself.
  */
-export function nextTab(end: string): Promise<boolean> {
+export function nextTab(end: string, restMs: number): Promise<boolean> {
   return new Promise((resolve) => {
+    let lastKeyAt = Number.NEGATIVE_INFINITY
     const finish = (pressed: boolean) => {
       removeEventListener('keydown', onKey)
       removeEventListener(end, onEnd)
@@ -11,7 +13,9 @@ export function nextTab(end: string): Promise<boolean> {
     }
     const onEnd = () => finish(false)
     const onKey = (event: KeyboardEvent) => {
-      if (event.key !== 'Tab' || event.defaultPrevented) return
+      const isTyping = event.timeStamp - lastKeyAt < restMs
+      lastKeyAt = event.timeStamp
+      if (event.key !== 'Tab' || event.defaultPrevented || isTyping) return
       event.preventDefault()
       finish(true)
     }

@@ -89,7 +89,10 @@ export async function connectBus(path: string | undefined): Promise<Bus> {
         name: `${header.get(INTERFACE)}.${header.get(MEMBER)}`,
         values,
       }
-      for (const listener of [...listeners]) listener(signal)
+      // Who waits for an answer that came right before it has to know that answer first.
+      setImmediate(() => {
+        for (const listener of listeners) listener(signal)
+      })
     } else if (kind === METHOD_RETURN || kind === ERROR) {
       const call = calls.get(Number(header.get(REPLY_SERIAL)))
       calls.delete(Number(header.get(REPLY_SERIAL)))

@@ -67,7 +67,7 @@ function createExecutor(handler: Partial<OperationHandler>) {
           return endpoint
         },
         start: () => void (isRestarting || executor.start()),
-        configuration: () => ({
+        configuration: async () => ({
           settings: { chatIdleEvictMin: 1, chatMaxConcurrent: 1, chatBare: false, claudeEffort: '' },
           choices: '',
         }),
@@ -108,28 +108,51 @@ test.each(['task.stop', 'chat.update'] as const)('%s is done as often as it is w
   expect(await bridge.command(kind, ID, { id: ID })).toBe(2)
 })
 
-test('the same answer reaches a chat as often as it is given, and no journal keeps it', async () => {
+/** The application's client as a whole. */
+async function startClient(
+  read: ConstructorParameters<typeof ExecutionServer>[1],
+  handlers: Record<string, OperationHandler> = {},
+) {
   const data = mkdtempSync(join(tmpdir(), 'desktop-'))
   vi.stubEnv('YELTO_DATA_DIR', data)
   const store = new ExecutionStore(join(data, 'execution'))
-  const answers: unknown[] = []
-  const server = new ExecutionServer(new ExecutionCoordinator(store, {}), async (method, params) => {
-    if (method === 'runtime.chat.permission') answers.push(params)
-    return method === 'runtime.snapshot' ? NOTHING : true
-  })
+  const server = new ExecutionServer(new ExecutionCoordinator(store, handlers), read)
   await server.listen()
   const deps = {
     settings: { current: () => ({}) },
     shell: { broadcast() {} },
-    network: { waysLeft() {} },
-    extensionSessions: { choices: () => '', on() {} },
+    network: { waysLeft() {}, getPolicy: () => ({ mode: 'system' }) },
+    extensionSessions: { choices: () => '', on() {}, async loaded() {}, planProgram: async () => ({ env: {} }) },
   }
-  const { chats, quit } = createExecutorClient(deps as unknown as Parameters<typeof createExecutorClient>[0])
+  const client = createExecutorClient(deps as unknown as Parameters<typeof createExecutorClient>[0])
   onTestFinished(async () => {
-    await quit.kills[0]?.run()
+    await client.quit.kills[0]?.run()
     await server.close()
     vi.unstubAllEnvs()
     rmSync(data, { recursive: true, force: true })
+  })
+  return { ...client, store }
+}
+
+test('a task whose project is gone can be put away, and its agent gets no turn', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const done: string[] = []
+  const handler: OperationHandler = { validate: async () => {}, execute: async ({ kind }) => done.push(kind) }
+  const task = { id: ID, root: join(tmpdir(), ID), engine: 'claude', createdAt: 1, events: [] }
+  const { tasks } = await startClient(
+    async (method) => (method === 'runtime.snapshot' ? { ...NOTHING, tasks: [task] } : true),
+    { 'task.archive': handler, 'task.start': handler },
+  )
+  await tasks.runtimeTaskCommand('task.archive', ID)
+  await expect(tasks.runtimeTaskCommand('task.start', ID)).rejects.toThrow('Папка не найдена')
+  expect(done).toEqual(['task.archive'])
+})
+
+test('the same answer reaches a chat as often as it is given, and no journal keeps it', async () => {
+  const answers: unknown[] = []
+  const { chats, store } = await startClient(async (method, params) => {
+    if (method === 'runtime.chat.permission') answers.push(params)
+    return method === 'runtime.snapshot' ? NOTHING : true
   })
   const decision = { behavior: 'allow', answers: { пароль: 'ландыш' } } as const
   for (let time = 0; time < 2; time++) expect(await chats.permission('rt-a', '0', decision)).toBe(true)

@@ -19,6 +19,7 @@ export type PlanAction =
   | ({ kind: 'createPane'; workspaceId: string; background: boolean } & PaneSpec)
   | { kind: 'sendPrompt'; pane: string; text: string }
   | { kind: 'setActiveWorkspace'; workspaceId: string }
+  | { kind: 'showPane'; pane: string }
   | { kind: 'renamePane'; pane: string; title: string }
   | { kind: 'closePane'; pane: string; destructive: true }
   | { kind: 'report'; text: string }

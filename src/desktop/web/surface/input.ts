@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { settledWithin } from '#shared/base'
 import type { WebSurface } from '../../web-types.ts'
@@ -12,6 +13,8 @@ const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const
 const MOVES_IN_FLIGHT = 2
 /** A page that hangs in its paste listener must not hold back all keys. */
 const PASTE_MS = 3000
+/** A page that has its answer reads the keys before it within this time. */
+const DROPPED_MS = 500
 
 /** On macOS the menu of an application does these, not the page. */
 const MAC_COMMANDS: Record<string, Command> = {
@@ -51,8 +54,26 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
   let moves = 0
   let lateMove: MouseInput | undefined
 
+  /** Keys that the engine has not acknowledged. */
+  const unread = new Set<Protocol.Input.DispatchKeyEventRequest>()
+  const press = async ({ session }: LivePage, event: Protocol.Input.DispatchKeyEventRequest) => {
+    unread.add(event)
+    await session.send('Input.dispatchKeyEvent', event)
+    unread.delete(event)
+  }
+
+  /** The engine drops keys from the moment in which a question opens, somewhat before it tells of that. */
+  async function waitForAnswer() {
+    if (!view.isAsking()) return
+    await view.whenAnswered()
+    if (unread.size > 0) await pause(DROPPED_MS)
+    const dropped = [...unread]
+    unread.clear()
+    for (const event of dropped) view.withPage((page) => press(page, event))
+  }
+
   const send = (job: (page: LivePage) => unknown) => {
-    before = before.then(view.whenAnswered)
+    before = before.then(waitForAnswer)
     void before.then(() => view.withPage(job))
   }
 
@@ -70,7 +91,7 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
 
   const dispatchKey = (event: Protocol.Input.DispatchKeyEventRequest, mayCopy: boolean) => {
     if (mayCopy) prepareCopy()
-    send(({ session }) => session.send('Input.dispatchKeyEvent', event).then(() => mayCopy && clipboard.afterGesture()))
+    send((page) => press(page, event).then(() => mayCopy && clipboard.afterGesture()))
   }
 
   const dispatchMouse = ({ session }: LivePage, { button, buttons, ...rest }: MouseInput) => {

@@ -166,7 +166,7 @@ test('a program that ends shows its last words; one that the application ends is
 })
 
 test.each<[what: string, paneId: string, settings: Partial<AppSettings>, calls: number[]]>([
-  ['the pane is silent', 'quiet', ALL_ON, [0, 0, 0]],
+  ['the pane is silent', 'quiet', ALL_ON, [0, 1, 1]],
   ['the pane has a sound of its own', 'bell', {}, [1, 0, 0]],
   ['nothing is wanted', 'agent', {}, [0, 0, 0]],
   ['only cards are wanted', 'agent', { notifyOnFinish: true }, [0, 1, 0]],
@@ -179,27 +179,160 @@ test.each<[what: string, paneId: string, settings: Partial<AppSettings>, calls: 
   expect(calls()).toEqual(expected)
 })
 
-test('nobody is called for what he looks at; the end of a turn there is a soft sound', async () => {
+const lookAt = (id: string) => {
   user.main.show()
-  user.handlers['notify:inView']('agent', user.main.page)
+  user.handlers['notify:inView'](id, user.main.page)
+}
+const chat = { kind: 'chat', refId: 'c', title: 'Вход', text: 'ls?' } as const
+const soft = { choice: 'ding', volume: expect.closeTo(0.21) }
+const loud = { choice: 'ding', volume: 0.6 }
+
+test('who looks at a pane hears a hint, who looks at another one the whole sound', async () => {
+  lookAt('agent')
   prompt('agent')
   user.report('agent', 'claude', { status: 'waiting' })
   await wait()
-  expect(calls()).toEqual([0, 0, 0])
   user.report('agent', 'claude', answer('1'))
-  // Another pane of the application only sounds.
   user.report('bell', 'claude', answer('1'))
-  expect(user.sounds()).toEqual([
-    { choice: 'ding', volume: expect.closeTo(0.21) },
-    { choice: 'bell', volume: 0.6 },
-  ])
-  expect(calls()).toEqual([2, 0, 0])
-
-  const chat = { kind: 'chat', refId: 'c', title: 'Вход', text: 'ls?', reason: 'permission' } as const
-  user.handlers['notify:inView']('c', user.main.page)
-  user.attention.attentionPush(chat)
+  expect(user.sounds()).toEqual([soft, soft, { choice: 'bell', volume: 0.6 }])
+  lookAt('c')
   user.attention.attentionPush({ ...chat, reason: 'done' })
-  expect(calls()).toEqual([2, 0, 0])
+  expect(calls()).toEqual([3, 0, 0])
+})
+
+const restart = () => user.terminals.emit('spawned', { options: { paneId: 'agent' } })
+const WAITS: [what: string, id: string, happen: () => void, seeTo: () => void][] = [
+  ['a question of a pane', 'agent', () => user.report('agent', 'claude', { status: 'waiting' }), () => prompt('agent')],
+  [
+    'a failed turn',
+    'agent',
+    () => {
+      user.report('agent', 'claude', { status: 'waiting', error: 'API Error: 529' })
+      user.endTurn('agent', 'failed')
+    },
+    () => prompt('agent'),
+  ],
+  [
+    'a program that died',
+    'agent',
+    () => {
+      user.report('agent', 'claude', {})
+      user.endTurn('agent', 'lost')
+    },
+    () => prompt('agent'),
+  ],
+  ['a pane that died', 'agent', () => user.terminals.emit('exited', { paneId: 'agent', exitCode: 137 }), restart],
+  [
+    'a question of a chat',
+    'c',
+    () => user.attention.attentionPush({ ...chat, reason: 'permission' }),
+    () => user.attention.attentionDropWaiting('chat', 'c'),
+  ],
+  [
+    'a failure of a chat',
+    'c',
+    () => user.attention.attentionPush({ ...chat, reason: 'error' }),
+    () => user.attention.attentionDropWaiting('chat', 'c'),
+  ],
+]
+test.each(WAITS)('%s in view calls the user once when he leaves without an answer', async (_, id, happen, seeTo) => {
+  set({ ...ALL_ON, notifyStickyUntilReply: true })
+  prompt('agent')
+  lookAt(id)
+  happen()
+  await wait(60_000)
+  expect([user.sounds(), user.cards(), shown()]).toEqual([[soft], [], []])
+
+  // Within the application he only hears it.
+  lookAt('shell')
+  await wait()
+  expect([user.sounds(), user.cards()]).toEqual([[soft, loud], []])
+  user.main.hide()
+  await wait()
+  expect(calls()).toEqual([2, 1, 1])
+  expect(user.cards()[0]).toMatchObject({ sticky: true })
+
+  user.main.show()
+  user.main.hide()
+  await wait()
+  expect(calls()).toEqual([2, 1, 1])
+  expect(user.dropped()).toEqual([])
+  seeTo()
+  expect(user.dropped()).toEqual([user.cards()[0]?.id])
+})
+
+test.each(WAITS)('%s that was seen to in view calls nobody who leaves', async (_, id, happen, seeTo) => {
+  prompt('agent')
+  lookAt(id)
+  happen()
+  await wait()
+  seeTo()
+  user.main.hide()
+  await wait()
+  expect(calls()).toEqual([1, 0, 0])
+})
+
+test('a locked screen is a leave, and a program that reminds is heard in view too', async () => {
+  prompt('agent')
+  lookAt('agent')
+  const ask = () => user.report('agent', 'claude', { status: 'waiting' })
+  ask()
+  await wait(60_000)
+  ask()
+  expect(user.sounds()).toEqual([soft, soft])
+  user.desktop.power.emit('lock')
+  await wait()
+  ask()
+  await wait(60_000)
+  ask()
+  expect(calls()).toEqual([3, 1, 1])
+})
+
+test('a question that is drawn anew calls once; the next one, and the same one after an answer, call again', async () => {
+  prompt('agent')
+  const ask = (text = 'ls') => user.report('agent', 'claude', { status: 'waiting', error: text })
+  ask()
+  await wait()
+  for (const [status, ms] of [
+    ['idle', 50],
+    ['working', 50],
+    ['working', 1900],
+  ] as const) {
+    user.report('agent', 'claude', { status })
+    await wait(ms)
+    ask()
+    await wait()
+  }
+  user.terminals.emit('input', 'agent', '\x1b[B', false)
+  ask()
+  await wait()
+  expect(calls()).toEqual([1, 1, 1])
+  expect(user.dropped()).toEqual([])
+
+  user.report('agent', 'claude', { status: 'working' })
+  ask('rm')
+  await wait()
+  expect(calls()).toEqual([2, 2, 2])
+  user.terminals.emit('input', 'agent', '1', true)
+  ask('rm')
+  await wait()
+  expect(calls()).toEqual([3, 3, 3])
+})
+
+test('a finished turn keeps its card while the user only types, and until the agent really goes on', async () => {
+  prompt('agent')
+  user.report('agent', 'claude', {})
+  await wait()
+  user.terminals.emit('input', 'agent', 'д', true)
+  user.report('agent', 'claude', answer('late'))
+  user.report('agent', 'claude', { status: 'working' })
+  await wait(100)
+  user.report('agent', 'claude', {})
+  await wait()
+  expect(calls()).toEqual([1, 1, 1])
+  expect(user.dropped()).toEqual([])
+  prompt('agent')
+  expect(user.dropped()).toEqual([user.cards()[0]?.id])
 })
 
 test('a chat calls like a pane, and a click leads to it', () => {
@@ -253,4 +386,25 @@ test("a task calls when it is through, not after each turn of its agent, and the
   expect(user.cards()[1]).toMatchObject({ text: 'Лимит исправлений исчерпан', reason: 'error' })
   user.attention.attentionPush({ kind: 'chat', refId: 'c', title: 'Вход', text: 'Ещё', reason: 'done' })
   expect(user.cards()).toHaveLength(3)
+})
+
+test("what the user himself does with a task calls nobody, unless it fails, and leaves the task's chat its voice", async () => {
+  const task = { id: 't', title: 'Вход', chatId: 'c', events: [], result: 'Сделано' } as unknown as TaskRecord
+  const become = async (...statuses: TaskRecord['status'][]) => {
+    for (const status of statuses) user.tasks.emit('taskChanged', { ...task, status })
+    await wait()
+  }
+  // Merged by itself.
+  await become('running', 'ready', 'merging', 'done')
+  expect(calls()).toEqual([1, 1, 1])
+  await become('merging')
+  await become('done', 'archiving', 'archived')
+  await become('done')
+  expect(calls()).toEqual([1, 1, 1])
+  user.attention.attentionPush({ ...chat, reason: 'done' })
+  expect(calls()).toEqual([2, 2, 2])
+  await become('merging')
+  user.tasks.emit('taskChanged', { ...task, status: 'paused', error: 'Конфликт' })
+  await wait()
+  expect(user.cards()[2]).toMatchObject({ text: 'Конфликт', reason: 'error' })
 })

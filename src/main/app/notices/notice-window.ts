@@ -27,6 +27,8 @@ export interface NoticeWindow {
   /** The user works in another program or in a card, or has left. */
   isElsewhere(): boolean
   showFinishNotice(notice: FinishNotice): void
+  /** Takes away a card that nobody needs any more. */
+  dropNotice(id: string): void
   /** The size that the page measured; a height of 0 means no cards, a width of 0 keeps the present width. */
   resizeNotify(height: number, width: number): void
   /** Gives the window the keyboard while a reply is typed in it, and then gives it back. */
@@ -126,6 +128,11 @@ export function createNoticeWindow(deps: NoticeWindowDeps): NoticeWindow {
       if (notice.sticky) hasSticky = true
       if (early) early.push(notice)
       else deliver(target, notice)
+    },
+
+    dropNotice(id) {
+      if (early) early = early.filter((notice) => notice.id !== id)
+      else window?.page.send('notify:drop', id)
     },
 
     resizeNotify(height, desiredWidth) {

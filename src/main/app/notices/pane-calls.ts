@@ -11,10 +11,14 @@ import {
 } from '#shared/programs/harness'
 import type { PtyExitEvent } from '#shared/programs/terminals'
 import type { Pane } from '#shared/window/state'
-import type { CallUser } from './calls.ts'
+import type { Call, Calls } from './calls.ts'
 
 /** What is answered at once, as by a rule of the program, calls nobody. */
 const QUESTION_SETTLES_MS = 400
+/** A question that is gone and there again so soon, with no key pressed, was only drawn anew. */
+const GONE_SETTLES_MS = 2000
+/** A question that is told again after so long is a reminder; before, it is the same one with more to say. */
+const REMINDER_MS = 10_000
 /** The answer may be told after the end of its turn, and why a turn failed after the failure. */
 const END_SETTLES_MS = 1500
 /** What is offered so soon after the agent has stopped is about that stop, of which the user knows. */
@@ -36,6 +40,15 @@ interface PaneTurn {
   /** What the user was last called for; nothing once the agent goes on. */
   told?: 'question' | 'end'
   toldAt?: number
+  toldText?: string
+  /** The last answer that the user was called for. */
+  answer?: string
+  /** The user has answered the question or sent something to do since he was called. */
+  isSeenTo?: boolean
+  /** The question has left the pane, or the agent has begun something by itself. */
+  goes?: { cancel(): void }
+  /** The whole pane ended by itself, and nobody has started it again. */
+  hasDied?: boolean
   /** The call that waits for more to be known. */
   later?: { cancel(): void }
 }
@@ -45,7 +58,7 @@ export interface PaneCallsDeps {
   harness: Pick<Harness, 'on' | 'attention' | 'statusOf' | 'statusEventOf'>
   terminals: Pick<Terminals, 'on'> & { mirror: Pick<Terminals['mirror'], 'afterParsed' | 'lastLines'> }
   paneOf(paneId: string): Pane | undefined
-  callUser: CallUser
+  calls: Pick<Calls, 'call' | 'remind' | 'settle'>
 }
 
 /** The event's answer, if it ends a turn of that program: nothing read from a screen stands for a program that reports. */
@@ -59,7 +72,7 @@ function completionForNotice(
 }
 
 /** Calls the user for the agents and programs in panes, once for each question and for each end. */
-export function callForPanes({ clock, harness, terminals, paneOf, callUser }: PaneCallsDeps): void {
+export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneCallsDeps): void {
   const turns = new Map<string, PaneTurn>()
   const turnOf = (paneId: string): PaneTurn => {
     const known = turns.get(paneId)
@@ -72,16 +85,19 @@ export function callForPanes({ clock, harness, terminals, paneOf, callUser }: Pa
   function forget(paneId: string): PaneTurn {
     const turn = turnOf(paneId)
     turn.later?.cancel()
+    turn.goes?.cancel()
     turns.delete(paneId)
     return turn
   }
 
-  function tell(paneId: string, told: PaneTurn['told'], call: Omit<Parameters<CallUser>[0], 'from'>) {
+  function tell(paneId: string, told: PaneTurn['told'], call: Omit<Call, 'from' | 'lasts'>) {
     const turn = turnOf(paneId)
     turn.later?.cancel()
-    Object.assign(turn, { later: undefined, told, toldAt: clock.now() })
+    turn.goes?.cancel()
+    const news = { told, toldAt: clock.now(), toldText: call.text }
+    Object.assign(turn, { later: undefined, goes: undefined, isSeenTo: false, ...news })
     if (told === 'end') Object.assign(turn, { isOpen: false, isPrompted: false })
-    callUser({ ...call, from: { paneId } })
+    calls.call({ ...call, from: { paneId }, lasts: call.reason !== 'idle' })
   }
 
   function tellLater(paneId: string, ms: number, act: () => void) {
@@ -93,10 +109,24 @@ export function callForPanes({ clock, harness, terminals, paneOf, callUser }: Pa
     })
   }
 
-  function goesOn(paneId: string, isPrompted: boolean) {
+  function typed(paneId: string, isSent: boolean) {
     const turn = turnOf(paneId)
-    turn.told = undefined
-    if (isPrompted) turn.isPrompted = true
+    if (isSent) turn.isPrompted = true
+    // An unsent line under a finished turn answers nothing yet.
+    if (turn.told !== 'question' && !isSent) return
+    Object.assign(turn, { told: undefined, isSeenTo: true })
+  }
+
+  /** What the user was called for is over. */
+  function goesOn(paneId: string) {
+    const turn = turnOf(paneId)
+    const settle = () => {
+      turn.goes?.cancel()
+      Object.assign(turn, { goes: undefined, told: undefined, toldText: undefined, isSeenTo: false })
+      calls.settle(paneId)
+    }
+    if (turn.isSeenTo) settle()
+    else if (turn.toldText !== undefined) turn.goes ??= clock.after(GONE_SETTLES_MS, settle)
   }
 
   /** After a failed turn the pane waits too, but asks nothing. */
@@ -106,14 +136,31 @@ export function callForPanes({ clock, harness, terminals, paneOf, callUser }: Pa
     const item = harness.attention.attentionWaits('pane', paneId)
     if (!item) return
     const reason = harness.statusEventOf(paneId)?.error ? 'error' : 'waiting'
-    const text = asks(paneId) ? item.text : `${item.title}. ${item.text}`
+    const text = asks(paneId) || item.text.startsWith(item.title) ? item.text : `${item.title}. ${item.text}`
+    const turn = turnOf(paneId)
+    if (turn.told === 'question' && turn.toldText === text) {
+      turn.goes?.cancel()
+      Object.assign(turn, { goes: undefined, isOpen: true })
+      return
+    }
     tell(paneId, 'question', { reason, text, inDialog: item.inDialog })
   }
 
   harness.on('attention', ({ kind, refId: paneId }: AttentionItem, isNews) => {
     if (kind !== 'pane') return
-    const { told, toldAt = 0, later } = turnOf(paneId)
-    if (told === 'question') return
+    const turn = turnOf(paneId)
+    const { told, toldAt = 0, later, goes } = turn
+    if (told === 'question' && !goes) {
+      if (Math.abs(clock.now() - toldAt) < REMINDER_MS) return
+      turn.toldAt = clock.now()
+      return calls.remind(paneId)
+    }
+    if (goes) {
+      // Whether it is the same question again shows once it has settled.
+      goes.cancel()
+      turn.goes = undefined
+      goesOn(paneId)
+    }
     const isOffer = harness.statusOf(paneId) !== 'waiting'
     const isSameStop = told === 'end' && Math.abs(clock.now() - toldAt) < SAME_STOP_MS
     if (isOffer && (isSameStop || !(isNews || later))) return
@@ -126,13 +173,21 @@ export function callForPanes({ clock, harness, terminals, paneOf, callUser }: Pa
     if (status === 'waiting') return
     if (status === 'working') {
       turn.later?.cancel()
-      Object.assign(turn, { later: undefined, isOpen: true, told: undefined })
+      Object.assign(turn, { later: undefined, isOpen: true })
+      if (turn.told === 'end') turn.told = undefined
+      goesOn(paneId)
       return
     }
-    if (turn.told === 'question') turn.told = undefined
+    if (turn.told === 'question' || turn.isSeenTo) goesOn(paneId)
+    else {
+      turn.goes?.cancel()
+      turn.goes = undefined
+    }
     const completion = completionForNotice(record, program)
     if (completion) {
-      if (turn.told !== 'end') tell(paneId, 'end', { reason: 'idle', text: completion.text })
+      if (turn.told === 'end' || turn.answer === completion.id) return
+      turn.answer = completion.id
+      tell(paneId, 'end', { reason: 'idle', text: completion.text })
     } else if (turn.isOpen && turn.isPrompted && reportsTurns(program)) {
       turn.isOpen = false
       tellLater(paneId, END_SETTLES_MS, () => tell(paneId, 'end', { reason: 'idle', text: '' }))
@@ -150,24 +205,36 @@ export function callForPanes({ clock, harness, terminals, paneOf, callUser }: Pa
     Object.assign(turn, { later: undefined, isOpen: false, isPrompted: false })
   })
 
-  terminals.on('input', (paneId, data) => goesOn(paneId, /[\r\n]/.test(data)))
-  terminals.on('submitted', (paneId) => goesOn(paneId, true))
-  terminals.on('suspended', forget)
+  terminals.on('input', (paneId, data, typesText) => {
+    // Other keys only move through the choices of a question; Escape refuses it.
+    if (typesText || data === '\x1b') typed(paneId, /[\r\n]/.test(data))
+  })
+  terminals.on('submitted', (paneId) => typed(paneId, true))
+  terminals.on('suspended', (paneId) => {
+    const { toldText } = forget(paneId)
+    turns.set(paneId, { toldText })
+  })
+  terminals.on('spawned', ({ options: { paneId } }) => {
+    if (!turns.get(paneId)?.hasDied) return
+    turns.delete(paneId)
+    calls.settle(paneId)
+  })
 
   terminals.on('exited', ({ paneId, asked }: PtyExitEvent) => {
     const { isOpen, toldAt = Number.NEGATIVE_INFINITY } = forget(paneId)
-    if (asked) return
+    if (asked) return calls.settle(paneId)
+    turns.set(paneId, { hasDied: true })
     const from = { paneId }
     // Of a program that reports its turns the exit is no news, unless it breaks one off.
     if (reportsTurns(harnessOf(paneOf(paneId)))) {
-      if (isOpen) callUser({ reason: 'error', text: LOST, from })
+      if (isOpen) calls.call({ reason: 'error', text: LOST, from, lasts: true })
       return
     }
     // The system's clock may have been set back since.
     if (Math.abs(clock.now() - toldAt) < MIN_GAP_MS) return
     terminals.mirror.afterParsed(paneId, () => {
       const lines = terminals.mirror.lastLines(paneId, LAST_LINES).filter((line) => line.trim())
-      callUser({ reason: 'exit', text: lines.slice(-LAST_WORDS).join('\n'), from })
+      calls.call({ reason: 'exit', text: lines.slice(-LAST_WORDS).join('\n'), from })
     })
   })
 }

@@ -78,7 +78,10 @@ export function createNotices(deps: NoticesDeps) {
     else shell.broadcast('notify:goto', id)
   }
 
-  const call = createCalls({
+  const calls = createCalls({
+    clock,
+    // What ends with the application is no news, and before its windows there is nobody to call.
+    isOpen: () => shell.isOpen() && !life.quitting(),
     settings: settings.current,
     workspaces: () => workspaces,
     isInView(id) {
@@ -88,30 +91,32 @@ export function createNotices(deps: NoticesDeps) {
     isElsewhere: () => notices().isElsewhere(),
     play: (sound) => shell.ui().windows.main()?.page.send('notify:sound', sound),
     showCard: (notice) => notices().showFinishNotice(notice),
+    dropCard: (id) => notices().dropNotice(id),
     notifications: () => shell.ui().desktop.notifications,
     open,
   })
-  const callUser: typeof call = (occasion) => {
-    // What ends with the application is no news, and before its windows there is nobody to call.
-    if (shell.isOpen() && !life.quitting()) call(occasion)
-  }
 
-  callForPanes({ clock, harness, terminals, paneOf: (paneId) => findPane(workspaces, paneId)?.pane, callUser })
-  const taskCalls = callForTasks({ clock, sources: tasks, callUser })
+  callForPanes({ clock, harness, terminals, paneOf: (paneId) => findPane(workspaces, paneId)?.pane, calls })
+  const taskCalls = callForTasks({ clock, sources: tasks, calls })
   harness.on('attention', ({ kind, refId: id, agentId, workspaceId, title, text, reason, inDialog }, isNews) => {
     const isOver = reason === 'done' || reason === 'error'
     if (kind !== 'chat' || !isNews || (isOver && taskCalls.isStep(id))) return
     const target: NoticeTarget = { kind, id, agentId, workspaceId }
-    callUser({ reason, text, inDialog, from: { target, title, label: agentId ? 'Агент' : 'Тред' } })
+    const from = { target, title, label: agentId ? 'Агент' : 'Тред' }
+    calls.call({ reason, text, inDialog, from, lasts: reason !== 'done' })
   })
-  browser.on('humanCalled', (paneId, text) => callUser({ reason: 'waiting', text, from: { paneId } }))
+  harness.on('goesOn', (kind, id) => kind === 'chat' && calls.settle(id))
+  browser.on('humanCalled', (paneId, text) => calls.call({ reason: 'waiting', text, from: { paneId } }))
 
   const showNotice = (notice: FinishNotice) => notices().showFinishNotice(notice)
 
   const subsystem = {
     requests: {
       'notify:show': showNotice,
-      'notify:inView': (id, page) => void inView.set(page, id),
+      'notify:inView'(id, page) {
+        inView.set(page, id)
+        calls.viewChanged()
+      },
       'notify:resize': (height, width) => notices().resizeNotify(height, width),
       'notify:interactive': (on) => notices().setNotifyInteractive(on),
       async 'notify:reply'({ paneId, text }) {
@@ -127,12 +132,17 @@ export function createNotices(deps: NoticesDeps) {
     },
     start: [
       {
-        name: 'screen-lock',
+        name: 'user-presence',
         needs: ['window'],
         run() {
-          const { power } = shell.ui().desktop
-          power.on('lock', () => (isLocked = true))
-          power.on('unlock', () => (isLocked = false))
+          const { power, windows } = shell.ui().desktop
+          const lock = (on: boolean) => () => {
+            isLocked = on
+            calls.viewChanged()
+          }
+          power.on('lock', lock(true))
+          power.on('unlock', lock(false))
+          windows.on('focusChanged', calls.viewChanged)
         },
       },
     ],

@@ -3,10 +3,13 @@ import type { EventSource } from '#shared/base'
 import type { NoticeReason } from '#shared/programs/notices'
 import { isExecutorChat } from '#shared/team/executor'
 import { isBusy, type TaskRecord, type TaskStatus } from '#shared/team/tasks'
-import type { CallUser } from './calls.ts'
+import type { Calls } from './calls.ts'
 
 /** A task passes through some of these on its way, as when a failed check goes back to the agent. */
 const SETTLES_MS = 1200
+
+/** The agent's own work. What else keeps a task busy is a step that the user takes and sees, unless it fails. */
+const WORK: readonly TaskStatus[] = ['preparing', 'running', 'checking']
 
 /** Where a task stands still. One that the user himself has stopped is paused without an error. */
 const ENDS: Partial<Record<TaskStatus, NoticeReason>> = {
@@ -20,43 +23,49 @@ export interface TaskCallsDeps {
   clock: Clock
   /** The tasks of this process and those of the executor. */
   sources: readonly EventSource<{ taskChanged: [task: TaskRecord] }>[]
-  callUser: CallUser
+  calls: Pick<Calls, 'call' | 'settle'>
 }
 
 /** Calls the user when a task is through or can't go on: the turns of its agent are only steps on the way there. */
-export function callForTasks({ clock, sources, callUser }: TaskCallsDeps) {
-  const atWork = new Map<string, TaskRecord>()
+export function callForTasks({ clock, sources, calls }: TaskCallsDeps) {
+  /** The busy tasks, and whether their agents have worked since the user last heard of them. */
+  const busy = new Map<string, { chatId?: string; hasWorked: boolean }>()
   const settling = new Map<string, { cancel(): void }>()
 
-  function ended({ id, title, status, error, chatId = '', ownerTeamId, result, events }: TaskRecord) {
-    atWork.delete(id)
-    const reason = ENDS[status]
+  function ended(task: TaskRecord, reason: NoticeReason) {
+    const { id, title, error, chatId = '', ownerTeamId, result, events } = task
+    busy.delete(id)
     const isStep = ownerTeamId !== undefined && ownerTeamId !== id
-    if (!reason || (reason === 'error' ? !error : isStep)) return
+    if (reason === 'error' ? !error : isStep) return
     const text = (reason === 'error' ? error : result) || (events.at(-1)?.message ?? '')
-    callUser({ reason, text, from: { target: { kind: 'chat', id: chatId }, title, label: 'Задача' } })
+    const from = { target: { kind: 'chat', id: chatId }, taskId: id, title, label: 'Задача' } as const
+    calls.call({ reason, text, from, lasts: reason === 'error' })
   }
 
   function changed(task: TaskRecord) {
-    const { id, status } = task
+    const { id, status, chatId } = task
     settling.get(id)?.cancel()
     settling.delete(id)
-    if (isBusy(status)) atWork.set(id, task)
-    else if (atWork.has(id) && ENDS[status]) {
-      settling.set(
-        id,
-        clock.after(SETTLES_MS, () => {
-          settling.delete(id)
-          ended(task)
-        }),
-      )
+    const known = busy.get(id)
+    if (isBusy(status)) {
+      if (!known) calls.settle(chatId || id)
+      busy.set(id, { chatId, hasWorked: known?.hasWorked || WORK.includes(status) })
+      return
     }
+    const reason = ENDS[status]
+    if (known && reason && (known.hasWorked || reason === 'error')) {
+      const tell = () => {
+        settling.delete(id)
+        ended(task, reason)
+      }
+      settling.set(id, clock.after(SETTLES_MS, tell))
+    } else busy.delete(id)
   }
   for (const source of sources) source.on('taskChanged', changed)
 
   return {
     /** The chat's turn is a step of a task, whose end will be told. */
     isStep: (chatId: string): boolean =>
-      isExecutorChat(chatId) || [...atWork.values()].some((task) => task.chatId === chatId),
+      isExecutorChat(chatId) || [...busy.values()].some((task) => task.chatId === chatId),
   }
 }

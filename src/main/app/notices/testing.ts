@@ -24,7 +24,11 @@ export async function createTestNotices(settings: SettingsInForce, workspaces: r
   const browser = createEvents<EventsOf<NoticesDeps['browser']>>('browser')
   const tasks = createEvents<{ taskChanged: [task: TaskRecord] }>('tasks')
   const attention = new AttentionQueue(systemClock)
-  attention.initAttention({ broadcast() {}, pushed: (...news) => harness.emit('attention', ...news) })
+  attention.initAttention({
+    broadcast() {},
+    pushed: (...news) => harness.emit('attention', ...news),
+    goesOn: (...place) => harness.emit('goesOn', ...place),
+  })
   const statuses = new Map<string, AgentStatusEvent>()
   const submit = vi.fn(async (_paneId: string, _text: string) => ({ ok: true as const }))
   const lines: string[] = []
@@ -49,8 +53,11 @@ export async function createTestNotices(settings: SettingsInForce, workspaces: r
     tasks: [tasks],
   } as unknown as NoticesDeps)
   stored.emit('workspacesLoaded', { workspaces })
+  for (const { run } of notices.start) run()
 
   const noticeWindow = () => (desktop.windows.list() as MemoryWindow[]).find(({ options }) => options.floating)
+  const toldNoticeWindow = <T>(channel: string) =>
+    (noticeWindow()?.page.sent ?? []).flatMap(([name, value]) => (name === channel ? [value as T] : []))
   return {
     desktop,
     main,
@@ -63,10 +70,9 @@ export async function createTestNotices(settings: SettingsInForce, workspaces: r
     lines,
     noticeWindow,
     openPopout: (workspaceId: string) => shell.ui().windows.openPopout(workspaceId),
-    cards: () =>
-      (noticeWindow()?.page.sent ?? []).flatMap(([channel, card]) =>
-        channel === 'notify:add' ? [card as FinishNotice] : [],
-      ),
+    cards: () => toldNoticeWindow<FinishNotice>('notify:add'),
+    /** Ids of the cards that were taken away again. */
+    dropped: () => toldNoticeWindow<string>('notify:drop'),
     sounds: () => main.page.sent.flatMap(([channel, sound]) => (channel === 'notify:sound' ? [sound] : [])),
 
     /** The agent in the pane reports, as the harness tells it. */

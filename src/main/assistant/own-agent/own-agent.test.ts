@@ -108,6 +108,18 @@ test('who asks who works hears it, and a name that he gives stays', async () => 
   expect(asked('renamePane')).toEqual([{ paneId: 'b', title: 'Сборка', byUser: true }])
 })
 
+test.each([
+  [true, 'done', 'Показать терминал «b»'],
+  [false, 'error', 'шаг 1/1: ты печатаешь — экран не переключаю'],
+])('a pane that the user wants to see: shown %s', async (shown, phase, text) => {
+  const inPage = fakePage({ list, focusPane: () => ({ shown, workspaceId: 'w' }) })
+  const { agent, events } = start({ inPage })
+  await agent.submit(say('покажи терминал 2'))
+  await vi.runAllTimersAsync()
+  expect(inPage).toHaveBeenCalledWith('focusPane', { paneId: 'b' })
+  expect(events.at(-1)).toMatchObject({ phase, text })
+})
+
 test('panes are closed once, and only after the user has agreed', async () => {
   const { agent, asked } = start()
   const closeAll = async () => {

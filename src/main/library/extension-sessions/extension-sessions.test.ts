@@ -242,3 +242,19 @@ test('a pane that outlives the application keeps its tools, and its extension is
   app.desktop.dialogs.answer.button = () => 0
   await expect(next.stopDependents('acme.calc')).rejects.toThrow('Выключение отменено')
 })
+
+test('a task that is planned anew while its agent works leaves that its tools', async () => {
+  const app = await open()
+  const plan = async (key: string) => {
+    const { mcpServers } = await app.planProgram({ key, cwd: app.project, root: app.project, engine: 'claude' })
+    return mcpServers!.yelto_extensions!.url as string
+  }
+  // The roles of a team ask together.
+  const [url = '', another] = await Promise.all([plan('executor:t:claude'), plan('executor:t:claude')])
+  expect(another).toBe(url)
+  const client = await connect(url)
+  expect(await plan('executor:t:claude')).toBe(url)
+  expect((await client.listTools()).tools).toHaveLength(1)
+  // Of a chat the program of before has ended.
+  expect(await plan('chat:c')).not.toBe(await plan('chat:c'))
+})

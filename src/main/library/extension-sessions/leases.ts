@@ -63,6 +63,13 @@ export class Leases {
     return this.loading
   }
 
+  of(session: string): Lease | undefined {
+    return this.leases.get(session)
+  }
+
+  /** Where the tunnels of the sessions listen. */
+  ports = (): number[] => [...this.leases.values()].flatMap(({ tunnel }) => tunnel?.port ?? [])
+
   entries(): [session: string, lease: Lease][] {
     return [...this.leases]
   }

@@ -3,7 +3,7 @@ import { resolve } from 'node:path'
 import { type ExtensionManager, extensionOf, PROTOCOL_OF } from '#main/library/extensions'
 import type { NetPlan } from '#main/programs/chats'
 import { proxyEnv } from '#main/programs/network'
-import { messageOf } from '#shared/base'
+import { messageOf, serialQueues } from '#shared/base'
 import type { Lease, Leases } from './leases.ts'
 import { type Engine, withAiProvider } from './plan.ts'
 import { ExtensionToolServer } from './tool-server.ts'
@@ -30,6 +30,9 @@ export interface SessionsDeps {
   end(session: string): Promise<void> | void
 }
 
+/** The agents of a task work on while their next start is planned, in the executor and all under one name. */
+const isPlannedAtWork = (key: string) => key.startsWith('executor:')
+
 /** The selection's extension must still be allowed to serve the folder. */
 function assertAllowed({ record }: ExtensionManager, extension: string, root: string) {
   if (!record(extension).agentRoots.includes(root)) throw new Error('Доступ подключения к этой папке отозван')
@@ -39,6 +42,7 @@ function assertAllowed({ record }: ExtensionManager, extension: string, root: st
 export function createSessions({ manager, leases, tunnels, end }: SessionsDeps) {
   const { providers, tools } = manager
   const toolServer = new ExtensionToolServer({ tools, leases })
+  const plans = serialQueues()
 
   async function tunnelFor(provider: string, port?: number) {
     const known = providers.networks.get(provider)
@@ -89,10 +93,11 @@ export function createSessions({ manager, leases, tunnels, end }: SessionsDeps) 
     const offered = tools.list(root)
     if (offered.length > 0) {
       lease.extensions.push(...offered.map(({ extension }) => extension))
-      lease.token = toolServer.newToken()
+      const held = isPlannedAtWork(key) ? leases.of(key) : undefined
+      lease.token = (held?.root === root && held.token) || toolServer.newToken()
       plan = await withTools(plan, engine, lease.token)
     }
-    await release(key)
+    if (!lease.token || leases.of(key)?.token !== lease.token) await release(key)
     lease.extensions = [...new Set(lease.extensions)]
     if (lease.extensions.length > 0) await leases.set(key, lease)
     return plan
@@ -105,13 +110,14 @@ export function createSessions({ manager, leases, tunnels, end }: SessionsDeps) 
 
   return {
     release,
+    loaded: () => leases.loaded(),
 
     /** Never fails: a session that cannot have what was chosen for it is blocked, and takes no other way out. */
     async prepare(plan: NetPlan, session: Session): Promise<NetPlan> {
       try {
         await leases.loaded()
         const root = await realpath(session.root).catch(() => resolve(session.root))
-        return await extend(plan, { ...session, root })
+        return await plans.run(session.key, () => extend(plan, { ...session, root }))
       } catch (error) {
         return { ...plan, block: messageOf(error) || 'Не удалось подключить расширение' }
       }

@@ -73,8 +73,9 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
       import('./leases.ts'),
       import('./tunnels.ts'),
     ])
-    const tunnels = new ExtensionTunnels(folder, network)
-    return createSessions({ manager, leases: new Leases(folder, outlived), tunnels, end })
+    const leases = new Leases(folder, outlived)
+    const tunnels = new ExtensionTunnels(folder, network, leases.ports)
+    return createSessions({ manager, leases, tunnels, end })
   }
 
   /** Nothing while no extension is installed, and when their registry cannot be read: the start has told that. */
@@ -149,6 +150,8 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     on: events.on,
     /** Names the choices that it follows, for this run of the application. */
     choices: () => `${network.choices()} ${selections}`,
+    /** From then on the network knows the tunnels of sessions that have outlived the last run. */
+    loaded: async () => (await sessions())?.loaded(),
     stopDependents: async (extension: string) => (await sessions())?.stopDependents(extension),
   }
 }

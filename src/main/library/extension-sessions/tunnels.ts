@@ -28,6 +28,8 @@ export class ExtensionTunnels {
   constructor(
     folder: string,
     private readonly network: Pick<Network, 'openTunnels' | 'hasTunnelEngine'>,
+    /** Where sessions look for theirs that have outlived the last run. */
+    leased: () => number[],
   ) {
     const tunnelOf = (id: string) => {
       const tunnel = this.known.get(id)
@@ -36,6 +38,7 @@ export class ExtensionTunnels {
     }
     this.manager = network.openTunnels({
       folder,
+      ports: () => [...[...this.known.values()].map(({ port }) => port), ...leased()],
       parsedProxy: (id) => tunnelOf(id).proxy,
       proxyPort: async (id, another) => {
         const tunnel = tunnelOf(id)

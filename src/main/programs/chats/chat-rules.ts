@@ -3,7 +3,6 @@ import {
   type ChatKind,
   type ChatMeta,
   type ChatPatch,
-  type EngineOptions,
   normalizeChatEngine,
   type ThreadSpec,
 } from '#shared/programs/chats'
@@ -27,7 +26,7 @@ export interface NewChat extends ThreadSpec {
   routineRunId?: string
 }
 
-export type ChatChange = ChatPatch & Partial<Pick<ChatMeta, 'workspaceId' | 'gitBranch' | 'cwd'>>
+export type ChatChange = ChatPatch & Partial<Pick<ChatMeta, 'workspaceId' | 'gitBranch' | 'cwd' | 'fullMode'>>
 
 /** Chats of routine runs count apart, so that routines cannot use up the room for the user's own. */
 export function requireRoom(chats: readonly ChatMeta[], { agentId, routineRunId }: ChatMeta): void {
@@ -63,11 +62,14 @@ export function newChatMeta(input: NewChat, place: Pick<ChatMeta, 'id' | 'agentI
 
 /** From the one that may do least. */
 const MODES = ['plan', 'dontAsk', 'default', 'acceptEdits', 'auto', 'bypassPermissions']
-const rankOf = (mode = 'default') => MODES.indexOf(mode)
+const rankOf = (mode: string) => MODES.indexOf(mode)
 
-/** What a changed card means for a chat of before: no more rights than it gives, and its model where the chat had the card's. */
-export function changeByCard(meta: ChatMeta, card: AgentCard, before: AgentCard): EngineOptions {
-  const change: EngineOptions = {}
+/**
+ * What a changed card means for a chat of before: no more rights than it gives, those that an earlier change has taken as far
+ * as it gives them again, and its model where the chat had the card's.
+ */
+export function changeByCard(meta: ChatMeta, card: AgentCard, before: AgentCard): ChatChange {
+  const change: ChatChange = {}
   for (const name of ['model', 'effort'] as const) {
     if (
       card[name] !== before[name] &&
@@ -79,8 +81,11 @@ export function changeByCard(meta: ChatMeta, card: AgentCard, before: AgentCard)
   }
   const limit = accessToPermissionMode(card.access)
   const isLowered = rankOf(limit) < rankOf(accessToPermissionMode(before.access))
-  if (isLowered && rankOf(meta.permissionMode) > rankOf(limit)) change.permissionMode = limit
-  return change
+  const { permissionMode: present = 'default', fullMode = present } = meta
+  if (!isLowered && !meta.fullMode) return change
+  const isLimited = rankOf(fullMode) > rankOf(limit)
+  const permissionMode = isLimited ? limit : fullMode
+  return permissionMode === present ? change : { ...change, permissionMode, fullMode: isLimited ? fullMode : undefined }
 }
 
 export function requireAllowed(meta: ChatMeta, patch: ChatChange): void {
@@ -96,6 +101,8 @@ export function patchedMeta(meta: ChatMeta, patch: ChatChange): ChatMeta {
   for (const name of ['workspaceId', 'gitBranch', ...OPTION_NAMES] as const) {
     if (clearable[name] !== undefined) change[name] = clearable[name] || undefined
   }
+  // Who chooses a mode himself wants that one.
+  if (patch.permissionMode !== undefined) change.fullMode = patch.fullMode
   for (const name of ['pinned', 'unread'] as const) {
     if (patch[name] !== undefined) change[name] = patch[name] || undefined
   }

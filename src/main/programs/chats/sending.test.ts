@@ -148,6 +148,25 @@ test.each([
   },
 )
 
+test.each([
+  { name: 'the mode of before', becomes: 'bypassPermissions' },
+  { name: 'the one that the user has chosen meanwhile', chosen: 'dontAsk', becomes: 'dontAsk' },
+])("a chat whose teammate's access is lowered and given back has $name", async ({ chosen, becomes }) => {
+  const card = { name: 'Аня', brief: '', home: data, places: [], writeSkills: true, canMessageAgents: true }
+  let agent: AgentContext['agent'] = { ...card, access: 'full' }
+  const { manager, thread } = createTestManager({ agentContext: async () => ({ agent, memory: [], skills: [] }) })
+  const chatId = await thread({ kind: 'agent', agentId: 'ann' })
+  async function allow(access: 'read' | 'edits' | 'full') {
+    const before = agent
+    agent = { ...card, access }
+    await manager.followTeammate('ann', agent, before)
+    return manager.get(chatId)?.permissionMode
+  }
+  expect([await allow('read'), await allow('edits'), await allow('read')]).toEqual(['plan', 'acceptEdits', 'plan'])
+  if (chosen) await manager.update(chatId, { permissionMode: chosen })
+  expect(await allow('full')).toBe(becomes)
+})
+
 test('a program whose start was planned before the user chose another way is not started', async () => {
   const { manager, deps, thread, say, engines } = createTestManager()
   const chatId = await thread()

@@ -37,8 +37,10 @@ export function createContinuation({ shell, terminals, harness, paneHands }: Con
   })
   const locate = createLocateStage(terminals.notePane)
 
-  harness.on('status', ({ paneId, status }, agent) => {
-    if (isTurnAgent(agent)) turns.status(paneId, status, agent)
+  harness.on('status', ({ paneId, status, error }, agent) => {
+    // An agent that asks is in the middle of its turn.
+    const asks = status === 'waiting' && !error
+    if (isTurnAgent(agent) && !asks) turns.status(paneId, status, agent)
   })
   terminals.on('spawned', (launch) => continuation.resume(launch.options, locate.transcriptLost(launch)))
   // An adopted pane's program kept running, so its turn was not interrupted.

@@ -60,6 +60,7 @@ export function createAgentService(deps: AgentServiceDeps) {
   attention.initAttention({
     broadcast: (items) => broadcast('attention:changed', items),
     pushed: (item, isNews) => events.emit('attention', item, isNews),
+    goesOn: (kind, refId) => events.emit('goesOn', kind, refId),
   })
 
   /** what the programs say that they ask */
@@ -265,10 +266,11 @@ export function createAgentService(deps: AgentServiceDeps) {
       }
     },
 
-    /** What the pane asks, else its last answer; without one, its last output. */
+    /** What the pane asks, or why its turn failed, else its last answer; without one, its last output. */
     async lastResponse(paneId: string): Promise<string> {
-      const question = isOpenQuestion(statuses.agentStatusEventOf(paneId)) && questionOf(paneId)
-      if (question) return question
+      const status = statuses.agentStatusEventOf(paneId)
+      const untold = isOpenQuestion(status) ? questionOf(paneId) : status?.error
+      if (untold) return untold
       const transcript = statuses.getTranscriptPath(paneId)
       return (
         fullText(statuses.completedResponse(paneId)) ||

@@ -17,6 +17,8 @@ export interface HarnessEvents {
   unanswered: [paneId: string, end: TurnEnd]
   /** A pane or chat waits for the human, or has news for him. `isNews`: it did not wait before. */
   attention: [item: AttentionItem, isNews: boolean]
+  /** The pane or chat needs the human no more, for whatever it did before. */
+  goesOn: [kind: AttentionItem['kind'], refId: string]
   /** A hook of the pane's own Claude Code reported; stale posts and those of sub-agents are left out. */
   claudeHook: [post: ClaudeHookPost]
   /** OpenCode's turn failed on a usage limit. */

@@ -172,6 +172,18 @@ test('a launch that waits for a tunnel follows a policy that changes meanwhile',
   expect([(await launch).block, (await changed).mode]).toEqual([undefined, 'system'])
 })
 
+test('who demands a VPN while there is none ends what works; one that is lost later only keeps agents from starting', async () => {
+  await guard.setPolicy({ requireVpn: true })
+  expect(guard.isPastVpn()).toBe(true)
+  vpn = ['wg0']
+  const connected = guard.choices()
+  expect([(await plan()).block, guard.isPastVpn()]).toEqual([undefined, false])
+  vpn = []
+  expect([(await plan()).block, guard.isPastVpn()]).toEqual([expect.stringContaining('нужен VPN'), false])
+  // Tasks in the background are to ask anew before their next start.
+  expect(guard.choices()).not.toBe(connected)
+})
+
 test('a connected VPN satisfies the policy, and a plain terminal always starts', async () => {
   await guard.setPolicy({ mode: 'strict', requireVpn: true })
   expect(await plan('shell')).toMatchObject({ note: expect.stringContaining('напрямую') })

@@ -56,7 +56,17 @@ const choicesOf = ({ policy, accounts }: NetFile) =>
 export function createNetGuard(deps: GuardDeps) {
   const { folder, keychain, keysSettled, engine, vpnAdapters, onChange, engineStartMs } = deps
   const events = createEvents<{ choicesChanged: [] }>('network')
+  /** The user has demanded a VPN while there was none, and none has come since: what works now goes past it. */
+  let isPastVpn = false
+  function presentVpn(): string[] {
+    const adapters = vpnAdapters()
+    if (adapters.length > 0) isPastVpn = false
+    return adapters
+  }
+
   const file = createPolicyFile(join(folder, 'network.json'), (before, after) => {
+    const { requireVpn } = after.policy
+    if (requireVpn !== before.policy.requireVpn) isPastVpn = requireVpn && vpnAdapters().length === 0
     if (choicesOf(before) !== choicesOf(after)) events.emit('choicesChanged')
     onChange()
   })
@@ -86,7 +96,7 @@ export function createNetGuard(deps: GuardDeps) {
     const asked = file.read()
     const problem = file.problem()
     if (problem) return { way: 'blocked', reason: problem }
-    const route = await decideRoute(asked, account, { tunnels, vpnAdapters })
+    const route = await decideRoute(asked, account, { tunnels, vpnAdapters: presentVpn })
     // A tunnel takes seconds to open or to fail, and the user may have chosen another way meanwhile.
     return JSON.stringify(file.read().policy) === JSON.stringify(asked.policy) ? route : routeOf(account)
   }
@@ -146,12 +156,17 @@ export function createNetGuard(deps: GuardDeps) {
     ...accounts,
     ...planner,
     on: events.on,
-    tunnelPorts: () => tunnels.ports(),
+    tunnelPorts: () => file.read().proxies.flatMap(({ localPort }) => localPort || []),
     tunnelUrl: (proxyId: string) => tunnels.urlOf(proxyId),
     getPolicy: (): NetPolicy => file.read().policy,
     termsOf: (provider: string, accountId?: string): string => termsOf(file.read(), provider, accountId),
-    /** Names all that `choicesChanged` tells of. */
-    choices: (): string => sha256(choicesOf(file.read())),
+    /** A VPN that is lost later, perhaps for seconds, ends nothing: agents only don't start without it. */
+    isPastVpn: (): boolean => presentVpn().length === 0 && isPastVpn,
+    /** Names all that `choicesChanged` tells of, and whether a VPN that the user demands is missing. */
+    choices(): string {
+      const asked = file.read()
+      return sha256(`${choicesOf(asked)} ${asked.policy.requireVpn && presentVpn().length === 0}`)
+    },
 
     async start(): Promise<void> {
       await tunnels.sweep()

@@ -17,7 +17,12 @@ beforeEach(() => {
   vi.stubEnv('YELTO_DATA_DIR', folder)
   page = new TestPage()
   terminals = createTestTerminals([page])
-  network = createNetwork({
+  network = startNetwork()
+  terminals.stages.push(network.stages.plan)
+})
+
+const startNetwork = () =>
+  createNetwork({
     settings: testSettings(),
     shell: { broadcast() {} },
     stored: {
@@ -28,8 +33,6 @@ beforeEach(() => {
     },
     terminals,
   })
-  terminals.stages.push(network.stages.plan)
-})
 
 afterEach(async () => {
   await terminals.shutdown()
@@ -73,4 +76,16 @@ test('who has switched the terminal pool on is not sent out without it', async (
   start('claude', '')
   await told('Claude Pool: ')
   expect(terminals.has('p')).toBe(false)
+})
+
+test('a tunnel that is not up yet, or no longer, is still a way out for the programs that use it', async () => {
+  const { added } = await network.requests['net:addProxies']('http://127.0.0.1:9', '')
+  await network.setPolicy({ mode: 'strict', defaultProxyId: added[0]!.id })
+  await network.planSpawn({ paneId: 'p', agent: 'claude' })
+  const [, tunnel] = network.waysLeft()!
+  expect(tunnel).toMatch(/^http:\/\/127\.0\.0\.1:2\d{4}$/)
+  const restarted = startNetwork()
+  expect(restarted.waysLeft()).toContain(tunnel)
+  await restarted.requests['net:removeProxy'](added[0]!.id)
+  expect(restarted.waysLeft()).not.toContain(tunnel)
 })

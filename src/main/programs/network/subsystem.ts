@@ -28,7 +28,10 @@ const ENGINE_START_MS = 6000
 /** Nothing listens there. */
 const CLOSED_PROXY = 'http://127.0.0.1:9'
 
-type TunnelSource = Pick<TunnelDeps, 'folder' | 'parsedProxy' | 'proxyPort'>
+interface TunnelSource extends Pick<TunnelDeps, 'folder' | 'parsedProxy' | 'proxyPort'> {
+  /** Where its tunnels listen, or will again. */
+  ports(): number[]
+}
 
 export interface NetworkDeps {
   settings: Settings
@@ -52,7 +55,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     announcements.run(tell).catch((error) => console.error('[network]', error))
   }
 
-  const others: TunnelManager[] = []
+  const others: TunnelSource[] = []
   const engine = createTunnelEngine(globalPath('tunnel-engine'), engineRelease)
   const guard = createNetGuard({
     folder: yeltoDir(),
@@ -63,12 +66,14 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     onChange: announce,
     engineStartMs: ENGINE_START_MS,
   })
-  const tunnelPorts = () => [guard.tunnelPorts(), ...others.map((tunnels) => tunnels.ports())].flat()
+  /** Also of tunnels that are down at the moment: who asks there gets no answer, and goes round nothing. */
+  const tunnelPorts = () => [guard.tunnelPorts(), ...others.map((source) => source.ports())].flat()
   /** The proxies through which agent programs may go out; nothing while any way will do. */
   function waysLeft(): string[] | undefined {
-    const { mode, requireVpn } = guard.getPolicy()
-    if (requireVpn && vpnAdapters().length === 0) return [CLOSED_PROXY]
-    return mode === 'strict' ? [CLOSED_PROXY, ...tunnelPorts().map((port) => `http://127.0.0.1:${port}`)] : undefined
+    if (guard.isPastVpn()) return [CLOSED_PROXY]
+    return guard.getPolicy().mode === 'strict'
+      ? [CLOSED_PROXY, ...tunnelPorts().map((port) => `http://127.0.0.1:${port}`)]
+      : undefined
   }
   limitWays(waysLeft)
   guard.on('choicesChanged', () => limitWays(waysLeft))
@@ -229,9 +234,8 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     hasTunnelEngine: async () => !!(await engine.find()),
     /** Tunnels through proxies that are not in the user's list. */
     openTunnels(source: TunnelSource): TunnelManager {
-      const tunnels = new TunnelManager({ ...source, engine, onStatus() {}, engineStartMs: ENGINE_START_MS })
-      others.push(tunnels)
-      return tunnels
+      others.push(source)
+      return new TunnelManager({ ...source, engine, onStatus() {}, engineStartMs: ENGINE_START_MS })
     },
   }
 }

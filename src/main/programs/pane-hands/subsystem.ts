@@ -77,6 +77,7 @@ export interface PaneHandsDeps {
 export function createPaneHands({ shell, terminals, harness, clock = systemClock }: PaneHandsDeps) {
   const { prompts } = harness
   const events = createEvents<PaneHandsEvents>('pane-hands')
+  let renew = async (_paneId: string): Promise<boolean> => false
 
   async function until(holds: () => boolean, ms: number): Promise<boolean> {
     const end = clock.now() + ms
@@ -142,9 +143,9 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
   async function submit(paneId: string, text: string, options: SubmitOptions = {}): Promise<Delivered> {
     const { signal, wait = 0, onWait, wake = true, afterTurn, behindDraft = false, forAgent, skipWait } = options
     const end = clock.now() + wait
-    const ensured = wake ? await ensure(paneId, options) : undefined
+    if (wake) await renew(paneId)
+    let ensured = wake ? await ensure(paneId, options) : undefined
     if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
-    const isUp = skipWait && !ensured?.fresh
     let isTold = false
     const tell = (reason: string) => {
       if (!isTold) onWait?.(reason)
@@ -154,6 +155,10 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
       const isFree = !afterTurn || (await turnOver(paneId, end, signal, () => tell(AWAITS_HUMAN)))
       if (signal?.aborted) return { ok: false, reason: STOPPED }
       if (!isFree) return { ok: false, reason: BUSY }
+      // The user may have changed the network or the account during the turn that was waited for.
+      if (wake && afterTurn && (await renew(paneId))) ensured = await ensure(paneId, options)
+      if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
+      const isUp = skipWait && !ensured?.fresh
       const answer = await prompts.submit(paneId, text, { skipWait: isUp, forAgent, signal })
       if (answer.ok) return answer
       const { reason, until: way } = answer
@@ -194,6 +199,10 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
   return {
     ...subsystem,
     on: events.on,
+    /** Before a pane gets a text, `end` ends its program when another has to take it, and answers whether it did. */
+    renewBy(end: (paneId: string) => Promise<boolean>) {
+      renew = end
+    },
     raise,
     ensure,
     submit,

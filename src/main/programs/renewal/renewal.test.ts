@@ -1,11 +1,19 @@
-import { expect, test, vi } from 'vitest'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { fakePage } from '#bridge/testing'
+import type { Harness } from '#main/programs/harness'
+import { createPaneHands } from '#main/programs/pane-hands'
+import { createTestTerminals, until } from '#main/programs/terminals/testing'
 import { createEvents } from '#shared/base'
 import type { AgentStatus } from '#shared/programs/harness'
 import { createRenewal, type RenewalDeps } from './subsystem.ts'
 
 test('agents that a closed network cuts off end at once and go on by the new way; terminals are only told', async () => {
   const network = createEvents<{ choicesChanged: [] }>('network')
-  const statuses: Record<string, AgentStatus> = { busy: 'working', free: 'idle', refused: 'working' }
+  const statuses: Record<string, AgentStatus> = { busy: 'working', asks: 'waiting', free: 'idle', refused: 'working' }
+  let asking: string | undefined = 'asks'
   const agents = Object.keys(statuses).map((paneId) => ({ paneId, agent: 'claude' }))
   const steps: string[] = []
   const deps = {
@@ -19,10 +27,11 @@ test('agents that a closed network cuts off end at once and go on by the new way
         steps.push(`kill ${paneId}`)
         // What the agent did is known only as long as it runs.
         statuses[paneId] = 'idle'
+        if (paneId === asking) asking = undefined
       },
       notePane: vi.fn(),
     },
-    harness: { statusOf: (paneId: string) => statuses[paneId] },
+    harness: { statusOf: (paneId: string) => statuses[paneId], awaitsAnswer: (paneId: string) => paneId === asking },
     paneHands: {
       ensure: async (paneId: string) => ({ ok: paneId !== 'refused' }),
       submit: async (paneId: string, text: string) => {
@@ -33,8 +42,42 @@ test('agents that a closed network cuts off end at once and go on by the new way
   } as unknown as RenewalDeps
   createRenewal(deps)
   network.emit('choicesChanged')
-  expect(steps).toEqual(['kill busy', 'kill free', 'kill refused'])
-  await vi.waitFor(() => expect(steps).toHaveLength(4))
-  expect(steps[3]).toMatch(/^busy: Продолж/)
+  expect(steps).toEqual(['kill busy', 'kill asks', 'kill free', 'kill refused'])
+  await vi.waitFor(() => expect(steps).toHaveLength(6))
+  expect(steps.slice(4)).toEqual([expect.stringMatching(/^busy: Продолж/), expect.stringMatching(/^asks: Продолж/)])
   expect(deps.terminals.notePane).toHaveBeenCalledWith('sh', expect.stringContaining('ходит в сеть напрямую'))
+})
+
+test('the program of an agent that was cut off is followed by a new one, however long it takes to end', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'renewal-'))
+  vi.stubEnv('YELTO_DATA_DIR', folder)
+  const terminals = createTestTerminals([])
+  onTestFinished(async () => {
+    await terminals.shutdown()
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true, force: true })
+  })
+  const customCommand = 'trap "sleep 0.3; exit" HUP TERM; echo up; while :; do sleep 0.1; done'
+  const pane = { paneId: 'p', workspaceId: 'w', cwd: folder, agent: 'custom', customCommand, cols: 80, rows: 24 }
+  const start = () => terminals.requests['pty:spawn'](pane)
+  const ensurePane = () => {
+    start()
+    return { ok: true, spawned: true } as const
+  }
+  const harness = { statusOf: () => 'idle', awaitsAnswer: () => false } as unknown as RenewalDeps['harness']
+  const paneHands = createPaneHands({
+    shell: { inPage: fakePage({ ensurePane }) },
+    terminals,
+    harness: { ...harness, prompts: {} as Harness['prompts'] },
+  })
+  const { on, emit } = createEvents<{ choicesChanged: [] }>('network')
+  const panesCutOff = () => [{ paneId: 'p', agent: 'claude' }]
+  createRenewal({ network: { on, panesBehind: () => [], panesCutOff }, terminals, harness, paneHands })
+  start()
+  await until(() => terminals.mirror.screen('p').includes('up'))
+  const started: string[] = []
+  terminals.on('spawned', ({ options }) => started.push(options.paneId))
+  emit('choicesChanged')
+  await until(() => started.length > 0)
+  expect(terminals.has('p')).toBe(true)
 })

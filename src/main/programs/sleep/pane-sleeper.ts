@@ -1,4 +1,5 @@
-import { messageOf } from '#shared/base'
+import { setTimeout as pause } from 'node:timers/promises'
+import { messageOf, serialQueue } from '#shared/base'
 import type { ProcessRow } from '#shared/platform'
 import type { AgentStatus } from '#shared/programs/harness'
 
@@ -15,13 +16,17 @@ export interface PaneFacts {
   busy: boolean
   /** the pane's program has a route or a login that the user has changed since */
   behind: boolean
+  /** since its last change of status */
+  stillMs: number
+  /** A new program goes on with its conversation, or there is none yet. */
+  resumable: boolean
   /** hooks report from it, so that a missing status means that no turn has begun */
   hooked: boolean
   /** the processes that were there before its agent got its first prompt */
   before?: ReadonlySet<number>
 }
 
-type ProgramFacts = Pick<PaneFacts, 'paneId' | 'sessionId' | 'before'>
+type ProgramFacts = Pick<PaneFacts, 'paneId' | 'sessionId' | 'before'> & { agent?: string }
 
 export interface PaneSleeperDeps {
   now(): number
@@ -40,22 +45,31 @@ export interface PaneSleeperDeps {
 
 const CONSOLE_HOST = /(?:^|[\s"'\\/])(?:conhost|openconsole)\.exe(?=$|[\s"'])/i
 
-const rests = ({ agent, status, busy, hooked }: PaneFacts): boolean =>
-  agent === 'claude' && !busy && (status === 'idle' || (status === undefined && hooked))
+/** A prompt that waits in an agent's queue begins a moment after the turn before has ended. */
+export const RENEWAL_REST_MS = 2500
+const POLL_MS = 100
+
+const rests = ({ agent, status, busy, hooked, behind, resumable }: PaneFacts): boolean =>
+  (agent === 'claude' || (agent === 'codex' && behind && resumable)) &&
+  !busy &&
+  (status === 'idle' || (status === undefined && hooked))
 
 const NONE: ReadonlySet<number> = new Set()
+const CODEX = /(?:^|[\s"'\\/])codex(?:\.exe|\.js)?(?=$|[\s"'])/i
 
 /**
  * Whether the agent of a pane runs nothing else. Its own processes name the pane or its session in their command
  * lines; whatever they have started besides is a job in the background: a build, a server, a test run. What was there
  * `before` the first prompt is no job: the agent starts the tool servers of the user then, and has them end with it.
+ * A new Codex names neither, so the jobs of every Codex count there.
  */
 export function childFree(
   table: readonly ProcessRow[],
-  { paneId, sessionId = '', before = NONE }: ProgramFacts,
+  { paneId, agent, sessionId = '', before = NONE }: ProgramFacts,
 ): boolean {
   const names = [paneId, sessionId].filter(Boolean).map((name) => name.toLowerCase())
-  const isOwn = ({ cmd }: ProcessRow) => names.some((name) => cmd.toLowerCase().includes(name))
+  const isOwn = ({ cmd }: ProcessRow) =>
+    names.some((name) => cmd.toLowerCase().includes(name)) || (agent === 'codex' && CODEX.test(cmd))
   const own = new Set(table.filter(isOwn).map(({ pid }) => pid))
   const isJob = ({ pid, ppid, cmd }: ProcessRow) =>
     own.has(ppid) && !own.has(pid) && !before.has(pid) && !CONSOLE_HOST.test(cmd)
@@ -66,10 +80,11 @@ export function childFree(
 export class PaneSleeper {
   /** since when each pane counts as idle */
   private readonly seenAt = new Map<string, number>()
+  private readonly touchedAt = new Map<string, number>()
   private readonly asleep = new Set<string>()
   /** on their way to sleep, and left alone so far */
   private readonly settling = new Set<string>()
-  private running = false
+  private readonly passes = serialQueue()
 
   constructor(private readonly deps: PaneSleeperDeps) {}
 
@@ -89,17 +104,19 @@ export class PaneSleeper {
   wake(paneId: string): void {
     this.asleep.delete(paneId)
     this.seenAt.delete(paneId)
+    this.touchedAt.delete(paneId)
   }
 
   /** Somebody typed into the pane. */
   touch(paneId: string): void {
     this.settling.delete(paneId)
+    this.touchedAt.set(paneId, this.deps.now())
     if (this.seenAt.has(paneId)) this.seenAt.set(paneId, this.deps.now())
   }
 
   /**
    * The panes to put to sleep now. Idle time counts from the last look at which a pane was held awake. One that is behind
-   * sleeps at its first rest, so that the next request goes to a new program.
+   * sleeps as soon as it really rests, so that the next request goes to a new program.
    */
   due(): string[] {
     const { deps, seenAt } = this
@@ -108,7 +125,10 @@ export class PaneSleeper {
     const sleepsShown = deps.sleepsShown()
     return deps.panes().flatMap((pane) => {
       const { paneId } = pane
-      if (pane.behind && rests(pane) && (sleepsShown || !pane.shown)) return this.asleep.has(paneId) ? [] : [paneId]
+      if (pane.behind && rests(pane) && (sleepsShown || !pane.shown)) {
+        const stillMs = Math.min(pane.stillMs, now - (this.touchedAt.get(paneId) ?? Number.NEGATIVE_INFINITY))
+        return this.asleep.has(paneId) || stillMs < RENEWAL_REST_MS ? [] : [paneId]
+      }
       if (!(idleMs > 0)) return []
       const held = sleepsShown ? !rests(pane) : pane.shown
       const since = seenAt.get(paneId)
@@ -121,30 +141,43 @@ export class PaneSleeper {
   }
 
   /** One pass; answers the panes that fell asleep. */
-  async tick(): Promise<string[]> {
-    if (this.running) return []
+  tick(): Promise<string[]> {
+    return this.passes.run(() => this.pass())
+  }
+
+  private async pass(): Promise<string[]> {
     const due = this.due()
     if (due.length === 0) return []
-    this.running = true
-    try {
-      const table = await this.deps.processTable()
-      if (!table) return []
-      const slept: string[] = []
-      for (const paneId of due) {
-        if (!this.due().includes(paneId)) continue
-        const program = this.deps.panes().find((pane) => pane.paneId === paneId) ?? { paneId }
-        const needed = !childFree(table, program) || this.deps.holdsUnsaved(paneId)
-        if (needed) this.seenAt.set(paneId, this.deps.now())
-        else if (await this.putToSleep(paneId)) slept.push(paneId)
-      }
-      return slept
-    } finally {
-      this.running = false
+    const table = await this.deps.processTable()
+    if (!table) return []
+    const slept: string[] = []
+    for (const paneId of due) {
+      if (!this.due().includes(paneId)) continue
+      if (this.isNeeded(table, paneId)) this.seenAt.set(paneId, this.deps.now())
+      else if (await this.putToSleep(paneId)) slept.push(paneId)
     }
+    return slept
+  }
+
+  /**
+   * Whether the pane's program is behind and may end now, for a new one that gets the next request. Waits for the moment in
+   * which that shows.
+   */
+  async mayRenew(paneId: string): Promise<boolean> {
+    const resting = () => this.deps.panes().find((pane) => pane.paneId === paneId && pane.behind && rests(pane))
+    while ((resting()?.stillMs ?? RENEWAL_REST_MS) < RENEWAL_REST_MS) await pause(POLL_MS)
+    if (!resting()) return false
+    const table = await this.deps.processTable()
+    return table !== null && resting() !== undefined && !this.isNeeded(table, paneId)
+  }
+
+  private isNeeded(table: readonly ProcessRow[], paneId: string): boolean {
+    const program = this.deps.panes().find((pane) => pane.paneId === paneId) ?? { paneId }
+    return !childFree(table, program) || this.deps.holdsUnsaved(paneId)
   }
 
   /** Marks the pane as asleep before its process is killed. */
-  private async putToSleep(paneId: string): Promise<boolean> {
+  async putToSleep(paneId: string): Promise<boolean> {
     this.asleep.add(paneId)
     this.settling.add(paneId)
     const undisturbed = () =>

@@ -13,6 +13,7 @@ import {
   testSettings,
   until,
 } from '#main/programs/terminals/testing'
+import type { AgentStatus } from '#shared/programs/harness'
 import { childFree, type PaneFacts, PaneSleeper } from './pane-sleeper.ts'
 import { createSleep, type Sleep } from './subsystem.ts'
 
@@ -26,7 +27,10 @@ let terminals: TestTerminals
 let paneHands: PaneHands
 let sleeping: Sleep
 let draft: boolean
+const attentionPush = vi.fn()
 let behind: string[]
+let status: AgentStatus
+let report: (event: { paneId: string; status: AgentStatus }) => void
 let hook: (post: { paneId: string; event: string; transcriptPath: string }) => void
 
 const createSleeper = (over = terminals) =>
@@ -38,12 +42,15 @@ const createSleeper = (over = terminals) =>
     harness: {
       on(event, listener) {
         if (event === 'claudeHook') hook = listener as unknown as typeof hook
+        else if (event === 'status') report = listener as unknown as typeof report
         return () => {}
       },
-      statusOf: () => 'idle',
+      statusOf: () => status,
+      awaitsAnswer: () => false,
       sessionOf: () => undefined,
       willContinue: () => false,
-      prompts: { hasDraft: () => draft },
+      attention: { attentionPush },
+      prompts: { hasDraft: () => draft, asksHuman: () => false, promptReady: () => true },
     },
     paneHands,
     limitFallback: { isWaiting: () => false },
@@ -77,6 +84,7 @@ beforeEach(() => {
   page = new TestPage()
   draft = false
   behind = []
+  status = 'idle'
   settings = testSettings({ agentStatusHooks: true, paneSleepMin: 0.001, paneSleepVisible: true })
   terminals = createTestTerminals([page])
   paneHands = createPaneHands({
@@ -89,7 +97,13 @@ beforeEach(() => {
       }),
     },
     terminals,
-    harness: { statusOf: () => 'idle', awaitsAnswer: () => false, prompts: {} as Harness['prompts'] },
+    harness: {
+      statusOf: () => status,
+      awaitsAnswer: () => false,
+      prompts: {
+        submit: async (paneId: string, text: string) => ({ ok: terminals.sendText(paneId, text, true) }),
+      } as unknown as Harness['prompts'],
+    },
   })
   sleeping = createSleeper()
 })
@@ -216,6 +230,47 @@ test('an agent whose account was changed rests only until its next request, whic
   await shows('got prompt')
 })
 
+test('a prompt that follows the change of an account at once goes to a new program, also after a limit', async () => {
+  start()
+  await shows('hello')
+  terminals.on('spawned', () => (behind = []))
+  status = 'waiting'
+  behind = [PANE]
+  const ended = vi.fn()
+  terminals.on('suspended', ended)
+  expect(await paneHands.submit(PANE, 'prompt')).toEqual({ ok: true })
+  expect(ended).toHaveBeenCalledOnce()
+  await shows('got prompt')
+})
+
+test('where the program runs a job besides, the change of an account offers its restart once', async () => {
+  start(`sh -c 'echo job; sleep 100' &`)
+  await shows('job')
+  attentionPush.mockClear()
+  behind = [PANE]
+  for (let turn = 0; turn < 2; turn++) report({ paneId: PANE, status })
+  await until(() => attentionPush.mock.calls.length > 0)
+  await sleeping.tick()
+  expect(attentionPush.mock.calls).toEqual([[expect.objectContaining({ refId: PANE })]])
+  expect(alive()).toBe(true)
+})
+
+test('a prompt that begins right after the turn in which an account was changed is carried out', async () => {
+  start()
+  await shows('hello')
+  behind = [PANE]
+  report({ paneId: PANE, status: 'idle' })
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(await sleeping.tick()).toEqual([])
+  status = 'working'
+  report({ paneId: PANE, status })
+  expect(await paneHands.submit(PANE, 'prompt')).toEqual({ ok: true })
+  await shows('got prompt')
+  status = 'idle'
+  report({ paneId: PANE, status })
+  await until(() => !alive())
+})
+
 const resting: PaneFacts = {
   paneId: 'p',
   agent: 'claude',
@@ -224,6 +279,8 @@ const resting: PaneFacts = {
   busy: false,
   hooked: true,
   behind: false,
+  stillMs: Number.POSITIVE_INFINITY,
+  resumable: true,
 }
 
 test.each([
@@ -256,6 +313,28 @@ test.each([
 })
 
 test.each([
+  { name: 'at rest', due: true },
+  { name: 'just come to rest', facts: { stillMs: 500 }, due: false },
+  { name: 'just typed into', typed: true, due: false },
+  { name: 'Codex', facts: { agent: 'codex' }, due: true },
+  { name: 'Codex, its session unknown', facts: { agent: 'codex', resumable: false }, due: false },
+  { name: 'any other program', facts: { agent: 'custom' }, due: false },
+])('whether a pane with the account of before is due: $name', ({ facts = {}, typed = false, due }) => {
+  const sleeper = new PaneSleeper({
+    now: () => 5000,
+    idleMs: () => 0,
+    sleepsShown: () => true,
+    panes: () => [{ ...resting, behind: true, ...facts }],
+    processTable: async () => [],
+    holdsUnsaved: () => false,
+    sleep: async () => {},
+    log() {},
+  })
+  if (typed) sleeper.touch('p')
+  expect(sleeper.due()).toEqual(due ? ['p'] : [])
+})
+
+test.each([
   { name: 'no process of the pane', rows: ['claude'], free: false },
   { name: 'its browser bridge', rows: ['claude --mcp P1.json', 'node bridge P1'], free: true },
   {
@@ -266,7 +345,9 @@ test.each([
   { name: 'nothing, known by its session', rows: ['claude --resume S1'], free: true },
   { name: 'a server', rows: ['claude --mcp p1.json', 'node server.js'], free: false },
   { name: 'a tool server of the user', rows: ['claude --mcp p1.json', 'npm exec files'], before: [3], free: true },
-])('what else the agent runs: $name', ({ rows, before, free }) => {
+  { name: 'nothing, for a new Codex', agent: 'codex', rows: ['node /usr/bin/codex -c x', '/opt/codex'], free: true },
+  { name: 'a server of a new Codex', agent: 'codex', rows: ['/usr/bin/codex', 'node /codex/server.js'], free: false },
+])('what else the agent runs: $name', ({ rows, before, free, agent }) => {
   const table = rows.map((cmd, index) => ({ pid: index + 2, ppid: index + 1, cmd }))
-  expect(childFree(table, { paneId: 'p1', sessionId: 's1', before: new Set(before) })).toBe(free)
+  expect(childFree(table, { paneId: 'p1', agent, sessionId: 's1', before: new Set(before) })).toBe(free)
 })

@@ -10,7 +10,7 @@ import type { PaneHands } from '#main/programs/pane-hands'
 import { appendTermDebug, type Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { platform, readJsonSync, writeJsonAtomicSync } from '#shared/platform'
-import { PaneSleeper } from './pane-sleeper.ts'
+import { PaneSleeper, RENEWAL_REST_MS } from './pane-sleeper.ts'
 
 const MINUTE = 60_000
 /** How often idle panes are looked at. */
@@ -18,15 +18,21 @@ const PASS_MS = 30_000
 const POLL_MS = 100
 const RELEASE_POLLS = 30
 
+const STAYS_BEHIND = {
+  title: 'Нужен перезапуск панели',
+  text: 'Сеть или аккаунт изменены, а программа в этой панели ещё работает по-старому. Перезапустите панель, когда будет удобно.',
+}
+
 export interface SleepDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast'>
   terminals: Terminals
   network: Pick<Network, 'on' | 'panesBehind'>
-  harness: Pick<Harness, 'on' | 'statusOf' | 'sessionOf' | 'willContinue'> & {
-    prompts: Pick<Harness['prompts'], 'hasDraft'>
+  harness: Pick<Harness, 'on' | 'statusOf' | 'awaitsAnswer' | 'sessionOf' | 'willContinue'> & {
+    attention: Pick<Harness['attention'], 'attentionPush'>
+    prompts: Pick<Harness['prompts'], 'hasDraft' | 'asksHuman' | 'promptReady'>
   }
-  paneHands: Pick<PaneHands, 'on'>
+  paneHands: Pick<PaneHands, 'on' | 'renewBy'>
   limitFallback: Pick<LimitFallback, 'isWaiting'>
   continuation: Pick<Continuation, 'isRunning'>
 }
@@ -47,6 +53,18 @@ export function createSleep(deps: SleepDeps) {
   const transcripts = new Map<string, string>()
   /** by pane: the processes at its agent's first prompt; nothing until then, and for a program of an earlier run */
   const before = new Map<string, ReadonlySet<number> | undefined>()
+
+  /** panes whose restart was offered for the choice that holds now */
+  const offered = new Set<string>()
+  /** by pane: when its status last changed */
+  const changedAt = new Map<string, number>()
+  const stillMs = (paneId: string) => performance.now() - (changedAt.get(paneId) ?? Number.NEGATIVE_INFINITY)
+
+  /** After a failed turn the pane waits for the human, but there is nothing in it that a new program would lose. */
+  function statusOf(paneId: string, behind: boolean) {
+    const status = harness.statusOf(paneId)
+    return behind && status === 'waiting' && !harness.awaitsAnswer(paneId) ? 'idle' : status
+  }
 
   async function noteFirstPrompt(paneId: string) {
     if (!before.has(paneId) || before.get(paneId)) return
@@ -92,22 +110,35 @@ export function createSleep(deps: SleepDeps) {
     sleepsShown: () => settings.current().paneSleepVisible,
     panes() {
       const behind = new Set(network.panesBehind())
-      return output.launches().map(([paneId, { agent }]) => ({
-        paneId,
-        agent,
-        sessionId: harness.sessionOf(paneId),
-        status: harness.statusOf(paneId),
-        shown: watchers.isShown(paneId),
-        busy: harness.willContinue(paneId) || limitFallback.isWaiting(paneId) || continuation.isRunning(paneId),
-        hooked: hooked.has(paneId),
-        before: before.get(paneId),
-        behind: behind.has(paneId),
-      }))
+      return output.launches().map(([paneId, { agent }]) => {
+        const sessionId = harness.sessionOf(paneId)
+        const isBehind = behind.has(paneId)
+        const isNew = before.has(paneId) && !before.get(paneId)
+        // Only Claude Code reports before its first turn.
+        const isReady = isBehind && isNew && agent !== 'claude' && harness.prompts.promptReady(paneId) === true
+        // The wait for a limit's reset goes on without the program.
+        const waits = !isBehind && limitFallback.isWaiting(paneId)
+        return {
+          paneId,
+          agent,
+          sessionId,
+          status: statusOf(paneId, isBehind),
+          shown: watchers.isShown(paneId),
+          busy: harness.willContinue(paneId) || waits || continuation.isRunning(paneId),
+          hooked: hooked.has(paneId) || isReady,
+          before: before.get(paneId),
+          behind: isBehind,
+          stillMs: stillMs(paneId),
+          resumable: sessionId !== undefined || isNew,
+        }
+      })
     },
     processTable: () => platform.processTable(),
     holdsUnsaved(paneId) {
       const transcript = transcripts.get(paneId)
-      return harness.prompts.hasDraft(paneId) || (transcript !== undefined && !existsSync(transcript))
+      const { prompts } = harness
+      if (prompts.hasDraft(paneId) || prompts.asksHuman(paneId)) return true
+      return transcript !== undefined && !existsSync(transcript)
     },
     sleep,
     log: (msg) => void appendTermDebug({ ev: 'pane-sleep-error', msg }),
@@ -124,11 +155,12 @@ export function createSleep(deps: SleepDeps) {
     hooked.delete(paneId)
     transcripts.delete(paneId)
     before.delete(paneId)
+    changedAt.delete(paneId)
+    offered.delete(paneId)
   }
 
   harness.on('claudeHook', ({ paneId, event, source, transcriptPath }) => {
     hooked.add(paneId)
-    if (event === 'UserPromptSubmit') void noteFirstPrompt(paneId)
     // Before its first answer a conversation has no file, and nothing to lose.
     if (event === 'Stop' && transcriptPath) transcripts.set(paneId, transcriptPath)
     else if (event === 'SessionStart' && source !== 'compact') transcripts.delete(paneId)
@@ -152,11 +184,39 @@ export function createSleep(deps: SleepDeps) {
   /** One pass over the idle panes; answers those that fell asleep. */
   const tick = () => sleeper.tick()
 
-  const renew = () => {
-    if (network.panesBehind().length > 0) void tick()
+  /** Programs at rest that can't be renewed unasked: they run something besides, or their conversation is not known. */
+  function offerRestarts() {
+    for (const paneId of network.panesBehind()) {
+      const inTurn = harness.statusOf(paneId) === 'working' || harness.awaitsAnswer(paneId)
+      const isUsed = inTurn || stillMs(paneId) < RENEWAL_REST_MS || harness.prompts.hasDraft(paneId)
+      if (isUsed || sleeper.isAsleep(paneId) || offered.has(paneId)) continue
+      offered.add(paneId)
+      harness.attention.attentionPush({ kind: 'pane', refId: paneId, reason: 'waiting', ...STAYS_BEHIND })
+    }
   }
-  network.on('choicesChanged', renew)
-  harness.on('status', ({ status }) => status === 'idle' && renew())
+
+  /** Now, and once more when those that have just come to rest have done so for long enough. */
+  const renew = () => {
+    if (network.panesBehind().length === 0) return
+    void tick()
+    setTimeout(() => tick().then(offerRestarts), RENEWAL_REST_MS + POLL_MS).unref()
+  }
+  network.on('choicesChanged', () => {
+    offered.clear()
+    renew()
+  })
+  harness.on('status', ({ paneId, status }) => {
+    changedAt.set(paneId, performance.now())
+    if (status === 'working') void noteFirstPrompt(paneId)
+    else renew()
+  })
+  paneHands.renewBy(async (paneId) => {
+    if (!network.panesBehind().includes(paneId) || !(await sleeper.mayRenew(paneId))) return false
+    // Whoever waits for the pane's next answer must not take the pane for ended.
+    if (settings.current().paneSleepVisible || !watchers.isWatched(paneId)) return sleeper.putToSleep(paneId)
+    terminals.kill(paneId)
+    return true
+  })
 
   const subsystem = {
     requests: { 'pane:isAsleep': (paneId) => sleeper.isAsleep(paneId) && !has(paneId) },

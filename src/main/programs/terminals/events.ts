@@ -1,12 +1,19 @@
 import type { PtyExitEvent } from '#shared/programs/terminals'
 import type { Launch } from './launch.ts'
 
+export interface PaneSize {
+  cols: number
+  rows: number
+}
+
 /** What happens to panes. Listeners run at once, and those of `input` and `output` delay every key: keep them short. */
 export interface TerminalEvents {
   /** A page asked for the pane's program; the stages of the launch follow. */
   launching: [paneId: string]
   /** The launch passed all stages and went to the back-end. */
   spawned: [launch: Launch]
+  /** A view of the pane has this size. */
+  measured: [paneId: string, size: PaneSize]
   /** The program got its launch command: what the pane shows from now on is the program, or a shell that it has left. */
   launched: [paneId: string]
   /** A page asked for the program of a pane that has one; nothing was started. */

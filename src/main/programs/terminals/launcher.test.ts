@@ -45,3 +45,21 @@ test('a pane begins anew at its first start only, whoever starts it', async () =
   expect(await start('pty:spawn', { agent: 'codex' })).toEqual(goesOn)
   expect(await start('pty:spawn', { agent: 'shell' })).toEqual({ freshSession: false, resume: false })
 })
+
+test('a program starts with the size that its pane got while the start was prepared', async () => {
+  const stages: (() => void)[] = []
+  const launcher = terminals.createLauncher([{ name: 'slow', run: () => new Promise<void>((go) => stages.push(go)) }])
+  const { requests } = terminals
+  const sizes = ['stty size; sleep 60', 'stty size; sleep 61'].map((command, at) => ({
+    ...shellPane(`s${at}`, command),
+    at,
+  }))
+  for (const { at, ...pane } of sizes) {
+    launcher.requests['pty:spawnBackground']({ ...pane, cols: 64, rows: 12 })
+    if (at === 0) requests['pty:resize']({ paneId: pane.paneId, cols: 41, rows: 11 })
+    else launcher.requests['pty:spawn']({ ...pane, cols: 41, rows: 11 })
+  }
+  await until(() => stages.length === 2)
+  for (const go of stages) go()
+  for (const { paneId } of sizes) await until(() => terminals.getBuffer(paneId).includes('11 41'))
+})

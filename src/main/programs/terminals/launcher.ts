@@ -2,7 +2,7 @@ import { paneId as asPaneId, type Events, messageOf } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
 import type { PtyBackend, SpawnOptions } from './backend.ts'
 import { DEFAULT_SIZE } from './emulator.ts'
-import type { TerminalEvents } from './events.ts'
+import type { PaneSize, TerminalEvents } from './events.ts'
 import type { Launch, LaunchStage } from './launch.ts'
 import type { ScrollbackMirror } from './mirror.ts'
 import { ownLine, yellow } from './notes.ts'
@@ -40,6 +40,9 @@ export class Launcher {
   /** Panes whose next program begins a new conversation, whichever window or command starts it. */
   private readonly fresh = new Set<string>()
 
+  /** What the views of panes measured since their launches began. */
+  private readonly measured = new Map<string, PaneSize>()
+
   constructor(
     private readonly deps: LauncherDeps,
     private readonly stages: readonly LaunchStage[],
@@ -47,6 +50,9 @@ export class Launcher {
     deps.events.on('removed', (paneId) => {
       this.removed.add(paneId)
       this.fresh.delete(paneId)
+    })
+    deps.events.on('measured', (paneId, size) => {
+      if (this.gate.isTaken(paneId)) this.measured.set(paneId, size)
     })
   }
 
@@ -69,7 +75,10 @@ export class Launcher {
     const info = { agent, bg: background, resume, fresh: freshSession, size: `${cols}x${rows}` }
     const trace = new SpawnTrace(paneId, info)
     const extras = { env: {}, settingsEnv: {}, configOverrides: [], trace }
+    // The view of a pane that is being started out of sight asks as well, and knows its size.
+    if (cols && rows) this.deps.events.emit('measured', paneId, { cols, rows })
     await this.gate.run(paneId, async (current) => {
+      this.measured.delete(paneId)
       trace.mark('gate')
       events.emit('launching', paneId)
       try {
@@ -106,9 +115,10 @@ export class Launcher {
     }
     if (!wanted()) return
 
-    const size = background ? DEFAULT_SIZE : UNMEASURED_SIZE
-    const sized = { ...options, cols: options.cols ?? size.cols, rows: options.rows ?? size.rows }
-    mirror.resize(paneId, sized.cols, sized.rows)
+    const unmeasured = background ? DEFAULT_SIZE : UNMEASURED_SIZE
+    const asked = { cols: options.cols ?? unmeasured.cols, rows: options.rows ?? unmeasured.rows }
+    const size = () => this.measured.get(paneId) ?? asked
+    mirror.resize(paneId, size().cols, size().rows)
     mirror.noteSpawn(paneId)
     const cleared = await mirror.freshScreen(paneId, FRESH_SCREEN_WAIT_MS)
     if (!wanted()) return
@@ -117,7 +127,7 @@ export class Launcher {
 
     const { agent, model, effort, permissionMode, accountId } = options
     output.noteLaunch(paneId, { agent, model, effort, permissionMode, accountId })
-    backend().spawn(sized, extras)
+    backend().spawn({ ...options, ...size() }, extras)
     // A program that could not be started has been reported as ended.
     if (!backend().has(paneId)) return
     this.fresh.delete(paneId)

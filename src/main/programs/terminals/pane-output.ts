@@ -94,7 +94,10 @@ export class PaneOutput {
     if (this.deps.backend().has(paneId)) this.pane(paneId).killed = true
   }
 
-  readonly isEnding = (paneId: string): boolean => this.live.get(paneId)?.suspended !== undefined
+  readonly isEnding = (paneId: string): boolean => {
+    const { suspended, killed } = this.live.get(paneId) ?? {}
+    return suspended !== undefined || killed === true
+  }
 
   /** A page has drawn the pane's output up to the batch `seq`. */
   acknowledge(paneId: string, seq: number): void {

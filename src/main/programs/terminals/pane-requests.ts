@@ -52,6 +52,7 @@ export function paneRequests({ backend, input, mirror, output, watchers, files, 
 
     'pty:resize'({ paneId, cols, rows }) {
       if (!paneId || !cols || !rows) return
+      events.emit('measured', paneId, { cols, rows })
       const redraws = output.kindOf(paneId) === 'claude' && backend().has(paneId)
       mirror.resize(paneId, cols, rows, redraws)
       backend().resize(paneId, cols, rows)

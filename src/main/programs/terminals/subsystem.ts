@@ -130,7 +130,7 @@ export function createTerminals(deps: TerminalsDeps) {
 
     /** The pane has a process. */
     has: (paneId: string) => backend().has(paneId),
-    /** The pane's process is being ended, and the pane will go on later. */
+    /** The application is ending the pane's process: for another one the pane waits until it is gone. */
     isEnding: output.isEnding,
     /** The pane's latest output, with its escape sequences. */
     getBuffer: (paneId: string) => backend().getBuffer(paneId),

@@ -38,7 +38,7 @@ export interface ExecutionBridgeDeps {
   endpoint(): Promise<ExecutorEndpoint>
   start(): void
   /** as it is now */
-  configuration(): Omit<ExecutorConfiguration, 'grants'>
+  configuration(): Promise<Omit<ExecutorConfiguration, 'grants'>>
   /** A task goes on whose grant the user's choices have overtaken. */
   grantWanted(taskId: string): void
   chatEvent(event: ChatEvent): void
@@ -201,8 +201,8 @@ export class DesktopExecutionBridge {
     throw new Error('Отдельный исполнитель не запустился. Старые задачи не тронуты.')
   }
 
-  private configure(grants?: TaskGrant[]) {
-    const configuration: ExecutorConfiguration = { ...this.deps.configuration(), ...(grants && { grants }) }
+  private async configure(grants?: TaskGrant[]) {
+    const configuration: ExecutorConfiguration = { ...(await this.deps.configuration()), ...(grants && { grants }) }
     return this.client.call('runtime.configure', configuration)
   }
 

@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createProgramStart } from '#main/library/extension-sessions/testing'
 import { inspectWorkspace } from '#main/team/tasks'
@@ -102,14 +104,31 @@ test('a plan that becomes an implementation gets the variables, though its copy 
   expect(await approvedVariables(workspace!.worktree, consent, project.root)).toEqual(['API_TOKEN'])
 })
 
-test.each([
-  ['claude', { ANTHROPIC_API_KEY: 'ключ', CLAUDE_CONFIG_DIR: '/home/claude' }],
-  ['codex', { OPENAI_API_KEY: 'ключ', CODEX_HOME: '/home/codex' }],
-  ['opencode', { OPENROUTER_API_KEY: 'ключ', XDG_DATA_HOME: '/home/data' }],
-] as const)('who has signed in to %s by a variable is signed in in the background too', async (engine, own) => {
-  const { root } = taskProject()
-  for (const [name, value] of Object.entries({ ...own, OTHER_TOKEN: 'другой' })) vi.stubEnv(name, value)
-  const { env } = (await guard().grant({ root }, engine)).plans[engine]!
-  expect(env).toMatchObject(own)
-  expect(env).not.toHaveProperty('OTHER_TOKEN')
+test.each<[ChatEngineId, own: string[], files?: Record<string, string>]>([
+  ['claude', ['ANTHROPIC_API_KEY', 'CLAUDE_CONFIG_DIR']],
+  [
+    'claude',
+    ['ANTHROPIC_API_KEY', 'CLAUDE_CONFIG_DIR', 'AWS_SECRET_ACCESS_KEY'],
+    { 'settings.json': '{"env":{"CLAUDE_CODE_USE_BEDROCK":"1"}}' },
+  ],
+  ['codex', ['OPENAI_API_KEY', 'CODEX_HOME']],
+  [
+    'codex',
+    ['OPENAI_API_KEY', 'CODEX_HOME', 'MISTRAL_API_KEY'],
+    { 'config.toml': '[model_providers.mistral]\nenv_key = "MISTRAL_API_KEY"' },
+  ],
+  // In every chat it pays by the connection that is set up in the application.
+  ['opencode', []],
+])('%s is signed in in the background by %j, and gets no key of another service', async (engine, own, files = {}) => {
+  const { root, home } = taskProject()
+  const names = [
+    ['ANTHROPIC_API_KEY', 'OPENAI_API_KEY', 'MISTRAL_API_KEY', 'STRIPE_API_KEY'],
+    ['AWS_SECRET_ACCESS_KEY', 'GOOGLE_APPLICATION_CREDENTIALS', 'OTHER_TOKEN'],
+  ].flat()
+  for (const name of names) vi.stubEnv(name, 'ключ')
+  for (const name of ['CLAUDE_CONFIG_DIR', 'CODEX_HOME']) vi.stubEnv(name, home)
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(home, name), text)
+  const { env } = (await guard().grant({ root, mode: 'plan' }, engine)).plans[engine]!
+  const given = Object.keys(env).filter((name) => [...names, 'CLAUDE_CONFIG_DIR', 'CODEX_HOME'].includes(name))
+  expect(given.sort()).toEqual([...own].sort())
 })

@@ -7,6 +7,7 @@ import { inspectWorkspace } from '#main/team/tasks'
 import type { ChatEngineId } from '#shared/programs/chats'
 import type { TaskGrant } from '#shared/team/executor'
 import { type TaskCreateInput, type TaskRecord, taskIsReadOnly, taskMode } from '#shared/team/tasks'
+import { variablesOfProgram } from './sign-in.ts'
 
 export interface GrantDeps {
   network: Pick<Network, 'getPolicy'>
@@ -19,13 +20,6 @@ export type GrantedTask = Pick<Partial<TaskCreateInput>, 'id' | 'root' | 'folder
 
 const PROXIES_AND_CERTIFICATES =
   /^(?:https?_proxy|all_proxy|no_proxy|node_extra_ca_certs|ssl_cert_file|ssl_cert_dir|xdg_\w+_home)$/i
-
-/** By engine: the variables with which the user may have signed in, or have told the program where it finds its own. */
-const OF_PROGRAM: Readonly<Record<ChatEngineId, RegExp>> = {
-  claude: /^(?:ANTHROPIC|CLAUDE|AWS|GOOGLE|CLOUD_ML|VERTEX)_/,
-  codex: /^(?:OPENAI|CODEX)_|_API_KEY$/,
-  opencode: /^(?:OPENCODE|AWS|GOOGLE)_|_API_KEY$/,
-}
 
 const ownVariables = (isWanted: (name: string) => boolean) =>
   Object.fromEntries(Object.entries(ownEnvironment()).filter(([name]) => isWanted(name)))
@@ -70,7 +64,8 @@ export async function grantFor(
     const start = { key: `executor:${id}:${engine}`, cwd: root, root: folder, engine }
     const { needsApplication, env, ...plan } = await extensionSessions.planProgram(start)
     if (needsApplication) background = false
-    const inherited = ownVariables((name) => PROXIES_AND_CERTIFICATES.test(name) || OF_PROGRAM[engine].test(name))
+    const isOfProgram = await variablesOfProgram(engine, ownEnvironment())
+    const inherited = ownVariables((name) => PROXIES_AND_CERTIFICATES.test(name) || isOfProgram(name))
     plans[engine] = { ...plan, env: { ...inherited, ...env } }
   }
 

@@ -18,6 +18,8 @@ import { approvedVariables, assertOpen, type GrantedTask, grantFor, variablesOf 
 import { executorEnvironment, readEndpoint, startExecutorProcess } from './process.ts'
 
 const SHUTDOWN_MS = 800
+/** No agent gets a turn by these. The project may be gone, and with it what a grant is made of. */
+const WITHOUT_TURN = ['task.run', 'task.archive', 'task.restore']
 
 export interface ExecutorClientDeps {
   /** The folder of the built programs. */
@@ -25,7 +27,7 @@ export interface ExecutorClientDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast'>
   network: Pick<Network, 'waysLeft' | 'getPolicy'>
-  extensionSessions: Pick<ExtensionSessions, 'planProgram' | 'on' | 'choices'>
+  extensionSessions: Pick<ExtensionSessions, 'planProgram' | 'on' | 'choices' | 'loaded'>
   harness: Pick<Harness, 'attention'>
 }
 
@@ -62,7 +64,8 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
         const env = { ...executorEnvironment(process.env, activeProfileId()), ...resources }
         startExecutorProcess(join(dist, 'executor.js'), env)
       },
-      configuration() {
+      async configuration() {
+        await extensionSessions.loaded()
         const { chatIdleEvictMin, chatMaxConcurrent, chatBare, claudeEffort } = settings.current()
         const chats = { chatIdleEvictMin, chatMaxConcurrent, chatBare, claudeEffort }
         return { settings: chats, choices: choices(), ways: network.waysLeft() }
@@ -103,9 +106,11 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
     await bridge().grant([grant])
   }
 
+  const ownerOf = (target: TaskRecord | TeamRecord) => ('ownerTeamId' in target && target.ownerTeamId) || target.id
+
   /** Answers the grant of the task, or of the team to which the target belongs. */
   async function grantAgain(target: TaskRecord | TeamRecord, { tasks, teams }: ExecutorSnapshot, more: string[] = []) {
-    const ownerId = ('ownerTeamId' in target && target.ownerTeamId) || target.id
+    const ownerId = ownerOf(target)
     const owner = tasks.find(({ id }) => id === ownerId)
     const roles = teams.find(({ id }) => id === ownerId)?.steps ?? []
     if (!owner) return undefined
@@ -127,7 +132,11 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
       const { root, workspace } = target
       more.push(...(await approvedVariables(workspace?.worktree ?? root, { mode, workspaceConsent }, root)))
     }
-    if (!isStop(kind)) {
+    if (WITHOUT_TURN.includes(kind)) {
+      // The project's own commands may need the approved variables. The executor refuses those that lack them.
+      const isGranted = now.grants.some(({ taskId }) => taskId === ownerOf(target))
+      if (!isGranted) await grantAgain(target, now).catch((error) => console.error('[executor] разрешение:', error))
+    } else if (!isStop(kind)) {
       const grant = await grantAgain(target, now, more)
       if (grant && kind.endsWith('.start')) assertOpen(grant)
     }

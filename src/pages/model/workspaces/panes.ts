@@ -1,6 +1,6 @@
 import { record } from '#pages/kit/system'
 import { areaBounds, firstPaneId, insertEqualGrid, layoutMetrics, normalizeLayout } from '#pages/model/layout'
-import { newPaneGeom, patchWorkspace, syncTiledCanvas } from '#pages/model/records'
+import { activePaneId, newPaneGeom, patchWorkspace, syncTiledCanvas } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { folderKey } from '#shared/base'
 import { harnessOf, programCommand } from '#shared/programs/harness'
@@ -85,9 +85,9 @@ const withPane = (workspace: Workspace, pane: Pane, target: string | undefined):
 const focused = (workspace: Workspace, paneId: string): Workspace =>
   syncTiledCanvas({ ...workspace, activePaneId: paneId, maximizedPaneId: undefined })
 
-/** A new pane beside which the user goes on where he is; only the first one of a workspace takes the focus. */
-const behind = (workspace: Workspace, paneId: string): Workspace =>
-  syncTiledCanvas({ ...workspace, activePaneId: workspace.activePaneId ?? paneId })
+/** The user goes on where he is, beside the new panes; only the first one of a workspace takes the focus. */
+const behind = (workspace: Workspace, paneId: string, before: Workspace): Workspace =>
+  syncTiledCanvas({ ...workspace, activePaneId: activePaneId(before) ?? paneId })
 
 export function paneActions(set: SetStore, get: GetStore): PaneActions {
   const close = (workspaceId: string, gone: ReadonlySet<string>): void => {
@@ -111,7 +111,7 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
         ...withPane(workspace, pane, mode === 'grid' ? activePaneId : beside),
         folderSetupPending: false,
       }
-      changeWorkspace(set, workspaceId, () => (spec.activate === false ? behind : focused)(next, pane.id))
+      changeWorkspace(set, workspaceId, () => (spec.activate === false ? behind : focused)(next, pane.id, present))
       get().persist()
       record('pane_added', { agent })
       return pane.id
@@ -161,7 +161,7 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
       if (conversationId) pane.conversationId = conversationId
       if (cwd) pane.cwd = cwd
       const next = withPane(workspace, pane, workspace.activePaneId)
-      changeWorkspace(set, workspaceId, () => (activate ? focused : behind)(next, pane.id))
+      changeWorkspace(set, workspaceId, () => (activate ? focused : behind)(next, pane.id, present))
       get().persist()
       record(provider === 'claude' ? 'claude_session_resumed' : 'agent_session_resumed', { agent })
       return pane.id
@@ -189,7 +189,7 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
         workspace = withPane(workspace, pane, last)
         last = pane.id
       }
-      changeWorkspace(set, workspaceId, () => (activate ? focused : behind)(workspace, last!))
+      changeWorkspace(set, workspaceId, () => (activate ? focused : behind)(workspace, last!, present))
       get().persist()
       record('worktrees_created', { count: items.length, agent })
     },

@@ -25,7 +25,8 @@ function inView(): string {
 
 /** Keeps the main process informed: nobody is called for what he looks at. */
 export function reportInView(): () => void {
-  let told = ''
+  // What the page showed before a reload is still known there.
+  let told: string | undefined
   const report = () => {
     const now = inView()
     if (now === told) return

@@ -18,6 +18,8 @@ export interface ChatMeta extends EngineOptions {
   gitBranch?: string
   engine: ChatEngineId
   readOnly?: true
+  /** The mode that the chat gets back once its teammate may do as much again. */
+  fullMode?: string
   /** The program's own id of the session, by which it is resumed. */
   nativeSessionId?: string
   /** Known once the chat has gone from one program to another. */

@@ -3,7 +3,15 @@ import { expect, test } from 'vitest'
 import { SETTINGS_KEYS } from './settings.ts'
 
 /** Files keep them, and nothing acts on them. */
-const KEPT_ONLY = ['headerHeight', 'paneSleepV2', 'paneSleepV3', 'chatCodexTransport', 'filesWordWrap']
+const KEPT_ONLY = [
+  'headerHeight',
+  'paneSleepV2',
+  'paneSleepV3',
+  'notifyNeedsYou',
+  'notifyErrors',
+  'chatCodexTransport',
+  'filesWordWrap',
+]
 
 /** Changed in the file, by users who know what they do. */
 const WITHOUT_CONTROL = [
@@ -11,9 +19,7 @@ const WITHOUT_CONTROL = [
   'controlPort',
   'codexHooks',
   'sessionBridge',
-  'notifyNeedsYou',
   'notifyDone',
-  'notifyErrors',
   'chatIdleEvictMin',
   'chatMaxConcurrent',
   'chatBare',

@@ -6,7 +6,7 @@ import { isTerminalKind } from '#shared/window/state'
 import type { Snapshot } from '../snapshot.ts'
 import type { Grammar } from './grammar.ts'
 import type { Reader } from './reader.ts'
-import { anyOf, folded, numbered, ORDINAL, positionOf, WORKSPACE, type Words } from './words.ts'
+import { anyOf, declined, END, folded, GAP, numbered, ORDINAL, positionOf, WORKSPACE, type Words } from './words.ts'
 
 /** Where a command was given, and what it may name. */
 export interface Place {
@@ -16,8 +16,24 @@ export interface Place {
 
 const QUOTED = (name: string) => `["'«“„]?(${name})["'»”“]?`
 
-const nameOf = (text: string) => folded(foldSpaces(text))
+export const nameOf = (text: string) => folded(foldSpaces(text))
 const sameName = (name: string, said: string) => nameOf(name) === nameOf(said)
+
+/** The workspace whose name comes next, in whatever case. */
+function readName(reader: Reader, workspaces: readonly ListedWorkspace[]): ListedWorkspace | undefined {
+  const found = workspaces.flatMap((workspace) => {
+    const name = nameOf(workspace.name)
+    const [, said] = (name && reader.look(`${GAP}${QUOTED(declined(name))}${END}`)) || []
+    return said ? [{ workspace, said, isExact: sameName(name, said) }] : []
+  })
+  const longest = Math.max(...found.map(({ said }) => said.length))
+  const fitting = found.filter(({ said }) => said.length === longest)
+  const exact = fitting.filter(({ isExact }) => isExact)
+  const [only, ...others] = exact.length > 0 ? exact : fitting
+  if (!only || others.length > 0) return undefined
+  reader.take(QUOTED(declined(nameOf(only.workspace.name))))
+  return only.workspace
+}
 
 /** The workspace that comes next: "проект 2", "второй проект", "проект api", "этот проект". */
 export function readWorkspace(reader: Reader, { snapshot, contextWorkspaceId }: Place): ListedWorkspace | undefined {
@@ -27,14 +43,11 @@ export function readWorkspace(reader: Reader, { snapshot, contextWorkspaceId }: 
       return workspaces.find(({ id }) => id === (contextWorkspaceId || activeWorkspaceId)) ?? workspaces[0]
     }
     const [, , position] = reader.take(numbered(WORKSPACE)) ?? []
-    if (position) return workspaces[Number(position) - 1]
+    if (position) return workspaces[positionOf(position) - 1]
     const [, ordinal] = reader.take(`(${ORDINAL})\\s+${WORKSPACE}`) ?? []
     if (ordinal) return workspaces[positionOf(ordinal) - 1]
     reader.take(WORKSPACE)
-    const [, name] =
-      reader.take(QUOTED(anyOf(workspaces.map((workspace) => nameOf(workspace.name)).filter(Boolean)))) ?? []
-    const found = name ? workspaces.filter((workspace) => sameName(workspace.name, name)) : []
-    return found.length === 1 ? found[0] : undefined
+    return readName(reader, workspaces)
   })
 }
 
@@ -75,7 +88,7 @@ export function readPane(
     const [, ordinal, itsNoun] = reader.take(`(${ORDINAL})\\s+(${pane})`) ?? []
     if (ordinal) return { position: positionOf(ordinal), noun: itsNoun }
     const [, counted, position] = reader.take(numbered(pane)) ?? []
-    if (position) return { position: Number(position), noun: counted }
+    if (position) return { position: positionOf(position), noun: counted }
     const [, noun] = reader.take(`(${pane})`) ?? []
     const [, agent] = reader.take(`(${noun ? words.agent : agents})`) ?? []
     if (agent) return { noun, agent: grammar.agents.get(agent) }
@@ -92,8 +105,13 @@ export const panesCalled = ({ noun, agent, title }: NamedPane, { panes }: Listed
       isCalled(noun, pane) && (!agent || pane.agent === agent) && (title === undefined || sameName(pane.title, title)),
   )
 
+/** Beside a browser, a tab may be one of its pages. */
+export const isUnclear = ({ noun }: NamedPane, { panes }: ListedWorkspace): boolean =>
+  noun?.startsWith('вкладк') === true && panes.some(({ agent }) => agent === 'browser')
+
 /** The only pane that can be meant. */
 export function resolvePane(named: NamedPane, workspace: ListedWorkspace): ListedPane | undefined {
+  if (isUnclear(named, workspace)) return undefined
   const called = panesCalled(named, workspace)
   if (named.position === undefined) return called.length === 1 ? called[0] : undefined
   // A user who says "терминал 2" may have counted the browser beside it, or not.

@@ -5,10 +5,19 @@ import { isTerminalKind } from '#shared/window/state'
 import { closesPanes, newPlanId } from '../plans/coerce.ts'
 import { LAST_PANE } from '../plans/references.ts'
 import type { Grammar } from './grammar.ts'
-import { continuesName, isForShell, isOrder, isSaying, namesOthers, namesUnknown, standsForMore } from './messages.ts'
-import { type Place, panesCalled, readPane, readPlace, readWorkspace, resolvePane } from './places.ts'
+import { continuesName, isForReader, isForShell, isOrder, isSaying, namesUnknown, standsForMore } from './messages.ts'
+import {
+  isUnclear,
+  nameOf,
+  type Place,
+  panesCalled,
+  readPane,
+  readPlace,
+  readWorkspace,
+  resolvePane,
+} from './places.ts'
 import { Reader } from './reader.ts'
-import { folded, GAP, order, REST, WORKSPACE, type Words, wordsOf } from './words.ts'
+import { END, folded, GAP, ORDINAL, order, REST, WORKSPACE, type Words, wordsOf } from './words.ts'
 
 /** The plan runner puts the list of agents in place of this report. */
 export const AGENT_STATUSES = 'статусы агентов'
@@ -22,16 +31,11 @@ const TASK_SHOWN = 60
 const CLOSE = order('закрой|заверши|убей|прибей')
 const RENAME = order('переименуй|переназови|назови')
 const SWITCH = order('переключись|перейди|переключи')
-const SHOW = order('открой|покажи')
 const MAKE = order('создай|сделай|добавь')
 const START_UP = order('открой|запусти|подними')
 const TELL = order('скажи|передай|напиши')
-
-/** A second command in a text for somebody begins like this. */
-const NEXT_COMMAND = new RegExp(
-  `(?:[,;.]|\\s(?:и|а|потом|затем))\\s+(?=(?:${[CLOSE, RENAME, SWITCH, SHOW, MAKE, START_UP].join('|')})\\s)`,
-  'g',
-)
+const ASK = order('попроси')
+const EXECUTE = `${order('запусти|выполни|набери|введи|напиши')}(?:\\s+команду)?`
 
 interface Command {
   reader: Reader
@@ -43,8 +47,6 @@ interface Command {
   workspace: ListedWorkspace | undefined
   words: Words
   grammar: Grammar
-  /** The command stands at the end of another one. */
-  isPart: boolean
 }
 
 type Understood = Pick<AgentPlan, 'confidence' | 'summary' | 'actions'>
@@ -73,13 +75,15 @@ function closeAll({ reader, place, words, ...command }: Command) {
   const [, noun] = reader.take(`(${words.panes})`) ?? []
   const workspace = readPlace(reader, place) ?? command.workspace
   if (!reader.isAtEnd() || !workspace) return undefined
+  if (isUnclear({ noun }, workspace)) return undefined
   const panes = panesCalled({ noun }, workspace)
   if (panes.length === 0) {
     const report = 'в этом воркспейсе нет открытых терминалов'
     return understood(0.8, 'Нечего закрывать', { kind: 'report', text: report })
   }
   const closing = panes.map(({ id }) => ({ kind: 'closePane', pane: id, destructive: true }) as const)
-  return understood(0.7, `Закрыть все терминалы (${panes.length}) в «${workspace.name}»`, ...closing)
+  const what = panes.every(({ agent }) => isTerminalKind(agent)) ? 'терминалы' : 'панели'
+  return understood(0.7, `Закрыть все ${what} (${panes.length}) в «${workspace.name}»`, ...closing)
 }
 
 function closeOne(command: Command) {
@@ -93,36 +97,67 @@ function closeOne(command: Command) {
   return understood(0.72, `Закрыть терминал «${pane.title || pane.id}»`, closing)
 }
 
-/** A name as it was said; nothing for what may be a description of one: "в соответствии с задачей". */
+/** Ways to be called, and no names: "в прежнее", "обратно", "снова". */
+const NO_NAME = /(?:[оеую]|[ыио]й|ии|ого|то|нибудь)$|^(?:снова|опять|иначе|так|вслух|да|нет)$/
+
+/** A name as it was said; nothing for what may be a description of one, or more than a name. */
 function givenTitle(said: string): string | undefined {
-  const rest = said.trim().replace(/(?:[\s,]+(?:пожалуйста|плиз))?[\s.!]*$/i, '')
+  const rest = said.replace(/(?:(?:^|[\s,]+)(?:пожалуйста|плиз|спасибо))?[\s.!]*$/i, '').trim()
   const [, quoted] = /^["'«“„]([^"'»”“]+)["'»”“]$/.exec(rest) ?? []
   if (quoted) return quoted.trim()
-  const isName = /^[^,;:.!?"«]+$/.test(rest) && (/^[\p{Lu}\d]/u.test(rest) || !/\s/.test(rest))
-  return isName && !/\s(?:в|а|потом|затем|если|когда|пока)\s/i.test(rest) ? rest : undefined
+  // "Сборка", "Сборка API 2", "Сборка и тесты", but not "Корзину и почини её".
+  const isName = /^[\p{L}\d_.-]+(?: [\p{Lu}\d][\p{L}\d_.-]*)*(?: и [\p{L}\d_-]+)?$/u.test(rest)
+  return isName && !rest.split(' ').some((word) => NO_NAME.test(folded(word))) ? rest : undefined
 }
 
 function rename(command: Command) {
-  const { reader, said, place } = command
-  if (!reader.take(RENAME)) return undefined
+  const { reader, said, place, words } = command
+  const [verb] = reader.take(RENAME) ?? []
+  if (!verb) return undefined
   const named = paneIn(command)
   const workspace = readPlace(reader, place) ?? command.workspace
   const pane = named && workspace && resolvePane(named, workspace)
-  if (!pane || !reader.take('в|во')) return undefined
-  const rest = said.slice(reader.position())
-  const title = givenTitle(rest)
-  if (!title || title.length > LONGEST_TITLE || isForMore(command, rest)) return undefined
+  if (!pane || !(reader.take('в|во') || verb.includes('назови'))) return undefined
+  const title = givenTitle(said.slice(reader.position()))
+  if (!title || title.length > LONGEST_TITLE || isOrder(folded(title.split(' ').at(-1) ?? ''), words)) return undefined
   const renaming = { kind: 'renamePane', pane: pane.id, title } as const
   return understood(0.8, `Переименовать терминал в «${title.slice(0, 40)}»`, renaming)
 }
 
-function show({ reader, place }: Command) {
-  const isSwitch = reader.take(SWITCH) && reader.take('на|в|во|к')
-  if (!isSwitch && !(reader.take(SHOW) && reader.look(`${GAP}(?:\\S+\\s+)?${WORKSPACE}`))) return undefined
+/** "Открой" may ask for something new as well. */
+function readShowing({ reader }: Command): 'show' | 'open' | undefined {
+  const isSwitch = reader.attempt(() => reader.take(SWITCH) && reader.take('на|в|во|к'))
+  if (isSwitch || reader.take(order('покажи'))) return 'show'
+  return reader.take(order('открой')) && 'open'
+}
+
+function showWorkspace(command: Command) {
+  const { reader, place } = command
+  const showing = readShowing(command)
+  const isCalledSo = reader.look(`${GAP}(?:\\S+\\s+)?${WORKSPACE}`) !== undefined
+  // A file or a page may be opened that is called like a project.
+  if (!showing || (showing === 'open' && !isCalledSo)) return undefined
   const workspace = readWorkspace(reader, place)
   if (!workspace || !reader.isAtEnd()) return undefined
   const { id, name } = workspace
+  const panes = place.snapshot.workspaces.flatMap((listed) => listed.panes)
+  if (!isCalledSo && panes.some(({ title }) => nameOf(title) === nameOf(name))) return undefined
   return understood(0.85, `Переключиться на «${name}»`, { kind: 'setActiveWorkspace', workspaceId: id })
+}
+
+function showPane(command: Command) {
+  const { reader, place } = command
+  const showing = readShowing(command)
+  if (!showing) return undefined
+  const isOrdinal = reader.look(`${GAP}${ORDINAL}\\s`) !== undefined
+  const named = paneIn(command)
+  const workspace = readPlace(reader, place) ?? command.workspace
+  const pane = named && workspace && reader.isAtEnd() && resolvePane(named, workspace)
+  if (!pane) return undefined
+  // "Открой клода" and "открой второй терминал" ask for a new one, and a title alone may be any thing.
+  const isClear = showing === 'open' ? named.position !== undefined && !isOrdinal : named.noun || named.agent
+  if (!isClear) return undefined
+  return understood(0.85, `Показать терминал «${pane.title || pane.id}»`, { kind: 'showPane', pane: pane.id })
 }
 
 /** What a new agent shall do: all from the verb on, or behind a colon. */
@@ -133,6 +168,15 @@ function taskAt({ reader, said, words }: Command): string | undefined {
   const task = link === undefined ? '' : said.slice(reader.position() + link.length)
   // A verb alone asks for more than it says.
   return /\S\s+\S/.test(task) ? task : undefined
+}
+
+/** A command for a new shell: "и запусти npm test", ": npm test". */
+function shellCommandAt({ reader, said, text }: Command): string | undefined {
+  const [mark] =
+    reader.look(`\\s*:\\s*|(?:${GAP}(?:и|а|потом|затем)\\s)?${GAP}(?:там\\s+)?${EXECUTE}${END}\\s*:?\\s*`) ?? []
+  if (mark === undefined) return undefined
+  const start = reader.position() + mark.length
+  return isForShell(text.slice(start).trim(), mark.includes(':')) ? said.slice(start).trim() : undefined
 }
 
 function newPane(command: Command) {
@@ -149,66 +193,85 @@ function newPane(command: Command) {
   const isClear = noun && !/^(?:окн|вкладк)/.test(noun) && (isStarted || !noun.startsWith('агент'))
   if (!program && !isClear) return undefined
   const workspace = readPlace(reader, place) ?? command.workspace
-  const task = reader.isAtEnd() ? '' : taskAt(command)
-  if (!workspace || task === undefined) return undefined
+  if (!workspace) return undefined
 
-  // The menus call a plain shell "Терминал". A task is for an agent.
-  const usual = noun?.startsWith('терминал') && (!task || isForShell(task)) ? 'shell' : 'claude'
-  const agent = (program && grammar.agents.get(program)) || usual
+  // The menus call a plain shell "Терминал".
+  const agent = (program && grammar.agents.get(program)) || (noun?.startsWith('терминал') ? 'shell' : 'claude')
   const creating = { kind: 'createPane', workspaceId: workspace.id, agent, background: true } as const
   const summary = `Новый ${agent}-терминал в «${workspace.name}»`
-  if (!task) return understood(0.78, summary, creating)
-  if (namesUnknown(folded(task)) || isForMore(command, task) || (agent === 'shell' && !isForShell(task)))
-    return undefined
-  const title = titleOf(task)
+  if (reader.isAtEnd()) return understood(0.78, summary, creating)
+
+  const task = agent === 'shell' ? shellCommandAt(command) : taskAt(command)
+  if (!task || (agent !== 'shell' && !isTask(folded(task).trim(), { ...command, workspace }))) return undefined
+  const title = agent === 'shell' ? foldSpaces(task).slice(0, TITLE_LENGTH) : titleOf(task)
   const sending = { kind: 'sendPrompt', pane: LAST_PANE, text: task } as const
   const shown = foldSpaces(task).slice(0, TASK_SHOWN)
   return understood(0.92, `${summary}: ${shown}`, { ...creating, ...(title && { title }) }, sending)
+}
+
+/** Whether an agent who was only just started can do all that was said. */
+function isTask(task: string, { place, words, workspace }: Command & { workspace: ListedWorkspace }): boolean {
+  const known = { words, workspaces: place.snapshot.workspaces, workspace }
+  return !namesUnknown(task, known) && isForReader(task, known)
 }
 
 /** A text for somebody goes to him as it is, with every word behind his name. */
 function send(command: Command) {
   const { reader, said, text, place, words } = command
   const [verb] = reader.take(TELL) ?? []
+  const isAsked = !verb && reader.take(ASK) !== undefined
   const isInto = verb !== undefined && reader.take('в|во') !== undefined
-  const told = verb && !isInto ? paneIn(command, true) : undefined
-  const named = told ?? paneIn(command)
+  const named = paneIn(command, verb !== undefined && !isInto)
   if (!named) return undefined
+  const spoken = said.slice(0, reader.position())
   const elsewhere = reader.attempt(() => {
     const found = readPlace(reader, place)
     return found && reader.look('\\s*:') && found
   })
   const workspace = elsewhere ?? command.workspace
   const pane = workspace && resolvePane(named, workspace)
-  const [mark = ''] = reader.look('\\s*(?:[:,]|[;.!…—–-]+(?=\\s))?\\s*') ?? []
+  // A dash in a new line begins a list, and a dot behind a blank a command.
+  const [mark = ''] = reader.look('(?:\\s*[:,]|[;.!…]+(?=\\s)|[ \\t]*[—–-]+(?=\\s))?\\s*') ?? []
   const start = reader.position() + mark.length
   const message = text.slice(start).trim()
   if (!pane || !isTerminalKind(pane.agent) || !/[а-яa-z\d]/.test(message)) return undefined
 
-  const isMarked = mark.includes(':')
-  const isMessage = verb
-    ? isMarked || isInto || (told ? /скажи/.test(verb) || isSaying(message, words) : isOrder(message, words))
-    : (isMarked && named.position !== undefined) || (mark.trim() !== '' && isOrder(message, words))
-  const isWhole =
-    !standsForMore(message) &&
-    !continuesName(message, named.position !== undefined || !named.noun) &&
-    !isForMore(command, said.slice(start))
-  const other = readPlace(new Reader(message), place)
-  if (!isMessage || !isWhole || (other && other !== workspace)) return undefined
-  if (pane.agent === 'shell' && !isForShell(message)) return undefined
+  // A text in a line of its own stands apart as well.
+  const isMarked = /[:\n]/.test(mark)
+  const isTold = verb !== undefined || isAsked
+  // "Напиши тесты, проверь корзину" may be said beside a pane that is called "Тесты".
+  const isPointed = isTold || named.noun !== undefined
+  const isSpelled = /^\p{Lu}/u.test(pane.title) && spoken.endsWith(pane.title)
+  const isTitle = /["'»”“]$/.test(spoken) || (isPointed && (isSpelled || isMarked))
+  if (named.title !== undefined && !isTitle) return undefined
+
   const task = said.slice(start).trim()
   const summary = `В терминал «${pane.title}»: ${foldSpaces(task).slice(0, TASK_SHOWN)}`
-  return understood(0.85, summary, { kind: 'sendPrompt', pane: pane.id, text: task })
+  const sending = understood(0.85, summary, { kind: 'sendPrompt', pane: pane.id, text: task })
+  if (pane.agent === 'shell') return (isTold || isMarked) && isForShell(message, isMarked) ? sending : undefined
+
+  const isForeign = /^[a-z/]/.test(message) && (isInto || verb?.includes('скажи'))
+  const isMessage = isTold
+    ? isMarked || isForeign || isSaying(message, words)
+    : mark.trim() !== '' && (isOrder(message, words) || (isMarked && isSaying(message, words)))
+  const known = { words, workspaces: place.snapshot.workspaces, workspace }
+  const isWhole =
+    !standsForMore(message) &&
+    !continuesName(message) &&
+    // Without "скажи" an order that the application can carry out may be for itself.
+    isForReader(isTold ? message : ` ${message}`, known, isTold && isMarked)
+  return isMessage && isWhole ? sending : undefined
 }
 
 type Form = (command: Command) => Understood | undefined
 
-const ORDERS: readonly Form[] = [closeAll, closeOne, rename, show, newPane]
+const FORMS: readonly Form[] = [status, closeAll, closeOne, rename, showWorkspace, showPane, newPane, send]
 
 /** The first form that accounts for every word gives the plan. */
-function understand(given: Omit<Command, 'reader'>, forms: readonly Form[]): Understood | undefined {
-  for (const form of forms) {
+function understand(given: Omit<Command, 'reader'>): Understood | undefined {
+  for (const form of FORMS) {
     const reader = new Reader(given.text)
+    reader.take('а|эй')
     const workspace = readPlace(reader, given.place) ?? given.workspace
     const found = form({ ...given, reader, workspace })
     if (found) return found
@@ -216,24 +279,13 @@ function understand(given: Omit<Command, 'reader'>, forms: readonly Form[]): Und
   return undefined
 }
 
-/** The text is not only for the one to whom it goes, but also holds a command to the application. */
-function isForMore(command: Command, said: string): boolean {
-  const text = folded(said).trim()
-  if (command.isPart) return false
-  if (namesOthers(text)) return true
-  return Array.from(text.matchAll(NEXT_COMMAND)).some(({ index, 0: link }) => {
-    const rest = text.slice(index + link.length)
-    return understand({ ...command, said: rest, text: rest, isPart: true }, ORDERS) !== undefined
-  })
-}
-
 /** Understands a command without a model. A phrase of another kind gives a plan without actions. */
 export function routeCommand(command: string, place: Place, grammar: Grammar): AgentPlan {
   const said = command.trim()
   const { workspaces, activeWorkspaceId } = place.snapshot
   const workspace = workspaces.find(({ id }) => id === (place.contextWorkspaceId || activeWorkspaceId))
-  const given = { said, text: folded(said), place, workspace, words: wordsOf(grammar), grammar, isPart: false }
-  const found = said && said.length <= LONGEST_COMMAND ? understand(given, [status, ...ORDERS, send]) : undefined
+  const given = { said, text: folded(said), place, workspace, words: wordsOf(grammar), grammar }
+  const found = said && said.length <= LONGEST_COMMAND ? understand(given) : undefined
   const plan = found ?? understood(0, foldSpaces(said).slice(0, 120))
   return { planId: newPlanId('p'), source: 'router', ...plan, needsConfirm: closesPanes(plan.actions) }
 }

@@ -11,7 +11,7 @@ export const START = `(?<!${CHARACTER})`
 export const END = `(?!${CHARACTER}|[-.]${CHARACTER})`
 
 /** What may stand between the words of a command without changing it. */
-export const GAP = `(?:[\\s,]|(?:пожалуйста|плиз|плз|please|ну|давай|слушай|сейчас|мне)${END})*`
+export const GAP = `(?:[\\s,]|(?:пожалуйста|плиз|плз|please|спасибо|ну|давай|слушай|сейчас|уже|мне)${END})*`
 
 /** At least one blank: words that may join could be told apart in too many ways. */
 const SPACE = `[\\s,]${GAP}`
@@ -21,10 +21,13 @@ export const order = (verbs: string): string => `(?:${verbs})(?:те)?(?:-ка)?
 
 export const WORKSPACE = `(?:(?:воркспейс|проект)(?:а|у|ом|е)?|рабоч${REST}\\s+(?:област|простран)${REST})`
 
+/** As dictation writes them, in the order of their numbers from 1. */
+const NUMBERS = ['один', 'два', 'три', 'четыре', 'пять', 'шесть', 'семь', 'восемь', 'девять', 'десять']
+
 const NUMBER_SIGN = '(?:(?:№|#|номер)\\s*)?'
-/** The noun and its number: "терминал 2", "терминал №2", "терминал2"; "2 раза" counts something else. */
+/** The noun and its number: "терминал 2", "терминал №2", "терминал два"; "2 раза" counts something else. */
 export const numbered = (noun: string): string =>
-  `(${noun})${GAP}${NUMBER_SIGN}(\\d{1,2})(?!\\s*(?:раз|час|минут|секунд)${REST})`
+  `(${noun})${GAP}${NUMBER_SIGN}(\\d{1,2}|${START}(?:${NUMBERS.join('|')})${END})(?!\\s*(?:раз|час|минут|секунд)${REST})`
 
 /** Stems of ordinals, in the order of their numbers from 1. */
 const ORDINALS = ['перв', 'втор', 'трет', 'четверт', 'пят', 'шест', 'седьм', 'восьм', 'девят', 'десят']
@@ -32,6 +35,7 @@ const ORDINALS = ['перв', 'втор', 'трет', 'четверт', 'пят'
 export const ORDINAL = `(?:(?:${ORDINALS.join('|')})${REST}|\\d{1,2}-?[а-я]{1,3})`
 
 export function positionOf(ordinal: string): number {
+  if (NUMBERS.includes(ordinal)) return NUMBERS.indexOf(ordinal) + 1
   const stem = ORDINALS.findIndex((known) => ordinal.startsWith(known))
   return stem < 0 ? Number.parseInt(ordinal, 10) : stem + 1
 }
@@ -45,8 +49,28 @@ export const anyOf = (words: Iterable<string>): string =>
       .join('|') || '(?!)'
   })`
 
-/** Said to somebody, a word that declines has one of these endings. */
-const isDative = (word: string): boolean => /[уюеи]$/.test(word)
+/** What the last letters of a word become in its other cases. */
+const CASES: readonly (readonly [ending: RegExp, cases: string])[] = [
+  [/(?:ый|ий|ой|ая|яя|ое|ее|ые|ие)$/, '[а-я]{2,3}'],
+  [/[ая]$/, '(?:[аяыиеую]|ой|ей)'],
+  [/[ыи]$/, '(?:[ыи]|ов|ей|ами?|ями?|ах|ях)'],
+  [/[ое]$/, '(?:[оеаяую]|ом|ем)'],
+  [/[йь]$/, '(?:[йьяюеи]|ью|ем)'],
+  [/(?<=[бвгджзклмнпрстфхцчшщ])$/, '(?:[ауе]|ом|ем)?'],
+]
+
+/** A name as it stands in a sentence: "Лавка" also in "покажи лавку" and "в лавке". */
+export const declined = (name: string): string =>
+  name
+    .split(' ')
+    .map((word) => {
+      const [ending, cases = ''] = (/^[а-я]{3,}$/.test(word) && CASES.find(([known]) => known.test(word))) || []
+      return ending ? word.replace(ending, '') + cases : escapeRegExp(word)
+    })
+    .join('\\s+')
+
+/** Said to somebody, a word has one of these endings, unless it is a foreign one and doesn't decline. */
+const isDative = (word: string): boolean => /[уюеи]$|^[a-z]/.test(word)
 
 /** The patterns that the user's own words are a part of. */
 export function wordsOf({ agents, taskVerbs, paneNouns, statusWords }: Grammar) {
@@ -54,6 +78,8 @@ export function wordsOf({ agents, taskVerbs, paneNouns, statusWords }: Grammar) 
   const status = `${anyOf(statusWords).replaceAll('\\s+', GAP)}${REST}`
   return {
     agent: anyOf(agents.keys()),
+    /** Those that are spoken of by their names; a shell may be the subject of any task. */
+    agentNamed: anyOf([...agents].flatMap(([word, agent]) => (agent === 'shell' ? [] : word))),
     agentTold: anyOf([...agents.keys()].filter(isDative)),
     taskVerb: `${order(anyOf(taskVerbs))}${END}`,
     pane: `${nouns}(?:ь|о|у|а)?`,

@@ -86,6 +86,9 @@ class PlanCheck {
         if (!this.workspaces.has(workspaceId)) fail(`воркспейс не найден: ${workspaceId}`)
         return { kind: 'setActiveWorkspace', workspaceId }
       }
+      case 'showPane':
+        if (!allowScreen) fail('YeltoAgent запрещено менять экран')
+        return { kind: 'showPane', pane: this.pane(given) }
       case 'renamePane': {
         const pane = this.pane(given)
         return { kind: 'renamePane', pane, title: oneLine(text(given.title), MAX_TITLE) || fail('пустой заголовок') }

@@ -51,6 +51,8 @@ test.each<[error: string, at: number, actions: unknown[], options?: object]>([
   ['папки не существует: /gone', 1, [workspace({ root: '/gone' })]],
   ['YeltoAgent запрещено менять экран — новый воркспейс не создать', 1, [workspace()], locked],
   ['YeltoAgent запрещено менять экран', 1, [{ kind: 'setActiveWorkspace', workspaceId: 'w' }], locked],
+  ['YeltoAgent запрещено менять экран', 1, [{ kind: 'showPane', pane: 'q' }], locked],
+  ['панель не найдена: gone', 1, [{ kind: 'showPane', pane: 'gone' }]],
   [
     'закрывать панели YeltoAgent запрещено (настройки → YeltoAgent)',
     1,

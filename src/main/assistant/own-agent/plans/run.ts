@@ -13,6 +13,8 @@ const ANSWER_MS = 120_000
 
 const ASKS = 'терминал ждёт твоего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог'
 
+const TYPES = 'ты печатаешь — экран не переключаю'
+
 export interface PlanRunnerDeps {
   inPage: InPage
   /** Makes the folder of a new workspace. */
@@ -89,6 +91,8 @@ class PlanRun {
         return this.sendPrompt(action)
       case 'setActiveWorkspace':
         return this.show(action)
+      case 'showPane':
+        return this.showPane(action)
       case 'renamePane':
         return this.renamePane(action)
       case 'closePane':
@@ -145,8 +149,15 @@ class PlanRun {
 
   private async show({ workspaceId }: Of<'setActiveWorkspace'>) {
     const { shown } = await this.deps.inPage('setActiveWorkspace', { workspaceId })
-    if (!shown) throw new Error('ты печатаешь — экран не переключаю')
+    if (!shown) throw new Error(TYPES)
     this.emit('step', { text: 'воркспейс переключён', workspaceId })
+  }
+
+  private async showPane({ pane }: Of<'showPane'>) {
+    const paneId = this.paneOf(pane)
+    const { shown, workspaceId } = await this.deps.inPage('focusPane', { paneId })
+    if (!shown) throw new Error(TYPES)
+    this.emit('step', { text: 'терминал на экране', paneId, workspaceId })
   }
 
   private async renamePane({ pane, title }: Of<'renamePane'>) {

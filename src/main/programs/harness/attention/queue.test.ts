@@ -15,6 +15,7 @@ beforeEach(() => {
   queue.initAttention({
     broadcast: (items) => announced.push(items),
     pushed: ({ refId }, isNews) => isNews && news.push(refId),
+    goesOn() {},
   })
 })
 afterEach(() => void vi.useRealTimers())

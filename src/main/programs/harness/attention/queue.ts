@@ -19,6 +19,8 @@ export interface AttentionDeps {
   broadcast(items: AttentionItem[]): void
   /** `isNews`: nothing about the same pane or chat waited for the human before. */
   pushed(item: AttentionItem, isNews: boolean): void
+  /** The pane or chat goes on: whatever it asked or told before needs nobody any more. */
+  goesOn(kind: AttentionItem['kind'], refId: string): void
 }
 
 /** The one list of what waits for the human. It lives as long as the process. */
@@ -61,6 +63,7 @@ export class AttentionQueue {
 
   attentionDropWaiting(kind: AttentionItem['kind'], refId: string): void {
     if (this.removeWaiting(kind, refId)) this.announce()
+    this.deps?.goesOn(kind, refId)
   }
 
   attentionAck(ids: readonly string[] = [...this.items.keys()]): void {

@@ -65,6 +65,7 @@ const isAgentTask = (task) => /agent|workflow|teammate/i.test(String(task?.type 
 
 /** What a question for permission is about: the tool, and the first thing that it is told. */
 function wanted({ tool_name: tool, tool_input: told }) {
+  if (tool === 'ExitPlanMode') return 'План готов'
   const [question] = Array.isArray(told?.questions) ? told.questions : []
   if (question?.question) return question.question
   return [tool, Object.values(told ?? {}).find((value) => typeof value === 'string')].filter(Boolean).join(' ')

@@ -60,10 +60,6 @@ export class TunnelManager {
     return tunnel && `http://127.0.0.1:${tunnel.port}`
   }
 
-  ports(): number[] {
-    return [...this.running.values()].map(({ port }) => port)
-  }
-
   lastFailure(id: string): string | undefined {
     return this.running.get(id)?.lastFailure?.()
   }

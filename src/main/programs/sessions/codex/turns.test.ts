@@ -51,7 +51,7 @@ test('tells of each turn once, past long lines and one that is still being writt
   expect(await log.read()).toEqual([{ kind: 'ended', turnId: 't1', at, answer: 'Готово: "task_started"' }])
 
   const refused = {
-    message: 'Try again',
+    message: '{"error":{"message":"Try again"}}',
     codex_error_info: { response_stream_disconnected: { http_status_code: 502 } },
   }
   appendFileSync(path, event('turn_aborted') + event('task_complete', { last_agent_message: null, error: refused }))

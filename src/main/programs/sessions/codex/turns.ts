@@ -63,6 +63,13 @@ export type CodexTurnEvent =
   /** The human stopped it. */
   | { kind: 'aborted'; turnId: string; at: number }
 
+/** Codex hands on what its model's service answered as it came, often a record. */
+function plainReason(message: unknown): string {
+  const told = textOrEmpty(message)
+  const record = objectOrEmpty(parsedOrNothing(told))
+  return textOrEmpty(objectOrEmpty(record.error).message) || textOrEmpty(record.message) || told
+}
+
 function turnEvent(line: Buffer): CodexTurnEvent | undefined {
   const [, kind] = TURN_EVENT.exec(line.toString('latin1', 0, HEAD_LENGTH)) ?? []
   if (!kind) return undefined
@@ -76,7 +83,7 @@ function turnEvent(line: Buffer): CodexTurnEvent | undefined {
     kind: 'ended',
     ...event,
     answer: textOrEmpty(last_agent_message),
-    ...(error ? { error: { message: textOrEmpty(message), type } } : {}),
+    ...(error ? { error: { message: plainReason(message), type } } : {}),
   }
 }
 

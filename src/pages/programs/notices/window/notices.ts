@@ -13,11 +13,25 @@ interface NoticeStore {
   reply: string
   add(notice: FinishNotice): void
   remove(id: string): void
+  /** Nobody needs the card any more, unless a reply is being typed in it. */
+  drop(id: string): void
   /** Opens a card, or closes the open one. */
   expand(id: string | undefined): void
   setReply(text: string): void
   /** Takes away what was seen for long enough. */
   expire(now: number): void
+}
+
+/** The pane or chat that the card tells of: it has one card. */
+const placeOf = ({ id, paneId, target }: FinishNotice) => target?.id || paneId || id
+
+/** The newest cards and the open one; the others come up as these go. */
+export function cardsInSight({
+  cards,
+  expandedId,
+}: Pick<NoticeStore, 'cards' | 'expandedId'>): readonly FinishNotice[] {
+  const surplus = cards.filter(({ id }) => id !== expandedId).slice(0, Math.max(0, cards.length - MAX_CARDS))
+  return cards.filter((card) => !surplus.includes(card))
 }
 
 export const canReply = (): boolean => knows('notifyReply') && knows('notifyInteractive')
@@ -42,11 +56,15 @@ export const useNotices = create<NoticeStore>()((set, get) => {
     reply: '',
     add(notice) {
       const { cards, expandedId, reply } = get()
-      const stack = [...cards.filter(({ paneId }) => paneId !== notice.paneId), notice]
+      const stack = [...cards.filter((card) => placeOf(card) !== placeOf(notice)), notice]
       // News of other panes takes no half-typed reply away: the rest of it would be typed into another window.
       const answered = reply.trim() ? expandedId : undefined
-      const oldest = stack.find(({ id }) => id !== answered)
+      const oldest = stack.find((card) => card.id !== answered && !card.sticky && card !== notice)
       show(stack.length > MAX_CARDS ? stack.filter((card) => card !== oldest) : stack, expandedId)
+    },
+    drop(id) {
+      const { expandedId, reply, remove } = get()
+      if (id !== expandedId || !reply.trim()) remove(id)
     },
     remove(id) {
       const others = get().cards.filter((card) => card.id !== id)

@@ -1,9 +1,10 @@
 import { type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 import { applyUiTheme, getTheme } from '#pages/kit/themes'
 import { followSettings, useSettingsStore } from '#pages/model/settings'
 import { clampInt } from '#shared/programs/settings'
 import { NoticeCard } from './notice-card.tsx'
-import { useNotices } from './notices.ts'
+import { cardsInSight, useNotices } from './notices.ts'
 import './notices.css'
 
 const EXPIRY_TICK_MS = 500
@@ -17,7 +18,9 @@ interface Size {
 export function NotifyOverlay() {
   useEffect(followSettings, [])
   useEffect(() => yelto.onNotifyAdd(useNotices.getState().add), [])
+  useEffect(() => yelto.onNotifyDrop(useNotices.getState().drop), [])
   const cards = useNotices((store) => store.cards)
+  const inSight = useNotices(useShallow(cardsInSight))
   const stack = useRef<HTMLElement>(null)
   const { size, startStretch } = useSize()
   useTheme()
@@ -25,7 +28,8 @@ export function NotifyOverlay() {
   useSizeReport(stack, size)
   return (
     <main ref={stack} className="notice-stack" {...hover}>
-      {cards.map((notice) => (
+      {inSight.length < cards.length && <p className="notice-more">и ещё {cards.length - inSight.length}</p>}
+      {inSight.map((notice) => (
         <NoticeCard key={notice.id} notice={notice} textHeight={size.textHeight} onStretch={startStretch} />
       ))}
     </main>

@@ -76,6 +76,33 @@ test('at most four cards stand, one for each pane, and the last one that goes ta
   expect(sent.at(-1)).toEqual(['resize', false, 400])
 })
 
+test('chats and tasks have a card each, and none that waits for its answer gives way to others', async () => {
+  const chat = (id: string) => post('', { id, title: id, sticky: true, target: { kind: 'chat', id } })
+  for (const id of ['c1', 'c2', 'c3']) await chat(id)
+  await post('', { id: 'task1', title: 'task1', sticky: true, target: { kind: 'chat', id: '' } })
+  await post('', { id: 'task2', title: 'task2', sticky: true, target: { kind: 'chat', id: '' } })
+  await chat('c2')
+  await post('plain')
+  expect(titles()).toEqual(['task1', 'task2', 'c2', 'plain'])
+  expect(document.querySelector('.notice-more')?.textContent).toBe('и ещё 2')
+  await wait(12_500)
+  expect(titles()).toEqual(['c3', 'task1', 'task2', 'c2'])
+  await act(async () => main.emit('onNotifyDrop', 'task2'))
+  expect(titles()).toEqual(['c1', 'c3', 'task1', 'c2'])
+  expect(document.querySelector('.notice-more')).toBeNull()
+})
+
+test('a card that nobody needs any more goes, but not with a reply that is being typed', async () => {
+  await post('a')
+  await click(OPEN)
+  await type('черновик')
+  await act(async () => main.emit('onNotifyDrop', 'a:'))
+  expect(titles()).toEqual(['a'])
+  await type('')
+  await act(async () => main.emit('onNotifyDrop', 'a:'))
+  expect(titles()).toEqual([])
+})
+
 test('cards go after twelve seconds, but not the open one, a sticky one or any under the pointer', async () => {
   await post('open')
   await click(OPEN)
