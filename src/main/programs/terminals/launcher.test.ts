@@ -48,7 +48,9 @@ test('a pane begins anew at its first start only, whoever starts it', async () =
 
 test('a program starts with the size that its pane got while the start was prepared', async () => {
   const stages: (() => void)[] = []
-  const launcher = terminals.createLauncher([{ name: 'slow', run: () => new Promise<void>((go) => stages.push(go)) }])
+  const launcher = terminals.createLauncher([
+    { name: 'slow', run: () => new Promise<undefined>((go) => stages.push(() => go(undefined))) },
+  ])
   const { requests } = terminals
   const sizes = ['stty size; sleep 60', 'stty size; sleep 61'].map((command, at) => ({
     ...shellPane(`s${at}`, command),
