@@ -20,6 +20,7 @@ beforeAll(async () => {
 })
 afterAll(() => keyring.close())
 
+const LONG_MS = 90_000
 const CODEX = 'pane of Codex'
 const token = (sign: string) => `sk-ant-oat01-${sign.repeat(95)}`
 
@@ -90,7 +91,15 @@ test('after each choice the next request of everything that runs goes the new wa
       })
     },
     'single question': (text) => page.evaluate((text) => yelto.agentDraft(text), text),
-    'own agent': (text) => page.evaluate((text) => yelto.yeltSubmit({ text }), text),
+    'own agent': (text) =>
+      until(
+        'its turn: it takes six commands a minute',
+        async () => {
+          const answer = await page.evaluate((text) => yelto.yeltSubmit({ text }), text)
+          return Object(answer).code !== 'rate-limit' && answer
+        },
+        LONG_MS,
+      ),
   }
   /** Of the program that got the text; the task in the background writes down its own. */
   function environmentOf(name: string, text: string): Record<string, string> | undefined {
@@ -119,7 +128,7 @@ test('after each choice the next request of everything that runs goes the new wa
         },
         (error: Error) => (refusal = error.message),
       )
-      const env = await until(`${label}: ${name}`, () => environmentOf(name, text) ?? (refusal && {}))
+      const env = await until(`${label}: ${name}`, () => environmentOf(name, text) ?? (refusal && {}), LONG_MS)
       const account = env.CLAUDE_CODE_OAUTH_TOKEN?.at(-1) ?? 'own'
       // A pane shows itself why.
       const isGuard = /[Зз]ащит|терминале не запустилась/.test(refusal)
