@@ -17,6 +17,8 @@ const around = mkdtempSync(join(tmpdir(), 'yb-'))
 const [inside, here] = [join(around, 'a/b/in'), join(around, 'a/b/c/d')]
 mkdirSync(inside, { recursive: true })
 mkdirSync(here, { recursive: true })
+// Hundreds of calls open something, and the real one asks the whole desktop each time.
+writeFileSync(join(inside, 'xdg-open'), '#!/bin/sh\n', { mode: 0o755 })
 for (const folder of ['', 'a', 'a/b', 'a/b/c']) writeFileSync(join(around, folder, 'kept'), 'kept')
 vi.stubEnv('TMPDIR', inside)
 const folderBefore = process.cwd()
@@ -82,7 +84,7 @@ test('every member is there, and bears whatever it is given', { timeout: 600_000
   ])
   process.chdir(here)
   const { page, log, quit } = await journey.start({
-    env: { ...agents.env, TMPDIR: inside, ...Object.fromEntries(nowhere) },
+    env: { ...agents.env, PATH: `${inside}:${agents.env.PATH}`, TMPDIR: inside, ...Object.fromEntries(nowhere) },
   })
   const before = foreign()
   expect(await page.evaluate(() => Object.keys(yelto))).toEqual(Object.keys(bridgeTable))

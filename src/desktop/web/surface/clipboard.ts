@@ -10,8 +10,8 @@ import type { EngineView, LivePage } from '../view.ts'
 const LOOKS_MS = [150, 1000, 5000]
 /** Somewhat longer than until the last look. */
 const LOOKED_AT_MS = 6000
-/** No press waits longer for an engine that is busy. */
-const EMPTY_MS = 300
+/** Emptied any later, the clipboard would lose what the page copies in answer to the press. So the press waits, but no longer. */
+const EMPTY_MS = 5000
 
 /** Until when each browser's clipboard may hold something for the human: he may go on in another of its pages. */
 const lookedAtUntil = new WeakMap<Clipboard, number>()
@@ -31,9 +31,9 @@ export function bridgeClipboard(view: EngineView, system: Clipboard) {
   const turns = serialQueue()
   let looks: NodeJS.Timeout[] = []
 
-  async function collect({ process }: LivePage) {
-    const own = process.clipboard
-    if (isLookedAt(own) && (await transfer(own, system))) await own.writeText('')
+  /** Whether the clipboard holds something for the human is known now, even if a busy engine is slow to tell what. */
+  async function collect({ process: { clipboard: own } }: LivePage, isHis = isLookedAt(own)) {
+    if (isHis && (await transfer(own, system))) await own.writeText('')
   }
 
   return {
@@ -53,7 +53,14 @@ export function bridgeClipboard(view: EngineView, system: Clipboard) {
     afterGesture() {
       for (const look of looks) clearTimeout(look)
       looks = LOOKS_MS.map((ms) =>
-        setTimeout(() => view.withPage((page) => turns.run(() => collect(page))), ms).unref(),
+        setTimeout(
+          () =>
+            view.withPage((page) => {
+              const isHis = isLookedAt(page.process.clipboard)
+              return turns.run(() => collect(page, isHis))
+            }),
+          ms,
+        ).unref(),
       )
     },
 

@@ -1,83 +1,67 @@
-// What a text for somebody tells of itself. The texts are in the form in which phrases are compared. Only one that is
-// plainly meant for its reader goes to him at once: every doubt is for a model, which knows what was said before.
+// What a text for somebody tells of itself. The texts are in the form in which phrases are compared.
+//
+// Where a text isn't set apart, its words may as well belong to the one who is addressed, name somebody else, say when it
+// is to be sent or take it back, and no list holds all the ways to do that. So only a few plain shapes are taken at once:
+// a short reply, or orders of known kinds, each with an object. Everything else is for a model.
 
 import type { ListedWorkspace } from '#bridge'
 import { nameOf } from './places.ts'
-import { anyOf, declined, END, numbered, ORDINAL, order, REST, START, WORKSPACE, type Words } from './words.ts'
+import { anyOf, declined, END, ORDINAL, REST, START, type Words } from './words.ts'
 
-/** Wholly in quotes, it is a text whatever it says. */
-const isQuoted = (text: string): boolean => /^["'«“„][^"'»”“]+["'»”“]$/.test(text)
-
-/** What is quoted tells nothing of the sentence around it. */
-const unquoted = (text: string): string => text.replace(/"[^"]*"|«[^»]*»|[“„][^“”]*[“”]|(?<!\S)'[^']*'(?!\S)/g, '""')
+const list = (text: string): string => anyOf(text.trim().split(/\s+/))
 
 const holds = (text: string, ...patterns: string[]): boolean =>
   new RegExp(patterns.map((pattern) => `(?:${pattern})`).join('|')).test(text)
 
-const beginsWith = (text: string, words: string): boolean => new RegExp(`^(?:${words})${END}`).test(text)
+/** Wholly in quotes, it is a text whatever it says. */
+export const isQuoted = (text: string): boolean => /^["'«“„][^"'»”“]+["'»”“]$/.test(text)
 
-/** Orders that are no tasks for a new agent. */
-const ORDERS = order(
-  anyOf(
-    `останови закрой открой покажи выбери ответь отправь отмени откати верни выложи залей запушь запуши закончи заверши
-    подожди жди включи выключи отключи перезапусти перезагрузи вынеси внеси вставь поменяй забудь вспомни учти возьми
-    начни повтори пройди спроси уточни поставь пиши учти смотри ищи исключи распиши раздели объедини слей поищи подними
-    опусти скрой следи отложи пропусти разреши запрети подтверди прими отклони сохрани очисти почисти доведи заполни
-    сократи увеличь уменьши выдели оформи введи загрузи выкати разверни сверни приведи выведи выполни вызови прекрати
-    перестань помни держи пересобери проследи доложи сообщи убей`.split(/\s+/),
-  ),
-)
-/** "Продолжай", "остановись": no other word ends like this. */
-const ORDER_ENDING = `(?!(?:случай|чай|край|май)${END})${REST}(?:[ауюя]й(?:те|ся|тесь)?|[иь](?:сь|тесь))`
+/** What is quoted tells nothing of the sentence around it. */
+const unquoted = (text: string): string => text.replace(/"[^"]*"|«[^»]*»|[“„][^“”]*[“”]|(?<!\S)'[^']*'(?!\S)/g, '""')
 
-const NOUNS_LIKE_INFINITIVES = `${REST}ост[иь]|(?:сет|част|памят|печат|ноч|реч|пут|пят|шест|десят)[иь]|почти`
-const INFINITIVE = `(?!(?:${NOUNS_LIKE_INFINITIVES})${END})${REST}(?:ть|ти|чь)(?:ся|сь)?`
+const REPLY = `(?:${list(`да нет ок окей ага хорошо ладно отлично верно согласен стоп привет спасибо хватит молодец
+  продолжай продолжать продолжи продолжить остановись остановиться подожди подождать`)}|(?:первый|второй|третий)\\s+вариант)`
 
-/** "Что кодекс закончил" is news; "что сказал кодекс" is something to be looked up. */
-const NEWS = `что(?!\\s+(?!если\\s)(?:${REST}л[аои]?(?:с[ья])?|${INFINITIVE}|в|во|на|у|с|там|тут|мне|нового)${END})`
-/** What may be chosen of, and no one to speak to: "второй вариант". */
-const THING = '(?:вариант|пункт|шаг|тест|файл|способ|раз|этап|экран|абзац|коммит|вопрос|ответ|делом)[а-я]*'
-const REPLY = 'да|нет|не|ни|ок|окей|ага|хорошо|ладно|отлично|стоп|привет|спасибо|хватит|отбой|отмена|молодец|никогда'
-const BEGINNINGS = [
-  NEWS,
-  REPLY,
-  'сначала|только|просто|лучше|срочно|обязательно|надо|нужно|можно|если|когда|пока\\s+не|я|ты|мы|там\\s+(?:в|на)',
-  `(?:все|больше\\s+не)\\s+(?:${INFINITIVE})`,
-  `${ORDINAL}\\s+${THING}`,
-].join('|')
+/** Infinitives of work, beside the orders that the grammar knows. */
+const WORK = list(`проверить проверять починить чинить исправить исправлять поправить добавить обновить собрать сделать
+  доделать написать переписать дописать найти посмотреть изучить разобрать прогнать протестировать запустить объяснить
+  описать сравнить оптимизировать ускорить упростить отрефакторить`)
 
-/** Nothing but an order to its reader can begin so. */
-export const isOrder = (text: string, { taskVerb }: Words): boolean =>
-  beginsWith(text, `(?:не\\s+)?(?:${taskVerb}|${ORDERS}|${ORDER_ENDING})|чтобы|чтоб|пусть`)
+/** "Не трогай", "ничего не менять": whatever is forbidden is for its reader. */
+const FORBIDDEN = '(?:(?:ничего|никогда|больше)\\s+)?не\\s+(?!весь)[а-я]+(?:й|и|ть|ти|чь|ь)(?:те)?(?:с[яь])?'
 
-/** Words to be passed on, and no thing, place or time: "передай кодексу план", "скажи клоду в лавке". */
-export const isSaying = (text: string, words: Words): boolean =>
-  isQuoted(text) ||
-  isOrder(text, words) ||
-  beginsWith(text, `${BEGINNINGS}|${INFINITIVE}`) ||
-  /^(?:почему|зачем|как|где|сколько|какой|какие)\s[^.!;]*\?$/.test(text)
+/** A word too many behind them may spare what they would destroy: "удали базу нельзя". */
+const DELETING = '(?:удал|задепло)'
 
 /** What the application does itself. */
-const OWN_ORDER = `${order(
-  'закрой(?:ся)?|открой|переименуй|переназови|назови|переключи(?:сь)?|перейди|останови|убей|прибей|заверши|скажи|передай|спроси|попроси|напомни|сообщи|сверни|разверни|покажи(?!\\s+(?:что|как)\\s)|закрыть|остановить|переименовать',
-)}${END}`
+const OWN_ORDERS = `${list(`закр откро откры останов заверш перезап перезагр переим переназ назов переключ перейд перейт
+  скаж переда спроси попроси напомн сообщ сверн разверн покажи позов отправ нажм нажим убей прибей`)}${REST}`
 
-const OTHERS = [
-  '^(?:и|или|плюс)\\s',
-  `${START}(?:терминал|агент|воркспейс)`,
-  numbered(WORKSPACE),
-  `${START}${ORDINAL}\\s+${WORKSPACE}`,
-  // "А второму остановиться", "второй пусть ждёт"
-  `${START}(?:перв|втор|четверт|пят|шест)(?:ый|ой|ого|ому|ым)${END}(?!\\s+${THING})`,
-  `${START}трет(?:ий|ьего|ьему|ьим)${END}(?!\\s+${THING})`,
-  `${START}(?:остальн|соседн)`,
-  `${START}(?:другому|другим|обоим|каждому|всем)${END}`,
-  `${START}${ORDINAL}\\s+окн`,
-  `${START}друг[а-я]+\\s+(?:проект|окн|панел|вкладк|пусть)`,
-  `${START}еще\\s+(?:одн(?:ого|ому)|один(?=\\s*(?:$|[.!,]|(?:и|на|пусть)\\s)))${END}`,
-  // A second order is for the application rather than for the reader of the first.
-  `\\s(?:${OWN_ORDER}|позови\\s+меня|(?:убери|верни)\\s+(?:его|ее)${END}|следи\\s+за\\s+(?:ним|ней))`,
-].join('|')
+/** Of the panes and programs, and not of the work in them. */
+const OWN_THINGS = `(?:${list(`окн панел вкладк област сесси разговор модел режим опус сонет хайку opus sonnet haiku доступ
+  подтвержд разрешен вопрос фон экран холст лимит статус расклад размер назван звук worktree ворктри справа слева рядом вправо
+  влево вверх вниз наверх поровну`)}${REST}|(?:чат|проект)(?:а|е|у|ом|ы|ов)${END})`
+
+/** Only who was there before knows what they stand for. */
+const SAID_BEFORE = `(?:${list(`он она они его ее их ему ей им ним ней них нему то того тоже так там тут здесь как сам самое
+  же сюда туда мой мою мои моих мне ли`)}${END}|${list(`эт следующ последн прошл предыдущ вчераш обычн стар раньше снова
+  заново опять еще`)}${REST}|по[а-я]+[шжчр]е${END})`
+
+/** Times, places and conditions. */
+const TERMS = `(?:${list('в во по без под до к час часа часов часик среду пока если когда')}${END}|${list(`кажд ежедн через спустя
+  после перед завтра сегодня утр вечер ноч обед полдень полдн полноч полчас выходн позже попозже потом минут секунд недел месяц понедельник
+  вторник четверг пятниц суббот воскресен`)}${REST})`
+
+/** Said behind an order, they change it or take it back. */
+const TAKEN_BACK = `${list(`не нет да ой хотя отмена отбой стоп шучу забудь забей погоди подожди вернее точнее есть надо хватит
+  лучше`)}${END}`
+
+const OTHERS = `(?:${list('терминал агент воркспейс остальн сосед')}${REST}|${list(
+  'другому другим другой обоим каждому всем всех',
+)}${END})`
+
+/** Where a clause begins, one may be spoken to: "да, 2: нет", "а второму остановиться". */
+const OTHERS_IN_ORDER = `(?:^|[,;.\\n]|\\s(?:и|а|но))\\s*(?:\\d{1,2}\\s*(?:[):—–-]|\\s(?:${REPLY}|${FORBIDDEN}|[а-я]+(?:й|ть|сь|ся))${END})|(?:перв|втор|трет|четверт|пят)(?:ый|ой|ий|ому|ьему)${END}(?!\\s+вариант))`
 
 /** Whom else a text may name, beside the one to whom it goes. */
 export interface Known {
@@ -85,108 +69,77 @@ export interface Known {
   workspaces: readonly ListedWorkspace[]
   /** Where its reader works. */
   workspace: ListedWorkspace
+  /** What its reader's own pane is called. */
+  title?: string
 }
 
-/** "В лавке", "а оплате остановиться": only in such places a name that is an ordinary word stands for the thing itself. */
-function namesKnown(text: string, { workspaces, workspace }: Known): boolean {
+/** Panes are called after their work: behind these the name stands for the thing itself. */
+const WORKED_ON = `${list(`проверь проверить почини починить исправь исправить поправь поправить объясни объяснить разбери
+  разобрать`)}\\s+`
+
+function namesOthers(text: string, { words, workspaces, workspace, title = '' }: Known): boolean {
   const forms = (names: string[]) => `(?:${names.map(nameOf).filter(Boolean).map(declined).join('|') || '(?!)'})${END}`
-  const projects = forms(workspaces.filter(({ id }) => id !== workspace.id).map(({ name }) => name))
-  const panes = forms(workspace.panes.map(({ title }) => title))
-  return holds(
-    text,
-    `${START}(?:в|во|из|на|для|к|с|со|от|по|у|${WORKSPACE})\\s+["«]?${projects}`,
-    `^${projects}`,
-    `${START}(?:у|после|вместо|вместе\\s+с|кроме|вслед\\s+за|если|когда|пока)\\s+${panes}`,
-    `(?:[,;.\\n]|\\s(?:и|а|но))\\s*(?:${panes}|${projects})\\s+(?:${INFINITIVE}|${ORDER_ENDING}|${ORDERS}|тоже|пусть)${END}`,
-  )
+  const projects = workspaces.filter(({ id }) => id !== workspace.id).map(({ name }) => name)
+  const panes = workspace.panes.map((pane) => pane.title).filter((name) => nameOf(name) !== nameOf(title))
+  const others = `${START}(?:${OTHERS}|${words.agentNamed}${END}|${forms(projects)}|(?<!${WORKED_ON})${forms(panes)})`
+  return holds(text, others, OTHERS_IN_ORDER)
 }
 
-const DAYTIME = '(?:утр|дн|вечер|ноч|обед|ужин|полноч|полуноч|выходн)[а-я]+'
-const WEEKDAY = '(?:понедельник|вторник|сред|четверг|пятниц|суббот|воскресень)[а-я]*'
-const SPAN = '(?:секунд|минут|час|полчаса|ден|дн|недел)'
-const CONDITIONS = [
-  `${START}через\\s+(?:\\S+\\s+){0,4}${SPAN}`,
-  `${START}${SPAN}[а-я]*\\s+через${END}`,
-  `${START}(?:завтра|послезавтра|утром|вечером|ночью|попозже|позже|потом(?=[\\s.!]*$))${END}`,
-  `${START}(?:в|во|к|ко|по|после|перед)\\s+(?:\\d{1,2}:\\d\\d|(?:\\S+\\s+)?(?:час(?:а|ов)?|${DAYTIME}|${WEEKDAY})${END}|\\d+[\\s.!]*$)`,
-  `${START}на\\s+(?:следующ[а-я]+|этой)\\s+недел`,
-  `${START}как\\s+(?:закончит|освободится|доделает)`,
-  // Of himself its reader knows when he is ready.
-  `${START}(?:когда|как\\s+только|после\\s+того\\s+как)\\s+(?!(?:ты\\s+)?(?:все\\s+)?${REST}(?:шь|ете|ите)(?:ся)?${END})`,
-  `${START}(?:если|пока)\\s+(?:он|она|они)${END}`,
-].join('|')
+const AND = 'и|а|но|потом|затем'
 
-/** "А" sets one against another: who is the other? */
-const CONTRAST = `\\sа\\s+(?!(?:не|только|потом|затем|также|лишь|именно|если)${END})`
+/** Orders with their objects: "сначала объясни план, потом исправь скидку". */
+function ordersOf({ taskVerb }: Words): string {
+  const unclear = [`${REPLY}${END}`, OTHERS, ORDINAL, OWN_ORDERS, OWN_THINGS, SAID_BEFORE, TERMS, TAKEN_BACK].join('|')
+  const another = `(?:${taskVerb}|[а-я]+(?:[ауюя]й|ть|(?<!ос)ти|ться|тись|сь)(?:те)?${END}|(?:что|чтобы|чтоб|пусть|котор[а-я]+|все)${END})`
+  const object = `(?:\\s+(?!${unclear}|${another})[a-zа-я"«./_][^\\s,;:!?()]*(?<!\\.))`
+  const first = '(?:(?:сначала|срочно|обязательно)\\s+)?'
+  const order = `${first}(?:(?!${DELETING})(?:${taskVerb}|${WORK}${END})${object}{1,5}|(?!не\\s+(?:отправ|наж))${FORBIDDEN}${END}${object}{0,5})`
+  const wish = `${first}(?:(?:ничего|никогда|больше)\\s+)?(?:не\\s+|(?!${OWN_ORDERS}|${DELETING}))[а-я]+(?:ла?|[еи]т)(?:с[яь])?${END}(?:(?!\\s+(?:${AND})\\s)${object}){0,5}`
+  const link = `(?:[,.;]\\s+|\\s+(?=(?:${AND})\\s))(?:(?:${AND})\\s+)*`
+  const rowOf = (one: string) => `${one}(?:${link}${one})*`
+  return `(?:${rowOf(order)}|(?:чтобы|чтоб|пусть)\\s+(?:(?:он|она)\\s+)?(?:без\\s+меня\\s+)?${rowOf(wish)})`
+}
+
+/** "Да, продолжай" */
+const AGREED = '(?:(?:да|ок|хорошо|ладно|отлично|спасибо),?\\s+)?'
+const POLITE_END = '(?:,?\\s+(?:пожалуйста|плиз|спасибо))?[\\s.!]*$'
+
+/** Nothing but orders to its reader, or a short reply. */
+export const isPlain = (text: string, known: Known): boolean =>
+  holds(unquoted(text), `^(?:/[a-z][a-z\\d:-]*|${AGREED}(?:${REPLY}|${ordersOf(known.words)}))${POLITE_END}`) &&
+  !namesOthers(unquoted(text), known)
+
+const KEYS =
+  '(?:enter|esc|escape|tab|space|энтер|эскейп|таб|пробел|(?:ctrl|control|alt|shift|контрол|контрл|альт|шифт)[\\s+-].*)'
+const NO_TEXT = `^(?:закройся|закрыться|(?:нажми\\s+|нажать\\s+)?${KEYS}|(?:все\\s+)?(?:это|то\\s+же|тоже|так\\s+же|его|ее|их)(?:\\s+сам[а-я]+)?)[\\s.!?]*$`
+const ENDS_TAKEN_BACK = `${START}(?:отмена|отбой|погоди|шучу|забудь|(?:ой|хотя|а)\\s+нет|не\\s+(?:надо|отправляй))[\\s.!]*$`
+
+/** Whether a text that is set apart goes to its reader as it is. It may still hold a second order, or none at all. */
+export const isForReader = (text: string, known: Known): boolean =>
+  isQuoted(text) ||
+  (!holds(unquoted(text), `\\s${OWN_ORDERS}`, NO_TEXT, ENDS_TAKEN_BACK) && !namesOthers(unquoted(text), known))
+
+/** Whether an agent who was only just started can know what is meant. */
+export const isForNewcomer = (text: string, known: Known): boolean =>
+  isForReader(text, known) && !holds(unquoted(text), `${START}(?:${OWN_THINGS}|${SAID_BEFORE})`)
+
+// Programs tell capital letters from small ones, so that these texts are as they were written.
+
+/** What only shows or builds something, with options, paths and numbers behind it. */
+const HARMLESS =
+  /^(?:(?:npm|pnpm|yarn|bun) (?:test|start|install|ci|run [a-z][\w:-]*)|git (?:status|log|diff|fetch|show)|docker ps|make|ls|pwd|pytest|cargo (?:test|build)|go test)(?: (?:-\S*(?: \d+)?|\S*[./]\S*))*$/
+/** What deletes, publishes or can't be taken back. */
+const RISKY =
+  /(?<![a-z])(?:rm|rmdir|rd|del|erase|unlink|shred|dd|mkfs|truncate|format|drop|delete|clean|reset|restore|checkout|switch|rebase|revert|stash|merge|push|publish|deploy|release|prune|p?kill|killall|shutdown|reboot|uninstall|remove|down|apply|destroy|mv|sudo)(?![a-z])|>/i
+const PROSE = /\s(?:the|but|not|and|then|please|when|if|only|except|unless|after|before|without|later)(?=\s|$)/
 
 /**
- * Whether a text plainly concerns the one to whom it goes, and now. It may name other panes and projects, hold an order for
- * the application, or say when it is to be sent. `isMarked`: behind a colon, times belong to the text.
- */
-export function isForReader(text: string, known: Known, isMarked = false): boolean {
-  if (isQuoted(text)) return true
-  const plain = unquoted(text)
-  if (holds(plain, OTHERS, `${START}${known.words.agentNamed}${END}`) || namesKnown(plain, known)) return false
-  return isMarked || !holds(plain, CONTRAST, ...(/^что\s/.test(text) ? [] : [CONDITIONS]))
-}
-
-/** Whether a text begins with what may still belong to the name: "клоду, который чинит корзину". */
-export const continuesName = (text: string): boolean => /^(?:\d|\(|котор)/.test(text)
-
-const KEY = '(?:enter|esc|escape|tab|space|энтер|эскейп|таб|пробел)'
-const MODIFIER = '(?:ctrl|control|alt|shift|контрол|контрл|альт|шифт)'
-const NO_TEXT = [
-  '(?:все\\s+)?(?:это|то\\s+же|тоже|так\\s+же|его|ее|их)(?:\\s+сам[а-я]+)?',
-  `(?:нажми\\s+|нажать\\s+)?(?:${KEY}|${MODIFIER}(?:[\\s+-]+\\S+){1,2})`,
-  'закройся|закрыться',
-]
-const IS_NO_TEXT = new RegExp(`^(?:${NO_TEXT.join('|')})[\\s.!?]*$`)
-const NOT_ENTERED = new RegExp(
-  `(?:${START}не\\s+(?:отправляй|нажимай)|без\\s+(?:отправки|энтера|enter))${REST}[\\s.!]*$`,
-)
-const SAID_BEFORE = new RegExp(`${START}(?:то\\s+же|тоже|так\\s+же)\\s+сам`)
-const TAKEN_BACK = /\s(?:отмена|отбой|погоди|шучу|не\s+надо)[\s.!]*$/
-
-/** Whether a text stands for something that was said before, for keys, or for nothing any more. */
-export const standsForMore = (text: string): boolean =>
-  IS_NO_TEXT.test(text) || TAKEN_BACK.test(text) || NOT_ENTERED.test(text) || SAID_BEFORE.test(text)
-
-const UNKNOWN = [
-  `^\\S+\\s+(?:\\S+\\s+ли\\s+)?(?:он|она|его|ее|их|ему|ей|им|ним|нему|ней|то\\s+(?:же|что)|так\\s+же|(?:вот\\s+)?эт[а-я]+|как\\s+(?:я|мы|раньше|обычно|всегда|в\\s+прошлый))${END}`,
-  `${START}(?:старый|старого)[\\s.!]*$`,
-  `${START}если${END}`,
-  '^не\\s+(?:надо|нужно)',
-  // What to say, rather than what to write: "запусти клода и напиши привет"
-  `^напиши\\s+(?:привет|спасибо|что|чтобы|чтоб|пусть)${END}`,
-  // Of the pane or the program, and not of the work.
-  `^\\S+\\s+(?:вправо|влево|вниз|вверх|наверх|название|модель)${END}`,
-  '\\s(?:справа|слева|рядом|в\\s+фоне|на\\s+весь\\s+экран|в\\s+режиме\\s+\\S+|без\\s+разрешений)[\\s.!]*$',
-  '\\s(?:на|с\\s+моделью)\\s+(?:опус|сонет|хайку|opus|sonnet|haiku)[а-я]*[\\s.!]*$',
-].join('|')
-
-/** Whether a task means something that an agent can't know who was only just started: "перенеси его вправо". */
-export function namesUnknown(task: string, { workspace }: Known): boolean {
-  const titles = workspace.panes.map(({ title }) => nameOf(title)).filter(Boolean)
-  const removed = titles.length > 0 ? [`^(?:удали|убери|замени)\\s+(?:${titles.map(declined).join('|')})[\\s.!]*$`] : []
-  return holds(task, UNKNOWN, ...removed)
-}
-
-const PROGRAMS =
-  `npm npx pnpm yarn bun deno node tsc vite git gh docker docker-compose podman kubectl helm terraform make
-  cmake cargo go python python3 pip pip3 pytest poetry uv ruby bundle rails php composer java mvn gradle dotnet ls cd cat
-  tail head less grep rg find echo printf curl wget ping ssh scp htop top rm mkdir rmdir cp mv touch chmod chown sudo
-  brew apt apt-get env export source which pwd ps kill killall df du tar zip unzip bash sh zsh clear history man code
-  dir type cls set psql mysql redis-cli sqlite3 systemctl journalctl tmux`.split(/\s+/)
-const COMMAND = new RegExp(`^(?:${anyOf(PROGRAMS)}(?=\\s|$)|(?:~|\\.{0,2})/|\\.\\s)`)
-const PROSE =
-  /(?:^|\s)(?:the|but|not|and|then|please|when|if|only|except|unless|after|before|it|them|this|that|all|everything)(?=\s|$)/
-
-/**
- * Whether a text is a command and nothing else. A shell takes every word for a part of it, so that "но не трогай src"
+ * Whether a text is a command that may run at once. A shell takes every word for a part of it, so that "но не трогай src"
  * would delete what was to be spared. `isMarked`: behind a colon any program may stand.
  */
 export function isForShell(text: string, isMarked: boolean): boolean {
+  if (RISKY.test(text) || holds(text, NO_TEXT)) return false
+  if (text.split(/\s*&&\s*/).every((part) => HARMLESS.test(part))) return true
   const plain = text.replace(/"[^"]*"|'[^']*'/g, '""')
-  const isSentence = /[а-я«»“”„]/.test(plain) || PROSE.test(plain) || /[^\s./*][.?!…]$/.test(plain)
-  return !isSentence && !standsForMore(text) && (COMMAND.test(text) || (isMarked && /^[a-z~./\\$&]/.test(text)))
+  return isMarked && /^[a-z~./\\$&]/.test(text) && !/[а-яё«»“”„]|[^\s./*][.?!…]$/i.test(plain) && !PROSE.test(plain)
 }

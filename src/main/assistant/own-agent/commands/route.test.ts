@@ -87,6 +87,8 @@ test('of two that may be meant none is taken', () => {
 test('a long row of commands is given up soon', () => {
   expect(route(`новый клод${' и запусти клод'.repeat(280)}`).actions).toEqual([])
   expect(route(`${'статус'.repeat(600)}, да`).actions).toEqual([])
+  expect(route(`скажи клоду чтобы ждал${' и ждал'.repeat(280)} 5`).actions).toEqual([])
+  expect(route(`скажи клоду почини вход${' и почини вход и выход'.repeat(180)} 5`).actions).toEqual([])
 })
 
 test('the place of the request counts before the workspace on the screen', () => {

@@ -5,7 +5,7 @@ import { isTerminalKind } from '#shared/window/state'
 import { closesPanes, newPlanId } from '../plans/coerce.ts'
 import { LAST_PANE } from '../plans/references.ts'
 import type { Grammar } from './grammar.ts'
-import { continuesName, isForReader, isForShell, isOrder, isSaying, namesUnknown, standsForMore } from './messages.ts'
+import { isForNewcomer, isForReader, isForShell, isPlain, isQuoted, type Known } from './messages.ts'
 import {
   isUnclear,
   nameOf,
@@ -98,20 +98,20 @@ function closeOne(command: Command) {
 }
 
 /** Ways to be called, and no names: "в прежнее", "обратно", "снова". */
-const NO_NAME = /(?:[оеую]|[ыио]й|ии|ого|то|нибудь)$|^(?:снова|опять|иначе|так|вслух|да|нет)$/
+const NO_NAME = /^по-|(?:[оеую]|[ыио]й|[ое]м|ии|ого|то|нибудь)$|^(?:снова|опять|иначе|так|вслух|да|нет)$/
 
 /** A name as it was said; nothing for what may be a description of one, or more than a name. */
 function givenTitle(said: string): string | undefined {
   const rest = said.replace(/(?:(?:^|[\s,]+)(?:пожалуйста|плиз|спасибо))?[\s.!]*$/i, '').trim()
   const [, quoted] = /^["'«“„]([^"'»”“]+)["'»”“]$/.exec(rest) ?? []
   if (quoted) return quoted.trim()
-  // "Сборка", "Сборка API 2", "Сборка и тесты", but not "Корзину и почини её".
-  const isName = /^[\p{L}\d_.-]+(?: [\p{Lu}\d][\p{L}\d_.-]*)*(?: и [\p{L}\d_-]+)?$/u.test(rest)
+  // "Сборка", "Сборка API 2", "Сборка и Тесты", but not "Корзину и почини".
+  const isName = /^[\p{L}\d_.-]+(?: [\p{Lu}\d][\p{L}\d_.-]*)*(?: и [\p{Lu}\d][\p{L}\d_-]*)?$/u.test(rest)
   return isName && !rest.split(' ').some((word) => NO_NAME.test(folded(word))) ? rest : undefined
 }
 
 function rename(command: Command) {
-  const { reader, said, place, words } = command
+  const { reader, said, place } = command
   const [verb] = reader.take(RENAME) ?? []
   if (!verb) return undefined
   const named = paneIn(command)
@@ -119,7 +119,7 @@ function rename(command: Command) {
   const pane = named && workspace && resolvePane(named, workspace)
   if (!pane || !(reader.take('в|во') || verb.includes('назови'))) return undefined
   const title = givenTitle(said.slice(reader.position()))
-  if (!title || title.length > LONGEST_TITLE || isOrder(folded(title.split(' ').at(-1) ?? ''), words)) return undefined
+  if (!title || title.length > LONGEST_TITLE) return undefined
   const renaming = { kind: 'renamePane', pane: pane.id, title } as const
   return understood(0.8, `Переименовать терминал в «${title.slice(0, 40)}»`, renaming)
 }
@@ -161,22 +161,26 @@ function showPane(command: Command) {
 }
 
 /** What a new agent shall do: all from the verb on, or behind a colon. */
-function taskAt({ reader, said, words }: Command): string | undefined {
-  const [colon] = reader.look('\\s*:\\s*') ?? []
-  if (colon) return said.slice(reader.position() + colon.length)
-  const [, link] = reader.look(`(${GAP}(?:[.;—–-]${GAP})?(?:(?:и|а|потом|затем)\\s${GAP})*)${words.taskVerb}`) ?? []
-  const task = link === undefined ? '' : said.slice(reader.position() + link.length)
+function taskAt({ reader, said, text, words }: Command, known: Known): string | undefined {
+  const isMarked = reader.look('\\s*:') !== undefined
+  const link = `(${GAP}(?:[.;—–-]${GAP})?(?:(?:и|а|потом|затем)\\s${GAP})*)${words.taskVerb}`
+  const [found, mark = found] = reader.look(isMarked ? '\\s*:\\s*' : link) ?? []
+  if (mark === undefined) return undefined
+  const start = reader.position() + mark.length
+  const task = text.slice(start).trim()
   // A verb alone asks for more than it says.
-  return /\S\s+\S/.test(task) ? task : undefined
+  const isTask = /\S\s+\S/.test(task) && isForNewcomer(task, known) && (isMarked || isPlain(task, known))
+  return isTask ? said.slice(start) : undefined
 }
 
 /** A command for a new shell: "и запусти npm test", ": npm test". */
-function shellCommandAt({ reader, said, text }: Command): string | undefined {
+function shellCommandAt({ reader, said }: Command): string | undefined {
   const [mark] =
     reader.look(`\\s*:\\s*|(?:${GAP}(?:и|а|потом|затем)\\s)?${GAP}(?:там\\s+)?${EXECUTE}${END}\\s*:?\\s*`) ?? []
   if (mark === undefined) return undefined
   const start = reader.position() + mark.length
-  return isForShell(text.slice(start).trim(), mark.includes(':')) ? said.slice(start).trim() : undefined
+  const line = said.slice(start).trim()
+  return isForShell(line, mark.includes(':')) ? line : undefined
 }
 
 function newPane(command: Command) {
@@ -201,18 +205,13 @@ function newPane(command: Command) {
   const summary = `Новый ${agent}-терминал в «${workspace.name}»`
   if (reader.isAtEnd()) return understood(0.78, summary, creating)
 
-  const task = agent === 'shell' ? shellCommandAt(command) : taskAt(command)
-  if (!task || (agent !== 'shell' && !isTask(folded(task).trim(), { ...command, workspace }))) return undefined
+  const known = { words, workspaces: place.snapshot.workspaces, workspace }
+  const task = agent === 'shell' ? shellCommandAt(command) : taskAt(command, known)
+  if (!task) return undefined
   const title = agent === 'shell' ? foldSpaces(task).slice(0, TITLE_LENGTH) : titleOf(task)
   const sending = { kind: 'sendPrompt', pane: LAST_PANE, text: task } as const
   const shown = foldSpaces(task).slice(0, TASK_SHOWN)
   return understood(0.92, `${summary}: ${shown}`, { ...creating, ...(title && { title }) }, sending)
-}
-
-/** Whether an agent who was only just started can do all that was said. */
-function isTask(task: string, { place, words, workspace }: Command & { workspace: ListedWorkspace }): boolean {
-  const known = { words, workspaces: place.snapshot.workspaces, workspace }
-  return !namesUnknown(task, known) && isForReader(task, known)
 }
 
 /** A text for somebody goes to him as it is, with every word behind his name. */
@@ -248,19 +247,17 @@ function send(command: Command) {
   const task = said.slice(start).trim()
   const summary = `В терминал «${pane.title}»: ${foldSpaces(task).slice(0, TASK_SHOWN)}`
   const sending = understood(0.85, summary, { kind: 'sendPrompt', pane: pane.id, text: task })
-  if (pane.agent === 'shell') return (isTold || isMarked) && isForShell(message, isMarked) ? sending : undefined
+  if (pane.agent === 'shell') return (isTold || isMarked) && isForShell(task, isMarked) ? sending : undefined
 
-  const isForeign = /^[a-z/]/.test(message) && (isInto || verb?.includes('скажи'))
-  const isMessage = isTold
-    ? isMarked || isForeign || isSaying(message, words)
-    : mark.trim() !== '' && (isOrder(message, words) || (isMarked && isSaying(message, words)))
-  const known = { words, workspaces: place.snapshot.workspaces, workspace }
-  const isWhole =
-    !standsForMore(message) &&
-    !continuesName(message) &&
-    // Without "скажи" an order that the application can carry out may be for itself.
-    isForReader(isTold ? message : ` ${message}`, known, isTold && isMarked)
-  return isMessage && isWhole ? sending : undefined
+  const known = { words, workspaces: place.snapshot.workspaces, workspace, title: pane.title }
+  // "Скажи claude code не менять", "скажи терминалу Оплата не проходит": the name may end before its last word.
+  const isNameOpen = named.title === undefined ? /\s(?:code|код|cli)$/i.test(spoken) : !/["'»”“]$/.test(spoken)
+  if (isNameOpen && !mark.trim() && !/^(?!не\s)\S+\s+\S/.test(message)) return undefined
+  // "Терминал 1 нет", "клод чинить тесты": is he spoken to, or of?
+  if (!isTold && !mark.trim()) return undefined
+  const isSetApart = isMarked || isQuoted(message)
+  // Without "скажи" a text behind a colon may also tell of him: "codex: command not found".
+  return isPlain(message, known) || (isTold && isSetApart && isForReader(message, known)) ? sending : undefined
 }
 
 type Form = (command: Command) => Understood | undefined
