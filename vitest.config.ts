@@ -2,7 +2,18 @@ import { defineConfig } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
 /** The order goes by size, and these journeys take long for theirs: the last of them would run on alone. */
-const LONG = ['claude', 'limits', 'agents', 'agents-queue', 'start-and-quit', 'terminals', 'iphone', 'limit-fallback']
+const LONG = [
+  'claude',
+  'early-input',
+  'choices',
+  'limits',
+  'agents',
+  'agents-queue',
+  'start-and-quit',
+  'terminals',
+  'iphone',
+  'limit-fallback',
+]
 
 class LongFirst extends BaseSequencer {
   async sort(files: TestSpecification[]) {
