@@ -6,7 +6,8 @@ import { availableParallelism } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll } from 'vitest'
 
-const TURNS = Math.min(8, Math.max(1, Math.floor(availableParallelism() / 2)))
+/** A journey also waits for timers and windows: five on eight cores leave hardly any idle. */
+const TURNS = Math.min(8, Math.max(1, Math.round(availableParallelism() * 0.6)))
 /** A turn is a port that is listened on, which the system frees however its holder ends. Below those of `freePort`. */
 const FIRST_PORT = 11_990
 const POLL_MS = 100
