@@ -31,7 +31,7 @@ export default defineConfig({
       {
         test: {
           name: 'unit',
-          include: ['src/**/*.test.{ts,tsx}', 'scripts/*.test.mjs'],
+          include: ['src/**/*.test.{ts,tsx}', 'tests/windows/*.test.ts', 'scripts/*.test.mjs'],
           expect: { poll: { timeout: 30_000 } },
           setupFiles: ['tests/unit-setup.ts'],
           testTimeout: 90_000,

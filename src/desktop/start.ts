@@ -3,7 +3,6 @@ import { release } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { createEvents } from '#shared/base'
 import { type Engine, type FirstLook, startEngine } from './browser/engine.ts'
-import { readRenderer } from './browser/graphics.in-page.ts'
 import { type Helper, openHelper } from './browser/helper.ts'
 import { holdInThread } from './browser/hold-thread.ts'
 import { browserFolder } from './browser/profile.ts'
@@ -114,7 +113,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const forgetHelper = () => {
     opened = undefined
   }
-  /** Works once the first window has opened. */
+  /** Works once the first window has opened. Only the clipboard needs it: most starts go without. */
   const helper = () => {
     opened ??= currentEngine()
       .then((engine) => openHelper(engine, forgetHelper))
@@ -191,9 +190,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const lookAtScreens = async () => {
     if (closing || windows.length === 0) return
     try {
-      const { session } = await helper()
-      const { screenInfos } = await session.send('Emulation.getScreenInfos')
-      displays.set(screenInfos.map(displayOf))
+      // The browser answers for its page, which notices nothing. The helper would cost each start two processes.
+      const page = windows.map((window) => window.page.connection()).find(Boolean)
+      const answer = await page?.session.send('Emulation.getScreenInfos')
+      if (answer) displays.set(answer.screenInfos.map(displayOf))
     } catch {
       // No window stands yet, or the browser is on its way back.
     }
@@ -302,7 +302,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       pointer: () => pointerOf(wholeScreen, displays.primary().scaleFactor),
     },
     globalKeys,
-    graphicsRenderer: async () => (await helper()).run(readRenderer),
+    async graphicsRenderer() {
+      const { gpu } = await (await currentEngine()).devtools.send('SystemInfo.getInfo')
+      return gpu.auxAttributes?.glRenderer
+    },
     async close() {
       closing = true
       looking.stop()

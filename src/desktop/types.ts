@@ -63,8 +63,8 @@ export interface DesktopWindow {
   maximize(): void
   unmaximize(): void
   setFullScreen(on: boolean): void
-  /** Asks the window to close. With `asks` the page may object, as it may to the window's own button. */
-  close(asks?: boolean): void
+  /** Closes the window. Unlike the window's own button, it leaves the page no objection. */
+  close(): void
   /** Ends it without asking. */
   destroy(): void
 

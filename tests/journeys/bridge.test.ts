@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { setPriority, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
@@ -17,7 +17,7 @@ const around = mkdtempSync(join(tmpdir(), 'yb-'))
 const [inside, here] = [join(around, 'a/b/in'), join(around, 'a/b/c/d')]
 mkdirSync(inside, { recursive: true })
 mkdirSync(here, { recursive: true })
-// Hundreds of calls open something, and the real one asks the whole desktop each time.
+// Hundreds of calls open something, and the real one starts a browser each time.
 writeFileSync(join(inside, 'xdg-open'), '#!/bin/sh\n', { mode: 0o755 })
 for (const folder of ['', 'a', 'a/b', 'a/b/c']) writeFileSync(join(around, folder, 'kept'), 'kept')
 vi.stubEnv('TMPDIR', inside)
@@ -74,6 +74,8 @@ const foreign = () =>
 
 test('every member is there, and bears whatever it is given', { timeout: 600_000 }, async () => {
   const { agents, place } = journey
+  // The search path of the login shell goes before that of the application.
+  appendFileSync(join(agents.home, '.bash_profile'), `export PATH='${inside}':"$PATH"\n`)
   place.write('app/settings.json', SETTLED)
   place.write('app/state.json', savedState(workspace('w1', agents.project, [shellPane('p1')])))
   // No request leaves this computer.
@@ -84,7 +86,7 @@ test('every member is there, and bears whatever it is given', { timeout: 600_000
   ])
   process.chdir(here)
   const { page, log, quit } = await journey.start({
-    env: { ...agents.env, PATH: `${inside}:${agents.env.PATH}`, TMPDIR: inside, ...Object.fromEntries(nowhere) },
+    env: { ...agents.env, TMPDIR: inside, ...Object.fromEntries(nowhere) },
   })
   const before = foreign()
   expect(await page.evaluate(() => Object.keys(yelto))).toEqual(Object.keys(bridgeTable))

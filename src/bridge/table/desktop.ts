@@ -28,7 +28,7 @@ const notice = fields<FinishNotice>({
 
 export const desktop = {
   popoutWorkspace: request('window:popout', list({ workspaceId: text })).answers<true>(),
-  dockWorkspace: request('window:dock', list({ workspaceId: text })).answers<true>(),
+  dockWorkspace: request('window:dock', list({ workspaceId: text })).answers<boolean>(),
   listPopouts: request('window:popouts').answers<string[]>(),
   toggleFullscreen: request('window:toggleFullscreen').answers<boolean>(),
   setFullscreen: request('window:setFullscreen', list({ on: flag })).answers<boolean>(),

@@ -1,5 +1,7 @@
 import type {
   AgentAnswer,
+  AgentCommand,
+  AgentCommandUnderWay,
   AgentRunEvent,
   GlobalAgentState,
   GlobalChat,
@@ -10,7 +12,7 @@ import type {
   WorkspaceAgentStatus,
   WorkspaceAgentView,
 } from '#shared/assistant'
-import { fields, idOrNothing, oneOf, path, text } from '#shared/base'
+import { fields, flag, idOrNothing, oneOf, path, text } from '#shared/base'
 import type { MemoryList } from '#shared/project/notes'
 import type { TtsAudio } from '#shared/voice'
 import { list, objectOf, optional } from '../arguments.ts'
@@ -38,13 +40,12 @@ export const ownAgent = {
     list({ root }, { name: text }, { content: text }, { base: text }),
   ).answers<void>(),
 
-  yeltSubmit: request(
-    'yelt:submit',
-    list({ input: objectOf<{ text: string; source?: 'text' | 'voice'; contextWorkspaceId?: string }>() }),
-  ).answers<AgentAnswer>(),
+  yeltSubmit: request('yelt:submit', list({ input: objectOf<AgentCommand>() })).answers<AgentAnswer>(),
   /** Runs a plan that waits for the user. */
   yeltConfirm: request('yelt:confirm', list({ planId: text })).answers<AgentAnswer>(),
-  /** Drops that plan, or all that wait, and stops whatever is under way. */
+  /** A new page of the window asks what became of the last command; with `wait`, once that is answered. */
+  yeltUnderWay: request('yelt:underWay', list({ wait: flag })).answers<AgentCommandUnderWay | null>(),
+  /** Stops that plan or task alone, or else all that the window has given. */
   yeltCancel: request('yelt:cancel', list({ planId: optional(idOrNothing) })).answers<{ ok: boolean }>(),
   yeltStatus: request('yelt:status').answers<OwnAgentStatus>(),
   /** Brings the main window forward, which then opens the agent. */

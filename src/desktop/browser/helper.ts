@@ -2,7 +2,7 @@ import type { Session } from '../protocol/devtools.ts'
 import type { Engine } from './engine.ts'
 import { answerRequests, ORIGIN } from './origin.ts'
 
-/** A hidden page through which the main process uses web APIs: the clipboard, WebGL, the list of screens. */
+/** A hidden page through which the main process uses the clipboard. */
 export interface Helper {
   /** Runs the function in the page; it must not refer to anything outside itself. */
   run<Args extends unknown[], Result>(

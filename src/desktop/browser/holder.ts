@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
+import { readStat } from '#shared/platform'
 
 /** The process that a lock file or pid file names. */
 export interface Holder {
@@ -11,11 +12,8 @@ export interface Holder {
 function startOf(pid: number): string {
   try {
     if (process.platform === 'linux') {
-      const stat = readFileSync(`/proc/${pid}/stat`, 'latin1')
-      // The program's name stands in brackets and may itself hold spaces and brackets.
-      const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
-      // A zombie is still listed, but has ended.
-      return fields[0] === 'Z' ? '' : (fields[19] ?? '')
+      const stat = readStat(readFileSync(`/proc/${pid}/stat`, 'utf8'))
+      return stat && !stat.ended ? stat.startedAt : ''
     }
     if (process.platform === 'darwin')
       return execFileSync('ps', ['-o', 'lstart=', '-p', String(pid)])

@@ -138,12 +138,11 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
       if (!wantsFocus) tellPage('Page.bringToFront')
     },
     blur() {},
-    close(asks = false) {
+    close() {
       if (!target) {
         window.gone()
         return
       }
-      if (asks) return tellPage('Page.close')
       closeAsked = true
       // What the page is told last may be what it has to save.
       void window.page.handedOver().then(() => {

@@ -1,5 +1,6 @@
 import { isPopoutWindow } from '#pages/kit/system'
 import { lazyView } from '#pages/kit/ui'
+import { shareTyped } from '#pages/model/chats'
 import type { PagePart } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
 import { useYeltBar } from './dock/bar.ts'
@@ -46,5 +47,5 @@ export const ownAgentPart: PagePart = {
     // Only the main window has the screen of the agent above all workspaces.
     'command-bar': () => (isPopoutWindow() ? openYeltChat() : useStore.getState().openGlobalAgent()),
   },
-  watchers: { globalAgent: connectGlobalAgent },
+  watchers: { globalAgent: connectGlobalAgent, typed: shareTyped },
 }

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { ofApplication } from '#pages/kit/system'
 import { type MenuItem, useMoment } from '#pages/kit/ui'
-import { readKept, writeKept } from '#pages/model/modes'
 import { useWorkspaceVisible } from '#pages/model/panes'
 import type { PaneBodyProps } from '#pages/model/parts'
 import type { PhoneDevice, PhoneInputEvent, PhoneOs } from '#shared/phone'
@@ -88,7 +88,7 @@ function usePhoneActions(phone: PhoneDevice | undefined, toast: (text: string | 
 
 export function PhonePane({ pane, active, onFocus, mirror }: PaneBodyProps) {
   const { devices, notes, lost, download, humans } = usePhoneList()
-  const [saved, setSaved] = useState(() => readKept(`phone.pane.${pane.id}`))
+  const [saved, setSaved] = useState(() => ofApplication.read(`yelto.phone.pane.${pane.id}`))
   const phone = pickDevice(devices, saved)
   const visible = useWorkspaceVisible()
   const [toast, showToast] = useMoment<string>(TOAST_MS)
@@ -151,7 +151,7 @@ export function PhonePane({ pane, active, onFocus, mirror }: PaneBodyProps) {
         phones={devices}
         onChoose={(chosen) => {
           setSaved(chosen)
-          writeKept(`phone.pane.${pane.id}`, chosen)
+          ofApplication.write(`yelto.phone.pane.${pane.id}`, chosen)
         }}
         onKey={typing.press}
         onScreenshot={() => void actions.screenshot()}

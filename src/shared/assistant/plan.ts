@@ -72,6 +72,17 @@ export interface AgentCommand {
   text: string
   source?: 'text' | 'voice' | 'control'
   contextWorkspaceId?: string
+  /** The dock's chat in which it was given. */
+  chatId?: string
+}
+
+/** The last command of a window, for a page that has not heard what became of it. */
+export interface AgentCommandUnderWay extends Pick<AgentCommand, 'source' | 'chatId'> {
+  givenAt: number
+  /** Missing while it is still thought about. */
+  answer?: AgentAnswer
+  /** Whether its plan waits for the user, is being carried out, or how that ended. */
+  state?: 'waits' | 'works' | AgentOutcome
 }
 
 /** A plan or an agent run that has ended. */

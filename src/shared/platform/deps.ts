@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { constants, existsSync, readdirSync, readFileSync } from 'node:fs'
+import { access, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import type { PlatformDeps, RunOptions } from './types.ts'
 
@@ -73,6 +74,21 @@ export const defaultDeps: PlatformDeps = {
   homedir,
   run: (file, args, options) => run(file, args, options).catch(() => ''),
   existsSync,
+  async isProgram(path) {
+    try {
+      await access(path, constants.X_OK)
+      return (await stat(path)).isFile()
+    } catch {
+      return false
+    }
+  },
+  listSync(path) {
+    try {
+      return readdirSync(path)
+    } catch {
+      return []
+    }
+  },
   readTextSync(path) {
     try {
       return readFileSync(path, 'utf8')

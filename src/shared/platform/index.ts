@@ -32,11 +32,13 @@ export { platform } from './platform.ts'
 export { shellWord } from './posix.ts'
 export { closeToOthers, PRIVATE_FILE, PRIVATE_FOLDER } from './private-folders.ts'
 export { SPAWN_MARK } from './process-marks.ts'
+export { readStat } from './processes.ts'
 export { socketTmpdir } from './socket-tmpdir.ts'
 export { isThisMachine } from './this-machine.ts'
 export type {
   Platform,
   ProcessRow,
+  RunningProcess,
   ShellLaunch,
   ShimTarget,
   UsbmuxEndpoint,

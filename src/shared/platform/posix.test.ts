@@ -3,13 +3,14 @@ import { randomUUID } from 'node:crypto'
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { defaultDeps } from './deps.ts'
 import { mergeLoginPath, searchesWorkingFolder } from './login-path.ts'
 import { createMacPlatform } from './posix.ts'
 import { markedRows } from './process-marks.ts'
-import { descendants, parseColumns, parseProcessRows, terminalMates } from './process-tree.ts'
+import { descendants, terminalMates } from './process-tree.ts'
+import { parseProcesses, parseProcessRows, readStat } from './processes.ts'
 
 const PATIENCE_MS = 60_000
 
@@ -132,8 +133,10 @@ test.each([
 })
 
 test('process tables: cycles end, terminals without a name or shared with us join nobody', () => {
-  expect(descendants(1, parseColumns(' 2 1\n3 2\n 1 3\n4 4\n5 9\n')).sort()).toEqual([2, 3])
-  const terminals = parseColumns('10 ??\n11 ??\n20 pts/1\n21 pts/1\n30 pts/2\n31 pts/2\n')
+  const parents = parseProcesses([' 2 1', '3 2', ' 1 3', '4 4', '5 9'].map((row) => `${row} 0 -1 ?? sh`).join('\n'))
+  expect(descendants(1, parents).sort()).toEqual([2, 3])
+  const columns = ['10 ??', '11 ??', '20 pts/1', '21 pts/1', '30 pts/2', '31 pts/2'].map((row) => row.split(' '))
+  const terminals = parseProcesses(columns.map(([pid, tty]) => `${pid} 1 7 7 ${tty} /bin/my sh`).join('\n'))
   expect(terminalMates(10, 30, terminals)).toEqual([])
   expect(terminalMates(20, 30, terminals)).toEqual([20, 21])
   expect(terminalMates(31, 30, terminals)).toEqual([])
@@ -142,6 +145,16 @@ test('process tables: cycles end, terminals without a name or shared with us joi
     { pid: 8, ppid: 1, cmd: '' },
   ])
   expect(markedRows('5 node A=1 M=x B=2\n6 node M=xy\n7 M=x\n8 node AM=x', 'M=x')).toEqual([5, 7])
+})
+
+test.each([
+  [
+    '812 (bash) S 700 812 812 34817 900 4194304 1 2 3 4 5 6 7 8 20 0 1 0 4242 9 9',
+    { pid: 812, ppid: 700, group: 812, terminal: '34817', foreground: 900, name: 'bash', startedAt: '4242' },
+  ],
+  ['813 (a ) Z (b) Z 812 813 813 0 -1 0 1 2 3', { ppid: 812, terminal: '', name: 'a ) Z (b', ended: true }],
+])('the system’s record of a process: %s', (stat, expected) => {
+  expect(readStat(stat)).toMatchObject(expected)
 })
 
 test('no tree kill reaches beyond a real process', async () => {
@@ -180,12 +193,32 @@ test('the macOS keychain is asked for the folder as given, then for the default 
   expect(asked).toHaveLength(3)
 })
 
-test('a system without `which` still has its programs', async () => {
-  const exists = (path: string) => ['/opt/x/git', '/home/me/.local/bin/claude'].includes(path)
-  const env = { PATH: '/usr/bin:/opt/x' }
-  const layer = createMacPlatform({ env, homedir: () => '/home/me', run: async () => '', existsSync: exists }, 'linux')
-  const found = await Promise.all(['git', 'claude', 'codex'].map((name) => layer.locate(name)))
-  expect(found).toEqual(['/opt/x/git', '/home/me/.local/bin/claude', null])
+test('programs are found by the search path, then where agents get installed; what can’t be run is none', async () => {
+  const home = await mkdtemp(join(tmpdir(), 'locate-'))
+  try {
+    const place = (path: string, mode: number) => {
+      mkdirSync(dirname(join(home, path)), { recursive: true })
+      writeFileSync(join(home, path), '#!/bin/sh\n', { mode })
+    }
+    mkdirSync(join(home, 'a/git'), { recursive: true })
+    place('a/codex', 0o644)
+    for (const path of ['b/git', 'b/codex', '.local/bin/git', '.local/bin/claude']) place(path, 0o755)
+    const { locate } = createMacPlatform({ env: { PATH: `:${home}/a:${home}/b` }, homedir: () => home }, 'linux')
+    const found = await Promise.all(
+      ['git', 'codex', 'claude', 'none', `${home}/b/git`, `${home}/a/codex`].map((name) => locate(name)),
+    )
+    expect(found).toEqual([
+      `${home}/b/git`,
+      `${home}/b/codex`,
+      `${home}/.local/bin/claude`,
+      null,
+      `${home}/b/git`,
+      null,
+    ])
+    expect(await locate('git', { env: { PATH: '/none' } })).toBe(`${home}/.local/bin/git`)
+  } finally {
+    await rm(home, { recursive: true, force: true })
+  }
 })
 
 test('the shell of a pane', () => {

@@ -1,4 +1,4 @@
-import type { PlatformDeps } from './types.ts'
+import type { PlatformDeps, RunningProcess } from './types.ts'
 
 /**
  * Each start of a pane's program has a value of its own in this variable. The pane's id would not do: a late daemon and
@@ -15,7 +15,7 @@ export const environmentOf = (deps: PlatformDeps, pid: number): string[] =>
  * and only the spawn mark in their environment still tells where they came from. Counts only where `root` is the pane's
  * first process; anything deeper, this process included, merely inherited the mark.
  */
-export function createStraysLookup(deps: PlatformDeps, parents: ReadonlyMap<number, string>) {
+export function createStraysLookup(deps: PlatformDeps, processes: readonly RunningProcess[]) {
   const marks = new Map<number, string | undefined>()
   const readMark = (pid: number) => environmentOf(deps, pid).find((entry) => entry.startsWith(`${SPAWN_MARK}=`))
   const markOf = (pid: number) => {
@@ -25,8 +25,9 @@ export function createStraysLookup(deps: PlatformDeps, parents: ReadonlyMap<numb
   return (root: number): number[] => {
     const mark = markOf(root)
     if (!mark) return []
-    if ([process.pid, Number(parents.get(root))].some((pid) => markOf(pid) === mark)) return []
-    return [...parents.keys()].filter((pid) => markOf(pid) === mark)
+    const parent = processes.find(({ pid }) => pid === root)?.ppid ?? 0
+    if ([process.pid, parent].some((pid) => markOf(pid) === mark)) return []
+    return processes.filter(({ pid }) => markOf(pid) === mark).map(({ pid }) => pid)
   }
 }
 

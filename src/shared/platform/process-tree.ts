@@ -1,21 +1,12 @@
-import type { ProcessRow } from './types.ts'
+import type { RunningProcess } from './types.ts'
 
-/** Lines of a process id and one more column. */
-export function parseColumns(output: string): Map<number, string> {
-  const rows = output.matchAll(/^\s*(\d+)\s+(\S+)\s*$/gm)
-  return new Map([...rows].map(([, pid, value]) => [Number(pid), value ?? '']))
-}
-
-export function parseProcessRows(output: string): ProcessRow[] {
-  const rows = output.matchAll(/^[ \t]*(\d+)[ \t]+(\d+)(?:[ \t]+(.*))?$/gm)
-  return [...rows].map(([, pid, ppid, cmd = '']) => ({ pid: Number(pid), ppid: Number(ppid), cmd: cmd.trim() }))
-}
+type Parent = Pick<RunningProcess, 'pid' | 'ppid'>
+type InTerminal = Pick<RunningProcess, 'pid' | 'terminal'>
 
 /** Everything below the root, each once; a table read while processes come and go may hold a cycle. */
-export function descendants(root: number, parents: ReadonlyMap<number, string>): number[] {
+export function descendants(root: number, processes: readonly Parent[]): number[] {
   const children = new Map<number, number[]>()
-  for (const [pid, parent] of parents) {
-    const ppid = Number(parent)
+  for (const { pid, ppid } of processes) {
     if (pid !== ppid) children.set(ppid, [...(children.get(ppid) ?? []), pid])
   }
   const found = new Set([root])
@@ -25,8 +16,9 @@ export function descendants(root: number, parents: ReadonlyMap<number, string>):
 }
 
 /** Processes on the root's terminal, unless it has none or shares ours. */
-export function terminalMates(root: number, self: number, terminals: ReadonlyMap<number, string>): number[] {
-  const terminal = terminals.get(root)
-  if (!terminal || /^(?:\?+|-)$/.test(terminal) || terminal === terminals.get(self)) return []
-  return [...terminals.keys()].filter((pid) => terminals.get(pid) === terminal)
+export function terminalMates(root: number, self: number, processes: readonly InTerminal[]): number[] {
+  const terminalOf = (wanted: number) => processes.find(({ pid }) => pid === wanted)?.terminal
+  const shared = terminalOf(root)
+  if (!shared || shared === terminalOf(self)) return []
+  return processes.filter(({ terminal }) => terminal === shared).map(({ pid }) => pid)
 }

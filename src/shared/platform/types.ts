@@ -16,6 +16,10 @@ export interface PlatformDeps {
   /** The standard output of a program that ended with code 0; '' after anything else. Never rejects. */
   run(file: string, args: readonly string[], options?: RunOptions): Promise<string>
   existsSync(path: string): boolean
+  /** whether a file is there that this user may run */
+  isProgram(path: string): Promise<boolean>
+  /** the names in a folder; none when it can't be read */
+  listSync(path: string): string[]
   readTextSync(path: string): string | null
   kill(pid: number, signal: NodeJS.Signals): void
 }
@@ -41,6 +45,18 @@ export interface ProcessRow {
   pid: number
   ppid: number
   cmd: string
+}
+
+export interface RunningProcess {
+  pid: number
+  ppid: number
+  group: number
+  /** the same for all that run in one terminal; '' without one */
+  terminal: string
+  /** the process group that has the terminal's keyboard */
+  foreground: number
+  /** the program's file name; Linux cuts it after 15 letters */
+  name: string
 }
 
 export type UsbmuxEndpoint = { path: string } | { host: string; port: number }
@@ -83,6 +99,10 @@ export interface Platform {
   killProcessTrees(pids: readonly number[]): Promise<void>
   /** Kills every process whose environment carries `NAME=value`; answers how many. Absent on Windows. */
   killMarked?(marker: string): Promise<number>
+  /** Absent on Windows. */
+  runningProcesses?(): Promise<RunningProcess[]>
+  /** Whether the process was started with all of these `NAME=value`. Absent on Windows. */
+  hasEnvironment?(pid: number, entries: readonly string[]): Promise<boolean>
   processCommandLine(pid: number): Promise<string>
   processTable(): Promise<ProcessRow[] | null>
   /** Patterns that are tested against one line of screen text each. */

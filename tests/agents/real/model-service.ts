@@ -5,6 +5,8 @@ import { answerVendor } from './subscriptions.ts'
 
 /** One request of a program to its model. */
 export interface ModelRequest {
+  /** when the model had it */
+  at: number
   model: string
   effort?: string
   /** what the user wrote in the conversation so far */
@@ -35,7 +37,7 @@ function serverOf({ server, tool }: AppCall): string {
 
 /** How a program speaks to its model. */
 interface Dialect<Body> {
-  read(body: Body): ModelRequest
+  read(body: Body): Omit<ModelRequest, 'at'>
   /** the request only wants a name for the conversation */
   namesConversation(body: Body): boolean
   /** how many tools were run or refused since the last prompt */
@@ -80,7 +82,7 @@ const sent = (response: ServerResponse, data: object, event = '') =>
 let replies = 0
 
 /** "потрать 100 20 300" makes an answer cost so many tokens of input, of output and from the cache. */
-function tokensFor({ prompts }: ModelRequest) {
+function tokensFor({ prompts }: Pick<ModelRequest, 'prompts'>) {
   const [input = 1, output = 1, cached = 0] =
     asked(prompts.at(-1) ?? '', 'потрать')
       ?.split(' ')
@@ -415,7 +417,7 @@ export async function startModelService() {
     const stream = () => response.writeHead(200, { 'content-type': 'text/event-stream' })
     await sleep(delays.answer)
     if (dialect.namesConversation(body)) return dialect.write(stream(), { say: dialect.title }, request.model, body)
-    requests.push(request)
+    requests.push({ ...request, at: Date.now() })
     bodies.push(JSON.stringify(body))
     if (asked(prompt, 'лимит')) return dialect.refuse(response, Math.floor(Date.now() / 1000) + LIMIT_S)
     if (asked(prompt, 'откажи')) {
@@ -428,6 +430,10 @@ export async function startModelService() {
     if (begun) return dialect.begin(response, begun, begun === 'thought' ? THOUGHT : WORDS)
     await sleep(Number(asked(prompt, 'думай') ?? 0) * 1000)
     if (asked(prompt, 'упади')) return response.destroy()
+    const sameSoFar = requests.filter(
+      ({ prompts }) => prompts.length === request.prompts.length && prompts.at(-1) === prompt,
+    )
+    if (sameSoFar.length <= Number(asked(prompt, 'споткнись') ?? 0)) return response.destroy()
     const run = asked(prompt, 'спроси')
     const open = asked(prompt, 'открой')
     const say = asked(prompt, 'ответь') ?? 'Готово'

@@ -9,6 +9,8 @@ import type { BrainSettings } from './brain.ts'
 
 const SUMMARY_LENGTH = 120
 
+const REPLACED = 'Задача остановлена: агент получил новую.'
+
 export const CODEX_BLOCKED = 'Claude недоступен, а подключение Codex заблокировано сетевой защитой'
 
 type Env = Record<string, string>
@@ -33,18 +35,28 @@ export interface AgentTask {
   brain: BrainSettings
   env: Env
   session: AgentSession
+  /** Who has given it. */
+  by: unknown
 }
 
-/** Tasks on which an agent program works with the application's tools. The newest one silences the one before. */
+interface TaskEnd {
+  ok: boolean
+  text: string
+  step: number
+  report: string[]
+}
+
+/** Tasks on which an agent program works with the application's tools. The newest one ends the one before. */
 export class AgentTasks {
-  private current?: { plan: AgentPlan; session: AgentSession }
+  private current?: { plan: AgentPlan; session: AgentSession; by: unknown }
 
   constructor(private readonly deps: AgentTasksDeps) {}
 
-  currentPlanId(): string | undefined {
-    return this.current?.plan.planId
+  underWay(): { planId: string; by: unknown } | undefined {
+    return this.current && { planId: this.current.plan.planId, by: this.current.by }
   }
 
+  /** Without a word: the one who stops it knows. */
   stop(): void {
     // The program may live a moment longer, and must not use the tools any more.
     this.current?.session.release()
@@ -64,10 +76,22 @@ export class AgentTasks {
       needsConfirm: false,
       mode: 'agent',
     }
-    this.stop()
-    this.current = { plan, session: task.session }
+    this.replace()
+    this.current = { plan, session: task.session, by: task.by }
     void this.work(plan, task)
     return plan
+  }
+
+  /** Whoever gave the task that is under way waits for its end. */
+  private replace(): void {
+    const { current } = this
+    this.stop()
+    if (current) this.end(current.plan, { ok: false, text: REPLACED, step: 0, report: [] })
+  }
+
+  private end({ planId }: AgentPlan, { ok, text, step, report }: TaskEnd): void {
+    this.deps.emit({ planId, phase: ok ? 'done' : 'error', step, total: 0, text })
+    this.deps.ended({ planId, ok, panes: [], report, ...(!ok && { error: text }), finishedAt: this.deps.clock.now() })
   }
 
   private async work(plan: AgentPlan, task: AgentTask): Promise<void> {
@@ -83,9 +107,7 @@ export class AgentTasks {
       this.deps.emit({ ...event, planId, phase, step, total: 0 })
     }
     const end = (ok: boolean, text: string, report: string[]) => {
-      if (!isWanted()) return
-      tell(ok ? 'done' : 'error', { text })
-      this.deps.ended({ planId, ok, panes: [], report, ...(!ok && { error: text }), finishedAt: clock.now() })
+      if (isWanted()) this.end(plan, { ok, text, step, report })
     }
 
     tell('start', { text: 'Взялся за задачу…' })

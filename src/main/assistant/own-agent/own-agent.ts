@@ -3,6 +3,7 @@ import { askOrCodex, type EngineOutcome, type EngineQuestion } from '#main/progr
 import type {
   AgentAnswer,
   AgentCommand,
+  AgentCommandUnderWay,
   AgentOutcome,
   AgentPlan,
   AgentRefusal,
@@ -51,25 +52,42 @@ const refuse = (error: string, code: AgentRefusal['code']): never => {
   throw new Refused({ error, code })
 }
 
-/** Ends the command when the user has stopped the agent since it was given; frees what was just got for it. */
-type GoOn = (free?: () => void) => void
+const STOPPED: AgentRefusal = { error: 'остановлено', code: 'internal' }
+
+/** A command while its plan is made or checked. */
+class Thought {
+  isStopped = false
+
+  constructor(
+    readonly by: unknown,
+    readonly planId?: string,
+  ) {}
+
+  /** Ends the command when the user has stopped it meanwhile; frees what was just got for it. */
+  goOn(free?: () => void): void {
+    if (!this.isStopped) return
+    free?.()
+    throw new Refused(STOPPED)
+  }
+}
 
 interface Command {
   phrase: string
   snapshot: Snapshot
   contextWorkspaceId: string | undefined
-  goOn: GoOn
+  thought: Thought
 }
 
 /** Turns the user's commands into work on the application. */
 export class OwnAgent {
   private stamps: number[] = []
   private outcomes: AgentOutcome[] = []
-  private readonly pending = new Map<string, { plan: AgentPlan; expiresAt: number }>()
-  private readonly running = new Map<string, AbortController>()
+  private readonly thoughts = new Set<Thought>()
+  private readonly pending = new Map<string, { plan: AgentPlan; expiresAt: number; by: unknown }>()
+  private readonly running = new Map<string, { stop: AbortController; by: unknown }>()
   private readonly tasks: AgentTasks
-  /** How often the user has stopped the agent. */
-  private stops = 0
+  /** For whom the planner was asked last. */
+  private asker?: Thought
 
   constructor(private readonly deps: OwnAgentDeps) {
     this.tasks = new AgentTasks({
@@ -79,54 +97,67 @@ export class OwnAgent {
     })
   }
 
-  submit({ text, contextWorkspaceId }: AgentCommand): Promise<AgentAnswer> {
-    return this.answer(async (goOn) => {
+  /** `by` is the window that gives the command, or something else of its own for each. */
+  submit({ text, contextWorkspaceId }: AgentCommand, by: unknown = {}): Promise<AgentAnswer> {
+    return this.answer(new Thought(by), async (thought) => {
       const phrase = text.trim() || refuse('пустая команда', 'invalid')
       this.countCommand()
       const snapshot = await this.snapshot()
-      goOn()
+      thought.goOn()
       const { yeltEnabled, yeltMode, yeltWorkspacesRoot } = this.deps.settings()
       const routed = routeCommand(phrase, { snapshot, contextWorkspaceId }, this.deps.grammar())
       // Who wants the agent alone gets no plans, unless no model may be asked.
       const mayPlan = yeltMode !== 'agent' || !yeltEnabled
       const isClear = mayPlan && routed.confidence >= SURE && routed.actions.length > 0
-      const plan = isClear ? routed : await this.think({ phrase, snapshot, contextWorkspaceId, goOn })
+      const plan = isClear ? routed : await this.think({ phrase, snapshot, contextWorkspaceId, thought })
       if (plan.mode === 'agent') return plan
       const checked = withFolderNamed(await this.check(plan, snapshot), {
         phrase,
         known: [...snapshot.workspaces.map(({ root }) => root), workspacesRoot(yeltWorkspacesRoot)],
       })
-      goOn()
+      thought.goOn()
       if (checked.needsConfirm) {
         this.dropExpired()
-        this.pending.set(checked.planId, { plan: checked, expiresAt: this.deps.clock.now() + CONFIRM_TTL_MS })
-      } else void this.run(checked)
+        this.pending.set(checked.planId, { plan: checked, expiresAt: this.deps.clock.now() + CONFIRM_TTL_MS, by })
+      } else void this.run(checked, by)
       return checked
     })
   }
 
   confirm(planId: string): Promise<AgentAnswer> {
-    return this.answer(async (goOn) => {
-      this.dropExpired()
-      const { plan } = this.pending.get(planId) ?? refuse('план не найден или устарел', 'invalid')
+    this.dropExpired()
+    const waiting = this.pending.get(planId)
+    return this.answer(new Thought(waiting?.by, planId), async (thought) => {
+      const { plan, by } = waiting ?? refuse('план не найден или устарел', 'invalid')
       this.pending.delete(planId)
       // Panes may have gone, and settings may have changed, since the user was asked.
       const checked = await this.check(plan, await this.snapshot())
-      goOn()
-      void this.run(checked)
+      thought.goOn()
+      void this.run(checked, by)
       return checked
     })
   }
 
-  /** Drops that plan, or all that wait, and stops what is under way. */
-  cancel(planId?: string): { ok: boolean } {
-    this.stops++
-    this.deps.abortPlanner()
-    this.tasks.stop()
-    for (const [id, stop] of this.running) if (!planId || id === planId) stop.abort()
-    if (planId) return { ok: this.pending.delete(planId) }
-    this.pending.clear()
-    return { ok: true }
+  /** Stops the plan or task of that name, also while it waits. Without one, all that `by` has given, or everything. */
+  cancel(planId?: string, by?: unknown): { ok: boolean } {
+    const isMeant = (id: string | undefined, from: unknown) =>
+      planId ? id === planId : by === undefined || from === by
+    for (const thought of this.thoughts) thought.isStopped ||= isMeant(thought.planId, thought.by)
+    if (this.asker?.isStopped) this.deps.abortPlanner()
+    const task = this.tasks.underWay()
+    if (task && isMeant(task.planId, task.by)) this.tasks.stop()
+    for (const [id, run] of this.running) if (isMeant(id, run.by)) run.stop.abort()
+    const waiting = [...this.pending].filter(([id, plan]) => isMeant(id, plan.by))
+    for (const [id] of waiting) this.pending.delete(id)
+    return { ok: !planId || waiting.length > 0 }
+  }
+
+  /** Nothing for a plan that was stopped, or is long over. */
+  stateOf(planId: string): AgentCommandUnderWay['state'] {
+    this.dropExpired()
+    if (this.pending.has(planId)) return 'waits'
+    if (this.running.has(planId) || this.tasks.underWay()?.planId === planId) return 'works'
+    return this.outcomes.find((outcome) => outcome.planId === planId)
   }
 
   status(): OwnAgentStatus {
@@ -146,23 +177,20 @@ export class OwnAgent {
 
   /** The agent run that is under way. */
   currentAgentPlanId(): string | undefined {
-    return this.tasks.currentPlanId()
+    return this.tasks.underWay()?.planId
   }
 
-  private async answer(work: (goOn: GoOn) => Promise<AgentPlan>): Promise<AgentAnswer> {
-    const { stops } = this
-    const stopped = { error: 'остановлено', code: 'internal' } as const
+  private async answer(thought: Thought, work: (thought: Thought) => Promise<AgentPlan>): Promise<AgentAnswer> {
+    this.thoughts.add(thought)
     try {
-      const plan = await work((free) => {
-        if (this.stops === stops) return
-        free?.()
-        throw new Refused(stopped)
-      })
-      return { plan }
+      return { plan: await work(thought) }
     } catch (error) {
       // What a stop has cut short may fail in any way.
-      if (this.stops !== stops) return stopped
+      if (thought.isStopped) return STOPPED
       return error instanceof Refused ? error.answer : { error: messageOf(error), code: 'internal' }
+    } finally {
+      this.thoughts.delete(thought)
+      if (this.asker === thought) this.asker = undefined
     }
   }
 
@@ -198,10 +226,10 @@ export class OwnAgent {
     return checked.ok ? checked.plan : refuse(`шаг ${checked.at}: ${checked.error}`, 'invalid')
   }
 
-  private async run(plan: AgentPlan): Promise<void> {
+  private async run(plan: AgentPlan, by: unknown): Promise<void> {
     const { planId } = plan
     const stop = new AbortController()
-    this.running.set(planId, stop)
+    this.running.set(planId, { stop, by })
     const result = await runPlan(plan, this.deps, stop.signal)
     this.running.delete(planId)
     if (!stop.signal.aborted) this.note({ planId, ...result, finishedAt: this.deps.clock.now() })
@@ -220,16 +248,17 @@ export class OwnAgent {
     const env =
       (await envFor(brain.engine)) ??
       refuse(`${HARNESS_CAPS[brain.engine].label} не запустить: защита требует прокси, а туннель не поднят`, 'unparsed')
-    command.goOn()
+    command.thought.goOn()
     if (yeltMode === 'plan') return this.askPlanner(command, brain, env)
 
     const session = (await openSession()) ?? refuse('не удалось поднять мост приложения для агента', 'internal')
-    command.goOn(session.release)
-    return this.tasks.start({ phrase: command.phrase, context: contextLine(command), brain, env, session })
+    const { phrase, thought } = command
+    thought.goOn(session.release)
+    return this.tasks.start({ phrase, context: contextLine(command), brain, env, session, by: thought.by })
   }
 
   private async askPlanner(
-    { phrase, snapshot, goOn }: Command,
+    { phrase, snapshot, thought }: Command,
     brain: BrainSettings,
     env: EngineQuestion['env'],
   ): Promise<AgentPlan> {
@@ -243,12 +272,13 @@ export class OwnAgent {
       maxPanes,
       workspacesRoot: workspacesRoot(yeltWorkspacesRoot),
     }
+    this.asker = thought
     const answer = await askOrCodex<BrainSettings, Awaited<ReturnType<typeof askBrain>>>(
       brain,
       async (chosen, refused) => {
         if (!refused) return askBrain({ ...question, ...chosen, env }, runEngine)
         const codexEnv = (await envFor(chosen.engine)) ?? refuse(CODEX_BLOCKED, 'unparsed')
-        goOn()
+        thought.goOn()
         return askBrain({ ...question, ...chosen, env: codexEnv }, runEngine)
       },
       (given) => ('error' in given ? given.error : ''),

@@ -15,6 +15,7 @@ import { OwnAgent, type OwnAgentDeps } from './own-agent.ts'
 import { createProjectFolder, workspacesRoot } from './project-folder.ts'
 import { createAgentRuns } from './runs/index.ts'
 import { describeAgents, type StatusesDeps } from './statuses.ts'
+import { createWindowCommands } from './window-commands.ts'
 
 export interface OwnAgentSubsystemDeps
   extends Pick<OwnAgentDeps, 'subAgents'>,
@@ -66,25 +67,34 @@ export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
     emit,
     clock: systemClock,
   })
+  const windows = createWindowCommands({
+    agent,
+    mainPage: () => shell.ui().windows.main()?.page,
+    now: systemClock.now,
+  })
   appTools.on('said', (text) =>
     emit({ planId: agent.currentAgentPlanId() ?? SAY_PLAN_ID, phase: 'step', step: 0, total: 0, text, say: true }),
   )
 
   return {
     requests: {
-      'yelt:submit'(command) {
+      'yelt:submit'(command, page) {
         speaker.stop()
         spokenTo = command.source === 'voice'
-        return agent.submit({ text: text(command.text), contextWorkspaceId: textOrEmpty(command.contextWorkspaceId) })
+        const { contextWorkspaceId, chatId } = command
+        const given = { text: text(command.text), contextWorkspaceId: textOrEmpty(contextWorkspaceId) }
+        const source = spokenTo ? 'voice' : 'text'
+        return windows.submit({ ...given, source, chatId: textOrEmpty(chatId) }, page)
       },
+      'yelt:underWay': windows.underWay,
       'yelt:confirm': (planId) => agent.confirm(planId),
-      'yelt:cancel': (planId) => agent.cancel(planId),
+      'yelt:cancel': (planId, page) => agent.cancel(planId, page),
       'yelt:status': () => agent.status(),
       'yelt:openAgent'() {
-        const { windows } = shell.ui()
-        const main = windows.main()
+        const { windows: open } = shell.ui()
+        const main = open.main()
         if (!main) return
-        windows.raiseMain()
+        open.raiseMain()
         main.page.send('yelt:openAgent', null)
       },
     },

@@ -2,6 +2,7 @@ import { vi } from 'vitest'
 import {
   createMemoryDesktop,
   createMemoryKeychain,
+  type Desktop,
   type Partition,
   type ViewHandlers,
   type WebHost,
@@ -12,7 +13,9 @@ import {
 } from '#desktop'
 import { createEvents } from '#shared/base'
 import { harden } from './hardening.ts'
+import { AUTOFILL_WORLD } from './logins/autofill.ts'
 import { loadCredentials } from './logins/credentials.ts'
+import type { AutofillMessage } from './logins/messages.ts'
 import { createTabManager, type ManagerDeps } from './manager.ts'
 import { loadProfiles } from './profiles.ts'
 
@@ -79,9 +82,8 @@ function fakeView(partition: string, handlers: ViewHandlers) {
 
 export type FakeView = ReturnType<typeof fakeView>
 
-/** The tab manager on a desktop without a screen. `folder` takes its files and downloads. */
-export async function createTestBrowser(folder: string, deps?: Partial<ManagerDeps>) {
-  const desktop = createMemoryDesktop()
+/** Web views without pages, which `desktop` shows. */
+export function createTestWeb(desktop: Pick<Desktop, 'windows'>) {
   const views: FakeView[] = []
   const erased: string[] = []
   const makeView = (partition: string, handlers: ViewHandlers) => views[views.push(fakeView(partition, handlers)) - 1]!
@@ -100,6 +102,23 @@ export async function createTestBrowser(folder: string, deps?: Partial<ManagerDe
     stored: async () => [],
     close: async () => {},
   }
+  return { web, views, erased, makeView }
+}
+
+/** The human signs in on a page, and the site leads him on. */
+export function signIn(view: FakeView, site: string) {
+  const login = { type: 'captured', kind: 'login', username: 'anna', password: 'Secr3t' } satisfies AutofillMessage
+  view.emit('message', AUTOFILL_WORLD, JSON.stringify(login), { isMain: true, origin: site, evaluate: vi.fn() })
+  view.emit('loadStart')
+  view.state.url = `${site}/home`
+  view.emit('navigated', { sameDocument: false })
+  view.emit('loadStop')
+}
+
+/** The tab manager on a desktop without a screen. `folder` takes its files and downloads. */
+export async function createTestBrowser(folder: string, deps?: Partial<ManagerDeps>) {
+  const desktop = createMemoryDesktop()
+  const { web, ...made } = createTestWeb(desktop)
   const system = { openAddress: vi.fn(), openPath: vi.fn() }
   const manager = createTabManager({
     web,
@@ -133,5 +152,5 @@ export async function createTestBrowser(folder: string, deps?: Partial<ManagerDe
     return { window, sent, pane: manager.paneOf(paneId)! }
   }
 
-  return { desktop, web, manager, views, erased, system, makeView, show }
+  return { desktop, web, ...made, manager, system, show }
 }

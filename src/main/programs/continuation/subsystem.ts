@@ -15,7 +15,7 @@ const HEARTBEAT_MS = 30_000
 export interface ContinuationDeps {
   shell: Pick<Shell, 'on' | 'broadcast'>
   terminals: Terminals
-  harness: Pick<Harness, 'on'>
+  harness: Pick<Harness, 'on' | 'leftAtWork'>
   paneHands: Pick<PaneHands, 'raise' | 'submit'>
 }
 
@@ -43,8 +43,7 @@ export function createContinuation({ shell, terminals, harness, paneHands }: Con
     if (isTurnAgent(agent) && !asks) turns.status(paneId, status, agent)
   })
   terminals.on('spawned', (launch) => continuation.resume(launch.options, locate.transcriptLost(launch)))
-  // An adopted pane's program kept running, so its turn was not interrupted.
-  terminals.on('adopted', (paneId) => turns.drop(paneId))
+  terminals.on('adopted', (paneId) => turns.outlived(paneId) && harness.leftAtWork(paneId))
   terminals.on('input', (paneId, _data, typesText) => typesText && continuation.userInput(paneId))
   terminals.on('exited', ({ paneId, interrupted }) => {
     if (interrupted) turns.interrupted(paneId)

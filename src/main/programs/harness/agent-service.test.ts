@@ -106,6 +106,25 @@ test('Claude Code works, asks, works again and answers once; Esc ends a turn as 
   expect(harness.requests['agent:statuses']()).toEqual([])
 })
 
+test.each<[string, Partial<SpawnOptions>]>([
+  ['Claude Code', { agentSessionId: SESSION }],
+  ['OpenCode', { agent: 'custom', customCommand: 'opencode', engineId: 'opencode' }],
+])('what %s has finished while the application was gone is told once it is back', async (_, pane) => {
+  await syncClaudeHooks(true)
+  await start(pane)
+  await stopHooks()
+  type('ответь 42\r')
+  await settled(() => expect(terminals.mirror.screen('p')).toMatch(/42.*42/s))
+  expect(statuses).toEqual([])
+
+  const printed = { buffer: terminals.getBuffer('p'), sizes: [] }
+  terminals.adopt('p', printed, '')
+  harness.leftAtWork('p')
+  await answered('42')
+  expect(statuses).toMatchObject([{ status: 'idle' }])
+  expect(await harness.requests['pane:lastResponse']('p')).toBe('42')
+})
+
 test('a failed turn of Claude Code waits for its continuation, and tells when that is given up', async () => {
   await syncClaudeHooks(true)
   await start({ agentSessionId: SESSION })

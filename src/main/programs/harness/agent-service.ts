@@ -17,7 +17,7 @@ import type { HarnessEvents } from './events.ts'
 import { isHandStarted, paneHarness } from './pane-harness.ts'
 import type { PromptDelivery } from './prompts/delivery.ts'
 import { asksHuman } from './prompts/readiness.ts'
-import { shellTakesInput } from './prompts/waiting-shell.ts'
+import { panesAtShell } from './prompts/waiting-shell.ts'
 import type { AutoContinue } from './resume/auto-continue.ts'
 import { codexScreenStatus } from './screens/codex.ts'
 import { shownQuestion } from './screens/question.ts'
@@ -28,18 +28,17 @@ import { createCodexIntake } from './status/codex-intake.ts'
 import { createCodexScreen } from './status/codex-screen.ts'
 import { createCodexTurns } from './status/codex-turns.ts'
 import { createLostPrograms } from './status/lost-programs.ts'
+import { createOutlived } from './status/outlived.ts'
 import { HarnessRuntime } from './status/runtime.ts'
 import { type AgentStatuses, isOpenQuestion } from './status/statuses.ts'
 import type { PaneTitles } from './titles/pane-titles.ts'
-import { lastAssistantFromTranscript } from './transcripts/claude-transcript.ts'
+import { type CompletedTurn, lastAssistantFromTranscript } from './transcripts/claude-transcript.ts'
 import { CompletionGate } from './transcripts/completion-gate.ts'
 import { fullText, plainTail } from './transcripts/plain-text.ts'
 
 const ATTENTION_TEXT = 300
 /** How many lines of output stand in for the answer of a program that reported none. */
 const LAST_LINES = 40
-/** After this delay the mirror has parsed the screen of an adopted pane. */
-const CATCH_UP_MS = 3000
 
 export interface AgentServiceDeps {
   broadcast: Send
@@ -95,12 +94,13 @@ export function createAgentService(deps: AgentServiceDeps) {
 
   const runtime = new HarnessRuntime({ clock, statuses, terminals, events, titles, prompts, autoContinue, publish })
 
-  const gate = new CompletionGate((paneId, { id, text, committedAt = clock.now() }) => {
+  function claudeAnswered(paneId: string, { id, text, committedAt = clock.now() }: CompletedTurn) {
     const record = statuses.handleAgentCompletion(paneId, 'claude', id, text)
     if (!record) return
     publish(record, 'claude')
     events.emit('answered', paneId, text, committedAt)
-  }, clock)
+  }
+  const gate = new CompletionGate(claudeAnswered, clock)
 
   const claudeHook = createClaudeIntake({
     statuses,
@@ -158,15 +158,26 @@ export function createAgentService(deps: AgentServiceDeps) {
     clock,
     homeOf: (paneId) => codexHome(links.paneSession(paneId)?.storeEnv),
     sessionRef: (paneId) => codexSession(paneId).replace(/(?:\.\.\.|…)$/, ''),
+    wasAtWork: (paneId) => outlived.wasAtWork(paneId),
     onSession: codex.forget,
     onFound: titles.codexSession,
     onTurn: codex.turn,
   })
 
+  const outlived: ReturnType<typeof createOutlived> = createOutlived({
+    clock,
+    mirror,
+    statuses,
+    links,
+    runtime,
+    answered: claudeAnswered,
+    lookAtCodex: (paneId) => codexTurns.printed(paneId, false),
+  })
+
   const lostPrograms = createLostPrograms({
     clock,
     statusOf: (paneId) => statuses.agentStatusOf(paneId),
-    isGone: async (paneId) => paneHarness(paneId) !== undefined && (await shellTakesInput(paneId)),
+    gone: (paneIds) => panesAtShell(paneIds.filter((paneId) => paneHarness(paneId) !== undefined)),
     onLost(paneId) {
       if (paneHarness(paneId) !== 'codex') return runtime.programLost(paneId)
       onCodexStatus(paneId, 'idle')
@@ -217,10 +228,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     runtime.input(paneId, '\r')
     lostPrograms.prompted(paneId)
   })
-  function catchUp(paneId: string) {
-    clock.after(CATCH_UP_MS, () => runtime.catchUp(paneId, mirror.rows(paneId) ?? []))
-  }
-  terminals.on('adopted', catchUp)
+  terminals.on('adopted', outlived.catchUp)
   terminals.on('spawned', ({ options }) => codexTurns.follow(options.paneId, false))
   terminals.on('adopted', (paneId) => codexTurns.follow(paneId, true))
   terminals.on('suspended', (paneId) => {
@@ -235,14 +243,14 @@ export function createAgentService(deps: AgentServiceDeps) {
     runtime.forget(paneId)
     codexTurns.forget(paneId)
     lostPrograms.forget(paneId)
+    outlived.forget(paneId)
     attention.attentionDropWaiting('pane', paneId)
   })
 
   return {
     attention,
     runtime,
-    /** Reads the status of a program that outlived the last run from its screen. */
-    catchUp,
+    outlived,
 
     /** What the control service receives from hooks, notify programs and plugins. */
     hooks: {

@@ -62,7 +62,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     online,
     router: network,
   })
-  const { attention, runtime, catchUp, hooks, lastResponse, askedBeforeStart } = createAgentService({
+  const { attention, runtime, outlived, hooks, lastResponse, askedBeforeStart } = createAgentService({
     broadcast: shell.broadcast,
     events,
     terminals,
@@ -92,7 +92,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
       runtime.attach(pane.id, pane)
       terminals.output.noteSavedKind(pane.id, pane.agent)
       // A slow start adopts the pane long before its program is known.
-      if (terminals.has(pane.id)) catchUp(pane.id)
+      if (terminals.has(pane.id)) outlived.catchUp(pane.id)
     }
   })
 
@@ -145,6 +145,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     askedBeforeStart,
     openCodeConnection: connection,
     listModels,
+    /** The pane's turn was under way when the application ended, and its program has outlived that. */
+    leftAtWork: outlived.leftAtWork,
     statusOf: (paneId: string) => statuses.agentStatusOf(paneId),
     /** By its status the pane asks the human something. After a failed turn it waits for him too, but takes prompts. */
     awaitsAnswer: (paneId: string) => isOpenQuestion(statuses.agentStatusEventOf(paneId)),

@@ -25,6 +25,11 @@ const MAX_DAEMON_RESPAWNS = 3
 /** … and one that has lived this long is taken as sound. */
 const STABLE_DAEMON_MS = 60_000
 
+/** A daemon from which nothing has come for so long after a message is asked for a sign of life … */
+export const DAEMON_SILENCE_MS = 10_000
+/** … and is ended without one. The programs of all panes end with it, so it gets more time than any load takes. */
+export const DAEMON_HANGS_MS = 60_000
+
 export interface ConnectionDeps {
   /** the daemon's program, which lies beside the main process's */
   daemonScript: string
@@ -46,6 +51,9 @@ export interface ConnectionEvents {
 /** The way to the terminal daemon: finds or starts it, and looks for it again when it is lost. */
 export class DaemonConnection {
   private socket: Socket | undefined
+  private pid = 0
+  /** runs from a message to the daemon until anything comes from it */
+  private silence: NodeJS.Timeout | undefined
 
   /** 0 and 1 belong to the hello and the question for foreign sessions */
   private lastRequestId = 1
@@ -89,6 +97,7 @@ export class DaemonConnection {
     this.closed = true
     clearTimeout(this.stableTimer)
     clearTimeout(this.timer)
+    clearTimeout(this.silence)
     this.socket?.destroy()
   }
 
@@ -96,6 +105,7 @@ export class DaemonConnection {
     const { socket } = this
     if (!socket || socket.destroyed) return false
     socket.write(encodeFrame(message))
+    this.silence ??= setTimeout(() => void this.endIfHanging(socket), DAEMON_SILENCE_MS).unref()
     return true
   }
 
@@ -164,13 +174,30 @@ export class DaemonConnection {
     })
   }
 
-  private attach({ socket, listen }: DaemonLink): void {
+  private heard(): void {
+    clearTimeout(this.silence)
+    this.silence = undefined
+  }
+
+  /** A daemon that is there and does nothing would leave panes that look alive and take no key; another can replace it. */
+  private async endIfHanging(socket: Socket): Promise<void> {
+    if ((await this.request({ op: 'ping' }, DAEMON_HANGS_MS)) || socket !== this.socket || this.closed) return
+    console.error('[ptyd] служба терминалов не отвечает и завершена:', this.pid)
+    try {
+      process.kill(this.pid, 'SIGKILL')
+    } catch {} // it has just ended
+  }
+
+  private attach({ socket, listen, pid }: DaemonLink): void {
     this.socket = socket
+    this.pid = pid
+    this.heard()
     this.tries = 0
     clearTimeout(this.stableTimer)
     this.stableTimer = setTimeout(() => this.forgetRespawns(), STABLE_DAEMON_MS).unref()
     socket.once('close', () => this.lost(socket))
     listen((message) => {
+      this.heard()
       const answer = typeof message.id === 'number' && this.replies.get(message.id)
       if (answer) answer(message)
       else this.events.message(message)
@@ -181,6 +208,7 @@ export class DaemonConnection {
   private lost(socket: Socket): void {
     if (socket !== this.socket) return
     this.socket = undefined
+    this.heard()
     clearTimeout(this.stableTimer)
     for (const answer of [...this.replies.values()]) answer(null)
     this.scheduleReconnect()

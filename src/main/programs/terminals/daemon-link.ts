@@ -26,6 +26,7 @@ export const REQUEST_TIMEOUT_MS = 3000
 /** A connection whose hello was accepted. */
 export interface DaemonLink {
   socket: Socket
+  pid: number
   /** the application version that the daemon was started for */
   version: string
   /** Hands over every message from the hello's answer on, those that came with it too. */
@@ -65,6 +66,7 @@ export function tryConnect(info: DaemonInfo, profile: string): Promise<DaemonLin
       handle = (next) => early.push(next)
       resolve({
         socket,
+        pid: info.pid,
         version: isText(message.version) ? message.version : '0.0.0',
         listen(handler) {
           handle = handler

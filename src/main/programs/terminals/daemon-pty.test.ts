@@ -9,6 +9,7 @@ import { FLOW_FAILSAFE_MS, FLOW_HIGH } from '#daemon/terminals'
 import { pidAlive } from '#main/base/platform'
 import { defaults } from '#shared/programs/settings'
 import type { SpawnOptions } from './backend.ts'
+import { DAEMON_HANGS_MS, DAEMON_SILENCE_MS } from './daemon-connection.ts'
 import type { DaemonPty } from './daemon-pty.ts'
 import { startTerminalDaemon } from './daemon-start.ts'
 import {
@@ -328,6 +329,21 @@ describe('the daemon', () => {
     expect(daemonInfo().pid).not.toBe(pid)
     expect(panes.text('old')).toContain('\x1b[33mСлужба терминалов перезапущена — сессия прервана, а не завершена.')
     expect(panes.ends).toEqual([{ paneId: 'old', exitCode: 1, interrupted: true }])
+  })
+
+  it('is replaced when it is there and no longer answers', async () => {
+    const { setTimeout: after } = globalThis
+    const limits = [DAEMON_SILENCE_MS, DAEMON_HANGS_MS]
+    vi.stubGlobal('setTimeout', (act: () => void, ms: number) => after(act, limits.includes(ms) ? ms / 40 : ms))
+    const daemon = await connected()
+    daemon.spawn(shellPane('t1', 'echo up; sleep 60'), noExtras)
+    await until(() => panes.text('t1').includes('up'))
+    process.kill(daemonInfo().pid, 'SIGSTOP')
+    daemon.write('t1', 'x')
+    await until(() => panes.endOf('t1'))
+    expect(panes.ends).toEqual([{ paneId: 't1', exitCode: 1, interrupted: true }])
+    daemon.spawn(shellPane('t1', 'echo again; sleep 60'), noExtras)
+    await until(() => panes.text('t1').includes('again'))
   })
 
   it('is found again after a lost connection, with programs whose launch it may have told of meanwhile', async () => {

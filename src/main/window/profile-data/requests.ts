@@ -37,8 +37,9 @@ export function storedRequests({ state, settingsFile, settings, shell, accepted 
     'state:retrySave': () => state.flush(),
     'state:save': (saved, takenUp, page) => {
       if (!state.saveState(saved)) return
-      const { state: newest, revision, joined } = windows.save(saved, takenUp, page)
-      if (joined) state.saveState(newest)
+      const isMain = shell.ui().pages.kindOf(page.window) === ''
+      const { state: newest, revision, joined } = windows.save(saved, takenUp, page, isMain)
+      if (newest !== saved) state.saveState(newest)
       accepted(newest)
       shell.broadcast('state:changed', [newest, revision], joined ? undefined : page)
     },

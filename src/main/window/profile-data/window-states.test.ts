@@ -18,8 +18,10 @@ test('changes of two windows that save in the same moment both hold', () => {
   states.begin(state({ a: 'A', b: 'B' }), one)
   expect(panesOf(states.load(two)!)).toEqual({ a: 'A', b: 'B' })
 
-  expect(states.save(state({ a: 'A', b: 'B', c: 'new' }, { paneUsedAt: { a: 1 } }), undefined, one).joined).toBe(false)
-  const second = states.save(state({ a: 'A2' }, { paneUsedAt: { b: 2 } }), undefined, two)
+  expect(states.save(state({ a: 'A', b: 'B', c: 'new' }, { paneUsedAt: { a: 1 } }), undefined, one, true).joined).toBe(
+    false,
+  )
+  const second = states.save(state({ a: 'A2' }, { paneUsedAt: { b: 2 } }), undefined, two, true)
   expect([second.joined, panesOf(second.state), second.state.paneUsedAt]).toEqual([
     true,
     { a: 'A2', c: 'new' },
@@ -27,8 +29,12 @@ test('changes of two windows that save in the same moment both hold', () => {
   ])
 
   // Neither page has taken up the joined state yet.
-  expect(panesOf(states.save(state({ a: 'A2', d: 'D' }), undefined, two).state)).toEqual({ a: 'A2', c: 'new', d: 'D' })
-  expect(panesOf(states.save(state({ a: 'A', b: 'B' }), undefined, one).state)).toEqual({ a: 'A2', d: 'D' })
+  expect(panesOf(states.save(state({ a: 'A2', d: 'D' }), undefined, two, true).state)).toEqual({
+    a: 'A2',
+    c: 'new',
+    d: 'D',
+  })
+  expect(panesOf(states.save(state({ a: 'A', b: 'B' }), undefined, one, true).state)).toEqual({ a: 'A2', d: 'D' })
 })
 
 test('a window that has taken up the newest state may change everything in it', () => {
@@ -36,7 +42,20 @@ test('a window that has taken up the newest state may change everything in it', 
   const [one, two] = [page(), page()]
   states.begin(state({ a: 'A' }), one)
   states.load(two)
-  const { revision } = states.save(state({ a: 'A', b: 'B' }), undefined, one)
-  const next = states.save(state({ b: 'B' }), revision, two)
+  const { revision } = states.save(state({ a: 'A', b: 'B' }), undefined, one, true)
+  const next = states.save(state({ b: 'B' }), revision, two, true)
   expect([next.joined, panesOf(next.state)]).toEqual([false, { b: 'B' }])
+})
+
+test('only the main window says which workspace is on its screen', () => {
+  const states = new WindowStates()
+  const [main, popout] = [page(), page()]
+  states.begin(state({ a: 'A' }, { activeWorkspaceId: 'w' }), main)
+  states.load(popout)
+  const saved = states.save(state({ a: 'A2' }, { activeWorkspaceId: 'other' }), undefined, popout, false)
+  expect([panesOf(saved.state), saved.state.activeWorkspaceId]).toEqual([{ a: 'A2' }, 'w'])
+
+  states.save(state({ a: 'A' }, { activeWorkspaceId: 'x' }), undefined, main, true)
+  const joined = states.save(state({ a: 'A3' }), undefined, popout, false)
+  expect([joined.joined, panesOf(joined.state), joined.state.activeWorkspaceId]).toEqual([true, { a: 'A3' }, 'x'])
 })

@@ -1,8 +1,10 @@
 import type { AppPage } from '#desktop'
-import { joinStates, type LoadedState } from '#shared/window/state'
+import { joinStates, type LoadedState, type MainWindowState } from '#shared/window/state'
 
 /** Windows take up each other's changes within milliseconds: only one that hangs is further behind. */
 const KEPT = 20
+
+const mainWindowPart = ({ activeWorkspaceId }: MainWindowState): MainWindowState => ({ activeWorkspaceId })
 
 interface Numbered {
   state: LoadedState
@@ -32,9 +34,18 @@ export class WindowStates {
     return this.load(page)!
   }
 
-  /** `takenUp`: the revision that the page took up since its last save. `joined`: the page itself lacks a part of it. */
-  save(state: LoadedState, takenUp: number | undefined, page: AppPage): Numbered & { joined: boolean } {
+  /**
+   * `takenUp`: the revision that the page took up since its last save. `isMain`: it is that of the main window, whose own
+   * part no other page changes. `joined`: the page itself lacks a part of the state.
+   */
+  save(
+    saved: LoadedState,
+    takenUp: number | undefined,
+    page: AppPage,
+    isMain: boolean,
+  ): Numbered & { joined: boolean } {
     const newest = this.recent.at(-1)
+    const state = isMain ? saved : { ...saved, ...mainWindowPart(newest?.state ?? {}) }
     const base = takenUp === undefined ? this.known.get(page) : this.recent.find(({ revision }) => revision === takenUp)
     const joined = base !== undefined && base.revision !== newest?.revision
     const next = {

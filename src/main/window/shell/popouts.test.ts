@@ -29,6 +29,6 @@ test('pop-outs come back when the whole desktop went away, and not when the user
 
   windows.openMain()
   windows.openPopout('new')
-  windows.closePopout('new')
+  await windows.closePopout('new')
   expect(kept()).toEqual([])
 })

@@ -16,8 +16,14 @@ function questionAbout(files: string[]): MessageBox {
   }
 }
 
-/** Whether windows may close together: the user is asked, over the first of them, when they have unsaved files. */
-export function createUnsavedGuard(dialogs: Dialogs) {
+const filesOf = async (windows: readonly DesktopWindow[]): Promise<string[]> =>
+  (await Promise.all(windows.map(({ page }) => page.unsavedFiles()))).flat()
+
+/**
+ * Whether windows may close together: the user is asked, over the first of them, when unsaved files go with them. All
+ * windows hold the drafts, so that is only the case with the last one, or when the others are no longer well.
+ */
+export function createUnsavedGuard(dialogs: Dialogs, all: () => readonly DesktopWindow[]) {
   let asking: DesktopWindow | undefined
   return async (windows: readonly DesktopWindow[]): Promise<boolean> => {
     if (asking) {
@@ -27,8 +33,9 @@ export function createUnsavedGuard(dialogs: Dialogs) {
     }
     asking = windows[0]
     try {
-      const files = await Promise.all(windows.map(({ page }) => page.unsavedFiles()))
-      const unsaved = [...new Set(files.flat())]
+      const staying = all().filter((window) => !windows.includes(window) && !window.isDestroyed())
+      const kept = await filesOf(staying)
+      const unsaved = [...new Set(await filesOf(windows))].filter((path) => !kept.includes(path))
       return unsaved.length === 0 || (await dialogs.message(questionAbout(unsaved), asking)) === 0
     } finally {
       asking = undefined

@@ -74,7 +74,8 @@ export interface AppWindows {
   /** Brings the main window to the front, when the same profile is started a second time. */
   raiseMain(): void
   openPopout(workspaceId: string, restored?: SavedPopout): void
-  closePopout(workspaceId: string): void
+  /** Whether it has closed: the user may want to keep it for what he has not saved. */
+  closePopout(workspaceId: string): Promise<boolean>
   popoutIds(): string[]
   setChromeColors(window: DesktopWindow, colors: { color?: unknown; symbolColor?: unknown }): void
   /** Called with the main window that there is, and with each new one before its page loads. */
@@ -95,7 +96,7 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
     window.focus()
   }
 
-  const mayClose = createUnsavedGuard(deps.dialogs)
+  const mayClose = createUnsavedGuard(deps.dialogs, () => [...(main ? [main] : []), ...popouts.values()])
   const reportClosing = (error: unknown) => console.error('[windows] закрытие:', error)
 
   /** The application ends with its main window: then the other windows must agree too, while all are still there. */
@@ -236,7 +237,17 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
       pages.broadcast('popouts:changed', popoutIds())
       pages.load(window, `popout=${encodeURIComponent(workspaceId)}`)
     },
-    closePopout: (workspaceId) => popouts.get(workspaceId)?.close(true),
+    async closePopout(workspaceId) {
+      const window = popouts.get(workspaceId)
+      if (!window) return true
+      if (!(await mayClose([window]))) return false
+      if (window.isDestroyed()) return true
+      await new Promise<void>((closed) => {
+        window.on('closed', closed)
+        window.close()
+      })
+      return true
+    },
     popoutIds,
 
     setChromeColors(window, colors) {

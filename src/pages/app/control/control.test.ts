@@ -178,3 +178,28 @@ test.each([
 ])('%s %j fails with its reason', async (cmd, payload, reason) => {
   await expect(run(cmd, payload)).rejects.toThrow(reason)
 })
+
+test('what is shown of a workspace in a window of its own comes up there, and the main window stays where it is', async () => {
+  const popoutWorkspace = vi.fn(async () => true as const)
+  fakeBridge({ ...bridge, popoutWorkspace })
+  const { workspaceId, paneId } = await withShell()
+  const { paneIds } = await run('createWorkspace', { root: '/work/other', panes: [{ agent: 'shell' }] })
+  store().openMainCanvas()
+  store().setPoppedOut([workspaceId])
+  const shown = () => [store().screen, store().workspaces[1]!.id === store().activeWorkspaceId]
+
+  const { paneId: added } = await run('createPane', { workspaceId, agent: 'shell' })
+  expect([popoutWorkspace.mock.calls, store().workspaces[0]!.activePaneId]).toEqual([[], added])
+  for (const [command, payload] of [
+    ['focusPane', { paneId }],
+    ['setActiveWorkspace', { workspaceId }],
+    ['openScreen', { screen: 'workspace', workspaceId }],
+  ] as const) {
+    popoutWorkspace.mockClear()
+    expect(await run(command, payload)).toMatchObject({ shown: true })
+    expect([command, popoutWorkspace.mock.calls, ...shown()]).toEqual([command, [[workspaceId]], 'canvas', true])
+  }
+  expect(store().workspaces[0]!.activePaneId).toBe(paneId)
+  await run('focusPane', { paneId: (paneIds as string[])[0] })
+  expect(shown()).toEqual(['workspace', true])
+})

@@ -1,8 +1,7 @@
 import type { CommandHandlers, CommandPayload } from '#bridge'
 import { isTyping } from '#pages/kit/keyboard'
-import { showCodeScreen } from '#pages/model/modes'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
-import { useStore } from '#pages/model/workspaces'
+import { drawsWorkspace, gotoPane, useStore } from '#pages/model/workspaces'
 import { attachments, respawnPane, wakeSleepingPane } from '#pages/programs/terminal'
 import { type AgentOpts, isTerminalKind } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
@@ -43,7 +42,8 @@ export const paneCommands = {
     const { id } = workspaceOf(wanted.workspaceId)
     if (activate && isTyping() && !isInView(id)) return { paneId: addUnseenPane(wanted) }
     const takesFocus = activate && !isTyping()
-    if (takesFocus) store().setActiveWorkspace(id)
+    // Another window that shows the workspace has the pane at once, and stays where it is.
+    if (takesFocus && drawsWorkspace(id)) store().setActiveWorkspace(id)
     return { paneId: addPane(wanted, takesFocus) }
   },
 
@@ -137,9 +137,7 @@ export const paneCommands = {
   focusPane({ paneId }) {
     const { workspace } = placeOf(paneId)
     if (isTyping()) return { ok: true, paneId, workspaceId: workspace.id, shown: false }
-    store().setActiveWorkspace(workspace.id)
-    store().setActivePane(workspace.id, paneId)
-    showCodeScreen()
+    gotoPane(workspace.id, paneId)
     return { ok: true, paneId, workspaceId: workspace.id, shown: true }
   },
 

@@ -1,7 +1,7 @@
 import type { CommandHandlers } from '#bridge'
 import { isTyping } from '#pages/kit/keyboard'
 import { showCodeScreen } from '#pages/model/modes'
-import { useStore, type WorkspaceStore } from '#pages/model/workspaces'
+import { gotoWorkspace, useStore, type WorkspaceStore } from '#pages/model/workspaces'
 import { gotoAttention } from '#pages/window/workspaces'
 import { placeOf, workspaceOf } from './places.ts'
 
@@ -18,13 +18,16 @@ const SCREENS: Readonly<Record<string, (store: WorkspaceStore) => void>> = {
 
 function showWorkspace(workspaceId = store().activeWorkspaceId): void {
   if (!workspaceId) throw new Error('нет воркспейса, который можно показать')
-  store().setActiveWorkspace(workspaceId)
+  gotoWorkspace(workspaceOf(workspaceId).id)
 }
 
 function screenNamed(name: string): () => void {
   const open = Object.hasOwn(SCREENS, name) && SCREENS[name]
   if (!open) throw new Error(`неизвестный экран: ${name}`)
-  return () => open(store())
+  return () => {
+    open(store())
+    showCodeScreen()
+  }
 }
 
 export const screenCommands = {
@@ -32,7 +35,6 @@ export const screenCommands = {
     const show = screen === 'workspace' ? () => showWorkspace(workspaceId || undefined) : screenNamed(screen)
     if (isTyping()) return { ok: true, screen, shown: false }
     show()
-    showCodeScreen()
     return { ok: true, screen, shown: true }
   },
 

@@ -1,7 +1,7 @@
 import type { CommandHandlers, ListedPane, ListedWorkspace } from '#bridge'
 import { isTyping } from '#pages/kit/keyboard'
-import { showCodeScreen } from '#pages/model/modes'
-import { useStore } from '#pages/model/workspaces'
+import { gotoWorkspace, useStore } from '#pages/model/workspaces'
+import { putAway } from '#pages/window/workspaces'
 import { isTerminalKind, type Pane, type Workspace } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
 import { behindScreen, workspaceOf } from './places.ts'
@@ -80,8 +80,7 @@ export const workspaceCommands = {
 
   setActiveWorkspace({ workspaceId }) {
     if (isTyping()) return { ok: true, shown: false }
-    store().setActiveWorkspace(workspaceId)
-    showCodeScreen()
+    gotoWorkspace(workspaceId)
     return { ok: true, shown: true }
   },
 
@@ -97,12 +96,15 @@ export const workspaceCommands = {
     return { ok: true, workspaceId, panes: panes.length }
   },
 
-  archiveWorkspace({ workspaceId, archived }) {
+  async archiveWorkspace({ workspaceId, archived }) {
     workspaceOf(workspaceId)
     const on = archived !== false
-    const change = () => store().setWorkspaceArchived(workspaceId, on)
-    if (!on && isTyping()) behindScreen(change)
-    else change()
+    const takeOut = () => store().setWorkspaceArchived(workspaceId, false)
+    if (on) {
+      if (!(await putAway(workspaceId)))
+        throw new Error('человек оставил окно воркспейса открытым: там несохранённые правки')
+    } else if (isTyping()) behindScreen(takeOut)
+    else takeOut()
     return { ok: true, workspaceId, archived: on }
   },
 

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import { isPopoutWindow } from '#pages/kit/system'
+import { isPopoutWindow, ofPage } from '#pages/kit/system'
 import { syncModeFromSettings } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
@@ -11,9 +11,7 @@ export interface Boot {
   retry(): void
 }
 
-/** Outlives the page when it crashes or is loaded anew, but not its window. */
-const SCREEN = 'yelto.screen'
-const screenBefore = () => sessionStorage.getItem(SCREEN)
+const screenBefore = () => ofPage.read('yelto.screen')
 
 const UNKNOWN = 'Не удалось загрузить проекты и настройки.'
 
@@ -59,7 +57,7 @@ export function useBooted(): boolean {
 
   useEffect(() => {
     if (!booted) return
-    const keep = ({ screen }: { screen: string }) => sessionStorage.setItem(SCREEN, screen)
+    const keep = ({ screen }: { screen: string }) => ofPage.write('yelto.screen', screen)
     keep(useStore.getState())
     return useStore.subscribe(keep)
   }, [booted])

@@ -1,37 +1,30 @@
 import { isTyping, watchKeyboard } from '#pages/kit/keyboard'
-import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/kit/system'
+import { isPopoutWindow } from '#pages/kit/system'
 import { openLink } from '#pages/model/browser'
 import { useChromeStore } from '#pages/model/modes'
 import { findPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
-import { gotoPane, gotoWorkspace, useStore } from '#pages/model/workspaces'
+import { drawsWorkspace, gotoPane, gotoWorkspace, shownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { gotoAttention } from '#pages/window/workspaces'
 
 const MINUTE_MS = 60_000
 
 const placeOf = (paneId: string) => findPane(useStore.getState().workspaces, paneId)
 
-/** Every window hears what follows. One of a single workspace leaves the others to the main window. */
-const concerns = (workspaceId: string): boolean => (getPopoutWorkspaceId() ?? workspaceId) === workspaceId
-
-/** To a pane, or to a workspace that another window can't show. */
+/** To a pane or a workspace. Every window hears this and the next two: the one that draws the workspace acts. */
 function goto(id: string): void {
   const place = placeOf(id)
-  if (!concerns(place?.workspace.id ?? id)) return
+  if (!drawsWorkspace(place?.workspace.id ?? id)) return
   if (place) gotoPane(place.workspace.id, id)
   else gotoWorkspace(id)
 }
 
 function followLink({ paneId, url }: { paneId?: string; url: string }): void {
-  const { workspaces, activeWorkspaceId, poppedOut, setWorkspaceArchived, setActiveWorkspace } = useStore.getState()
-  const workspace = paneId ? placeOf(paneId)?.workspace : workspaces.find(({ id }) => id === activeWorkspaceId)
-  if (!workspace) return
-  const { id, archived } = workspace
-  // Every window hears of the link: the one that shows the workspace opens it.
-  if (isPopoutWindow() ? getPopoutWorkspaceId() !== id : poppedOut.includes(id)) return
-  if (archived) setWorkspaceArchived(id, false)
-  setActiveWorkspace(id)
-  openLink(url, { paneId, workspaceId: id })
+  // An address without a pane is the main window's.
+  const workspaceId = paneId ? placeOf(paneId)?.workspace.id : shownWorkspaceId()
+  if (!workspaceId || (paneId ? !drawsWorkspace(workspaceId) : isPopoutWindow())) return
+  if (drawsWorkspace(workspaceId)) gotoWorkspace(workspaceId)
+  openLink(url, { paneId, workspaceId })
 }
 
 function showReturn({ since, awayMs }: { since: number; awayMs: number }): void {
@@ -51,7 +44,7 @@ export function followMainProcess(): () => void {
 
   function callForHelp({ paneId, quiet }: { paneId: string; quiet?: boolean }) {
     const place = placeOf(paneId)
-    if (quiet || !place || !concerns(place.workspace.id)) return
+    if (quiet || !place || !drawsWorkspace(place.workspace.id)) return
     if (!isTyping()) gotoPane(place.workspace.id, paneId)
   }
 

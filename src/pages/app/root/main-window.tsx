@@ -3,7 +3,7 @@ import { Button, EmptyState, ErrorBoundary, useOccluded } from '#pages/kit/ui'
 import { closeSettings, resolveMainView, useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
-import { useStore } from '#pages/model/workspaces'
+import { useShownWorkspace, useStore } from '#pages/model/workspaces'
 import { TerminalPool } from '#pages/programs/terminal'
 import { Sidebar, TitleBar, WorkspaceDeck, WorkspaceDialogs } from '#pages/window/workspaces'
 import type { Workspace } from '#shared/window/state'
@@ -45,7 +45,7 @@ export function MainWindow({ boot }: { boot: Boot }) {
   const sidebarWidth = useSettingsStore(({ settings }) => settings.sidebarWidth)
   const opacity = useSettingsStore(({ settings }) => settings.paneOpacity)
   const poppedOut = useStore((store) => store.poppedOut)
-  const active = useStore(({ workspaces, activeWorkspaceId }) => workspaces.find(({ id }) => id === activeWorkspaceId))
+  const active = useShownWorkspace()
   const inDeck = shown === 'workspace' && active && !poppedOut.includes(active.id)
   useExtensionSurfaces()
 

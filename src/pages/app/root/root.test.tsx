@@ -101,7 +101,7 @@ test('the window of one workspace follows no call that is for another', async ()
   tell('onNotifyGotoTarget', { kind: 'chat', id: 'c' })
   // An answer would come back to this window, and so on without an end.
   expect(notifyActivate).not.toHaveBeenCalled()
-  expect(useStore.getState().activeWorkspaceId).toBe('w')
+  expect(useStore.getState().workspaces[1]?.activePaneId).toBeUndefined()
 })
 
 test('work that could not be saved is told until it is', async () => {

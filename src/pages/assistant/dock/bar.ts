@@ -1,9 +1,9 @@
 import { create } from 'zustand'
-import { readKeptJson, writeKept } from '#pages/model/modes'
+import { ofApplication } from '#pages/kit/system'
 import { objectOrEmpty, without } from '#shared/base'
 
 function read(): Record<string, true> {
-  const stored = Object.entries(objectOrEmpty(readKeptJson('yeltBar')))
+  const stored = Object.entries(objectOrEmpty(ofApplication.readJson('yelto.yeltBar')))
   return Object.fromEntries(stored.flatMap(([id, on]) => (on === true ? [[id, on]] : [])))
 }
 
@@ -23,9 +23,9 @@ export const useYeltBar = create<BarStore>()((set, get) => ({
   shown: 0,
   set(workspaceId, on) {
     if (!workspaceId || on === (get().on[workspaceId] === true)) return
-    const rest = without(get().on, workspaceId)
+    const rest = without(read(), workspaceId)
     const next = on ? { ...rest, [workspaceId]: true as const } : rest
-    writeKept('yeltBar', JSON.stringify(next))
+    ofApplication.write('yelto.yeltBar', JSON.stringify(next))
     set({ on: next })
   },
   toggle: (workspaceId) => get().set(workspaceId, !get().on[workspaceId]),
@@ -38,3 +38,5 @@ export const useYeltBar = create<BarStore>()((set, get) => ({
     }
   },
 }))
+
+ofApplication.follow(['yelto.yeltBar'], () => useYeltBar.setState({ on: read() }))

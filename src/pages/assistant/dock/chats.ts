@@ -1,6 +1,7 @@
-// The dock's conversations, which the page keeps by itself.
+// The dock's conversations, which the pages keep by themselves. Each window shows them all and adds to them, so what one
+// writes is always joined with what the others have written: nothing that was said is replaced.
 
-import { readKeptJson, writeKept } from '#pages/model/modes'
+import { ofApplication, ofWindow } from '#pages/kit/system'
 import type { AgentPlan } from '#shared/assistant'
 import { numberOr, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base'
 
@@ -10,6 +11,10 @@ export const CHATS_MAX = 40
 const HISTORY_MAX = 20
 const TITLE_MAX = 60
 const SAVE_MS = 250
+/** As many deleted chats are remembered, so that no window which still had one brings it back. */
+const DELETED_MAX = 100
+/** What another window's write lacks is written again so long; later it was left out for want of room. */
+const NEWS_MS = 60_000
 
 export type CommandSource = 'text' | 'voice'
 
@@ -37,6 +42,12 @@ export interface YeltChat {
 
 let lastId = 0
 
+/** Grows, and no two windows make the same. */
+function messageId(): number {
+  lastId = Math.max(lastId + 1, Date.now() * 1000 + Math.floor(Math.random() * 1000))
+  return lastId
+}
+
 export function freshChat(): YeltChat {
   const now = Date.now()
   return {
@@ -56,7 +67,7 @@ export function withMessage(chat: YeltChat, content: MessageContent): YeltChat {
     ...chat,
     title: chat.title || (content.kind === 'user' ? content.text.slice(0, TITLE_MAX) : ''),
     updatedAt: at,
-    messages: [...chat.messages, { ...content, id: ++lastId, at }].slice(-MESSAGES_MAX),
+    messages: [...chat.messages, { ...content, id: messageId(), at }].slice(-MESSAGES_MAX),
   }
 }
 
@@ -74,7 +85,7 @@ function storedChat(value: unknown): YeltChat[] {
       messages: messages
         .filter((message) => typeof objectOrEmpty(message).kind === 'string')
         .slice(-MESSAGES_MAX)
-        .map((message) => ({ ...message, id: ++lastId })),
+        .map((message, index) => ({ ...message, id: numberOr(index)(message.id) })),
     },
   ]
 }
@@ -84,36 +95,115 @@ export interface KeptChats {
   activeChatId: string
 }
 
-export function loadChats(): KeptChats {
-  const { v, chats: stored, activeChatId } = objectOrEmpty(readKeptJson('yeltChats'))
-  const known = v === VERSION && Array.isArray(stored) ? stored.flatMap(storedChat).slice(0, CHATS_MAX) : []
-  const chats = known.length > 0 ? known : [freshChat()]
-  return { chats, activeChatId: (chats.find(({ id }) => id === activeChatId) ?? chats[0]!).id }
+interface Stored {
+  chats: YeltChat[]
+  /** Of the window that wrote last. */
+  activeChatId: unknown
+  deleted: string[]
 }
 
-let timer: ReturnType<typeof setTimeout> | undefined
+let deleted: readonly string[] = []
+
+function readChats(): Stored {
+  const { v, chats, activeChatId, deleted } = objectOrEmpty(ofApplication.readJson('yelto.yeltChats'))
+  if (v !== VERSION || !Array.isArray(chats)) return { chats: [], activeChatId: undefined, deleted: [] }
+  return { chats: chats.flatMap(storedChat).slice(0, CHATS_MAX), activeChatId, deleted: onlyTexts(deleted) }
+}
+
+export function loadChats(): KeptChats {
+  const stored = readChats()
+  deleted = stored.deleted
+  const chats = stored.chats.length > 0 ? stored.chats : [freshChat()]
+  const shown = ofWindow.read('yelto.yeltChat') || stored.activeChatId
+  return { chats, activeChatId: (chats.find(({ id }) => id === shown) ?? chats[0]!).id }
+}
+
+function joinedChat(own: YeltChat, theirs: YeltChat): YeltChat {
+  const messages = new Map(theirs.messages.map((message) => [message.id, message]))
+  for (const message of own.messages) messages.set(message.id, { ...messages.get(message.id), ...message })
+  if (messages.size === own.messages.length && own.updatedAt >= theirs.updatedAt) return own
+  return {
+    ...own,
+    title: own.title || theirs.title,
+    updatedAt: Math.max(own.updatedAt, theirs.updatedAt),
+    messages: [...messages.values()].sort((one, other) => one.id - other.id).slice(-MESSAGES_MAX),
+  }
+}
+
+/** Both lists in one, without what was deleted. An empty chat is its own window's alone. */
+export function joinChats(own: readonly YeltChat[], theirs: readonly YeltChat[]): YeltChat[] {
+  const gone = new Set(deleted)
+  const others = new Map(theirs.map((chat) => [chat.id, chat]))
+  const known = own.map((chat) => {
+    const other = others.get(chat.id)
+    others.delete(chat.id)
+    return other ? joinedChat(chat, other) : chat
+  })
+  const news = [...others.values()].filter(({ messages }) => messages.length > 0)
+  const all = news.length > 0 ? [...known, ...news].sort((one, other) => other.createdAt - one.createdAt) : known
+  return all.slice(0, Math.max(CHATS_MAX, own.length)).filter(({ id }) => !gone.has(id))
+}
+
+export function noteDeleted(id: string): void {
+  deleted = [...deleted, id].slice(-DELETED_MAX)
+}
 
 /** Where there is no room for all, the oldest ones are left out. */
-function writeChats({ chats, activeChatId }: KeptChats) {
+function writeChats(own: KeptChats) {
+  const { activeChatId } = own
+  const chats = joinChats(own.chats, readChats().chats)
   const newest = chats.toSorted((a, b) => b.updatedAt - a.updatedAt)
   for (let count = chats.length; count > 0; count -= Math.ceil(count / 5)) {
     const room = new Set(newest.slice(0, count))
     const kept = chats.filter((chat) => room.has(chat) || chat.id === activeChatId)
-    if (writeKept('yeltChats', JSON.stringify({ v: VERSION, chats: kept, activeChatId }))) return
+    const value = JSON.stringify({ v: VERSION, chats: kept, activeChatId, deleted })
+    if (ofApplication.write('yelto.yeltChats', value)) return
   }
+}
+
+let unsaved: KeptChats | undefined
+let timer: ReturnType<typeof setTimeout> | undefined
+
+function saveNow(): void {
+  clearTimeout(timer)
+  if (unsaved) writeChats(unsaved)
+  unsaved = undefined
 }
 
 /** Once for a burst of changes. */
 export function saveChats(kept: KeptChats): void {
+  ofWindow.write('yelto.yeltChat', kept.activeChatId)
+  unsaved = kept
   clearTimeout(timer)
-  timer = setTimeout(() => writeChats(kept), SAVE_MS)
+  timer = setTimeout(saveNow, SAVE_MS)
 }
 
-export const loadHistory = (): string[] => onlyTexts(readKeptJson('yeltHistory')).slice(0, HISTORY_MAX)
+/** Two windows may have written at the same moment, neither knowing of the other: then something of ours is missing. */
+function lacksNews(theirs: readonly YeltChat[], own: readonly YeltChat[]): boolean {
+  const since = Date.now() - NEWS_MS
+  const known = new Set(theirs.flatMap(({ messages }) => messages.map(({ id }) => id)))
+  return (
+    theirs.some(({ id }) => deleted.includes(id)) ||
+    own.some(({ messages }) => messages.some(({ id, at }) => at > since && !known.has(id)))
+  )
+}
+
+/** Joins what other windows write with what this one has. */
+export function followChats(own: () => KeptChats, joined: (chats: YeltChat[]) => void): void {
+  addEventListener('pagehide', saveNow)
+  ofApplication.follow(['yelto.yeltChats'], () => {
+    const { chats: theirs, deleted: gone } = readChats()
+    deleted = [...new Set([...deleted, ...gone])].slice(-DELETED_MAX)
+    joined(joinChats(own().chats, theirs))
+    if (lacksNews(theirs, own().chats)) saveChats(own())
+  })
+}
+
+export const loadHistory = (): string[] => onlyTexts(ofApplication.readJson('yelto.yeltHistory')).slice(0, HISTORY_MAX)
 
 /** Puts the command first, and once. */
-export function remember(history: readonly string[], command: string): string[] {
-  const next = [command, ...history.filter((other) => other !== command)].slice(0, HISTORY_MAX)
-  writeKept('yeltHistory', JSON.stringify(next))
+export function remember(command: string): string[] {
+  const next = [command, ...loadHistory().filter((other) => other !== command)].slice(0, HISTORY_MAX)
+  ofApplication.write('yelto.yeltHistory', JSON.stringify(next))
   return next
 }

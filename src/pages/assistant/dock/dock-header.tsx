@@ -4,7 +4,7 @@ import { isPopoutWindow } from '#pages/kit/system'
 import { Button, IconButton, Spinner, tip } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
-import { useStore } from '#pages/model/workspaces'
+import { useShownWorkspace } from '#pages/model/workspaces'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import { navigateToTarget } from './navigate.ts'
 import { useYeltChat, type YeltRun, yeltBusy } from './store.ts'
@@ -60,9 +60,7 @@ export function DockHeader({ main, run }: DockHeaderProps) {
   const state = useYeltChat()
   const { view, follow, setFollow, newChat, setOpen } = state
   const allowed = useSettingsStore(({ settings }) => settings.yeltAllowScreen)
-  const workspace = useStore(({ workspaces, activeWorkspaceId }) =>
-    workspaces.find(({ id }) => id === activeWorkspaceId),
-  )
+  const workspace = useShownWorkspace()
   const listed = view === 'list'
   const followLabel = follow
     ? 'Обновлять выбранную панель в Code по ходу работы. Выключить'

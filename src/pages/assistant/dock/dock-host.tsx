@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
+import { useStore } from '#pages/model/workspaces'
 import { bargeIn, hearCommands, listen } from '#pages/voice'
 import { YeltDock } from './dock.tsx'
 import { YeltPill } from './pill.tsx'
@@ -12,10 +13,14 @@ export function DockHost() {
   const main = useChromeStore(fillsMain)
   const settings = useSettingsOpen(({ open }) => open)
   const { floating } = useFloatingDock()
+  const poppedOut = useStore((store) => store.poppedOut)
   const visible = (main || (mode === 'code' && floating)) && !settings
 
   useEffect(() => yelto.onOpenYeltAgent(openYeltChat), [])
   useEffect(() => yelto.onYeltEvent((event) => useYeltChat.getState().onEvent(event)), [])
+  // A window that has closed may have left something under way.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: that is when to look
+  useEffect(() => void useYeltChat.getState().resume(), [poppedOut])
   useEffect(() => {
     const { submit, notifyError } = useYeltChat.getState()
     const endings = [listen(notifyError), hearCommands((command) => void submit(command, 'voice')), bargeIn]

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { tip } from '#pages/kit/ui'
+import { setTyped, useTypedText } from '#pages/model/chats'
 import { useSettingsStore } from '#pages/model/settings'
 import { Composer } from '#pages/team/chats'
 import { HARNESS_CAPS } from '#shared/programs/harness'
@@ -8,7 +9,7 @@ import { ChatList } from './chat-list.tsx'
 import type { CommandSource } from './chats.ts'
 import { DockHeader } from './dock-header.tsx'
 import { Messages } from './messages.tsx'
-import { activeChat, useYeltChat, yeltBusy } from './store.ts'
+import { activeChat, DOCK_INPUT, useYeltChat, yeltBusy } from './store.ts'
 import './dock.css'
 
 const BOTTOM_PX = 48
@@ -84,7 +85,7 @@ const Introduction = () => (
         type="button"
         className="yelt-example"
         onClick={() => {
-          useYeltChat.setState({ draft: example })
+          setTyped(DOCK_INPUT, example)
           document.querySelector<HTMLElement>('.yelt-dock textarea')?.focus()
         }}
       >
@@ -102,13 +103,13 @@ interface DockInputProps {
 
 function DockInput({ awaiting, onSend }: DockInputProps) {
   const state = useYeltChat()
-  const { draft, history, submit, confirm, cancel, setOpen, notifyError } = state
+  const { history, submit, confirm, cancel, setOpen, notifyError } = state
+  const [draft, write] = useTypedText(DOCK_INPUT)
   const engine = useSettingsStore(({ settings }) => settings.yeltEngine)
   const busy = yeltBusy(state)
   /** Which command of the history is shown; -1 when none is. */
   const [shown, setShown] = useState(-1)
 
-  const write = (text: string) => useYeltChat.setState({ draft: text })
   function send(text: string, source?: CommandSource): undefined {
     setShown(-1)
     onSend()

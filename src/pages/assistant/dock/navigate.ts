@@ -1,8 +1,7 @@
 import { isTyping } from '#pages/kit/keyboard'
 import { isPopoutWindow } from '#pages/kit/system'
-import { showCodeScreen } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
-import { useStore } from '#pages/model/workspaces'
+import { drawsWorkspace, gotoPane, gotoWorkspace, shownWorkspaceId, useStore } from '#pages/model/workspaces'
 
 const FOCUS_BACK_MS = 60
 
@@ -11,23 +10,34 @@ export interface Target {
   workspaceId?: string
 }
 
-/** Brings a pane or workspace into this window; false when it cannot. */
-export function navigateToTarget({ paneId, workspaceId }: Target, showCode = true): boolean {
-  const { workspaces, poppedOut, activeWorkspaceId, screen, setActiveWorkspace, setActivePane } = useStore.getState()
+/** Where a step was done, unless that is gone or put away. */
+function placeOf({ paneId, workspaceId }: Target) {
+  const { workspaces } = useStore.getState()
   const ofPane = paneId && workspaces.find(({ panes }) => panes.some(({ id }) => id === paneId))
   const workspace = ofPane || workspaces.find(({ id }) => id === workspaceId)
-  if (!workspace || workspace.archived || poppedOut.includes(workspace.id)) return false
-  if (workspace.id !== activeWorkspaceId || screen !== 'workspace') setActiveWorkspace(workspace.id)
-  if (ofPane && workspace.activePaneId !== paneId) setActivePane(workspace.id, paneId!)
-  if (showCode) showCodeScreen()
-  return true
+  return workspace && !workspace.archived ? { workspace, paneId: ofPane ? paneId : undefined } : undefined
 }
 
-/** For the steps of a run: the mode stays, and so does the keyboard in the dock. Whoever types is left where he is. */
+/** Brings a pane or workspace into view. */
+export function navigateToTarget(target: Target): void {
+  const place = placeOf(target)
+  if (place?.paneId) gotoPane(place.workspace.id, place.paneId)
+  else if (place) gotoWorkspace(place.workspace.id)
+}
+
+/**
+ * For the steps of a run: the mode stays, and so does the keyboard in the dock. Whoever types is left where he is, and no
+ * other window comes up.
+ */
 export function followNavigate(target: Target): void {
   if (isPopoutWindow() || isTyping() || !useSettingsStore.getState().settings.yeltAllowScreen) return
+  const place = placeOf(target)
+  if (!place || !drawsWorkspace(place.workspace.id)) return
   const focused = document.activeElement
   const typing = focused instanceof HTMLElement && focused.closest('.yelt-dock') !== null
-  if (!navigateToTarget(target, false) || !typing) return
-  setTimeout(() => focused.isConnected && focused.focus({ preventScroll: true }), FOCUS_BACK_MS)
+  const { setActiveWorkspace, setActivePane, screen } = useStore.getState()
+  const { id } = place.workspace
+  if (place.paneId) setActivePane(id, place.paneId)
+  if (screen !== 'workspace' || id !== shownWorkspaceId()) setActiveWorkspace(id)
+  if (typing) setTimeout(() => focused.isConnected && focused.focus({ preventScroll: true }), FOCUS_BACK_MS)
 }

@@ -2,30 +2,44 @@
 
 import { create } from 'zustand'
 import { endTyping } from '#pages/kit/keyboard'
-import { record } from '#pages/kit/system'
-import { readKept, writeKept } from '#pages/model/modes'
+import { knows, ofApplication, record } from '#pages/kit/system'
+import { setTyped } from '#pages/model/chats'
 import { touchPane } from '#pages/model/pane-runtime'
-import { useStore } from '#pages/model/workspaces'
+import { shownWorkspaceId } from '#pages/model/workspaces'
 import { bargeIn } from '#pages/voice'
-import { type AgentAnswer, type AgentPlan, type AgentRefusal, type AgentRunEvent, SAY_PLAN_ID } from '#shared/assistant'
+import {
+  type AgentAnswer,
+  type AgentCommandUnderWay,
+  type AgentOutcome,
+  type AgentPlan,
+  type AgentRefusal,
+  type AgentRunEvent,
+  SAY_PLAN_ID,
+} from '#shared/assistant'
 import { messageOf } from '#shared/base'
 import { ORIGIN_DOCK, useYeltFlow } from '../flow/packets.ts'
 import {
   CHATS_MAX,
   type CommandSource,
+  followChats,
   freshChat,
   loadChats,
   loadHistory,
   type MessageContent,
+  noteDeleted,
   remember,
   saveChats,
   withMessage,
   type YeltChat,
+  type YeltChatMessage,
 } from './chats.ts'
 import { followNavigate } from './navigate.ts'
 import { planAcknowledgement, resultText, yeltErrorText } from './texts.ts'
 import { setDockVisible } from './visibility.ts'
 import { voiceReply } from './voice-reply.ts'
+
+/** Where the user types his commands. */
+export const DOCK_INPUT = 'yelt'
 
 /** Events that overtake the answer to their command. */
 const EARLY_MAX = 50
@@ -57,7 +71,6 @@ interface YeltChatState {
   view: 'chat' | 'list'
   /** The screen follows the steps of a run. */
   follow: boolean
-  draft: string
   /** New ones first. */
   chats: YeltChat[]
   activeChatId: string
@@ -68,6 +81,8 @@ interface YeltChatState {
   history: string[]
 
   submit(text: string, source?: CommandSource): Promise<void>
+  /** Goes on with the window's last command when another page has given it. */
+  resume(): Promise<void>
   confirm(): Promise<void>
   cancel(): void
   onEvent(event: AgentRunEvent): void
@@ -79,6 +94,14 @@ interface YeltChatState {
   notifyError(text: string): void
   setOpen(open: boolean): void
   setFollow(follow: boolean): void
+}
+
+/** A command that was given, and waits for its answer. */
+interface Asked {
+  ticket: number
+  voice: boolean
+  chatId: string
+  startedAt: number
 }
 
 /** Sees the events first; true when one became a packet that flies to its pane, which it will mark itself. */
@@ -100,6 +123,19 @@ function tellFlow(event: AgentRunEvent, run: YeltRun): boolean {
     console.warn('[YeltoAgent] полёт задачи:', error)
     return false
   }
+}
+
+const followsSteps = () => ofApplication.read('yelto.yeltFollow') !== '0'
+
+/** What is told once a command has ended. */
+const endsCommand = (message: YeltChatMessage): boolean =>
+  message.kind === 'error' || message.kind === 'note' || (message.kind === 'agent' && message.final === true)
+
+/** What a page has missed, as it would have been told. */
+function endOf({ planId, actions, summary }: AgentPlan, { ok, report, error }: AgentOutcome): AgentRunEvent {
+  const isAnswer = actions.every(({ kind }) => kind === 'report')
+  const text = error ?? (isAnswer ? report.join('\n') : summary)
+  return { planId, phase: ok ? 'done' : 'error', step: 0, total: 0, text }
 }
 
 const answered = (ask: Promise<AgentAnswer>): Promise<AgentAnswer> =>
@@ -157,7 +193,8 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     const last = chat?.messages.at(-1)
     if (chat && last?.kind === 'agent' && last.text === result) {
       const messages = [...chat.messages.slice(0, -1), { ...last, final: true }]
-      keep({ chats: get().chats.map((each) => (each === chat ? { ...chat, messages } : each)) })
+      const told = { ...chat, messages, updatedAt: Date.now() }
+      keep({ chats: get().chats.map((each) => (each === chat ? told : each)) })
     } else push({ kind: 'agent', text: result, final: true })
     finish(run, result, { done: true })
   }
@@ -182,11 +219,52 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     return text
   }
 
+  /** `state`: how far it is already, when this page has missed its beginning. */
+  function follow(answer: AgentAnswer, asked: Asked, state?: AgentCommandUnderWay['state']) {
+    const { voice, chatId, startedAt } = asked
+    if (asked.ticket !== ticket) return
+    if ('error' in answer) {
+      set({ thinking: false })
+      const refusal = refuse(answer, chatId)
+      if (voice) speak(refusal, 'ack')
+      return
+    }
+    const { plan } = answer
+    const { planId, mode } = plan
+    const waits = state ? state === 'waits' : plan.needsConfirm
+    const working = mode === 'agent' ? 'Взялся за задачу…' : 'Выполняю…'
+    const run: YeltRun = {
+      planId,
+      voice,
+      chatId,
+      plan,
+      startedAt,
+      steps: 0,
+      busy: !waits,
+      awaitingConfirm: waits,
+      done: false,
+      lastText: waits ? 'Нужно подтверждение' : working,
+      acked: false,
+    }
+    set({ thinking: false, run })
+    const chat = get().chats.find(({ id }) => id === chatId)
+    const isShown = chat?.messages.some((message) => message.kind === 'plan' && message.plan.planId === planId)
+    if (mode !== 'agent' && !isShown) push({ kind: 'plan', plan })
+    const overtaken = early.filter((event) => event.planId === planId)
+    early = []
+    const acknowledgement = planAcknowledgement(plan)
+    if (voice && !state && acknowledgement && !overtaken.some(({ phase }) => phase === 'done' || phase === 'error')) {
+      push({ kind: 'agent', text: acknowledgement })
+      speak(acknowledgement, 'ack')
+    }
+    for (const event of overtaken) get().onEvent(event)
+    if (typeof state === 'object') get().onEvent(endOf(plan, state))
+  }
+
   return {
     open: false,
     view: 'chat',
-    follow: readKept('yeltFollow') !== '0',
-    draft: '',
+    follow: followsSteps(),
     thinking: false,
     history: loadHistory(),
     ...loadChats(),
@@ -197,7 +275,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       endTyping()
       const voice = source === 'voice'
       const own = ++ticket
-      const { run: before, thinking, activeChatId: chatId, history } = get()
+      const { run: before, thinking, activeChatId: chatId } = get()
       early = []
       bargeIn()
       if (before?.busy) push({ kind: 'note', text: 'остановил предыдущую задачу — новая важнее' })
@@ -205,45 +283,35 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       if (before?.busy || thinking) void yelto.yeltCancel(before?.planId)
       setDockVisible(true)
       useYeltFlow.getState().setOrigin(ORIGIN_DOCK)
-      set({ thinking: true, run: undefined, draft: '', view: 'chat', history: remember(history, text) })
+      setTyped(DOCK_INPUT, '')
+      set({ thinking: true, run: undefined, view: 'chat', history: remember(text) })
       push({ kind: 'user', text, source }, chatId)
       record('yelt_submitted', { len: text.length, source })
 
-      const contextWorkspaceId = useStore.getState().activeWorkspaceId ?? undefined
-      const answer = await answered(yelto.yeltSubmit({ text, source, contextWorkspaceId }))
-      if (own !== ticket) return
-      if ('error' in answer) {
-        set({ thinking: false })
-        const refusal = refuse(answer, chatId)
-        if (voice) speak(refusal, 'ack')
-        return
-      }
-      const { plan } = answer
-      const { planId, needsConfirm, mode } = plan
-      const working = mode === 'agent' ? 'Взялся за задачу…' : 'Выполняю…'
-      const run: YeltRun = {
-        planId,
-        voice,
-        chatId,
-        plan,
-        startedAt: Date.now(),
-        steps: 0,
-        busy: !needsConfirm,
-        awaitingConfirm: needsConfirm,
-        done: false,
-        lastText: needsConfirm ? 'Нужно подтверждение' : working,
-        acked: false,
-      }
-      set({ thinking: false, run })
-      if (mode !== 'agent') push({ kind: 'plan', plan })
-      const overtaken = early.filter((event) => event.planId === planId)
+      const asked = { ticket: own, voice, chatId, startedAt: Date.now() }
+      const command = { text, source, contextWorkspaceId: shownWorkspaceId(), chatId }
+      follow(await answered(yelto.yeltSubmit(command)), asked)
+    },
+
+    async resume() {
+      const isFree = () => !yeltBusy(get()) && !get().run?.awaitingConfirm
+      const ask = (wait: boolean) => yelto.yeltUnderWay(wait).catch(() => null)
+      if (!isFree() || !knows('yeltUnderWay')) return
+      let found = await ask(false)
+      if (!found || !isFree()) return
+      const { source, chatId, givenAt } = found
+      const chat = get().chats.find(({ id }) => id === chatId) ?? activeChat(get())
+      if (chat.messages.some((message) => message.at >= givenAt && endsCommand(message))) return
+      const own = ++ticket
       early = []
-      const acknowledgement = planAcknowledgement(plan)
-      if (voice && acknowledgement && !overtaken.some(({ phase }) => phase === 'done' || phase === 'error')) {
-        push({ kind: 'agent', text: acknowledgement })
-        speak(acknowledgement, 'ack')
+      if (!found.answer) {
+        set({ thinking: true, run: undefined })
+        found = await ask(true)
       }
-      for (const event of overtaken) get().onEvent(event)
+      if (found?.answer) {
+        const asked = { ticket: own, voice: source === 'voice', chatId: chat.id, startedAt: givenAt }
+        follow(found.answer, asked, found.state)
+      } else if (own === ticket) set({ thinking: false })
     },
 
     async confirm() {
@@ -312,6 +380,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       const rest = chats.filter((chat) => chat.id !== id)
       const left = rest.length > 0 ? rest : [freshChat()]
       if (run?.chatId === id) set({ run: undefined })
+      noteDeleted(id)
       keep({ chats: left, activeChatId: left.some((chat) => chat.id === activeChatId) ? activeChatId : left[0]!.id })
       record('yelt_chat_deleted')
     },
@@ -326,11 +395,23 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     },
 
     setFollow(follow) {
-      writeKept('yeltFollow', follow ? '1' : '0')
+      ofApplication.write('yelto.yeltFollow', follow ? '1' : '0')
       set({ follow })
       record('yelt_follow_toggled', { on: follow })
     },
   }
 })
+
+followChats(useYeltChat.getState, (joined) => {
+  const { chats, activeChatId, run } = useYeltChat.getState()
+  // Another window has deleted it; its command still has something to say.
+  const atWork = chats.filter(({ id }) => run?.busy && run.chatId === id && !joined.some((chat) => chat.id === id))
+  const all = [...joined, ...atWork]
+  const left = all.length > 0 ? all : [freshChat()]
+  const shown = left.some(({ id }) => id === activeChatId) ? activeChatId : left[0]!.id
+  useYeltChat.setState({ chats: left, activeChatId: shown })
+})
+ofApplication.follow(['yelto.yeltHistory'], () => useYeltChat.setState({ history: loadHistory() }))
+ofApplication.follow(['yelto.yeltFollow'], () => useYeltChat.setState({ follow: followsSteps() }))
 
 export const openYeltChat = (): void => useYeltChat.getState().setOpen(true)

@@ -1,7 +1,7 @@
 import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, tip } from '#pages/kit/ui'
 import { useAgentActivity } from '#pages/model/statuses'
-import { gotoPane, useStore } from '#pages/model/workspaces'
+import { gotoPane, gotoWorkspace } from '#pages/model/workspaces'
 import { Markdown } from '#pages/team/chats'
 import type { GlobalMessage, GlobalTask, GlobalTaskState } from '#shared/assistant'
 import { globalAction } from './store.ts'
@@ -68,11 +68,7 @@ const Questions = ({ workspaceId }: { workspaceId: string }) =>
 export const TaskCard = ({ task: { workspaceId, workspaceName, text, state, error } }: { task: GlobalTask }) => (
   <article className="global-task" data-state={state}>
     <header>
-      <button
-        type="button"
-        onClick={() => useStore.getState().setActiveWorkspace(workspaceId)}
-        {...tip('Открыть воркспейс')}
-      >
+      <button type="button" onClick={() => gotoWorkspace(workspaceId)} {...tip('Открыть воркспейс')}>
         <Icon name="folder" size={14} /> {workspaceName} ↗
       </button>
       <small>{STATES[state]}</small>

@@ -1,6 +1,5 @@
 import { create } from 'zustand'
-import { knows } from '#pages/kit/system'
-import { readKept, writeKept } from '#pages/model/modes'
+import { knows, ofWindow } from '#pages/kit/system'
 import type { GlobalAgentState, GlobalChat } from '#shared/assistant'
 import { messageOf } from '#shared/base'
 
@@ -19,9 +18,9 @@ export const useGlobalAgentStore = create<GlobalAgentStore>()((set, get) => ({
   busy: [],
   contextChars: {},
   loaded: false,
-  activeId: readKept('globalAgent.chat') ?? undefined,
+  activeId: ofWindow.read('yelto.globalAgent.chat') ?? undefined,
   select(id) {
-    writeKept('globalAgent.chat', id)
+    ofWindow.write('yelto.globalAgent.chat', id)
     set({ activeId: id })
   },
   createChat: () =>

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Badge, Button, IconButton, type Option, occluderArea, Segmented, tip } from '#pages/kit/ui'
-import { withReturned } from '#pages/model/chats'
+import { typedIn, useTypedText, withReturned } from '#pages/model/chats'
 import { useWorkspaceVisible } from '#pages/model/panes'
 import { useStore } from '#pages/model/workspaces'
 import { Composer } from '#pages/team/chats'
@@ -41,7 +41,8 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
   const { log, status, unseen } = useWsAgent((state) => wsSlot(state, id))
   const open = useWsAgent((state) => state.open[id] === true)
   const { ensure, submit, setOpen } = useWsAgent.getState()
-  const [text, setText] = useState('')
+  const place = `task:${id}`
+  const [text, setText] = useTypedText(place)
   const [error, setError] = useState('')
   const sending = useRef(false)
   const warmedAt = useRef(Number.NEGATIVE_INFINITY)
@@ -65,7 +66,7 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
     sending.current = false
     if (!refused) return
     setError(refused)
-    setText((typed) => withReturned(task, typed))
+    setText(withReturned(task, typedIn(place)))
   }
 
   function warm() {

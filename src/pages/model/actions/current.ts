@@ -1,14 +1,13 @@
-import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/kit/system'
+import { isPopoutWindow } from '#pages/kit/system'
 import { showCodeScreen, useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { activePaneId } from '#pages/model/records'
-import { useStore } from '#pages/model/workspaces'
+import { shownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { isTerminalKind, type Pane, type Workspace } from '#shared/window/state'
 
 /** The workspace that this window works on. */
 export function currentWorkspace(): Workspace | undefined {
-  const { workspaces, activeWorkspaceId } = useStore.getState()
-  const current = getPopoutWorkspaceId() ?? activeWorkspaceId
-  return workspaces.find(({ id, archived }) => id === current && !archived)
+  const shown = shownWorkspaceId()
+  return useStore.getState().workspaces.find(({ id, archived }) => id === shown && !archived)
 }
 
 function workspaceOnScreen(): boolean {

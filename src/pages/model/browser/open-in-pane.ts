@@ -1,7 +1,6 @@
-import { getPopoutWorkspaceId } from '#pages/kit/system'
 import { findPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
-import { gotoWorkspace, useStore } from '#pages/model/workspaces'
+import { drawsWorkspace, gotoWorkspace, shownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { normalizeUrl } from '#shared/base'
 import type { BrowserPaneState } from '#shared/browser'
 import type { Pane, Workspace } from '#shared/window/state'
@@ -74,18 +73,12 @@ export function addBrowserBeside(
     )
 }
 
-/** Whether the user sees this workspace in this window: it may have one of its own. */
-function isShownHere(workspaceId: string): boolean {
-  const own = getPopoutWorkspaceId()
-  return own === null ? !useStore.getState().poppedOut.includes(workspaceId) : own === workspaceId
-}
-
 /** Opens a normalised address in a browser pane of the workspace; false when there is no place for one. */
 function openInAppBrowser(url: string, { workspaceId, paneId, background }: LinkPlace): boolean {
-  const { workspaces, activeWorkspaceId } = useStore.getState()
-  const wanted = workspaceId ?? (paneId && findPane(workspaces, paneId)?.workspace.id) ?? activeWorkspaceId
+  const { workspaces } = useStore.getState()
+  const wanted = workspaceId ?? (paneId && findPane(workspaces, paneId)?.workspace.id) ?? shownWorkspaceId()
   const workspace = workspaces.find(({ id }) => id === wanted)
-  if (!workspace || (!background && !isShownHere(workspace.id))) return false
+  if (!workspace || (!background && !drawsWorkspace(workspace.id))) return false
   // The address may come from a screen that shows no workspace.
   if (!background) gotoWorkspace(workspace.id)
   const target = browserPaneFor(workspace, paneId)

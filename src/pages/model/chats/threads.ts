@@ -1,6 +1,6 @@
 import { create } from 'zustand'
-import { record } from '#pages/kit/system'
-import { closeSettingsAndFlush, readKept, setUiMode, useSettingsOpen, writeKept } from '#pages/model/modes'
+import { ofWindow, record } from '#pages/kit/system'
+import { closeSettingsAndFlush, setUiMode, useSettingsOpen } from '#pages/model/modes'
 import type { ChatMeta, ChatPatch, ThreadSpec } from '#shared/programs/chats'
 import { changeChat, initChatMetas, leaveToNextList, useChatMetas } from './metas.ts'
 import { useChatSessions } from './sessions.ts'
@@ -28,7 +28,7 @@ const optionsOf = ({ model, effort, permissionMode }: ChatMeta) => ({ model, eff
 
 export const useThreads = create<Threads>()((set, get) => ({
   threads: [],
-  activeId: readKept('activeThread') || null,
+  activeId: ofWindow.read('yelto.activeThread') || null,
   loaded: false,
   unavailable: false,
 
@@ -40,7 +40,7 @@ export const useThreads = create<Threads>()((set, get) => ({
   },
 
   setActive(id) {
-    writeKept('activeThread', id)
+    ofWindow.write('yelto.activeThread', id)
     set({ activeId: id })
     if (!id) return
     void useChatSessions.getState().open(id)

@@ -1,7 +1,7 @@
 // A message outlives its page until it has surely been taken: before that, it may wait long for an answer of the user.
 // Other drafts live as long as the page.
 
-import { readKeptJson, writeKept } from '#pages/model/modes'
+import { ofApplication } from '#pages/kit/system'
 import { objectOrEmpty, onlyTexts, textOrEmpty, without } from '#shared/base'
 
 export interface Message {
@@ -10,14 +10,14 @@ export interface Message {
   attachments: readonly string[]
 }
 
-const stored = () => objectOrEmpty(readKeptJson('chatUnsent'))
+const stored = () => objectOrEmpty(ofApplication.readJson('yelto.chatUnsent'))
 
 export const keepMessage = (chatId: string, message: Message): boolean =>
-  writeKept('chatUnsent', JSON.stringify({ ...stored(), [chatId]: message }))
+  ofApplication.write('yelto.chatUnsent', JSON.stringify({ ...stored(), [chatId]: message }))
 
 export function dropMessage(chatId: string): void {
   const messages = stored()
-  if (messages[chatId]) writeKept('chatUnsent', JSON.stringify(without(messages, chatId)))
+  if (messages[chatId]) ofApplication.write('yelto.chatUnsent', JSON.stringify(without(messages, chatId)))
 }
 
 /** By chat: what the pages before this one have not seen taken. */

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { readStoredJson, writeStored } from '#pages/kit/system'
+import { ofWindow } from '#pages/kit/system'
 import { objectOrEmpty } from '#shared/base'
 
 export type DockTab = 'chat' | 'games'
@@ -26,7 +26,7 @@ export const DOCK_WIDTHS = { least: 300, most: 720 }
 const clampWidth = (width: number) => Math.min(Math.max(DOCK_WIDTHS.least, Math.round(width)), DOCK_WIDTHS.most)
 
 function readDock(): Dock {
-  const stored = objectOrEmpty(readStoredJson(KEY))
+  const stored = objectOrEmpty(ofWindow.readJson(KEY))
   if (stored.pinned === undefined) void showAtFirst()
   return {
     pinned: stored.pinned === true,
@@ -47,7 +47,7 @@ export const useCommunityDock = create<DockStore>((set, get) => {
   function change(changed: Partial<Dock>) {
     set(changed)
     const { pinned, collapsed, width, tab } = get()
-    writeStored(KEY, JSON.stringify({ pinned, collapsed, width, tab }))
+    ofWindow.write(KEY, JSON.stringify({ pinned, collapsed, width, tab }))
   }
   return {
     ...readDock(),

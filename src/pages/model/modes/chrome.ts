@@ -1,7 +1,6 @@
 import { create } from 'zustand'
-import { isPopoutWindow, record } from '#pages/kit/system'
+import { isPopoutWindow, ofWindow, record } from '#pages/kit/system'
 import { useSettingsStore } from '#pages/model/settings'
-import { readKept, writeKept } from './kept.ts'
 import { DEFAULT_MODE, isUiMode, type UiMode } from './modes.ts'
 import { closeSettingsAndFlush, useSettingsOpen } from './settings-screen.ts'
 
@@ -45,10 +44,10 @@ export interface ChromeState {
   setWsModal(modal: WorkspaceModal | null): void
 }
 
-const keptMode = readKept('uiMode')
+const keptMode = ofWindow.read('yelto.uiMode')
 /** The user was quicker than the settings. */
 let chosenEarly = false
-const keptDrawer = readKept('drawer')
+const keptDrawer = ofWindow.read('yelto.drawer')
 
 /** The present view may not have a drawer, or hide it: then the state alone says nothing. */
 const drawerOnScreen = (): boolean =>
@@ -57,7 +56,7 @@ const drawerOnScreen = (): boolean =>
 export const useChromeStore = create<ChromeState>()((set, get) => ({
   mode: isUiMode(keptMode) ? keptMode : DEFAULT_MODE,
   agentSurface: 'yelt',
-  sidebarHidden: readKept('sidebarHidden') === '1',
+  sidebarHidden: ofWindow.read('yelto.sidebarHidden') === '1',
   drawer: DRAWER_TABS.find((tab) => tab === keptDrawer) ?? null,
   paletteOpen: false,
   paletteQuery: '',
@@ -69,7 +68,7 @@ export const useChromeStore = create<ChromeState>()((set, get) => ({
     // Choosing agent mode again leads back to the own agent.
     if (mode === 'agent') set({ agentSurface: 'yelt' })
     if (!isUiMode(mode) || mode === get().mode) return
-    writeKept('uiMode', mode)
+    ofWindow.write('yelto.uiMode', mode)
     set({ mode })
     const { loaded, settings, update } = useSettingsStore.getState()
     if (!loaded) chosenEarly = true
@@ -79,7 +78,7 @@ export const useChromeStore = create<ChromeState>()((set, get) => ({
   setAgentSurface: (agentSurface) => set({ agentSurface }),
   toggleSidebar: () => get().setSidebarHidden(!get().sidebarHidden),
   setSidebarHidden(sidebarHidden) {
-    writeKept('sidebarHidden', sidebarHidden ? '1' : null)
+    ofWindow.write('yelto.sidebarHidden', sidebarHidden ? '1' : null)
     set({ sidebarHidden })
   },
   openReturn: (returnInfo) => set({ returnInfo }),
@@ -87,7 +86,7 @@ export const useChromeStore = create<ChromeState>()((set, get) => ({
   setDrawer(drawer) {
     // The open settings would hide the drawer.
     if (drawer && useSettingsOpen.getState().open) void closeSettingsAndFlush()
-    writeKept('drawer', drawer)
+    ofWindow.write('yelto.drawer', drawer)
     set({ drawer })
   },
   toggleDrawer(tab) {
@@ -111,7 +110,7 @@ export function syncModeFromSettings(mode: unknown): void {
     useSettingsStore.getState().update({ uiMode: present })
     return
   }
-  writeKept('uiMode', mode)
+  ofWindow.write('yelto.uiMode', mode)
   useChromeStore.setState({ mode })
 }
 

@@ -9,7 +9,6 @@ export {
   useChromeStore,
   type WorkspaceModal,
 } from './chrome.ts'
-export { readKept, readKeptJson, writeKept } from './kept.ts'
 export { DEFAULT_MODE, isUiMode, MODES, modeIndex, resolveMainView, stepMode, type UiMode } from './modes.ts'
 export {
   closeSettings,

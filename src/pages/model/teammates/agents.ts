@@ -1,16 +1,9 @@
 import { useMemo } from 'react'
 import { create } from 'zustand'
-import { knows, record } from '#pages/kit/system'
+import { knows, ofWindow, record } from '#pages/kit/system'
 import { tellUser } from '#pages/kit/ui'
 import { changeChat, leaveToNextList, useChatMetas, useChatSessions } from '#pages/model/chats'
-import {
-  closeSettingsAndFlush,
-  readKept,
-  setUiMode,
-  useChromeStore,
-  useSettingsOpen,
-  writeKept,
-} from '#pages/model/modes'
+import { closeSettingsAndFlush, setUiMode, useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { messageOf } from '#shared/base'
 import type { ChatMeta } from '#shared/programs/chats'
 import type { AgentPatch, AgentSpec, TeammateAgent } from '#shared/team/teammates'
@@ -60,7 +53,7 @@ const findChat = (id: string) => useChatMetas.getState().metas.find((meta) => me
 
 const showTeam = () => useChromeStore.getState().setAgentSurface('team')
 
-const keptAgent = readKept('activeAgent') || null
+const keptAgent = ofWindow.read('yelto.activeAgent') || null
 
 // The chat that is shown is loaded by its screen, so the start does not pay for it.
 export const useAgents = create<Agents>()((set, get) => ({
@@ -70,25 +63,25 @@ export const useAgents = create<Agents>()((set, get) => ({
   activeId: keptAgent,
   creating: false,
   page: 'chat',
-  activeChat: keptAgent ? { [keptAgent]: readKept(`agentChat.${keptAgent}`) } : {},
+  activeChat: keptAgent ? { [keptAgent]: ofWindow.read(`yelto.agentChat.${keptAgent}`) } : {},
 
   setAll(agents) {
     const { activeId } = get()
     const gone = !!activeId && !agents.some(({ id }) => id === activeId)
-    if (gone) writeKept('activeAgent', null)
+    if (gone) ofWindow.write('yelto.activeAgent', null)
     set({ agents, loaded: true, activeId: gone ? null : activeId })
   },
 
   select(id) {
     showTeam()
-    writeKept('activeAgent', id)
+    ofWindow.write('yelto.activeAgent', id)
     const { activeChat } = get()
     const known = id === null || activeChat[id]
     set({
       activeId: id,
       creating: false,
       page: 'chat',
-      activeChat: known ? activeChat : { ...activeChat, [id]: readKept(`agentChat.${id}`) },
+      activeChat: known ? activeChat : { ...activeChat, [id]: ofWindow.read(`yelto.agentChat.${id}`) },
     })
   },
 
@@ -127,7 +120,7 @@ export const useAgents = create<Agents>()((set, get) => ({
     if (activeId === id) select(null)
     try {
       await yelto.agentDelete(id)
-      writeKept(`agentChat.${id}`, null)
+      ofWindow.write(`yelto.agentChat.${id}`, null)
     } catch (failure) {
       // The agent is still there with all that belongs to it.
       await loadAgents()
@@ -139,8 +132,8 @@ export const useAgents = create<Agents>()((set, get) => ({
 
   openChat(agentId, chatId) {
     showTeam()
-    writeKept(`agentChat.${agentId}`, chatId)
-    writeKept('activeAgent', agentId)
+    ofWindow.write(`yelto.agentChat.${agentId}`, chatId)
+    ofWindow.write('yelto.activeAgent', agentId)
     const activeChat = { ...get().activeChat, [agentId]: chatId }
     set({ activeId: agentId, creating: false, page: 'chat', activeChat })
     if (chatId) get().markRead(chatId)

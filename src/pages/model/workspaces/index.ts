@@ -1,9 +1,18 @@
 export { lastAgentPane } from './arrange.ts'
-export { gotoPane, gotoWorkspace } from './goto-pane.ts'
 export { mainCanvasSize } from './main-canvas.ts'
 export type { LaunchSpec } from './pane-records.ts'
 export { paneActions } from './panes.ts'
 export type { Screen, StoreState, WorkspaceStore } from './state.ts'
-export { usePane, useStore, useWorkspace } from './store.ts'
+export {
+  drawsWorkspace,
+  gotoPane,
+  gotoWorkspace,
+  shownWorkspaceId,
+  usePane,
+  useShownWorkspace,
+  useShownWorkspaceId,
+  useStore,
+  useWorkspace,
+} from './store.ts'
 export { type StatusNote, statusMarksUse } from './use-marks.ts'
 export type { PaneSpec } from './workspaces.ts'

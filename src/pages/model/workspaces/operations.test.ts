@@ -1,9 +1,6 @@
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import { collectPaneIds } from '#pages/model/layout'
 import { openWindow, pane, workspace } from './testing.ts'
-
-// The main window; without a document, the layouts take their default size.
-vi.stubGlobal('location', { hash: '' })
 
 const UUID = '0195f0a0-1111-7222-8333-444455556666'
 

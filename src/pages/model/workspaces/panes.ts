@@ -135,12 +135,8 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
       if (owner && holder) {
         const store = get()
         if (conversationId && !holder.conversationId) store.setPaneConversation(holder.id, conversationId)
-        if (owner.archived) store.setWorkspaceArchived(owner.id, false)
-        if (!activate) return holder.id
-        // A window that can't be raised is no reason to fail: the pane is there all the same.
-        if (store.poppedOut.includes(owner.id)) yelto.popoutWorkspace(owner.id).catch(() => {})
-        else store.setActiveWorkspace(owner.id)
-        store.setActivePane(owner.id, holder.id)
+        if (activate) store.gotoPane(owner.id, holder.id)
+        else if (owner.archived) store.setWorkspaceArchived(owner.id, false)
         return holder.id
       }
 

@@ -144,6 +144,18 @@ it('lets two windows work on one state', async () => {
   expect(one.paneOf('a1')?.title).toBe('Сервер')
 })
 
+it('saves in a window of one workspace nothing of what the main window shows', async () => {
+  const saved = { workspaces: [workspace('A', [pane('a')]), workspace('B', [pane('b')])], activeWorkspaceId: 'B' }
+  const main = await openWindow(saved)
+  const popout = await openWindow(saved, [], 'A')
+  popout.get().renamePane('A', 'a', 'Сервер')
+  expect(popout.saves.at(-1)).not.toHaveProperty('activeWorkspaceId')
+  expect([popout.shownWorkspaceId(), popout.get().screen]).toEqual(['A', 'workspace'])
+  main.get().applyExternalState(popout.saves.at(-1)!)
+  main.get().persist()
+  expect([main.shownWorkspaceId(), main.saves.at(-1)?.activeWorkspaceId]).toEqual(['B', 'B'])
+})
+
 it('leaves what is being dragged where it is when another window saves', async () => {
   const saved = { workspaces: [workspace('A', [pane('a1'), pane('a2')], { layout: buildGrid(['a1', 'a2']) })] }
   const { get, saves, ws, paneOf } = await openWindow(saved)

@@ -1,7 +1,7 @@
-import { knows } from '#pages/kit/system'
+import { isPopoutWindow, knows } from '#pages/kit/system'
 import { isLayoutNode, normalizeAutoCount, prunePaneMap } from '#pages/model/layout'
 import { findPane, normalizeWorkspaces, pruneMainCanvas, reuse, reuseUnchangedWorkspaces } from '#pages/model/records'
-import { joinStates, type StoredState, type Workspace } from '#shared/window/state'
+import { joinStates, type SharedState, type StoredState, type Workspace } from '#shared/window/state'
 import { recoverSessionIds, recoverTitles } from './recovery.ts'
 import { firstLive, type GetStore, type SetStore, type StoreState } from './state.ts'
 import { mergeLatest, USE_SAVE_MS, USE_THROTTLE_MS } from './use-marks.ts'
@@ -9,7 +9,7 @@ import { mergeLatest, USE_SAVE_MS, USE_THROTTLE_MS } from './use-marks.ts'
 export interface SavingActions {
   /** Loads the saved state; fails with the main process's reason, and the files then stay untouched. */
   init(): Promise<void>
-  /** Sends the whole state to be saved; the main process hands it to the other windows. */
+  /** Sends all that this window may change to be saved; the main process hands it to the other windows. */
   persist(): void
   /** Adopts what another window saved; what this one has not saved yet, such as a pane that is being dragged, stays. */
   applyExternalState(state: StoredState, revision?: number): void
@@ -31,9 +31,9 @@ const mainCanvasOf = (state: StoredState, workspaces: Workspace[]): MainCanvasSt
   mainCanvasAutoCount: normalizeAutoCount(state.mainCanvasAutoCount),
 })
 
-type SharedState = MainCanvasState & Pick<StoreState, 'workspaces'>
+type SharedPart = MainCanvasState & Pick<StoreState, 'workspaces'>
 
-const sharedPart = (state: StoreState): SharedState => {
+const sharedPart = (state: StoreState): SharedPart => {
   const { workspaces, mainCanvas, mainCanvasLayoutMode, mainCanvasLayout, mainCanvasAuto, mainCanvasAutoCount } = state
   return { workspaces, mainCanvas, mainCanvasLayoutMode, mainCanvasLayout, mainCanvasAuto, mainCanvasAutoCount }
 }
@@ -41,7 +41,7 @@ const sharedPart = (state: StoreState): SharedState => {
 export function savingActions(set: SetStore, get: GetStore): SavingActions {
   let usageTimer: ReturnType<typeof setTimeout> | undefined
   /** What was last saved here or came from another window. */
-  let shared: SharedState | undefined
+  let shared: SharedPart | undefined
   /** The revision of what came from another window since the last save. */
   let takenUp: number | undefined
 
@@ -58,7 +58,7 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
         if (pane.agent === 'browser') yelto.browserDetach(pane.id)
       }
       const known = workspaces.some(({ id, archived }) => id === saved.activeWorkspaceId && !archived)
-      const activeWorkspaceId = known ? saved.activeWorkspaceId : firstLive(workspaces)
+      const active = known ? saved.activeWorkspaceId : firstLive(workspaces)
       const { screen } = now
       set({
         loaded: true,
@@ -66,9 +66,11 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
         ...mainCanvasOf(newer ?? saved, workspaces),
         paneUsedAt: prunePaneMap((newer ?? saved).paneUsedAt, workspaces),
         mainCanvasAutoHidden: prunePaneMap((newer ?? saved).mainCanvasAutoHidden, workspaces),
-        activeWorkspaceId,
         // The user may have chosen another screen while this was loading.
-        screen: screen === 'workspace' && !activeWorkspaceId ? 'dashboard' : screen,
+        ...(!isPopoutWindow() && {
+          activeWorkspaceId: active,
+          screen: screen === 'workspace' && !active ? 'dashboard' : screen,
+        }),
       })
       shared = sharedPart(get())
       if (!newer) takenUp = undefined
@@ -84,20 +86,19 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
       usageTimer = undefined
       const { workspaces, activeWorkspaceId, paneUsedAt, mainCanvasAutoHidden } = state
       shared = sharedPart(state)
-      const saved = {
+      const saved: SharedState = {
         version: 1,
         ...shared,
-        activeWorkspaceId,
         paneUsedAt: prunePaneMap(paneUsedAt, workspaces),
         mainCanvasAutoHidden: prunePaneMap(mainCanvasAutoHidden, workspaces),
       }
-      yelto.saveState(saved, takenUp)
+      yelto.saveState(isPopoutWindow() ? saved : { ...saved, activeWorkspaceId }, takenUp)
       takenUp = undefined
     },
 
     applyExternalState(received, revision) {
       const own = get()
-      const adopted = (state: StoredState): SharedState => {
+      const adopted = (state: StoredState): SharedPart => {
         const workspaces = reuseUnchangedWorkspaces(own.workspaces, normalizeWorkspaces(state.workspaces))
         const canvas = mainCanvasOf(state, workspaces)
         return {
@@ -108,7 +109,7 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
         }
       }
       const theirs = adopted(received)
-      const unsaved = shared && (Object.keys(shared) as (keyof SharedState)[]).some((key) => own[key] !== shared?.[key])
+      const unsaved = shared && (Object.keys(shared) as (keyof SharedPart)[]).some((key) => own[key] !== shared?.[key])
       const next = shared && unsaved ? adopted(joinStates(shared, sharedPart(own), theirs)) : theirs
       shared = theirs
       takenUp = revision

@@ -27,7 +27,7 @@ export const screenActions = (set: SetStore, get: GetStore): ScreenActions => ({
   },
   openNewWorkspace() {
     leaveSettings()
-    get().createWorkspace({ name: 'Новый воркспейс', root: '', panes: [] })
+    get().gotoWorkspace(get().createWorkspace({ name: 'Новый воркспейс', root: '', panes: [] }))
   },
   openLibrary() {
     set({ screen: 'library' })

@@ -8,6 +8,7 @@ import {
   type Workspace,
 } from '#shared/window/state'
 import type { ArrangeActions } from './arrange.ts'
+import type { GotoActions } from './goto.ts'
 import type { MainCanvasActions } from './main-canvas.ts'
 import type { PaneOptionActions } from './pane-options.ts'
 import type { PaneActions } from './panes.ts'
@@ -23,6 +24,7 @@ export interface StoreState {
   /** Nothing is saved before a state was loaded or received. */
   loaded: boolean
   workspaces: Workspace[]
+  /** The main window's choice. What any window shows, `shownWorkspaceId` tells. */
   activeWorkspaceId: string | undefined
   /** Workspaces shown in windows of their own. */
   poppedOut: string[]
@@ -63,6 +65,7 @@ export type WorkspaceStore = StoreState &
   PaneActions &
   PaneOptionActions &
   ArrangeActions &
+  GotoActions &
   MainCanvasActions
 
 export type GetStore = () => WorkspaceStore

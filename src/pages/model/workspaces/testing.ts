@@ -19,8 +19,10 @@ export const workspace = (id: string, panes: Pane[] = [], extra: Partial<Workspa
   ...extra,
 })
 
-/** A page with a store of its own, and the main process as it looks from there. */
-export async function openWindow(saved: StoredState = {}, sessions: Partial<SessionListRow>[] = []) {
+/** A page with a store of its own, and the main process as it looks from there. `popout`: the only workspace it shows. */
+export async function openWindow(saved: StoredState = {}, sessions: Partial<SessionListRow>[] = [], popout?: string) {
+  const location = { hash: popout ? `#popout=${popout}` : '' }
+  vi.stubGlobal('location', location)
   vi.resetModules()
   const [store, model] = await Promise.all([import('./index.ts'), import('#pages/model/records')])
   const saves: SavedState[] = []
@@ -39,6 +41,7 @@ export async function openWindow(saved: StoredState = {}, sessions: Partial<Sess
     scrollbackDelete: note('forget'),
     browserDetach: note('detach'),
     browserClosePane: note('closeBrowser'),
+    notifyActivate: note('main window to'),
     popoutWorkspace: async (id) => {
       note('raise')(id)
       return true
@@ -50,9 +53,10 @@ export async function openWindow(saved: StoredState = {}, sessions: Partial<Sess
   })
   await store.useStore.getState().init()
   const ownBridge = yelto
-  /** Windows of one test share the global scope, so the one that acts puts its own bridge there. */
+  /** Windows of one test share the global scope, so the one that acts puts its own things there. */
   const get = () => {
     globalThis.yelto = ownBridge
+    vi.stubGlobal('location', location)
     return store.useStore.getState()
   }
   return {

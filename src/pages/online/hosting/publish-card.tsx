@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { pickFolder } from '#pages/kit/system'
 import { Button, CopyButton, Field, Picker, Row, TextInput, Toggle } from '#pages/kit/ui'
-import { useStore } from '#pages/model/workspaces'
+import { useShownWorkspace, useStore } from '#pages/model/workspaces'
 import { HOSTING_APP_NAME, type HostingJob, type HostingServer, hostingAppName } from '#shared/online/hosting'
 import { errText } from './format.ts'
 import { type Jobs, newestJob } from './jobs.ts'
@@ -17,9 +17,9 @@ interface Props {
 
 function useFolders() {
   const workspaces = useStore((state) => state.workspaces)
-  const activeId = useStore((state) => state.activeWorkspaceId)
+  const active = useShownWorkspace()
   const roots = [...new Set(workspaces.flatMap(({ archived, root }) => (archived || !root ? [] : [root])))]
-  return { roots, active: workspaces.find(({ id }) => id === activeId)?.root || roots[0] || '' }
+  return { roots, active: active?.root || roots[0] || '' }
 }
 
 function Outcome({ job: { state, lines, error, result } }: { job: HostingJob }) {

@@ -15,7 +15,7 @@ import {
   Toggle,
 } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
-import { gotoPane, useStore } from '#pages/model/workspaces'
+import { gotoPane, shownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { programOptions } from '#shared/programs/harness'
 import {
   type AccountPatch,
@@ -38,9 +38,9 @@ interface AccountsProps {
 /** The program's own login runs in a pane of the active workspace, on the account's route. */
 async function openLoginPane(accountId: string): Promise<void> {
   const login = await yelto.netLoginCommand(accountId)
-  const { workspaces, activeWorkspaceId, poppedOut, addPane, setPaneAgentOpts } = useStore.getState()
+  const { workspaces, poppedOut, addPane, setPaneAgentOpts } = useStore.getState()
   const usable = workspaces.filter(({ id, root, archived }) => root && !archived && !poppedOut.includes(id))
-  const workspace = usable.find(({ id }) => id === activeWorkspaceId) ?? usable[0]
+  const workspace = usable.find(({ id }) => id === shownWorkspaceId()) ?? usable[0]
   if (!login) return
   if (!workspace) throw new Error('Вход идёт в панели терминала: сначала откройте воркспейс с папкой проекта.')
   const paneId = addPane(workspace.id, 'custom', 'grid', login.command, login.title)

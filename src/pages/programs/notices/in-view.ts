@@ -1,21 +1,20 @@
-import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/kit/system'
+import { isPopoutWindow } from '#pages/kit/system'
 import { useThreads } from '#pages/model/chats'
 import { resolveMainView, useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { activePaneId } from '#pages/model/records'
 import { useAgents } from '#pages/model/teammates'
-import { useStore } from '#pages/model/workspaces'
+import { drawsWorkspace, shownWorkspaceId, useStore } from '#pages/model/workspaces'
 
 /** The pane or chat that this window shows to the user who works in it; empty for anything else. */
 function inView(): string {
   const { mode, agentSurface } = useChromeStore.getState()
   const { open, peek } = useSettingsOpen.getState()
-  const { screen, workspaces, activeWorkspaceId, poppedOut } = useStore.getState()
+  const { screen, workspaces } = useStore.getState()
   const view = resolveMainView({ mode, screen, settingsOpen: open && !peek, popout: isPopoutWindow() })
   if (view === 'workspace') {
-    const own = getPopoutWorkspaceId()
-    const workspace = workspaces.find(({ id }) => id === (own ?? activeWorkspaceId))
-    const isElsewhere = own === null && workspace && poppedOut.includes(workspace.id)
-    return (workspace && !isElsewhere && activePaneId(workspace)) || ''
+    const shown = shownWorkspaceId()
+    const workspace = workspaces.find(({ id }) => id === shown)
+    return (workspace && drawsWorkspace(workspace.id) && activePaneId(workspace)) || ''
   }
   if (view === 'chat') return useThreads.getState().activeId ?? ''
   if (view !== 'agent' || agentSurface !== 'team') return ''

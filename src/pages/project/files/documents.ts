@@ -18,6 +18,9 @@ export interface FilesDoc {
   error?: string
 }
 
+/** What another window needs to go on with an edit. */
+export type Draft = Pick<FilesDoc, 'text' | 'saved' | 'mtime'>
+
 interface FilesStore {
   /** By path, so that two panes with one file share one draft. */
   docs: Readonly<Record<string, FilesDoc>>
@@ -26,6 +29,8 @@ interface FilesStore {
   /** Shows a file in a files pane, as it is on disk now. */
   open(paneId: string, path: string): Promise<void>
   edit(path: string, text: string): void
+  /** The draft as another window has it now; without one, what is on disk counts. */
+  takeOver(path: string, draft: Draft | undefined): void
   /** `force` lets the disk's text replace an edited draft. Nothing else ever does. */
   reload(path: string, force?: boolean): Promise<void>
   /** `force` writes over what has changed on disk. */
@@ -71,6 +76,14 @@ export const useFiles = create<FilesStore>()((set, get) => {
 
     edit(path, text) {
       if (isEditable(docOf(path))) change(path, { text })
+    },
+
+    takeOver(path, draft) {
+      if (draft) {
+        // What is being read now would be taken for a change on disk.
+        reads.set(path, (reads.get(path) ?? 0) + 1)
+        put({ path, ...draft, saving: docOf(path).saving })
+      } else if (isEdited(docOf(path))) void get().reload(path, true)
     },
 
     async reload(path, force = false) {

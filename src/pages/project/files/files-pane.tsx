@@ -46,7 +46,14 @@ function Browser({ paneId, root }: { paneId: string; root: string }) {
 }
 
 function Shown({ paneId }: { paneId: string }) {
-  const doc = useFiles(({ docs, selected }) => docs[selected[paneId] ?? ''])
+  const path = useFiles(({ selected }) => selected[paneId])
+  const doc = useFiles(({ docs }) => docs[path ?? ''])
+
+  useEffect(() => {
+    // Another window has chosen it.
+    if (path && !useFiles.getState().docs[path]) void useFiles.getState().open(paneId, path)
+  }, [paneId, path])
+
   return (
     <div className="files-document">
       {doc ? (

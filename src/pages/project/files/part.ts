@@ -2,10 +2,11 @@ import { lazyView } from '#pages/kit/ui'
 import { inCurrent } from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
 import type { PagePart } from '#pages/model/parts'
+import { shareDrafts } from './common-drafts.ts'
 import { guardDrafts } from './guard-drafts.ts'
 
 export const filesPart: PagePart = {
   paneBodies: { files: lazyView(async () => (await import('./files-pane.tsx')).FilesPane) },
-  watchers: { drafts: guardDrafts },
+  watchers: { drafts: guardDrafts, commonDrafts: shareDrafts },
   actions: { prompts: inCurrent(() => useChromeStore.getState().setPromptsOpen(true)) },
 }

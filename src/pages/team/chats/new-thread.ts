@@ -1,15 +1,15 @@
 import { tellUser } from '#pages/kit/ui'
 import { useThreads } from '#pages/model/chats'
-import { useStore } from '#pages/model/workspaces'
+import { useShownWorkspace } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base'
 import type { ChatEngineId } from '#shared/programs/chats'
 import type { Workspace } from '#shared/window/state'
 
 /** The workspace that new threads are offered for. */
-export const useOpenWorkspace = (): Workspace | undefined =>
-  useStore(({ workspaces, activeWorkspaceId }) =>
-    workspaces.find(({ id, archived }) => id === activeWorkspaceId && !archived),
-  )
+export function useOpenWorkspace(): Workspace | undefined {
+  const shown = useShownWorkspace()
+  return shown?.archived ? undefined : shown
+}
 
 /** Without a workspace the thread gets a folder of its own. */
 export function newThread(workspace?: Workspace, engine?: ChatEngineId): void {

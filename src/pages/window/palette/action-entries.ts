@@ -1,7 +1,6 @@
 import { formatCombo, hotkeyFor } from '#pages/kit/hotkeys'
 import type { IconName } from '#pages/kit/icons'
 import { openFolder } from '#pages/kit/links'
-import { isPopoutWindow } from '#pages/kit/system'
 import { runAction } from '#pages/model/actions'
 import { type DrawerTab, openSettings, showCodeScreen, useChromeStore, type WorkspaceModal } from '#pages/model/modes'
 import { PANE_KINDS, QUICK_KINDS } from '#pages/model/panes'
@@ -138,13 +137,6 @@ const drawer = (tab: DrawerTab, label: string, keywords: string): Row => ({
   run: () => chrome().setDrawer(tab),
 })
 
-/** Only the main window shows a new workspace. */
-function newWorkspace(): void {
-  useStore.getState().openNewWorkspace()
-  const { activeWorkspaceId } = useStore.getState()
-  if (isPopoutWindow() && activeWorkspaceId) yelto.notifyActivate(activeWorkspaceId)
-}
-
 const GENERAL: readonly Row[] = [
   {
     id: 'new-ws',
@@ -152,7 +144,7 @@ const GENERAL: readonly Row[] = [
     keywords: 'создать проект папка',
     icon: 'plus',
     action: 'new-workspace',
-    run: newWorkspace,
+    run: () => useStore.getState().openNewWorkspace(),
   },
   drawer('memory', 'Память проекта', 'заметки memory'),
   drawer('sessions', 'Сессии', 'история беседы resume claude codex сессии список'),

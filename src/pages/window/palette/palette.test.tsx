@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 
 import { act } from 'react'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
-import { useChromeStore } from '#pages/model/modes'
+import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { withParts } from '#pages/model/parts/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
@@ -59,10 +59,16 @@ const site: Workspace = {
   updatedAt: 1,
 }
 const ptyInput = vi.fn()
+const manifest = { id: 'e', name: 'Часы', commands: [{ id: 'start', title: 'Пуск' }] }
+const extensionsControl = vi.fn(async (action: string) => {
+  if (action !== 'list') throw new Error('расширение остановлено')
+  return { extensions: [{ enabled: true, manifest }] } as never
+})
 
 beforeEach(async () => {
   fakeBridge({
     ptyInput,
+    extensionsControl,
     promptsList: async () => [{ id: 'p', title: 'Ревью', body: 'раз\nдва', createdAt: 1 }],
   })
   HTMLElement.prototype.scrollIntoView = () => {}
@@ -104,4 +110,19 @@ test('a saved prompt is typed into the active pane and waits there', async () =>
   const row = [...document.querySelectorAll<HTMLElement>('[role=option]')].find((one) => /Ревью/.test(one.textContent))
   await act(async () => row?.click())
   expect(ptyInput).toHaveBeenCalledWith('a', '\x1b[200~раз\nдва\x1b[201~')
+})
+
+test.each([
+  ['the main window in the settings', '', undefined, true],
+  ['a window of one workspace at once', '#popout=w', 'Часы: расширение остановлено', false],
+])('what is wrong with an extension tells %s', async (_, hash, told, inSettings) => {
+  location.hash = hash
+  onTestFinished(() => {
+    location.hash = ''
+    useSettingsOpen.setState({ open: false })
+  })
+  const row = [...document.querySelectorAll<HTMLElement>('[role=option]')].find((one) => /Пуск/.test(one.textContent))
+  await act(async () => row?.click())
+  const dialog = document.querySelector('[role=alertdialog]')
+  expect([dialog?.getAttribute('aria-label') ?? undefined, useSettingsOpen.getState().open]).toEqual([told, inSettings])
 })

@@ -1,8 +1,12 @@
+import { isPopoutWindow } from '#pages/kit/system'
+import { tellUser } from '#pages/kit/ui'
+import { openSettings } from '#pages/model/modes'
 import { kindOf } from '#pages/model/panes'
 import type { Activity } from '#pages/model/statuses'
 import { gotoPane, gotoWorkspace } from '#pages/model/workspaces'
 import { resolveSessionCommands } from '#pages/programs/conversations'
 import { typeIntoPane } from '#pages/programs/terminal'
+import { messageOf } from '#shared/base'
 import type { InstalledExtension, SavedPrompt } from '#shared/library/items'
 import type { Pane, Workspace } from '#shared/window/state'
 import type { PaletteEntry } from './entry.ts'
@@ -68,7 +72,13 @@ export const promptEntries = (prompts: readonly SavedPrompt[], paneId: string | 
     run: () => paneId && typeIntoPane(paneId, body),
   }))
 
-export function extensionEntries(extensions: readonly InstalledExtension[], onFailure: () => void): PaletteEntry[] {
+/** What is wrong with an extension stands in the settings, which only the main window has. */
+const tellFailure = (name: string) => (error: unknown) => {
+  if (isPopoutWindow()) void tellUser(`${name}: ${messageOf(error)}`)
+  else openSettings('extensions')
+}
+
+export function extensionEntries(extensions: readonly InstalledExtension[]): PaletteEntry[] {
   const entry = (
     kind: 'page' | 'command',
     extension: InstalledExtension['manifest'],
@@ -78,8 +88,7 @@ export function extensionEntries(extensions: readonly InstalledExtension[], onFa
     section: 'Расширения' as const,
     label: `${extension.name} · ${title}`,
     run() {
-      // What is wrong with the extension stands in the settings.
-      yelto.extensionsControl(kind, { id: extension.id, [kind]: id }).catch(onFailure)
+      yelto.extensionsControl(kind, { id: extension.id, [kind]: id }).catch(tellFailure(extension.name))
     },
   })
   return extensions

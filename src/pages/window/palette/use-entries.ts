@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useState } from 'react'
-import { getPopoutWorkspaceId } from '#pages/kit/system'
+import { isPopoutWindow } from '#pages/kit/system'
 import { useExtensions } from '#pages/model/extensions'
-import { openSettings, useChromeStore } from '#pages/model/modes'
+import { useChromeStore } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { useActivityTexts, useAgentActivity } from '#pages/model/statuses'
-import { useStore } from '#pages/model/workspaces'
+import { useShownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { promptTarget } from '#pages/window/workspaces'
 import type { SavedPrompt } from '#shared/library/items'
 import { generalActions, workspaceActions } from './action-entries.ts'
@@ -38,7 +38,8 @@ function usePrompts(): readonly SavedPrompt[] {
 export function useEntries(): PaletteEntry[] {
   const page = usePage()
   const workspaces = useStore((store) => store.workspaces)
-  const shownId = useStore(({ screen, activeWorkspaceId }) => (screen === 'workspace' ? activeWorkspaceId : undefined))
+  const shownId = useShownWorkspaceId()
+  const onScreen = useStore(({ screen }) => screen === 'workspace')
   const sidebarHidden = useChromeStore((chrome) => chrome.sidebarHidden)
   const hotkeys = useSettingsStore(({ settings }) => settings.hotkeys)
   const hotkeysEnabled = useSettingsStore(({ settings }) => settings.hotkeysEnabled)
@@ -49,13 +50,12 @@ export function useEntries(): PaletteEntry[] {
   const extensions = useExtensions()
 
   return useMemo(() => {
-    const popoutId = getPopoutWorkspaceId()
-    const currentId = popoutId ?? shownId
+    const currentId = onScreen ? shownId : undefined
     const workspace = workspaces.find(({ id, archived }) => id === currentId && !archived)
     const actions = {
       page,
       workspace,
-      popout: popoutId !== null,
+      popout: isPopoutWindow(),
       sidebarHidden,
       settings: { hotkeys, hotkeysEnabled },
     }
@@ -67,7 +67,7 @@ export function useEntries(): PaletteEntry[] {
       ...(workspace ? sessionEntries(workspace) : []),
       ...workspaceActions(actions),
       ...generalActions(actions),
-      ...extensionEntries(extensions, () => openSettings('extensions')),
+      ...extensionEntries(extensions),
     ]
-  }, [page, workspaces, shownId, sidebarHidden, hotkeys, hotkeysEnabled, waiting, texts, prompts, extensions])
+  }, [page, workspaces, shownId, onScreen, sidebarHidden, hotkeys, hotkeysEnabled, waiting, texts, prompts, extensions])
 }

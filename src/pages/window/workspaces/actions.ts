@@ -4,7 +4,7 @@ import { currentWorkspace, inCurrent, onVisible } from '#pages/model/actions'
 import { showCodeScreen, useChromeStore, type WorkspaceModal } from '#pages/model/modes'
 import type { PagePart } from '#pages/model/parts'
 import { useAgentStatusStore } from '#pages/model/statuses'
-import { gotoPane, useStore } from '#pages/model/workspaces'
+import { drawsWorkspace, gotoPane, useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/window/state'
 import { toggleLightTheme } from './chrome/light-theme.ts'
 import { popOutWorkspace } from './counted.ts'
@@ -41,10 +41,6 @@ const stepWorkspace = (delta: number) => () => {
   setActiveWorkspace(next.id)
 }
 
-/** The main window draws no panes of a workspace that has a window of its own. */
-const drawsPanes = (workspaceId: string): boolean =>
-  isPopoutWindow() || !useStore.getState().poppedOut.includes(workspaceId)
-
 /** To the pane that has waited longest, else to such a chat; the palette, when none waits. */
 function gotoWaiting(): void {
   const { statuses } = useAgentStatusStore.getState()
@@ -76,7 +72,7 @@ export const WORKSPACE_ACTIONS: PagePart['actions'] = {
   'pane-next': stepPane(+1),
   'pane-prev': stepPane(-1),
   'pane-max': onVisible(({ id }, paneId) => paneId && useStore.getState().toggleMaximizedPane(id, paneId)),
-  'pane-close': onVisible(({ id }, paneId) => paneId && drawsPanes(id) && closePane(id, paneId)),
+  'pane-close': onVisible(({ id }, paneId) => paneId && drawsWorkspace(id) && closePane(id, paneId)),
   layout: onVisible(({ id, layoutMode }) =>
     useStore.getState().setLayoutMode(id, layoutMode === 'canvas' ? 'split' : 'canvas'),
   ),

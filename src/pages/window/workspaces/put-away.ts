@@ -5,11 +5,18 @@ import type { Workspace } from '#shared/window/state'
 
 /** Asks first when agents are at work in it. */
 export async function archiveWorkspace(workspace: Workspace): Promise<void> {
-  if (!(await confirmArchive(workspace))) return
+  if (await confirmArchive(workspace)) await putAway(workspace.id)
+}
+
+/**
+ * Archives a workspace; false when the user wants to keep its own window, which goes first: it would go on showing
+ * programs that have ended.
+ */
+export async function putAway(id: string): Promise<boolean> {
   const { setWorkspaceArchived, poppedOut } = useStore.getState()
-  setWorkspaceArchived(workspace.id, true)
-  // The workspace's own window would go on showing programs that have ended.
-  if (poppedOut.includes(workspace.id)) void yelto.dockWorkspace(workspace.id)
+  if (poppedOut.includes(id) && !(await yelto.dockWorkspace(id))) return false
+  setWorkspaceArchived(id, true)
+  return true
 }
 
 export async function deleteWorkspace({ id, name }: Workspace): Promise<void> {

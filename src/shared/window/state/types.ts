@@ -140,11 +140,10 @@ export interface MainCanvasItem {
 
 export type MainCanvasAutoCount = 4 | 6 | 9 | 12
 
-/** What a page saves. The main process stamps its own version into the file. */
-export interface SavedState {
+/** What belongs to the application: every window shows it and may change it. */
+export interface SharedState {
   version: number
   workspaces: Workspace[]
-  activeWorkspaceId?: string
   mainCanvas: MainCanvasItem[]
   mainCanvasLayoutMode: LayoutMode
   mainCanvasLayout: LayoutNode | null
@@ -155,6 +154,15 @@ export interface SavedState {
   /** When each pane was hidden from the main canvas's auto mode, by pane id. */
   mainCanvasAutoHidden: Record<string, number>
 }
+
+/** What belongs to the main window: no other one saves it. */
+export interface MainWindowState {
+  /** The workspace on its screen. */
+  activeWorkspaceId?: string
+}
+
+/** What the main window saves. The main process stamps its own version into the file. */
+export type SavedState = SharedState & MainWindowState
 
 /** What a page takes back, from the file or from another window: older states lack the later fields. */
 export type StoredState = Partial<SavedState>

@@ -40,6 +40,19 @@ test.each([
   },
 )
 
+test('a turn whose program outlived the application is offered to no one, and again once it is cut off', () => {
+  const entry = { agent: 'claude', seenAt: now }
+  writeFileSync(path(), JSON.stringify({ v: 1, panes: { now: entry }, offer: { before: entry } }))
+  const turns = start()
+  turns.load()
+  expect(['now', 'before', 'other'].map((id) => turns.outlived(id))).toEqual([true, false, false])
+  expect(turns.offers()).toEqual([])
+
+  const next = start()
+  next.load()
+  expect(next.offers().map(({ paneId }) => paneId)).toEqual(['now'])
+})
+
 test('a quit leaves what works as offers, an update lets it go on', () => {
   const turns = start()
   turns.status('a', 'working', 'claude')

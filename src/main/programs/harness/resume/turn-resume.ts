@@ -50,6 +50,8 @@ export class TurnResume {
   /** continued as soon as the pane's process starts */
   private readonly pending: Turns = new Map()
   private readonly offered: Turns = new Map()
+  /** under way when the last run ended */
+  private left: Turns = new Map()
   private frozenUntil = 0
   /** The file lacks what changed while it was frozen. */
   private behind = false
@@ -62,7 +64,8 @@ export class TurnResume {
     const file = objectOrEmpty(this.readStore())
     for (const [paneId, entry] of this.freshEntries(file.offer, OFFER_TTL_MS)) this.offered.set(paneId, entry)
     const goesOn = new Map(file.update === true ? this.freshEntries(file.panes, RESUME_TTL_MS) : [])
-    for (const [paneId, entry] of this.freshEntries(file.panes, OFFER_TTL_MS)) {
+    this.left = new Map(this.freshEntries(file.panes, OFFER_TTL_MS))
+    for (const [paneId, entry] of this.left) {
       if (goesOn.has(paneId)) this.offered.delete(paneId)
       else this.offered.set(paneId, entry)
     }
@@ -107,7 +110,17 @@ export class TurnResume {
     return entry.agent === agent
   }
 
-  /** The pane is gone, or its process outlived the restart. */
+  /** The pane's process outlived the restart. True when its turn was under way before, and thus was not cut off. */
+  outlived(paneId: string): boolean {
+    const entry = this.left.get(paneId)
+    this.drop(paneId)
+    if (!entry) return false
+    this.working.set(paneId, entry)
+    this.write()
+    return true
+  }
+
+  /** The pane is gone, or its program runs already. */
   drop(paneId: string): void {
     const wasPending = this.pending.delete(paneId)
     const wasOffered = this.offered.delete(paneId)

@@ -13,6 +13,7 @@ let home: string
 let now: number
 let session: string
 let told: string[]
+let wasAtWork: boolean
 let turns: ReturnType<typeof createCodexTurns>
 
 beforeEach(() => {
@@ -21,10 +22,12 @@ beforeEach(() => {
   now = STARTED
   session = FIRST.slice(0, 28)
   told = []
+  wasAtWork = false
   turns = createCodexTurns({
     clock: { ...systemClock, now: () => now },
     homeOf: () => home,
     sessionRef: () => session,
+    wasAtWork: () => wasAtWork,
     onSession: () => told.push('another session'),
     onFound: (_paneId, threadId) => told.push(threadId),
     onTurn: (_paneId, event) => told.push(`${event.kind} ${event.turnId}`),
@@ -68,6 +71,13 @@ test('a program that outlived the application goes on with the turn that it had 
   write(FIRST, '1', ['task_complete', 'a', STARTED - 9000], ['task_started', 'b', STARTED - 8000])
   turns.follow('p', true)
   await printed(true, 'another session', FIRST, 'started b')
+})
+
+test.each([true, false])('a turn that ended before the application was back is news: %s', async (isNews) => {
+  wasAtWork = isNews
+  write(FIRST, '1', ['task_started', 'a', STARTED - 9000], ['task_complete', 'a', STARTED - 8000])
+  turns.follow('p', true)
+  await printed(false, 'another session', FIRST, ...(isNews ? ['ended a'] : []))
 })
 
 test('the end of a turn is told that is written after the last output, and another session is followed', async () => {

@@ -11,6 +11,8 @@ export interface CodexTurnsDeps {
   homeOf(paneId: string): string
   /** The session that the pane shows, perhaps only the beginning of its id; empty while it is unknown. */
   sessionRef(paneId: string): string
+  /** The last turn was under way when the application ended, and may have ended without it. */
+  wasAtWork(paneId: string): boolean
   /** The pane shows another session than before, or its program is new: nothing is known of its turns. */
   onSession(paneId: string): void
   /** The file of the pane's session was found, and tells from now on. */
@@ -75,7 +77,8 @@ export function createCodexTurns(deps: CodexTurnsDeps) {
     for (const event of isFirst ? events.slice(-1) : events) {
       if (panes.get(paneId) !== pane || pane.followed !== followed) return
       // What an earlier process left unfinished does not run in this one.
-      const isOld = isFirst && event.at < pane.startedAt && !(pane.adopted && event.kind === 'started')
+      const goesOn = pane.adopted && (event.kind === 'started' || deps.wasAtWork(paneId))
+      const isOld = isFirst && event.at < pane.startedAt && !goesOn
       if (isOld) continue
       followed.running = event.kind === 'started'
       deps.onTurn(paneId, event, codexThreadOf(log.path))

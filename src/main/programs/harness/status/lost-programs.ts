@@ -1,14 +1,16 @@
 import type { Clock } from '#main/base/timing'
 import type { AgentStatus } from '#shared/programs/harness'
 
-/** A working program prints every second; after this much silence its process is looked for. */
-const QUIET_MS = 3000
+/** A program at work prints more often; after this much silence its process is looked for. */
+const QUIET_MS = 1000
+/** What a dead program had started may go on to print in its place, so that there is no silence. */
+const PRINTS_MS = 2000
 
 export interface LostProgramsDeps {
   clock: Clock
   statusOf(paneId: string): AgentStatus | undefined
-  /** The pane's agent program has exited, and only its shell is left. */
-  isGone(paneId: string): Promise<boolean>
+  /** Those of the panes whose agent programs have exited, so that only their shells are left. */
+  gone(paneIds: readonly string[]): Promise<readonly string[]>
   /** The program is gone, and its pane still counts as busy, or has just got a prompt. */
   onLost(paneId: string): void
   /** The human started the pane's program by hand in a shell, which nobody but he ends. */
@@ -18,16 +20,27 @@ export interface LostProgramsDeps {
 
 /** Finds programs that ended in the middle of a turn, killed or broken: they report nothing, and their last screen stays. */
 export function createLostPrograms(deps: LostProgramsDeps) {
-  const { clock, statusOf, isGone, onLost, isHandStarted, onHandStartedGone } = deps
-  const looks = new Map<string, { cancel(): void }>()
+  const { clock, statusOf, gone, onLost, isHandStarted, onHandStartedGone } = deps
+  const looks = new Map<string, { latest: number; timer: { cancel(): void } }>()
   const lost = new Set<string>()
   /** panes with a prompt of ours, whose programs have reported nothing since */
   const prompted = new Set<string>()
   const isBusy = (paneId: string) => prompted.has(paneId) || ['working', 'waiting'].includes(statusOf(paneId) ?? '')
 
-  async function look(paneId: string) {
+  function endLook(paneId: string) {
+    looks.get(paneId)?.timer.cancel()
     looks.delete(paneId)
-    if (!(isBusy(paneId) || isHandStarted(paneId)) || !(await isGone(paneId))) return
+  }
+
+  /** A look at all processes takes some time of the machine: one does for all panes that are due for it soon. */
+  async function look() {
+    const printed = [...looks.keys()]
+    for (const paneId of printed) endLook(paneId)
+    const due = printed.filter((paneId) => isBusy(paneId) || isHandStarted(paneId))
+    if (due.length > 0) for (const paneId of await gone(due)) ended(paneId)
+  }
+
+  function ended(paneId: string) {
     if (isBusy(paneId)) {
       prompted.delete(paneId)
       lost.add(paneId)
@@ -38,11 +51,11 @@ export function createLostPrograms(deps: LostProgramsDeps) {
 
   return {
     printed(paneId: string): void {
-      looks.get(paneId)?.cancel()
-      looks.set(
-        paneId,
-        clock.after(QUIET_MS, () => void look(paneId)),
-      )
+      const now = clock.now()
+      const latest = looks.get(paneId)?.latest ?? now + PRINTS_MS
+      endLook(paneId)
+      const timer = clock.after(Math.min(QUIET_MS, latest - now), () => void look())
+      looks.set(paneId, { latest, timer })
     },
     /** The application has typed a prompt into the pane. */
     prompted: (paneId: string): void => void prompted.add(paneId),
@@ -54,8 +67,7 @@ export function createLostPrograms(deps: LostProgramsDeps) {
       return lost.has(paneId)
     },
     forget(paneId: string): void {
-      looks.get(paneId)?.cancel()
-      looks.delete(paneId)
+      endLook(paneId)
       lost.delete(paneId)
       prompted.delete(paneId)
     },

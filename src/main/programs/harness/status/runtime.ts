@@ -9,7 +9,7 @@ import type { PromptDelivery } from '../prompts/delivery.ts'
 import { shownHarness } from '../prompts/readiness.ts'
 import type { AutoContinue } from '../resume/auto-continue.ts'
 import { codexFailureKind, type NetFailureKind } from '../screens/net-failure.ts'
-import { opencodeTerminalTitle } from '../screens/opencode.ts'
+import { opencodeAnswer, opencodeTerminalTitle } from '../screens/opencode.ts'
 import { screenOf } from '../screens/programs.ts'
 import type { Rows } from '../screens/rows.ts'
 import type { PaneTitles } from '../titles/pane-titles.ts'
@@ -131,6 +131,14 @@ export class HarnessRuntime {
     if (!screen || this.deps.statuses.agentStatusOf(paneId)) return
     const status = screen.status(rows)
     if (status && status !== 'idle') this.record(paneId, status, screen.event)
+  }
+
+  /** The turn that was under way when the last run ended has ended since; `rows` is what it left. */
+  endedUnseen(paneId: string, rows: Rows): void {
+    const at = this.deps.clock.now()
+    const text = paneHarness(paneId) === 'opencode' && opencodeAnswer(rows)
+    const answer = text && { id: `screen:unseen:${at}`, text }
+    if (!answer || !this.complete(paneId, 'opencode', answer, at)) this.record(paneId, 'idle', 'EndedUnseen')
   }
 
   input(paneId: string, data: string): void {

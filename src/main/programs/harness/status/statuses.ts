@@ -67,6 +67,10 @@ export class AgentStatuses {
     return this.transcripts.get(paneId)
   }
 
+  noteTranscript(paneId: string, path: string): void {
+    this.transcripts.set(paneId, path)
+  }
+
   /** Hook posts arrive out of order; one that was fired before the pane's newest is stale. */
   isStaleHook({ paneId, event, firedAt }: Pick<ClaudeHookPost, 'paneId' | 'event' | 'firedAt'>): boolean {
     this.followClock()

@@ -15,8 +15,14 @@ export function windowRequests(ui: () => Ui) {
       ui().windows.openPopout(workspaceId)
       return true
     },
-    'window:dock': (workspaceId) => {
-      ui().windows.closePopout(workspaceId)
+    'window:dock': async (workspaceId, { window }) => {
+      const { windows, pages } = ui()
+      if (!(await windows.closePopout(workspaceId))) return false
+      if (window.isDestroyed()) {
+        // The user asked there, and goes on in the main window.
+        windows.raiseMain()
+        pages.broadcast('notify:goto', workspaceId)
+      }
       return true
     },
     'window:popouts': () => ui().windows.popoutIds(),

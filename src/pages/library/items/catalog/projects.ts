@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { useStore } from '#pages/model/workspaces'
+import { shownWorkspaceId, useStore } from '#pages/model/workspaces'
 import type { AttachmentRoot } from '#shared/library/items'
 import type { Workspace } from '#shared/window/state'
 
@@ -20,7 +20,5 @@ export function useProjects(): readonly Workspace[] {
 }
 
 /** The project to offer first. */
-export const firstProject = (projects: readonly Workspace[]): string | undefined => {
-  const { activeWorkspaceId } = useStore.getState()
-  return (projects.find(({ id }) => id === activeWorkspaceId) ?? projects[0])?.id
-}
+export const firstProject = (projects: readonly Workspace[]): string | undefined =>
+  (projects.find(({ id }) => id === shownWorkspaceId()) ?? projects[0])?.id

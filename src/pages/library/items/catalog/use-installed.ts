@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { useStore } from '#pages/model/workspaces'
+import { useShownWorkspace } from '#pages/model/workspaces'
 import type { InstalledSnapshot } from '#shared/library/items'
 
 const EMPTY_INSTALLED: InstalledSnapshot = {
@@ -15,9 +15,7 @@ const EMPTY_INSTALLED: InstalledSnapshot = {
 /** What is installed for the user and for the active workspace's folder. */
 export function useInstalled() {
   const [installed, setInstalled] = useState(EMPTY_INSTALLED)
-  const root = useStore(
-    ({ workspaces, activeWorkspaceId }) => workspaces.find(({ id }) => id === activeWorkspaceId)?.root,
-  )
+  const root = useShownWorkspace()?.root
   const questions = useRef(0)
 
   const refresh = useCallback(

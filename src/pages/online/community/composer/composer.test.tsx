@@ -4,10 +4,10 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
+import { forgetTyped } from '#pages/model/chats'
 import { useCommunity } from '#pages/model/community'
 import type { CommunityMessage, RtAnswer, RtFrame, RtUploadInput } from '#shared/online/community'
 import { Composer } from './composer.tsx'
-import { useDrafts } from './drafts.ts'
 
 const OK: RtAnswer = { ok: true, data: null }
 const rtRequest = vi.fn<(frame: RtFrame) => Promise<RtAnswer>>()
@@ -29,7 +29,7 @@ const paste = (file: File) =>
 beforeEach(() => {
   vi.clearAllMocks()
   rtRequest.mockResolvedValue(OK)
-  useDrafts.setState({ texts: {} })
+  forgetTyped(() => true)
   fakeBridge({ rtRequest, rtUpload })
 })
 

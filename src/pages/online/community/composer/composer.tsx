@@ -1,9 +1,10 @@
 import { type ClipboardEvent, useEffect, useRef, useState } from 'react'
 import { IconButton, TextArea, useRunner } from '#pages/kit/ui'
+import { typedIn, useTypedText } from '#pages/model/chats'
 import { rt } from '#pages/model/community'
 import type { CommunityChat, CommunityMessage, MessageCard } from '#shared/online/community'
 import { useIsOnline } from '../connection.tsx'
-import { sendOnce, useDrafts, withoutSent } from './drafts.ts'
+import { draftOf, sendOnce, withoutSent } from './drafts.ts'
 import { ShareMenu } from './share-menu.tsx'
 import './composer.css'
 
@@ -24,26 +25,25 @@ interface ComposerProps {
 
 /** The text that is typed: the chat's draft, or a message that is being changed. */
 function useText(chat: string, edit: CommunityMessage | undefined) {
-  const draft = useDrafts(({ texts }) => texts[chat] ?? '')
+  const [draft, write] = useTypedText(draftOf(chat))
   const [changed, setChanged] = useState({ of: edit, text: '' })
-  const { write } = useDrafts.getState()
 
   useEffect(() => {
     if (!edit) return
     setChanged({ of: edit, text: edit.text })
-    write(chat, '')
-  }, [edit, chat, write])
+    write('')
+  }, [edit, write])
 
   const text = edit ? (changed.of === edit ? changed.text : edit.text) : draft
   const now = useRef(text)
   now.current = text
   return {
     text,
-    setText: (typed: string) => (edit ? setChanged({ of: edit, text: typed }) : write(chat, typed)),
+    setText: (typed: string) => (edit ? setChanged({ of: edit, text: typed }) : write(typed)),
     /** Only what was sent goes. The draft may belong to another view by now. */
     clearSent(sent: string) {
-      const typed = edit ? now.current : (useDrafts.getState().texts[chat] ?? '')
-      write(chat, withoutSent(typed, sent))
+      const typed = edit ? now.current : typedIn(draftOf(chat))
+      write(withoutSent(typed, sent))
     },
   }
 }

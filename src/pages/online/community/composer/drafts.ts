@@ -1,18 +1,11 @@
-import { create } from 'zustand'
+import { forgetTyped } from '#pages/model/chats'
 import { type MessageExtra, sendMessage, useCommunity } from '#pages/model/community'
 import { CommunityError } from '#shared/online/community'
 
-interface Drafts {
-  /** By chat: what the user has typed and not sent. */
-  texts: Readonly<Record<string, string>>
-  write(chat: string, text: string): void
-}
+const PLACE = 'community:'
 
-/** Drafts outlive the view of their chat, as long as the page. */
-export const useDrafts = create<Drafts>((set) => ({
-  texts: {},
-  write: (chat, text) => set(({ texts }) => ({ texts: { ...texts, [chat]: text } })),
-}))
+/** Where the user types what he has to say in that chat. */
+export const draftOf = (chat: string): string => `${PLACE}${chat}`
 
 /** What is left of a text when its beginning has been sent: the user may have typed on meanwhile. */
 export const withoutSent = (now: string, sent: string): string => (now.startsWith(sent) ? now.slice(sent.length) : now)
@@ -26,7 +19,7 @@ let writer = useCommunity.getState().me?.id
 useCommunity.subscribe(({ me }) => {
   if (!me || me.id === writer) return
   if (writer !== undefined) {
-    useDrafts.setState({ texts: {} })
+    forgetTyped((place) => place.startsWith(PLACE))
     unsure.clear()
   }
   writer = me.id

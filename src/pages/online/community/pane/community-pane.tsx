@@ -5,7 +5,7 @@ import { countUnread, type DockTab, useCommunity, useCommunityDock } from '#page
 import { showCodeScreen } from '#pages/model/modes'
 import { usePaneShown, WorkspaceVisibility } from '#pages/model/panes'
 import type { PaneBodyProps } from '#pages/model/parts'
-import { useStore } from '#pages/model/workspaces'
+import { shownWorkspaceId, useShownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { GamesView } from '#pages/online/games'
 import { useIsOnline } from '../connection.tsx'
 import { ShowGames } from '../conversation/show-games.ts'
@@ -29,8 +29,8 @@ function Connection() {
 
 /** Puts the dock's content into the workspace that is shown. */
 function unpin() {
-  const { workspaces, activeWorkspaceId, setActivePane, addPane } = useStore.getState()
-  const workspace = workspaces.find(({ id }) => id === activeWorkspaceId)
+  const { workspaces, setActivePane, addPane } = useStore.getState()
+  const workspace = workspaces.find(({ id }) => id === shownWorkspaceId())
   if (!workspace) return
   useCommunityDock.getState().pin(false)
   const pane = workspace.panes.find(({ agent }) => agent === 'community')
@@ -39,7 +39,8 @@ function unpin() {
 }
 
 function UnpinButton() {
-  const isPossible = useStore(({ screen, activeWorkspaceId }) => screen === 'workspace' && !!activeWorkspaceId)
+  const shown = useShownWorkspaceId()
+  const isPossible = useStore(({ screen }) => screen === 'workspace') && shown !== undefined
   return (
     // A disabled button would not say why.
     <span {...tip(isPossible ? 'Открепить: окном в текущий воркспейс' : 'Открепить можно, когда открыт воркспейс')}>

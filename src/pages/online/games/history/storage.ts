@@ -1,4 +1,4 @@
-import { readStoredJson, writeStored } from '#pages/kit/system'
+import { ofApplication } from '#pages/kit/system'
 import { objectOrEmpty, onlyObjects } from '#shared/base'
 import { isGameId } from '#shared/online/games'
 import type { GameRecord } from './game-record.ts'
@@ -27,20 +27,17 @@ const isRating = (value: unknown) => {
 }
 
 export const readKept = (): Kept => ({
-  records: onlyObjects(readStoredJson(KEYS.records)).filter(isGameRecord) as unknown as GameRecord[],
+  records: onlyObjects(ofApplication.readJson(KEYS.records)).filter(isGameRecord) as unknown as GameRecord[],
   ratings: Object.fromEntries(
-    Object.entries(objectOrEmpty(readStoredJson(KEYS.ratings))).filter(([, rating]) => isRating(rating)),
+    Object.entries(objectOrEmpty(ofApplication.readJson(KEYS.ratings))).filter(([, rating]) => isRating(rating)),
   ) as Ratings,
 })
 
 /** Whether both are stored now. The small ratings go first: they fit where the games no longer do. */
 export const writeKept = ({ records, ratings }: Kept): boolean =>
-  writeStored(KEYS.ratings, JSON.stringify(ratings)) && writeStored(KEYS.records, JSON.stringify(records))
+  ofApplication.write(KEYS.ratings, JSON.stringify(ratings)) &&
+  ofApplication.write(KEYS.records, JSON.stringify(records))
 
 /** Tells of what other windows write. */
-export function onKept(changed: (kept: Kept) => void): void {
-  addEventListener('storage', ({ key }) => {
-    // A storage that was emptied whole has no key.
-    if (key === null || Object.values<string>(KEYS).includes(key)) changed(readKept())
-  })
-}
+export const onKept = (changed: (kept: Kept) => void): void =>
+  ofApplication.follow(Object.values(KEYS), () => changed(readKept()))

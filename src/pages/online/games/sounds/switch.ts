@@ -1,7 +1,7 @@
-import { readStored, writeStored } from '#pages/kit/system'
+import { ofApplication } from '#pages/kit/system'
 
 const KEY = 'yelto_games_sound'
 
-export const soundOn = (): boolean => readStored(KEY) !== 'off'
+export const soundOn = (): boolean => ofApplication.read(KEY) !== 'off'
 
-export const setSoundOn = (on: boolean): boolean => writeStored(KEY, on ? 'on' : 'off')
+export const setSoundOn = (on: boolean): boolean => ofApplication.write(KEY, on ? 'on' : 'off')

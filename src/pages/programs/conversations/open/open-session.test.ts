@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
@@ -119,6 +119,38 @@ test('a running pane is restarted once its workspace shows it', async () => {
   respawn.mockReturnValueOnce(false).mockReturnValueOnce(false).mockReturnValueOnce(true)
   expect(await open('codex', {}, { allowElsewhere: true })).toMatchObject({ ok: true })
   expect(respawn).toHaveBeenCalledTimes(3)
+})
+
+test.each<[string, string, string | undefined, string[]]>([
+  ['the main window', '#popout=a', 'главном', ['main p']],
+  ['another window of its own', '', 'отдельном', ['own b']],
+  ['the archive', '#popout=a', undefined, ['main p']],
+])('a window leaves the panes to %s that runs them, and leads there', async (place, hash, refused, shown) => {
+  const sent: string[] = []
+  fakeBridge({
+    sessionHandoff: handoff,
+    ptyHas: async () => true,
+    notifyActivate: () => void sent.push('main p'),
+    popoutWorkspace: async (id) => {
+      sent.push(`own ${id}`)
+      return true
+    },
+  })
+  location.hash = hash
+  onTestFinished(() => {
+    location.hash = ''
+  })
+  setUp(workspace('a'), workspace('b', [held], { archived: place === 'the archive' }))
+  useStore.setState({ poppedOut: [hash ? 'a' : 'b'] })
+  const answer = await open('codex', {}, { allowElsewhere: true })
+  expect(answer).toMatchObject(refused ? { ok: false, error: expect.stringContaining(refused) } : { ok: true })
+  expect([sent, panesOf('b')?.[0]?.agent]).toEqual([shown, refused ? 'claude' : 'codex'])
+  expect(respawn).not.toHaveBeenCalled()
+
+  // As the program that holds it, it only has to be shown.
+  sent.length = 0
+  expect(await open(refused ? 'claude' : 'codex', {}, { allowElsewhere: true })).toEqual({ ok: true })
+  expect(sent).toEqual(shown)
 })
 
 test('paths are the same whatever their slashes and letter case', () => {

@@ -1,7 +1,7 @@
-import { getPopoutWorkspaceId, knows } from '#pages/kit/system'
+import { knows } from '#pages/kit/system'
 import { findPane } from '#pages/model/records'
 import { useAgentStatusStore } from '#pages/model/statuses'
-import { useStore } from '#pages/model/workspaces'
+import { drawsWorkspace, gotoPane, useStore } from '#pages/model/workspaces'
 import { sameFolder } from '#shared/base'
 import type { ConversationLink, SessionListRow } from '#shared/programs/conversations'
 import type { ProviderId } from '#shared/programs/sessions'
@@ -55,11 +55,12 @@ function placeFor(session: SessionListRow, workspace: Workspace, workspaces: rea
   return owner ? { target: owner } : { target: workspace, cwd }
 }
 
-function bringUp({ id, archived }: Workspace): void {
-  const { poppedOut, setWorkspaceArchived, setActiveWorkspace } = useStore.getState()
-  if (archived) setWorkspaceArchived(id, false)
-  if (poppedOut.includes(id)) void yelto.popoutWorkspace(id)
-  else setActiveWorkspace(id)
+/** Only the window that draws a pane can restart it. In the archive nothing runs. */
+function refuseElsewhere({ id, archived }: Workspace, pane: Pane): OpenSessionResult | undefined {
+  if (archived || drawsWorkspace(id)) return undefined
+  gotoPane(id, pane.id)
+  const there = useStore.getState().poppedOut.includes(id) ? 'отдельном' : 'главном'
+  return { ok: false, error: `Сессия открыта в ${there} окне. Переключите агента в том окне.` }
 }
 
 /** A workspace that is opened only now shows its terminals a moment later. */
@@ -108,10 +109,8 @@ export async function openSessionAs(
         error: 'Дождитесь завершения текущего хода или остановите агента перед переключением.',
       }
     }
-    if (store.poppedOut.includes(owner.id) && getPopoutWorkspaceId() !== owner.id) {
-      void yelto.popoutWorkspace(owner.id)
-      return { ok: false, error: 'Сессия открыта в отдельном окне. Переключите агента в том окне.' }
-    }
+    const refusal = refuseElsewhere(owner, pane)
+    if (refusal) return refusal
   }
 
   const place: Place = owner ? { target: owner } : placeFor(session, workspace, store.workspaces)
@@ -123,7 +122,7 @@ export async function openSessionAs(
     const accountId = held?.accountId ?? (sessionId === session.id ? session.accountId : undefined)
     if (accountId && PROVIDERS[provider].storePerAccount) store.setPaneAgentOpts(target.id, paneId, { accountId })
     if (target.id === workspace.id) return { ok: true }
-    bringUp(target)
+    gotoPane(target.id, paneId)
     return { ok: true, openedIn: { workspaceId: target.id, workspaceName: target.name } }
   }
 
@@ -149,9 +148,11 @@ export async function openSessionAs(
   if (!holder) return { ...openNew(sessionId, answer.conversationId, answer.link), warnings }
 
   const { workspace: home } = holder
+  // The workspace may have changed its window meanwhile.
+  const refusal = refuseElsewhere(home, holder.pane)
+  if (refusal) return refusal
   switchPane(home.id, holder.pane.id, targetFor(provider), answer)
-  bringUp(home)
-  store.setActivePane(home.id, holder.pane.id)
-  await restart(holder.pane.id, respawn)
+  gotoPane(home.id, holder.pane.id)
+  if (drawsWorkspace(home.id)) await restart(holder.pane.id, respawn)
   return { ok: true, warnings }
 }

@@ -1,5 +1,4 @@
-import { knows } from '#pages/kit/system'
-import { readKeptJson, writeKept } from '#pages/model/modes'
+import { knows, ofApplication } from '#pages/kit/system'
 import { messageOf, objectOrEmpty, sameFolder, without } from '#shared/base'
 import type { SessionList } from '#shared/programs/conversations'
 import type { Workspace } from '#shared/window/state'
@@ -17,7 +16,7 @@ export interface SessionPrefs {
 }
 
 export function readSessionPrefs(): SessionPrefs {
-  const { onlyHere, background, filter } = objectOrEmpty(readKeptJson('sessions.prefs'))
+  const { onlyHere, background, filter } = objectOrEmpty(ofApplication.readJson('yelto.sessions.prefs'))
   return {
     onlyHere: onlyHere !== false,
     background: background === true,
@@ -25,7 +24,8 @@ export function readSessionPrefs(): SessionPrefs {
   }
 }
 
-export const writeSessionPrefs = (prefs: SessionPrefs): boolean => writeKept('sessions.prefs', JSON.stringify(prefs))
+export const writeSessionPrefs = (prefs: SessionPrefs): boolean =>
+  ofApplication.write('yelto.sessions.prefs', JSON.stringify(prefs))
 
 /** The other folders that a workspace's panes work in. */
 export function paneRootsOf({ root, panes }: Workspace): string[] {

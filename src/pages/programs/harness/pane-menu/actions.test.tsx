@@ -8,6 +8,7 @@ import { useStore } from '#pages/model/workspaces'
 import { useSessionStore } from '#pages/programs/conversations'
 import { respawners } from '#pages/programs/terminal'
 import type { ConversationLink } from '#shared/programs/conversations'
+import type { ModelCatalog } from '#shared/programs/harness'
 import type { Pane } from '#shared/window/state'
 import { type AgentSetting, restart, setEffort } from './agent-actions.ts'
 import { PROGRAMS } from './agent-label.ts'
@@ -104,20 +105,35 @@ test('the way back leads to the other program that last had the conversation, an
   expect(wayBack('codex')?.tooltip).toMatch(/вернуться в Claude$/)
 })
 
-test('the popover says how the choices take effect', async () => {
-  const [agent] = itemsOf(claude)
+const opencode: Pane = { ...claude, agent: 'custom', customCommand: 'opencode', engineId: 'opencode' }
+test.each([
+  [claude, ['Агент', 'Модель', 'Усилия', 'Режим прав'], /модель — после перезапуска/],
+  [{ ...claude, agent: 'codex' as const }, ['Агент', 'Модель', 'Усилия', 'Режим прав'], /Модель и усилия применяются/],
+  [opencode, ['Агент', 'Режим прав'], /^(?!.*усилия)/is],
+])('the popover says how the choices of its program take effect', async (pane, sections, text) => {
+  openWorkspace(pane)
+  const [agent] = itemsOf(pane)
   await act(async () => agent?.run())
   await act(async () => agent?.run())
   const [popover = expect.fail('none is open'), ...others] = document.querySelectorAll('.agent-popover')
   expect(others).toEqual([])
-  expect(popover.textContent).toContain('модель — после перезапуска')
+  expect(popover.textContent).toMatch(text)
   expect(popover.textContent).toContain('↻ Перезапустить')
-  expect([...popover.querySelectorAll('h3')].map(({ firstChild }) => firstChild?.textContent)).toEqual([
-    'Агент',
-    'Модель',
-    'Усилия',
-    'Режим прав',
-  ])
+  expect([...popover.querySelectorAll('h3')].map(({ firstChild }) => firstChild?.textContent)).toEqual(sections)
   await act(async () => popover.querySelector<HTMLElement>('[aria-label="Закрыть (Esc)"]')?.click())
   expect(popover.isConnected).toBe(false)
+})
+
+test('a list of models that comes while the popover is open moves none of those that it shows', async () => {
+  let answer = (_catalog: ModelCatalog) => {}
+  const catalog = new Promise<ModelCatalog>((resolve) => (answer = resolve))
+  fakeBridge({ ...bridge, modelsList: () => catalog })
+  await act(async () => itemsOf(claude)[0]?.run())
+  const shown = () =>
+    [...document.querySelectorAll('.agent-popover section:nth-of-type(2) button')].map((chip) => chip.textContent)
+  const before = shown()
+  expect(before).toContain('Opus')
+  const models = ['opus', 'fable', 'sonnet'].map((value) => ({ value, label: value, title: '' }))
+  await act(async () => answer({ models, source: 'cli', checkedAt: 0 }))
+  expect(shown()).toEqual([...before, 'fable'])
 })

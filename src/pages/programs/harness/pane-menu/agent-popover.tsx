@@ -14,7 +14,7 @@ import { isPaneRuntimeStale, usePaneRuntime } from '#pages/model/pane-runtime'
 import { usePaneStatus } from '#pages/model/statuses'
 import { usePane } from '#pages/model/workspaces'
 import { accountsFor, defaultAccountId, useNetSnapshot } from '#pages/programs/network'
-import { harnessCaps } from '#shared/programs/harness'
+import { harnessCaps, type ModelOption } from '#shared/programs/harness'
 import { CLAUDE_ROUTER_ID, type ProviderAccount } from '#shared/programs/network'
 import type { ProviderId } from '#shared/programs/sessions'
 import type { Pane } from '#shared/window/state'
@@ -84,6 +84,13 @@ function AgentSettings({ workspaceId, pane, program, at, initialTarget, onClose 
   const outlook = keepsConversation
     ? 'Агент вернётся в ту же сессию.'
     : 'Беседа восстановится, только если агент уже успел её начать.'
+  function whenApplied(): string {
+    if (live === false) return 'Процесс не запущен — всё сохранится и применится при следующем старте.'
+    if (program.id !== 'claude') return program.model ? 'Модель и усилия применяются после перезапуска.' : ''
+    const queued = working ? ' Агент сейчас работает — команда выполнится после его ответа.' : ''
+    return `Усилия применяются сразу, модель — после перезапуска.${queued}`
+  }
+  const hint = whenApplied()
   /** Closes after a restart; else says why there was none. */
   const finish = (problem: string | undefined): void => {
     if (problem === '') onClose()
@@ -103,17 +110,10 @@ function AgentSettings({ workspaceId, pane, program, at, initialTarget, onClose 
         onChoose={() => setNote('')}
         onSwitched={(restarted) => finish(restarted ? '' : ELSEWHERE)}
       />
-      <ProgramOptions setting={setting} onNote={setNote} />
+      <ProgramOptions key={program.id} setting={setting} onNote={setNote} />
       <Accounts setting={setting} onNote={setNote} onClose={onClose} />
       <Running pane={pane} program={program} />
-      <Hint>
-        {live === false
-          ? 'Процесс не запущен — всё сохранится и применится при следующем старте.'
-          : (program.id === 'claude'
-              ? 'Усилия применяются сразу, модель — после перезапуска.'
-              : 'Модель и усилия применяются после перезапуска.') +
-            (working ? ' Агент сейчас работает — команда выполнится после его ответа.' : '')}
-      </Hint>
+      {hint && <Hint>{hint}</Hint>}
       {note && (
         <p className="agent-news" role="status">
           {note}
@@ -139,16 +139,25 @@ interface PartProps {
   onNote(note: string): void
 }
 
+/** The program may tell its list while this one is open: what comes is added, and nothing moves under the pointer. */
+function useSteadyModels({ pane, program }: AgentSetting): readonly ModelOption[] {
+  const models = useModelCatalogs()(program.id, pane.model)
+  const shown = useRef(models)
+  const added = models.filter(({ value }) => !shown.current.some((model) => model.value === value))
+  if (added.length > 0) shown.current = [...shown.current, ...added]
+  return shown.current
+}
+
 function ProgramOptions({ setting, onNote }: PartProps) {
-  const modelsOf = useModelCatalogs()
   const { pane, program } = setting
+  const models = useSteadyModels(setting)
   const offered = harnessCaps(program.id).permissionModes
   return (
     <>
       {program.model && (
         <>
           <Section title="Модель">
-            {modelsOf(program.id, pane.model).map(({ value, label, title }) => (
+            {models.map(({ value, label, title }) => (
               <Chip
                 key={value}
                 label={label}
@@ -175,7 +184,7 @@ function ProgramOptions({ setting, onNote }: PartProps) {
                 <Chip
                   key={value}
                   label={label}
-                  hint={title}
+                  hint={value === '' && program.id !== 'claude' ? `Как настроено в самом ${program.label}` : title}
                   danger={danger}
                   pressed={value === (pane.permissionMode ?? '')}
                   onClick={async () => {

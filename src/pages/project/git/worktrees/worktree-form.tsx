@@ -1,8 +1,7 @@
 import { useCallback, useState } from 'react'
 import { baseName, plural } from '#pages/kit/format'
-import { knows } from '#pages/kit/system'
+import { knows, ofApplication } from '#pages/kit/system'
 import { Button, Field, Hint, Notice, Progress, Segmented, TextInput, useLoad } from '#pages/kit/ui'
-import { readKept, writeKept } from '#pages/model/modes'
 import { messageOf } from '#shared/base'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import { MAX_WORKTREES, WORKTREE_PREFIX, type WorkspaceGitInfo } from '#shared/project/git'
@@ -28,11 +27,11 @@ export interface WorktreeProps {
 const countOf = (typed: string | null) => Math.max(1, Math.min(MAX_WORKTREES, Math.trunc(Number(typed)) || 1))
 
 function lastChoices() {
-  const count = readKept('worktree.count')
+  const count = ofApplication.read('yelto.worktree.count')
   return {
     count: countOf(count) === Number(count) ? Number(count) : 3,
-    agent: AGENTS.find(({ value }) => value === readKept('worktree.agent'))?.value ?? 'claude',
-    prefix: readKept('worktree.prefix') || WORKTREE_PREFIX,
+    agent: AGENTS.find(({ value }) => value === ofApplication.read('yelto.worktree.agent'))?.value ?? 'claude',
+    prefix: ofApplication.read('yelto.worktree.prefix') || WORKTREE_PREFIX,
   }
 }
 
@@ -60,9 +59,9 @@ export function WorktreeForm({ root, onClose, onCreate, onClosePanesAt }: Worktr
     if (!usable || creating || !knows('gitCreateWorktrees')) return
     setCreating(true)
     setError('')
-    writeKept('worktree.count', String(count))
-    writeKept('worktree.agent', agent)
-    writeKept('worktree.prefix', prefix)
+    ofApplication.write('yelto.worktree.count', String(count))
+    ofApplication.write('yelto.worktree.agent', agent)
+    ofApplication.write('yelto.worktree.prefix', prefix)
     try {
       const { ok, created, error: reason } = await yelto.gitCreateWorktrees(root, { count, prefix: prefix.trim() })
       const items = created.map(({ terminalCwd, branch }) => ({ cwd: terminalCwd, title: baseName(branch) }))

@@ -1,4 +1,4 @@
-import { readKeptJson, writeKept } from '#pages/model/modes'
+import { ofApplication } from '#pages/kit/system'
 import { clamp, objectOrEmpty } from '#shared/base'
 
 export const SPEEDS: readonly number[] = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2, 3]
@@ -10,7 +10,7 @@ export interface PlayerPrefs {
 }
 
 export function loadPrefs(): PlayerPrefs {
-  const { volume, muted, rate } = objectOrEmpty(readKeptJson('media.player'))
+  const { volume, muted, rate } = objectOrEmpty(ofApplication.readJson('yelto.media.player'))
   return {
     volume: typeof volume === 'number' ? clamp(volume, 0, 1) : 1,
     muted: muted === true,
@@ -18,7 +18,8 @@ export function loadPrefs(): PlayerPrefs {
   }
 }
 
-export const savePrefs = (prefs: PlayerPrefs): boolean => writeKept('media.player', JSON.stringify(prefs))
+export const savePrefs = (prefs: PlayerPrefs): boolean =>
+  ofApplication.write('yelto.media.player', JSON.stringify(prefs))
 
 /** The next rate in a direction; it stops at either end. */
 export const nextSpeed = (rate: number, direction: number): number => SPEEDS[SPEEDS.indexOf(rate) + direction] ?? rate

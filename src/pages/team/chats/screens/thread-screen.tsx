@@ -1,7 +1,7 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { ofWindow } from '#pages/kit/system'
 import { ErrorBoundary } from '#pages/kit/ui'
 import { useAttachments, useChatSessions, useChatStatus, useChatView, useThreads } from '#pages/model/chats'
-import { readKept, writeKept } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import { ChangesPanel } from '#pages/project/git'
 import type { ChatEngineId, ChatMeta } from '#shared/programs/chats'
@@ -106,7 +106,7 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
   const model = useChatSessions(({ views }) => views[id]?.model) ?? thread.model
   const tokens = useChatSessions(({ views }) => totalTokens(views[id]?.usage))
   const [movingTo, setMovingTo] = useState<ChatEngineId>()
-  const [changesOpen, setChangesOpen] = useState(() => readKept('chatChanges') === '1')
+  const [changesOpen, setChangesOpen] = useState(() => ofWindow.read('yelto.chatChanges') === '1')
   const input = useRef<HTMLTextAreaElement>(null)
   const root = thread.cwd || workspace?.root || ''
   const busy = isBusy(status)
@@ -127,7 +127,7 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
   }
 
   function toggleChanges() {
-    writeKept('chatChanges', changesOpen ? '0' : '1')
+    ofWindow.write('yelto.chatChanges', changesOpen ? '0' : '1')
     setChangesOpen(!changesOpen)
   }
 

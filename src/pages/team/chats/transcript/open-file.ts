@@ -2,7 +2,7 @@ import { baseName } from '#pages/kit/format'
 import { isMediaPath, splitLineSuffix, viewerKind, withDecoded } from '#pages/kit/links'
 import { knows } from '#pages/kit/system'
 import { openLink } from '#pages/model/browser'
-import { gotoPane, useStore } from '#pages/model/workspaces'
+import { gotoPane, shownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { useFiles } from '#pages/project/files'
 import { showMedia } from '#pages/project/media'
 
@@ -39,10 +39,10 @@ export async function openFile(text: string, root: string): Promise<void> {
     return
   }
 
-  const { workspaces, activeWorkspaceId, createWorkspace, addPane } = useStore.getState()
+  const { workspaces, createWorkspace, addPane } = useStore.getState()
   const home =
     workspaces.find((workspace) => holds(workspace.root, path)) ??
-    workspaces.find(({ id }) => viewable && id === activeWorkspaceId)
+    workspaces.find(({ id }) => viewable && id === shownWorkspaceId())
   const workspaceId =
     home?.id ?? createWorkspace({ name: baseName(root.replace(/[\\/]+$/, '')) || 'Файлы', root, panes: [] })
   if (viewable) {

@@ -1,6 +1,6 @@
 import { type PointerEvent, useEffect, useRef, useState } from 'react'
+import { ofWindow } from '#pages/kit/system'
 import { beginGesture } from '#pages/model/layout'
-import { readKept, writeKept } from '#pages/model/modes'
 
 const WIDTH_DEFAULT = 400
 const WIDTH_MIN = 300
@@ -11,7 +11,7 @@ const clampWidth = (width: number): number =>
   Math.round(Math.max(WIDTH_MIN, Math.min(width, WIDTH_MAX, innerWidth * MOST_OF_WINDOW)))
 
 function keptWidth(): number {
-  const kept = Number(readKept('drawerWidth'))
+  const kept = Number(ofWindow.read('yelto.drawerWidth'))
   return clampWidth(kept > 0 ? kept : WIDTH_DEFAULT)
 }
 
@@ -30,7 +30,7 @@ export function useDrawerWidth() {
   }, [])
 
   function keep(next: number) {
-    writeKept('drawerWidth', next === WIDTH_DEFAULT ? null : String(next))
+    ofWindow.write('yelto.drawerWidth', next === WIDTH_DEFAULT ? null : String(next))
     setWidth(clampWidth(next))
   }
 

@@ -1,26 +1,25 @@
 // What of the panel outlasts the page.
 
-import { readStored, readStoredJson, writeStored } from '#pages/kit/system'
+import { ofApplication, ofWindow } from '#pages/kit/system'
 import { objectOrEmpty } from '#shared/base'
 import type { Skips } from './order.ts'
 
 const SKIP_TTL = 12 * 60 * 60 * 1000
 
-type Name = 'map' | 'skip' | 'morning-hidden'
+export const keepMapOpen = (open: boolean): boolean => ofWindow.write('agent-queue:map', open ? '1' : '0')
 
-const keyOf = (name: Name) => `agent-queue:${name}`
-
-export const keep = (name: Name, value: string): boolean => writeStored(keyOf(name), value)
+export const keep = (name: 'skip' | 'morning-hidden', value: string): boolean =>
+  ofApplication.write(`agent-queue:${name}`, value)
 
 const readSkips = (): Skips =>
   Object.fromEntries(
-    Object.entries(objectOrEmpty(readStoredJson(keyOf('skip')))).filter(
+    Object.entries(objectOrEmpty(ofApplication.readJson('agent-queue:skip'))).filter(
       (entry): entry is [string, number] => typeof entry[1] === 'number' && Date.now() - entry[1] < SKIP_TTL,
     ),
   )
 
 export const readKept = () => ({
-  mapOpen: readStored(keyOf('map')) === '1',
+  mapOpen: ofWindow.read('agent-queue:map') === '1',
   skips: readSkips(),
-  morningHidden: readStored(keyOf('morning-hidden')) ?? '',
+  morningHidden: ofApplication.read('agent-queue:morning-hidden') ?? '',
 })

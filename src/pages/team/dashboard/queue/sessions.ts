@@ -1,5 +1,5 @@
 import { findPane } from '#pages/model/records'
-import { gotoPane, useStore } from '#pages/model/workspaces'
+import { gotoPane, shownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { sameFolder } from '#shared/base'
 import type { Workspace } from '#shared/window/state'
 import type { MorningTask, PaneRow } from './service/records.ts'
@@ -8,7 +8,7 @@ const openWorkspaces = (): Workspace[] => useStore.getState().workspaces.filter(
 
 export function homeWorkspace(): Workspace | undefined {
   const open = openWorkspaces()
-  return open.find(({ id }) => id === useStore.getState().activeWorkspaceId) ?? open[0]
+  return open.find(({ id }) => id === shownWorkspaceId()) ?? open[0]
 }
 
 /** Shows a pane wherever it is now; false when it is no more. */

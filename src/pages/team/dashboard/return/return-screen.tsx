@@ -1,6 +1,6 @@
 import { useEffect, useMemo } from 'react'
 import { panesCounted } from '#pages/kit/format'
-import { getPopoutWorkspaceId, record } from '#pages/kit/system'
+import { record } from '#pages/kit/system'
 import { Backdrop, Badge, IconButton, Overlay, tip, useOccluder } from '#pages/kit/ui'
 import { useHotkey } from '#pages/model/actions'
 import type { ReturnInfo } from '#pages/model/modes'
@@ -91,9 +91,7 @@ export function ReturnScreen({ info, onClose }: { info: ReturnInfo; onClose(): v
 
   function choose({ workspace, pane }: ReturnItem) {
     onClose()
-    const own = getPopoutWorkspaceId()
-    if (own !== null && own !== workspace.id) yelto.notifyActivate(pane.id)
-    else gotoPane(workspace.id, pane.id)
+    gotoPane(workspace.id, pane.id)
   }
 
   const quiet =

@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
-import { knows } from '#pages/kit/system'
+import { knows, ofWindow } from '#pages/kit/system'
 import { lazyView } from '#pages/kit/ui'
-import { readKept, writeKept } from '#pages/model/modes'
 import { followTasks, useBoard } from './board-store.ts'
 
 const Board = lazyView(async () => (await import('./board.tsx')).Board)
@@ -10,14 +9,14 @@ const Board = lazyView(async () => (await import('./board.tsx')).Board)
 function Place() {
   const loaded = useBoard((board) => board.loaded)
   const element = useRef<HTMLDivElement>(null)
-  const [minHeight] = useState(() => Number(readKept('taskBoardHeight')))
+  const [minHeight] = useState(() => Number(ofWindow.read('yelto.taskBoardHeight')))
 
   // The tasks are read while the board itself is still loading.
   useEffect(followTasks, [])
   useEffect(() => {
     const place = element.current
     if (!loaded || !place) return
-    const sizes = new ResizeObserver(() => writeKept('taskBoardHeight', String(place.offsetHeight)))
+    const sizes = new ResizeObserver(() => ofWindow.write('yelto.taskBoardHeight', String(place.offsetHeight)))
     sizes.observe(place)
     return () => sizes.disconnect()
   }, [loaded])

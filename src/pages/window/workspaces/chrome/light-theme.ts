@@ -1,5 +1,5 @@
+import { ofApplication } from '#pages/kit/system'
 import { DEFAULT_THEME, getTheme, isLightColor, THEME_BY_ID, THEMES } from '#pages/kit/themes'
-import { readKept, writeKept } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 
 export const isLightTheme = (themeId: string): boolean => isLightColor(getTheme(themeId).ui.bg)
@@ -8,10 +8,10 @@ export function toggleLightTheme(): void {
   const { settings, update } = useSettingsStore.getState()
   let theme = settings.themeId
   if (isLightTheme(theme)) {
-    theme = readKept('lastDarkTheme') ?? ''
+    theme = ofApplication.read('yelto.lastDarkTheme') ?? ''
     if (!THEME_BY_ID.has(theme)) theme = DEFAULT_THEME.id
   } else {
-    writeKept('lastDarkTheme', theme)
+    ofApplication.write('yelto.lastDarkTheme', theme)
     theme = THEMES.find(({ id }) => isLightTheme(id))?.id ?? 'light'
   }
   update({ themeId: theme })

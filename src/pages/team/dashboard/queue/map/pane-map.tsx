@@ -1,5 +1,5 @@
 import { Button } from '#pages/kit/ui'
-import { keep } from '../kept.ts'
+import { keepMapOpen } from '../kept.ts'
 import { type Group, groupOf, LABEL, ORDER } from '../order.ts'
 import type { PaneRow, PanesSnapshot } from '../service/records.ts'
 import { setQueue, switchMark, useQueue } from '../state.ts'
@@ -44,7 +44,7 @@ export function PaneMap({ workspaces }: PanesSnapshot) {
   const countOf = (group: Group) => rows.filter((row) => groupOf(row) === group).length
   function flip() {
     setQueue({ mapOpen: !open })
-    keep('map', open ? '0' : '1')
+    keepMapOpen(!open)
   }
   return (
     <div className="queue-map">

@@ -1,4 +1,4 @@
-import { readKeptJson, writeKept } from '#pages/model/modes'
+import { ofApplication } from '#pages/kit/system'
 import { onlyTexts } from '#shared/base'
 import { EMOJI_ALL, type Emoji } from './emoji-table.ts'
 
@@ -11,10 +11,10 @@ export function searchEmoji(query: string): readonly Emoji[] {
   return EMOJI_ALL.filter(({ e, k }) => k.includes(words) || e === wanted)
 }
 
-export const readRecent = (): string[] => onlyTexts(readKeptJson('emojiRecent'))
+export const readRecent = (): string[] => onlyTexts(ofApplication.readJson('yelto.emojiRecent'))
 
 export function rememberEmoji(emoji: string): void {
   if (!emoji) return
   const others = readRecent().filter((recent) => recent !== emoji)
-  writeKept('emojiRecent', JSON.stringify([emoji, ...others].slice(0, RECENT_MAX)))
+  ofApplication.write('yelto.emojiRecent', JSON.stringify([emoji, ...others].slice(0, RECENT_MAX)))
 }

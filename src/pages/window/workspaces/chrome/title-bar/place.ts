@@ -1,5 +1,5 @@
 import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
-import { useStore } from '#pages/model/workspaces'
+import { useShownWorkspace, useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/window/state'
 
 export type Place = { kind: 'workspace'; workspace: Workspace } | { kind: 'canvas' | 'dashboard' | 'library' | 'none' }
@@ -12,7 +12,7 @@ export function usePlace(popout: Workspace | null | undefined): Place {
   const settingsOpen = useSettingsOpen(({ open }) => open)
   const mode = useChromeStore((chrome) => chrome.mode)
   const screen = useStore((store) => store.screen)
-  const active = useStore(({ workspaces, activeWorkspaceId }) => workspaces.find(({ id }) => id === activeWorkspaceId))
+  const active = useShownWorkspace()
 
   if (popout !== undefined) return popout ? { kind: 'workspace', workspace: popout } : NOWHERE
   if (settingsOpen || mode !== 'code') return NOWHERE

@@ -1,18 +1,20 @@
 import { useState } from 'react'
-import { readKeptJson, writeKept } from '#pages/model/modes'
+import { ofWindow } from '#pages/kit/system'
 import { useStore } from '#pages/model/workspaces'
 import { onlyTexts } from '#shared/base'
 
 /** The workspaces whose panes the sidebar shows; outlives restarts. */
 export function useExpanded() {
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(() => new Set(onlyTexts(readKeptJson('wsExpanded'))))
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(
+    () => new Set(onlyTexts(ofWindow.readJson('yelto.wsExpanded'))),
+  )
   return {
     expanded,
     toggleExpanded(id: string) {
       const known = new Set(useStore.getState().workspaces.map((workspace) => workspace.id))
       const next = new Set([...expanded].filter((one) => one !== id && known.has(one)))
       if (!expanded.has(id)) next.add(id)
-      writeKept('wsExpanded', JSON.stringify([...next]))
+      ofWindow.write('yelto.wsExpanded', JSON.stringify([...next]))
       setExpanded(next)
     },
   }

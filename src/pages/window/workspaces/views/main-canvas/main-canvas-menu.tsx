@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Button, IconButton, ListHeading, type Option, Picker, Popover, Toggle } from '#pages/kit/ui'
 import { OFFERED_KINDS } from '#pages/model/panes'
-import { useStore } from '#pages/model/workspaces'
+import { useShownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { AGENT_TITLES, AUTO_COUNTS, type LayoutMode, type PaneKind } from '#shared/window/state'
 import { availableWorkspaces } from './items.ts'
 
@@ -41,7 +41,7 @@ function MenuContent({ onClose }: { onClose(): void }) {
   const mode = useStore((state) => state.mainCanvasLayoutMode)
   const workspaces = useStore((state) => state.workspaces)
   const poppedOut = useStore((state) => state.poppedOut)
-  const activeId = useStore((state) => state.activeWorkspaceId)
+  const activeId = useShownWorkspaceId()
   const store = useStore.getState()
 
   const [chosen, setChosen] = useState<string>()

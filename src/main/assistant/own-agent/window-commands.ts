@@ -1,0 +1,51 @@
+import type { AppPage } from '#desktop'
+import type { AgentAnswer, AgentCommand, AgentCommandUnderWay } from '#shared/assistant'
+import type { OwnAgent } from './own-agent.ts'
+
+interface Given extends Omit<AgentCommandUnderWay, 'state'> {
+  answered: Promise<AgentAnswer>
+}
+
+export interface WindowCommandsDeps {
+  agent: Pick<OwnAgent, 'submit' | 'stateOf'>
+  mainPage(): AppPage | undefined
+  now(): number
+}
+
+/** The last command of each window outlives its page: who loads the window anew sees and stops what is under way. */
+export function createWindowCommands({ agent, mainPage, now }: WindowCommandsDeps) {
+  const given = new Map<AppPage, Given>()
+
+  /** What a workspace's own window began goes on in the main one when that window closes. */
+  function takeOver(page: AppPage): void {
+    for (const [other, command] of given) {
+      if (!other.isDestroyed()) continue
+      given.delete(other)
+      if (page === mainPage()) given.set(page, command)
+    }
+  }
+
+  return {
+    submit(command: AgentCommand, page: AppPage): Promise<AgentAnswer> {
+      const answered = agent.submit(command, page)
+      const { source, chatId } = command
+      const entry: Given = { source, chatId, givenAt: now(), answered }
+      given.set(page, entry)
+      void answered.then((answer) => {
+        entry.answer = answer
+      })
+      return answered
+    },
+
+    async underWay(wait: boolean, page: AppPage): Promise<AgentCommandUnderWay | null> {
+      takeOver(page)
+      const command = given.get(page)
+      if (!command) return null
+      if (wait) await command.answered
+      const { answered: _, answer, ...known } = command
+      if (!answer || 'error' in answer) return { ...known, answer }
+      const state = agent.stateOf(answer.plan.planId)
+      return state ? { ...known, answer, state } : null
+    },
+  }
+}

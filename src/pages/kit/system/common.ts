@@ -1,0 +1,95 @@
+// What the open windows of the application know together. It lives as long as one of them is there: what the user has
+// begun in one can go on in another.
+
+import { ofPage } from './storage.ts'
+
+/** The other windows hear at most so often of a value that changes with every key. */
+const TELL_MS = 200
+
+interface Entry<T> {
+  /** Undefined for what is gone. */
+  value: T | undefined
+  at: number
+  /** The page that set it. */
+  by: string
+}
+
+type Told<T> = 'ask' | Map<string, Entry<T>>
+
+export interface Common<T> {
+  /** `undefined` takes the value away. */
+  set(key: string, value: T | undefined): void
+  end(): void
+}
+
+const PAGE = Math.random().toString(36).slice(2)
+
+const isNewer = <T>(one: Entry<T>, other: Entry<T> | undefined) =>
+  !other || one.at > other.at || (one.at === other.at && one.by > other.by)
+
+/** `changed` takes over what another window has set; what it sets meanwhile is not told back. */
+export function shareValues<T>(name: string, changed: (key: string, value: T | undefined) => void): Common<T> {
+  const known = new Map<string, Entry<T>>()
+  const untold = new Set<string>()
+  const windows = new BroadcastChannel(`common:${name}`)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isTakingOver = false
+
+  const tell = (told: Told<T>) => windows.postMessage(told)
+  function tellNow() {
+    if (untold.size > 0) tell(new Map([...known].filter(([key]) => untold.has(key))))
+    untold.clear()
+  }
+  function tellSoon() {
+    if (timer !== undefined) return
+    tellNow()
+    timer = setTimeout(() => {
+      timer = undefined
+      if (untold.size > 0) tellSoon()
+    }, TELL_MS)
+  }
+
+  function take(key: string, entry: Entry<T>) {
+    if (!isNewer(entry, known.get(key))) return
+    known.set(key, entry)
+    untold.delete(key)
+    isTakingOver = true
+    try {
+      changed(key, entry.value)
+    } finally {
+      isTakingOver = false
+    }
+  }
+
+  windows.onmessage = ({ data }: MessageEvent<Told<T>>) => {
+    if (data !== 'ask') for (const [key, entry] of data) take(key, entry)
+    else if (known.size > 0) tell(known)
+  }
+  // When the only page is loaded anew, or all are at once, nobody else could answer.
+  const ownNote = `yelto.common:${name}` as const
+  function leave() {
+    tellNow()
+    const present = [...known].filter(([, { value }]) => value !== undefined)
+    ofPage.write(ownNote, present.length > 0 ? JSON.stringify(present) : null)
+  }
+  for (const [key, entry] of (ofPage.readJson(ownNote) ?? []) as [string, Entry<T>][]) take(key, entry)
+  tell('ask')
+  addEventListener('pagehide', leave)
+
+  return {
+    set(key, value) {
+      if (isTakingOver) return
+      // Never older than what it replaces, whatever happens to the clock.
+      const at = Math.max(Date.now(), (known.get(key)?.at ?? 0) + 1)
+      known.set(key, { value, at, by: PAGE })
+      untold.add(key)
+      tellSoon()
+    },
+    end() {
+      clearTimeout(timer)
+      tellNow()
+      windows.close()
+      removeEventListener('pagehide', leave)
+    },
+  }
+}

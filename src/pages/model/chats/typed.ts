@@ -1,0 +1,36 @@
+// What was typed and not sent. All windows know it: a workspace that changes its window takes it along.
+
+import { useCallback } from 'react'
+import { create } from 'zustand'
+import { type Common, shareValues } from '#pages/kit/system'
+
+const useTyped = create<Readonly<Record<string, string>>>(() => ({}))
+
+let common: Common<string> | undefined
+
+/** Begins to hear of the other windows, and to tell them. */
+export function shareTyped(): () => void {
+  common = shareValues<string>('typed', (place, text = '') => useTyped.setState({ [place]: text }))
+  return () => {
+    common?.end()
+    common = undefined
+  }
+}
+
+export const typedIn = (place: string): string => useTyped.getState()[place] ?? ''
+
+export function setTyped(place: string, text: string): void {
+  if (text === typedIn(place)) return
+  useTyped.setState({ [place]: text })
+  common?.set(place, text || undefined)
+}
+
+export function forgetTyped(isGone: (place: string) => boolean): void {
+  for (const place of Object.keys(useTyped.getState())) if (isGone(place)) setTyped(place, '')
+}
+
+/** The text of the input at that place. */
+export function useTypedText(place: string) {
+  const text = useTyped((typed) => typed[place] ?? '')
+  return [text, useCallback((next: string) => setTyped(place, next), [place])] as const
+}

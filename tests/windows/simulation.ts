@@ -1,0 +1,256 @@
+import type { AppPage } from '#desktop'
+import { normalizeWorkspaces } from '#pages/model/records'
+import type { LoadedState } from '#shared/window/state'
+import { quietBridge } from '../../src/bridge/quiet.ts'
+import { storedRequests } from '../../src/main/window/profile-data/requests.ts'
+import { createWorkspaceStore } from '../../src/pages/model/workspaces/store.ts'
+import { ACTIONS, type Chosen } from './actions.ts'
+import { Expected } from './expected.ts'
+
+type ActionName = keyof typeof ACTIONS
+type Event = 'hear' | 'say' | 'wait' | 'reload' | 'popout' | 'dock' | 'restart' | 'settle'
+
+/** One thing that happens, in a form that still means something when others before it are left out. */
+export interface Step {
+  name: ActionName | Event
+  window: number
+  workspace: number
+  pane: number
+  number: number
+}
+
+interface Window {
+  /** The workspace that it shows alone; nothing for the main window. */
+  popout?: string
+  store: ReturnType<typeof createWorkspaceStore>
+  page: AppPage
+  bridge: typeof yelto
+  /** What the page has said and the main process has not heard. */
+  said: (() => void)[]
+  told: (() => void)[]
+  timers: Map<number, { at: number; run(): void }>
+}
+
+const at = <Entry>(list: readonly Entry[], index: number): Entry | undefined => list[index % list.length]
+
+/** The pages of an application, the part of its main process that keeps their work, and slow ways between them. */
+export class Simulation {
+  private readonly expected = new Expected()
+  private now = 1_000_000
+  private file: LoadedState
+  private windows: Window[] = []
+  private main!: ReturnType<typeof storedRequests>
+  private timerIds = 0
+  private acting: Window | undefined
+
+  private constructor(saved: LoadedState) {
+    this.file = structuredClone(saved)
+    this.expected.begin(saved)
+  }
+
+  static async run(saved: LoadedState, steps: readonly Step[]): Promise<void> {
+    const { yelto, location, setTimeout, clearTimeout } = globalThis
+    const { now } = Date
+    const simulation = new Simulation(saved)
+    Date.now = () => simulation.now
+    globalThis.setTimeout = ((run: () => void, ms = 0) => simulation.later(run, ms)) as unknown as typeof setTimeout
+    globalThis.clearTimeout = ((id: number) => simulation.acting?.timers.delete(id)) as typeof clearTimeout
+    try {
+      await simulation.start([])
+      for (const [i, step] of steps.entries()) {
+        await simulation.take(step, i).catch((error) => {
+          throw new Error(`step ${i}: ${error.message}`, { cause: error })
+        })
+      }
+      await simulation.settle()
+    } finally {
+      Date.now = now
+      Object.assign(globalThis, { yelto, location, setTimeout, clearTimeout })
+    }
+  }
+
+  private async start(popouts: readonly string[]): Promise<void> {
+    this.windows = []
+    this.main = storedRequests({
+      state: {
+        loadState: async () => structuredClone(this.file),
+        saveState: (state): state is LoadedState => {
+          this.file = structuredClone(state as LoadedState)
+          return true
+        },
+        flush: async () => {},
+      },
+      settingsFile: {} as never,
+      settings: {} as never,
+      shell: {
+        ui: () => ({ pages: { kindOf: (window: Window) => window.popout ?? '' } }) as never,
+        broadcast: (_channel, payload, except) => {
+          const text = JSON.stringify(payload)
+          for (const window of this.windows) {
+            if (window.page !== except) window.told.push(() => this.hear(window, ...(JSON.parse(text) as [never, never])))
+          }
+        },
+      },
+      accepted() {},
+    })
+    for (const popout of [undefined, ...popouts]) await this.open(popout)
+  }
+
+  private async open(popout?: string, place = this.windows.length): Promise<void> {
+    const window: Window = {
+      popout,
+      store: createWorkspaceStore(),
+      page: {} as AppPage,
+      bridge: quietBridge({
+        loadState: async () => this.main['state:load'](window.page) as Promise<LoadedState>,
+        saveState: (state, takenUp) => {
+          const text = JSON.stringify(state)
+          window.said.push(() => this.main['state:save'](JSON.parse(text), takenUp, window.page))
+        },
+        markPaneFresh() {},
+        ptyKill() {},
+        scrollbackDelete() {},
+        browserDetach() {},
+        browserClosePane() {},
+        popoutWorkspace: async () => true,
+        statsRecord() {},
+      }),
+      said: [],
+      told: [],
+      timers: new Map(),
+    }
+    Object.assign(window.page, { window })
+    this.windows[place] = window
+    await this.as(window, () => window.store.getState().init())
+    this.tellPopouts()
+  }
+
+  private tellPopouts(): void {
+    const ids = this.windows.flatMap(({ popout }) => popout ?? [])
+    for (const window of this.windows) window.told.push(() => window.store.getState().setPoppedOut(ids))
+  }
+
+  /** Every page has a clock and a way to the main process of its own. */
+  private as<Result>(window: Window, act: () => Result): Result {
+    this.acting = window
+    globalThis.yelto = window.bridge
+    globalThis.location = { hash: window.popout === undefined ? '' : `#popout=${window.popout}` } as Location
+    return act()
+  }
+
+  private later(run: () => void, ms: number): number {
+    this.acting?.timers.set(++this.timerIds, { at: this.now + ms, run })
+    return this.timerIds
+  }
+
+  private async take(step: Step, index: number): Promise<void> {
+    const window = at(this.windows, step.window)!
+    const { workspaces } = window.store.getState()
+    this.now += 1 + (step.number % 50)
+    switch (step.name) {
+      case 'hear':
+        return this.as(window, () => window.told.shift()?.())
+      case 'say':
+        return window.said.shift()?.()
+      case 'wait':
+        return this.wait(step.number % 30_000)
+      case 'reload':
+        return this.reload(window)
+      case 'popout': {
+        const id = at(workspaces, step.workspace)?.id
+        const open = this.windows.length > 2 || this.windows.some(({ popout }) => popout === id)
+        return open || id === undefined ? undefined : this.open(id)
+      }
+      case 'dock':
+        return window.popout === undefined ? undefined : this.close(window)
+      case 'restart': {
+        const popouts = this.windows.flatMap(({ popout }) => popout ?? [])
+        for (const one of this.windows) for (const say of one.said) say()
+        return this.start(popouts)
+      }
+      case 'settle':
+        return this.settle()
+      default:
+        this.act(window, step, index)
+    }
+  }
+
+  private act({ store, ...window }: Window, { name, workspace: place, pane: panePlace, number }: Step, index: number) {
+    const before = store.getState()
+    const workspace = at(before.workspaces, place)
+    const pane = workspace && at(workspace.panes, panePlace)
+    const action = ACTIONS[name as ActionName]
+    if (!workspace || !pane || action === 'not a user') return
+    const chosen: Chosen = {
+      workspace,
+      pane,
+      other: at(workspace.panes, number)!,
+      otherWorkspace: at(before.workspaces, number)!,
+      text: `t${index}`,
+      number,
+      yes: number % 2 === 0,
+    }
+    this.as({ store, ...window }, () => {
+      action(before, chosen)
+      // Every gesture ends.
+      if (store.getState().workspaces !== before.workspaces) store.getState().persist()
+    })
+    this.expected.changed(before, store.getState())
+  }
+
+  private hear({ store }: Window, state: LoadedState, revision: number): void {
+    const before = store.getState()
+    before.applyExternalState(state, revision)
+    const after = store.getState()
+    if (!process.env.NOHEARD) this.expected.heard(before, after)
+    for (const key of ['activeWorkspaceId', 'screen', 'poppedOut'] as const) {
+      if (before[key] !== after[key]) throw new Error(`another window changed ${key} to ${after[key]}`)
+    }
+  }
+
+  private wait(ms: number): void {
+    this.now += ms
+    for (const window of this.windows) {
+      for (const [id, { at: due, run }] of window.timers) {
+        if (due > this.now) continue
+        window.timers.delete(id)
+        this.as(window, run)
+      }
+    }
+  }
+
+  /** What the page has said still arrives; what it was told does not. */
+  private async reload(window: Window): Promise<void> {
+    for (const say of window.said) say()
+    await this.open(window.popout, this.windows.indexOf(window))
+  }
+
+  private close(window: Window): void {
+    for (const say of window.said) say()
+    this.windows = this.windows.filter((one) => one !== window)
+    this.tellPopouts()
+  }
+
+  private async settle(): Promise<void> {
+    this.wait(60_000)
+    for (let busy = true; busy; ) {
+      busy = false
+      for (const window of this.windows) {
+        for (const say of window.said.splice(0)) say()
+        for (const hear of window.told.splice(0)) {
+          this.as(window, hear)
+          busy = true
+        }
+        busy ||= window.said.length > 0
+      }
+    }
+    const states = this.windows.map(({ store }) => store.getState())
+    for (const [i, state] of states.entries()) this.expected.settled(`window ${i}`, state)
+    // Pages repair the layout trees of a state that was joined.
+    this.expected.settled('the file', { ...this.file, workspaces: normalizeWorkspaces(this.file.workspaces) })
+    const shown = states[0]!.activeWorkspaceId
+    if (this.file.activeWorkspaceId !== shown) {
+      throw new Error(`the main window shows ${shown}, the file says ${this.file.activeWorkspaceId}`)
+    }
+  }
+}
