@@ -128,6 +128,8 @@ export interface ViewHandlers {
 export interface WindowOpenRequest {
   url: string
   disposition: 'foreground-tab' | 'background-tab' | 'new-window'
+  /** The human has just pressed something that may have led to it. */
+  asked?: boolean
   /** What a pop-up asked for. */
   size?: { width: number; height: number }
   /** Makes the new page a view. It loads by itself, with its opener, referrer and form body. */
@@ -244,7 +246,7 @@ export interface WebViewEvents {
   /** The page of a public site wanted to reach this machine or its network, and was refused. */
   localRefused: [origin: string]
   /** A frame wanted an address of another application (mailto:, tg: …). It was not opened. */
-  external: [url: string]
+  external: [url: string, asked: boolean]
   /** From the script of an isolated world, in any frame. */
   message: [world: string, text: string, frame: WebFrame]
   /** "page": it closed itself. "lost": the partition's process died; a new view starts it again. */

@@ -11,7 +11,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { pidAlive } from '#shared/platform'
 import { findBrowser } from '../../src/desktop/browser/browser-program.ts'
-import { QUIET_FLAGS } from '../../src/desktop/browser/engine.ts'
+import { quietFlags } from '../../src/desktop/browser/engine.ts'
 import { connectDevTools } from '../../src/desktop/protocol/devtools.ts'
 import { createPlace, startApplication, until } from '../journeys/support/application.ts'
 import { startDisplay } from '../journeys/support/display.ts'
@@ -62,7 +62,7 @@ interface Viewer {
 async function startProbe(size: { width: number; height: number }) {
   const folder = createBrowserFolder()
   const flags = ['--headless=new', '--no-sandbox', '--remote-debugging-pipe=cbor', `--user-data-dir=${folder}`]
-  const child = spawn(findBrowser(), [...QUIET_FLAGS, ...flags], {
+  const child = spawn(findBrowser(), [...quietFlags({}), ...flags], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   })
   const devtools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable)

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { closeServer, listenOn, PROXY_EXIT } from '#main/base/http/testing'
 import { startSocks } from '#main/programs/network/testing'
 import type { NetPolicy } from '#shared/programs/network'
-import type { AgentRun } from '../agents/home.ts'
+import type { AgentProgram, AgentRun } from '../agents/home.ts'
 import { createAgentUser, statusOf } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { startKeyring, type TestKeyring } from './support/keyring.ts'
@@ -21,7 +21,8 @@ beforeAll(async () => {
 afterAll(() => keyring.close())
 
 const LONG_MS = 90_000
-const CODEX = 'pane of Codex'
+/** Panes whose programs no account of Claude concerns. */
+const OTHERS: Readonly<Record<string, AgentProgram>> = { 'pane of Codex': 'codex', 'pane of OpenCode': 'opencode' }
 const token = (sign: string) => `sk-ant-oat01-${sign.repeat(95)}`
 
 test('after each choice the next request of everything that runs goes the new way or nowhere', {
@@ -31,12 +32,16 @@ test('after each choice the next request of everything that runs goes the new wa
   onTestFinished(async () => void (await Promise.all(socks.map((proxy) => proxy.stop()))))
   user.makeRepository()
   const page = await user.start(keyring.env)
-  const openPane = async (agent: string) => {
-    const { paneId } = (await user.call('POST', '/panes', { agent, workspaceId: 'w1' })).value
+  const openPane = async (agent: string, command?: string) => {
+    const { paneId } = (await user.call('POST', '/panes', { agent, command, workspaceId: 'w1' })).value
     await user.call('POST', '/agents/wait-ready', { paneId })
     return paneId as string
   }
-  const [claude, codex] = [await openPane('claude'), await openPane('codex')]
+  const [claude, codex, openCode] = [
+    await openPane('claude'),
+    await openPane('codex'),
+    await openPane('custom', 'opencode'),
+  ]
 
   // The executor passes on nothing by which a stand-in could log its start.
   const told = user.path('background-environment')
@@ -72,7 +77,8 @@ test('after each choice the next request of everything that runs goes the new wa
   /** Each makes one request with the text, and answers or fails once it is on its way or refused. */
   const consumers: Record<string, (text: string) => Promise<unknown>> = {
     pane: inPane(claude),
-    [CODEX]: inPane(codex),
+    'pane of Codex': inPane(codex),
+    'pane of OpenCode': inPane(openCode),
     chat: chat(thread.id),
     'chat of a teammate': chat(teammate.id),
     'task in the window': chat(inWindow.chatId),
@@ -105,8 +111,7 @@ test('after each choice the next request of everything that runs goes the new wa
   function environmentOf(name: string, text: string): Record<string, string> | undefined {
     if (name !== 'task in the background') {
       const typed = ({ input }: AgentRun) => input().map(({ data }) => data)
-      return user.agents.runs(name === CODEX ? 'codex' : 'claude').find((run) => typed(run).join('').includes(text))
-        ?.env
+      return user.agents.runs(OTHERS[name] ?? 'claude').find((run) => typed(run).join('').includes(text))?.env
     }
     const written = existsSync(told) ? readFileSync(told, 'utf8') : ''
     const lines = written.split('\n').map((line) => line.split(/=(.*)/s, 2) as [string, string])
@@ -137,7 +142,7 @@ test('after each choice the next request of everything that runs goes the new wa
     return ways
   }
   /** The accounts are those of Claude. */
-  const wayOf = (name: string, way: string) => (name === CODEX ? way.replace(/ .$/, ' own') : way)
+  const wayOf = (name: string, way: string) => (OTHERS[name] ? way.replace(/ .$/, ' own') : way)
   const all = (way: string) => Object.fromEntries(Object.keys(consumers).map((name) => [name, wayOf(name, way)]))
   const choose = (policy: Partial<NetPolicy>) => page.evaluate((policy) => yelto.netSetPolicy(policy), policy)
 

@@ -1,11 +1,11 @@
 // An extension with the real application: from the package to its removal, and what the agents have of it meanwhile.
 
-import { execFileSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { expect, test, vi } from 'vitest'
 import { ZipFile } from 'yazl'
+import { type ProcessRow, platform } from '#shared/platform'
 import { createAgentUser } from './support/agents.ts'
 import { until, windowGone } from './support/application.ts'
 import { answerBox, choosePath } from './support/dialogs.ts'
@@ -24,11 +24,11 @@ async function packNotes(): Promise<string> {
 }
 
 /** The browsers that the application runs now. */
-const browsers = () =>
-  execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
-    .split('\n')
-    .filter((line) => line.includes(user.agents.home) && line.includes('--user-data-dir') && !line.includes('--type='))
-    .length
+async function browsers(): Promise<number> {
+  const isBrowser = ({ cmd }: ProcessRow) =>
+    cmd.includes(user.agents.home) && cmd.includes('--user-data-dir') && !cmd.includes('--type=')
+  return ((await platform.processTable()) ?? []).filter(isBrowser).length
+}
 
 /** Where the program in a pane finds the tools of extensions. */
 async function toolsOf(paneId: string): Promise<string> {
@@ -55,7 +55,7 @@ test('from a package to its removal', async () => {
   const file = await packNotes()
   const page = await user.start()
   const application = { page, pageWith: user.pageWith }
-  const before = browsers()
+  const before = await browsers()
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const card = page.getByRole('region', { name: 'Заметки' })
 
@@ -66,7 +66,7 @@ test('from a package to its removal', async () => {
   expect(await answerBox(application, 'Разрешить')).toContain('Установить Заметки?')
   await card.getByText('Выключено').waitFor()
   // A browser that starts a program is there twice for a moment.
-  await until('no browser for what is off', () => browsers() === before)
+  await until('no browser for what is off', async () => (await browsers()) === before)
   await button('Включить').click()
   expect(await answerBox(application, 'Разрешить')).toContain('Разрешения: storage, ui.surfaces')
   await card.getByText('Работает').waitFor()
@@ -86,7 +86,7 @@ test('from a package to its removal', async () => {
   await button('Удалить').click()
   await answerBox(application, 'Разрешить')
   await page.getByText('Расширений пока нет').waitFor()
-  await until('no browser for extensions', () => browsers() === before)
+  await until('no browser for extensions', async () => (await browsers()) === before)
 })
 
 test('its pages show over the project, and what is written there is what its tool sees', async () => {

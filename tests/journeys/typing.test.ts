@@ -8,6 +8,7 @@ import { closeServer, listenOn } from '#main/base/http/testing'
 import { createAgentUser } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { answerBox } from './support/dialogs.ts'
+import { onScreen } from './support/screen.ts'
 import { savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 /** A blank presses the button that has the focus. */
@@ -34,9 +35,10 @@ const server = createServer(({ url = '' }, response) => {
       const field = document.querySelector('textarea')
       field.oninput = () => tell('written?' + encodeURIComponent(field.value))
       field.onclick = () => tell('clicked?')
-      if (location.pathname === '/asks') {
-        field.addEventListener('click', () => setTimeout(() => tell('answer?' + confirm('Удалить все данные?')), 4000), { once: true })
-      }
+      if (location.pathname === '/asks') field.addEventListener('click', () => {
+        setTimeout(() => location.assign('mailto:someone@example.com'), 3000)
+        setTimeout(() => tell('answer?' + confirm('Удалить все данные?')), 6000)
+      }, { once: true })
     </script>`)
 })
 beforeAll(async () => {
@@ -73,6 +75,16 @@ function prepare(path: string) {
   )
 }
 
+/** The window that has the keyboard gets the keys, as on a desktop: it may be that of a question. */
+const typeText = () => onScreen(user.display, 'xdotool', 'type', '--delay', String(KEY_MS), TEXT)
+
+/** Without a click of a real mouse the window may not have the keyboard yet. */
+async function start(): Promise<Page> {
+  const page = await user.start()
+  await onScreen(user.display, 'xdotool', 'search', '--onlyvisible', '--name', 'YeltoCode', 'windowactivate', '--sync')
+  return page
+}
+
 /** Types until agents have opened and shown all that they can; answers the text. */
 async function typeThroughStorm(page: Page): Promise<string> {
   const calls: [path: string, body: object][] = [
@@ -94,14 +106,14 @@ async function typeThroughStorm(page: Page): Promise<string> {
     over = true
   })
   let typed = ''
-  for (; !over || typed.length < 400; typed += TEXT) await page.keyboard.type(TEXT, { delay: KEY_MS })
+  for (; !over || typed.length < 400; typed += TEXT) await typeText()
   await ended
   return typed
 }
 
 test('in a terminal, beside a page that asks by itself', async () => {
   prepare('/asks')
-  const page = await user.start()
+  const page = await start()
   await screenShows(page, 't1', /[$#]$/)
   await clickPage(page)
   await typeLine(page, 't1', 'cat > typed')
@@ -111,19 +123,21 @@ test('in a terminal, beside a page that asks by itself', async () => {
   await until('the text', () => readFileSync(`${user.agents.project}/typed`, 'utf8').endsWith('\n'))
   expect(readFileSync(`${user.agents.project}/typed`, 'utf8')).toBe(`${text}\n`)
   expect(answers).toEqual([])
-  expect(await answerBox({ pageWith: user.pageWith }, 'Отмена')).toContain('Удалить все данные?')
+  for (const question of ['Открыть почтовую программу?', 'Удалить все данные?']) {
+    expect(await answerBox({ pageWith: user.pageWith }, 'Отмена')).toContain(question)
+  }
   await until('the answer', () => answers.length > 0)
   expect(answers).toEqual(['false'])
 })
 
 test('in a web page that asks by itself', async () => {
   prepare('/asks')
-  const page = await user.start()
+  const page = await start()
   await screenShows(page, 't1', /[$#]$/)
   await clickPage(page)
   const text = await typeThroughStorm(page)
   expect(answers).toEqual([])
-  await answerBox({ pageWith: user.pageWith }, 'Отмена')
+  for (let question = 0; question < 2; question++) await answerBox({ pageWith: user.pageWith }, 'Отмена')
   await expect.poll(() => written, { timeout: 20_000 }).toBe(text)
   expect(answers).toEqual(['false'])
 })
@@ -137,7 +151,7 @@ test('in an editor, a search and a chat', async () => {
   )
   const path = user.path('project/notes.txt')
   writeFileSync(path, '')
-  const page = await user.start()
+  const page = await start()
   await page.getByRole('button', { name: 'notes.txt' }).click()
   await page.locator('.cm-content').click()
   const typed = await typeThroughStorm(page)

@@ -6,7 +6,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { connectTo, pagesOf, until, windowGone } from './support/application.ts'
 import { answerBox } from './support/dialogs.ts'
 import { createJourney } from './support/journey.ts'
-import { onScreen } from './support/screen.ts'
+import { onScreen, showTrueFocus } from './support/screen.ts'
 import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 const EXECUTABLE_SHOWN = 'исполняемый файл не открываем — показали его в проводнике'
@@ -108,6 +108,13 @@ test('a workspace in a window of its own comes back at its place, and not withou
   const again = await start()
   const { bounds } = await windowOf(await again.pageWith('popout'))
   await expect.poll(bounds, { timeout: 15_000 }).toMatchObject(placed)
+  // The user types into the main window by now, and sees what he types.
+  await showTrueFocus(again.page)
+  expect(await again.page.evaluate(() => document.hasFocus())).toBe(true)
+  const ofRoot = ['_NET_ACTIVE_WINDOW', '_NET_CLIENT_LIST_STACKING']
+  const windows = (await onScreen(journey.display, 'xprop', '-root', ...ofRoot)).match(/0x\w+/g)
+  expect(windows).toHaveLength(3)
+  expect(windows?.at(-1)).toBe(windows?.[0])
   await again.quit()
 
   journey.place.write('app/state.json', savedState(workspace('ws 2', journey.place.home, [shellPane('t1')])))
@@ -125,13 +132,21 @@ test('the main window does not take the unsaved files of other windows with it u
   const main = await onScreen(journey.display, 'xdotool', 'getactivewindow')
   const closeMain = () => onScreen(journey.display, 'xdotool', 'windowactivate', '--sync', main, 'key', 'alt+F4')
 
-  await page.evaluate(() => yelto.popoutWorkspace('ws 2'))
-  const popout = await pageWith('popout')
-  await popout.getByRole('button', { name: 'notes.md', exact: true }).click()
-  const editor = popout.getByRole('textbox', { name: 'Содержимое файла' })
-  await editor.getByText('Заметки').waitFor()
-  await editor.focus()
-  await popout.keyboard.insertText('черновик')
+  const popOut = async () => {
+    await page.evaluate(() => yelto.popoutWorkspace('ws 2'))
+    const popout = await pageWith('popout')
+    return { popout, editor: popout.getByRole('textbox', { name: 'Содержимое файла' }) }
+  }
+  const first = await popOut()
+  await first.popout.getByRole('button', { name: 'notes.md', exact: true }).click()
+  await first.editor.getByText('Заметки').waitFor()
+  await first.editor.focus()
+  await first.popout.keyboard.insertText('черновик')
+  // A workspace that changes its window takes them along.
+  await page.evaluate(() => yelto.dockWorkspace('ws 2'))
+  await until('the end of its window', () => first.popout.isClosed())
+  const { popout, editor } = await popOut()
+  await editor.getByText('черновик').waitFor()
   await popout.locator('.files-document .files-name', { hasText: '•' }).waitFor()
   // The driver would answer in the place of the application.
   page.on('dialog', () => {})

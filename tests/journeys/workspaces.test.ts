@@ -187,6 +187,9 @@ test('two windows share a workspace, and the archive gives it back', async () =>
   await chooseInMenu(page, 'Отдельное окно')
   const own = await journey.application.pageWith('popout=w1')
   await own.locator('[data-pane-id="a"] .xterm').waitFor()
+  const typesIn = (window: Page, id: string) => window.locator(`[data-pane-id="${id}"] :focus`).waitFor()
+  await page.locator('.pane-row-open').nth(1).click()
+  await typesIn(own, 'b')
   await typeLine(own, 'a', 'echo in-own-window')
   await own.locator('[data-pane-id="a"] .xterm-helper-textarea').focus()
   await own.keyboard.type('echo unfinished')
@@ -206,12 +209,12 @@ test('two windows share a workspace, and the archive gives it back', async () =>
   expect(await saves()).toBe(0)
   await page.locator('.ws-row').last().click()
   await until('a save by the main window', saves)
-  await page.locator('.ws-row').first().click()
   // The key that ended the name is not the terminal's.
   expect(await screenOf(page, 'a')).toMatch(/echo unfinished$/)
 
+  // The user goes on where he was, whatever the main window showed.
   await chooseInMenu(own, 'Встроить обратно').catch(windowGone)
-  await page.locator('[data-pane-id="a"] .xterm').waitFor()
+  await typesIn(page, 'a')
   expect(await screenOf(page, 'a')).toMatch(/echo unfinished$/)
 
   await page.locator('.ws-row').first().hover()

@@ -1,5 +1,5 @@
-import type { WorkspaceStore } from '../../src/pages/model/workspaces/state.ts'
 import type { Pane, Workspace } from '#shared/window/state'
+import type { WorkspaceStore } from '../../src/pages/model/workspaces/state.ts'
 
 /** What an action of the user may be about; any of it may be missing by now. */
 export interface Chosen {
@@ -69,7 +69,8 @@ export const ACTIONS: Actions = {
 
   switchPaneAgent: (store, { workspace, pane, yes }) =>
     store.switchPaneAgent(workspace.id, pane.id, yes ? 'codex' : 'claude'),
-  setPaneAgentOpts: (store, { workspace, pane, text }) => store.setPaneAgentOpts(workspace.id, pane.id, { model: text }),
+  setPaneAgentOpts: (store, { workspace, pane, text }) =>
+    store.setPaneAgentOpts(workspace.id, pane.id, { model: text }),
   bindCodexSession: (store, { pane }) => store.bindCodexSession(pane.id, crypto.randomUUID()),
   setPaneConversation: (store, { pane, text }) => store.setPaneConversation(pane.id, text),
   autoTitlePane: (store, { workspace, pane, text }) => store.autoTitlePane(workspace.id, pane.id, text),

@@ -2,11 +2,28 @@ import { collectPaneIds } from '#pages/model/layout'
 import type { LayoutNode, LayoutSplit, LoadedState, Workspace } from '#shared/window/state'
 
 /** What each window arranges for itself, and what follows from the rest. Whether it is sound is checked apart. */
-const DERIVED = ['panes', 'layout', 'layoutAuto', 'canvasArranged', 'activePaneId', 'maximizedPaneId', 'updatedAt', 'geom']
+const DERIVED = [
+  'panes',
+  'layout',
+  'layoutAuto',
+  'canvasArranged',
+  'activePaneId',
+  'maximizedPaneId',
+  'updatedAt',
+  'geom',
+]
+
+const ON_CANVAS = '.mainCanvas'
+
+/** Texts are never written twice, unlike switches. */
+const TEXT = /t\d/
 
 type Fields = Map<string, string>
 
-export type Work = Pick<LoadedState, 'workspaces' | 'mainCanvasLayoutMode' | 'mainCanvasAuto' | 'mainCanvasAutoCount'>
+export type Work = Pick<
+  LoadedState,
+  'workspaces' | 'mainCanvas' | 'mainCanvasLayoutMode' | 'mainCanvasAuto' | 'mainCanvasAutoCount'
+>
 
 /** All that the user has made, one line for each value; the empty text stands for the thing itself. */
 function fieldsOf(work: Work): Fields {
@@ -23,6 +40,8 @@ function fieldsOf(work: Work): Fields {
     note(workspace.id, workspace)
     for (const pane of workspace.panes) note(`${workspace.id}/${pane.id}`, pane)
   }
+  for (const { workspaceId, paneId } of work.mainCanvas ?? [])
+    fields.set(`${workspaceId}/${paneId}${ON_CANVAS}`, 'shown')
   return fields
 }
 
@@ -31,11 +50,13 @@ function fieldsOf(work: Work): Fields {
  * before its eyes; of those that nobody has seen when he wrote his own, any may hold.
  */
 export class Expected {
-  private readonly values = new Map<string, Set<string | undefined>>()
+  private readonly values = new Map<string, (string | undefined)[]>()
   private readonly removed = new Set<string>()
+  /** What whoever wrote a text had read before, from one text to the one that it replaced. */
+  private readonly replaced = new Map<string, string | undefined>()
 
   begin(work: Work): void {
-    for (const [key, value] of fieldsOf(work)) this.values.set(key, new Set([value]))
+    for (const [key, value] of fieldsOf(work)) this.values.set(key, [value])
   }
 
   /** A window did something by itself. */
@@ -45,34 +66,44 @@ export class Expected {
       const [was, is] = [old.get(key), now.get(key)]
       if (was === is) continue
       if (is === undefined && was === '') this.removed.add(key)
-      const known = this.values.get(key) ?? new Set([undefined])
-      known.delete(was)
-      this.values.set(key, known.add(is))
+      if (is && TEXT.test(is)) this.replaced.set(`${key}${is}`, was)
+      const known = this.values.get(key) ?? [undefined]
+      const seen = known.indexOf(was)
+      this.values.set(key, [...(seen < 0 ? known : known.toSpliced(seen, 1)), is])
     }
   }
 
-  /** What a window showed rightly may only give way to what is as right. */
+  /** What a window shows never goes back to what was before. */
   heard(before: Work, after: Work): void {
-    const [old, now] = [fieldsOf(before), fieldsOf(after)]
-    for (const [key, was] of old) {
-      if (this.isRight(key, was) && !this.isRight(key, now.get(key))) {
-        throw new Error(`${key}: ${was || 'it'} gave way to ${now.get(key)}`)
+    const now = fieldsOf(after)
+    for (const [key, was] of fieldsOf(before)) {
+      const is = now.get(key)
+      if (was === is) continue
+      if (was === '' && !this.isGone(key)) throw new Error(`${key} vanished`)
+      for (let older = this.olderThan(key, was); older !== undefined; older = this.olderThan(key, older)) {
+        if (older === is) throw new Error(`${key} went back from ${was} to ${is}`)
       }
     }
+  }
+
+  private olderThan(key: string, text: string): string | undefined {
+    return this.replaced.get(`${key}${text}`)
   }
 
   /** Nothing is on its way any more. */
   settled(where: string, work: Work): void {
     const fields = fieldsOf(work)
     for (const key of new Set([...this.values.keys(), ...fields.keys()])) {
-      if (this.isRight(key, fields.get(key))) continue
-      const wanted = [...(this.values.get(key) ?? [])].map(String).join(' or ')
+      // The canvas shows no archive.
+      const isHidden = key.endsWith(ON_CANVAS) && fields.get(`${key.split('/')[0]}.archived`) === 'true'
+      if (isHidden || this.isRight(key, fields.get(key))) continue
+      const wanted = this.values.get(key)?.join(' or ')
       throw new Error(`${where}: ${key} is ${fields.get(key)}, not ${this.isGone(key) ? 'removed' : wanted}`)
     }
     // What all windows agree on now is what the next ones change.
     for (const key of this.values.keys()) {
       if (this.isGone(key)) this.values.delete(key)
-      else this.values.set(key, new Set([fields.get(key)]))
+      else this.values.set(key, [fields.get(key)])
     }
     for (const workspace of work.workspaces) checkWorkspace(where, workspace)
     const ids = work.workspaces.flatMap(({ id, panes }) => [id, ...panes.map((pane) => pane.id)])
@@ -81,7 +112,7 @@ export class Expected {
 
   private isRight(key: string, value: string | undefined): boolean {
     if (this.isGone(key)) return value === undefined
-    return this.values.get(key)?.has(value) ?? value === undefined
+    return this.values.get(key)?.includes(value) ?? value === undefined
   }
 
   /** What was removed stays so, and takes with it what was added to it meanwhile. */
@@ -98,7 +129,8 @@ function checkWorkspace(where: string, { id, panes, layout, activePaneId, maximi
   if (own.join() !== laidOut.join()) throw new Error(`${where}: ${id} has ${own}, its layout ${laidOut}`)
   for (const { sizes, children } of splitsOf(layout)) {
     const sum = sizes.reduce((all, size) => all + size, 0)
-    if (sizes.length !== children.length || Math.abs(sum - 1) > 0.001) throw new Error(`${where}: ${id} has sizes ${sizes}`)
+    if (sizes.length !== children.length || Math.abs(sum - 1) > 0.001)
+      throw new Error(`${where}: ${id} has sizes ${sizes}`)
   }
   for (const chosen of [activePaneId, maximizedPaneId]) {
     if (chosen && !own.includes(chosen)) throw new Error(`${where}: ${id} shows ${chosen}, which is gone`)

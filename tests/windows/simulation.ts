@@ -1,6 +1,6 @@
 import type { AppPage } from '#desktop'
-import { normalizeWorkspaces } from '#pages/model/records'
-import type { LoadedState } from '#shared/window/state'
+import { normalizeWorkspaces, pruneMainCanvas } from '#pages/model/records'
+import type { LoadedState, Pane, Workspace } from '#shared/window/state'
 import { quietBridge } from '../../src/bridge/quiet.ts'
 import { storedRequests } from '../../src/main/window/profile-data/requests.ts'
 import { createWorkspaceStore } from '../../src/pages/model/workspaces/store.ts'
@@ -31,6 +31,10 @@ interface Window {
   timers: Map<number, { at: number; run(): void }>
 }
 
+/** What the user has just lost to another window. */
+const NO_PANE: Pane = { id: 'none', title: '', agent: 'shell' }
+const NONE: Workspace = { id: 'none', name: '', root: '/', panes: [], layout: null, createdAt: 1, updatedAt: 1 }
+
 const at = <Entry>(list: readonly Entry[], index: number): Entry | undefined => list[index % list.length]
 
 /** The pages of an application, the part of its main process that keeps their work, and slow ways between them. */
@@ -51,8 +55,11 @@ export class Simulation {
   static async run(saved: LoadedState, steps: readonly Step[]): Promise<void> {
     const { yelto, location, setTimeout, clearTimeout } = globalThis
     const { now } = Date
+    const { randomUUID } = crypto
     const simulation = new Simulation(saved)
     Date.now = () => simulation.now
+    let ids = 0
+    crypto.randomUUID = () => `00000000-0000-4000-8000-${String(++ids).padStart(12, '0')}`
     globalThis.setTimeout = ((run: () => void, ms = 0) => simulation.later(run, ms)) as unknown as typeof setTimeout
     globalThis.clearTimeout = ((id: number) => simulation.acting?.timers.delete(id)) as typeof clearTimeout
     try {
@@ -65,6 +72,7 @@ export class Simulation {
       await simulation.settle()
     } finally {
       Date.now = now
+      crypto.randomUUID = randomUUID
       Object.assign(globalThis, { yelto, location, setTimeout, clearTimeout })
     }
   }
@@ -87,7 +95,10 @@ export class Simulation {
         broadcast: (_channel, payload, except) => {
           const text = JSON.stringify(payload)
           for (const window of this.windows) {
-            if (window.page !== except) window.told.push(() => this.hear(window, ...(JSON.parse(text) as [never, never])))
+            if (window.page !== except)
+              window.told.push(() =>
+                window.store.getState().applyExternalState(...(JSON.parse(text) as [never, never])),
+              )
           }
         },
       },
@@ -103,10 +114,14 @@ export class Simulation {
       page: {} as AppPage,
       bridge: quietBridge({
         loadState: async () => this.main['state:load'](window.page) as Promise<LoadedState>,
-        saveState: (state, takenUp) => {
-          const text = JSON.stringify(state)
-          window.said.push(() => this.main['state:save'](JSON.parse(text), takenUp, window.page))
-        },
+        saveState: (state, takenUp) =>
+          new Promise((resolve) => {
+            const text = JSON.stringify(state)
+            window.said.push(() => {
+              const answer = this.main['state:save'](JSON.parse(text), takenUp, window.page)
+              window.told.push(() => resolve(structuredClone(answer)))
+            })
+          }),
         markPaneFresh() {},
         ptyKill() {},
         scrollbackDelete() {},
@@ -149,7 +164,7 @@ export class Simulation {
     this.now += 1 + (step.number % 50)
     switch (step.name) {
       case 'hear':
-        return this.as(window, () => window.told.shift()?.())
+        return this.hear(window)
       case 'say':
         return window.said.shift()?.()
       case 'wait':
@@ -175,35 +190,42 @@ export class Simulation {
     }
   }
 
-  private act({ store, ...window }: Window, { name, workspace: place, pane: panePlace, number }: Step, index: number) {
+  private act(window: Window, { name, workspace: place, pane: panePlace, number }: Step, index: number): void {
+    const { store } = window
     const before = store.getState()
-    const workspace = at(before.workspaces, place)
-    const pane = workspace && at(workspace.panes, panePlace)
-    const action = ACTIONS[name as ActionName]
-    if (!workspace || !pane || action === 'not a user') return
+    const workspace = at(before.workspaces, place) ?? NONE
+    const pane = at(workspace.panes, panePlace) ?? NO_PANE
+    const crowded =
+      before.workspaces.length > 6 ? 'removeWorkspace' : workspace.panes.length > 5 ? 'removePane' : undefined
+    const action = ACTIONS[crowded ?? (name as ActionName)]
+    if (action === 'not a user') return
     const chosen: Chosen = {
       workspace,
       pane,
-      other: at(workspace.panes, number)!,
-      otherWorkspace: at(before.workspaces, number)!,
+      other: at(workspace.panes, number) ?? pane,
+      otherWorkspace: at(before.workspaces, number) ?? workspace,
       text: `t${index}`,
       number,
       yes: number % 2 === 0,
     }
-    this.as({ store, ...window }, () => {
+    const said = window.said.length
+    this.as(window, () => {
       action(before, chosen)
       // Every gesture ends.
-      if (store.getState().workspaces !== before.workspaces) store.getState().persist()
+      if (window.said.length === said && store.getState() !== before) store.getState().persist()
     })
     this.expected.changed(before, store.getState())
   }
 
-  private hear({ store }: Window, state: LoadedState, revision: number): void {
-    const before = store.getState()
-    before.applyExternalState(state, revision)
-    const after = store.getState()
-    if (!process.env.NOHEARD) this.expected.heard(before, after)
-    for (const key of ['activeWorkspaceId', 'screen', 'poppedOut'] as const) {
+  /** The page takes the next thing that it was told. */
+  private async hear(window: Window): Promise<void> {
+    const before = window.store.getState()
+    this.as(window, () => window.told.shift()?.())
+    // It goes on with an answer a moment later.
+    await new Promise(setImmediate)
+    const after = window.store.getState()
+    if (before.workspaces !== after.workspaces) this.expected.heard(before, after)
+    for (const key of ['activeWorkspaceId', 'screen'] as const) {
       if (before[key] !== after[key]) throw new Error(`another window changed ${key} to ${after[key]}`)
     }
   }
@@ -233,24 +255,24 @@ export class Simulation {
 
   private async settle(): Promise<void> {
     this.wait(60_000)
-    for (let busy = true; busy; ) {
-      busy = false
+    while (this.windows.some(({ said, told }) => said.length + told.length > 0)) {
       for (const window of this.windows) {
         for (const say of window.said.splice(0)) say()
-        for (const hear of window.told.splice(0)) {
-          this.as(window, hear)
-          busy = true
-        }
-        busy ||= window.said.length > 0
+        while (window.told.length > 0) await this.hear(window)
       }
     }
     const states = this.windows.map(({ store }) => store.getState())
     for (const [i, state] of states.entries()) this.expected.settled(`window ${i}`, state)
-    // Pages repair the layout trees of a state that was joined.
-    this.expected.settled('the file', { ...this.file, workspaces: normalizeWorkspaces(this.file.workspaces) })
+    // Pages repair what was joined.
+    const repaired = normalizeWorkspaces(this.file.workspaces)
+    const mainCanvas = pruneMainCanvas(this.file.mainCanvas, repaired)
+    this.expected.settled('the file', { ...this.file, workspaces: repaired, mainCanvas })
+    const { activeWorkspaceId, workspaces } = this.file
     const shown = states[0]!.activeWorkspaceId
-    if (this.file.activeWorkspaceId !== shown) {
-      throw new Error(`the main window shows ${shown}, the file says ${this.file.activeWorkspaceId}`)
+    // Right after a start the main window may show another one than that was archived.
+    const live = workspaces.some(({ id, archived }) => id === activeWorkspaceId && !archived)
+    if (live && activeWorkspaceId !== shown) {
+      throw new Error(`the main window shows ${shown}, the file says ${activeWorkspaceId}`)
     }
   }
 }

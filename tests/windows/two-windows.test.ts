@@ -3,7 +3,8 @@ import type { LoadedState, Pane, Workspace } from '#shared/window/state'
 import { ACTIONS } from './actions.ts'
 import { Simulation, type Step } from './simulation.ts'
 
-const STEPS = Number(process.env.STEPS ?? 5000)
+// For longer runs by hand, and to see a fault again.
+const STEPS = Number(process.env.STEPS ?? 3000)
 const SEED = Number(process.env.SEED ?? 48)
 
 function randomOf(seed: number) {

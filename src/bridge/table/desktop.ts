@@ -28,6 +28,8 @@ const notice = fields<FinishNotice>({
 
 export const desktop = {
   popoutWorkspace: request('window:popout', list({ workspaceId: text })).answers<true>(),
+  /** Brings this window before the application's other ones, but not before other programs. */
+  comeForward: message('window:comeForward'),
   dockWorkspace: request('window:dock', list({ workspaceId: text })).answers<boolean>(),
   listPopouts: request('window:popouts').answers<string[]>(),
   toggleFullscreen: request('window:toggleFullscreen').answers<boolean>(),

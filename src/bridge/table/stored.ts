@@ -23,7 +23,7 @@ import type {
 import type { PageScale } from '#shared/window/shell'
 import type { LoadedState, SavedState } from '#shared/window/state'
 import { list, missingAs, objectOf, optional, passedOn } from '../arguments.ts'
-import { ask, event, local, message, request, signal, value } from '../members.ts'
+import { ask, event, local, request, signal, value } from '../members.ts'
 
 const newProfile = fields<NewProfile>({ name: text, emoji: textOrEmpty, copyFrom: textOnly, categories: texts })
 const profileRename = fields<ProfileRename>({ id: text, name: text, emoji: textOnly })
@@ -32,7 +32,9 @@ const copyOrder = fields<ProfileCopyOrder>({ from: text, to: text, categories: t
 export const stored = {
   loadState: request('state:load').answers<LoadedState>(),
   /** `takenUp`: the revision of the last state that came from another window since this one saved. */
-  saveState: message('state:save', list({ state: passedOn<SavedState>() }, { takenUp: optional(numberOnly) })),
+  saveState: request('state:save', list({ state: passedOn<SavedState>() }, { takenUp: optional(numberOnly) })).answers<
+    [state: LoadedState, revision: number] | undefined
+  >(),
   retryStateSave: request('state:retrySave').answers<void>(),
   /** What to tell the user, or null once the latest state is on disk. */
   onStateSaveResult: event('state:save-result').carries<string | null>(),

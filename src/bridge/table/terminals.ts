@@ -14,6 +14,7 @@ import {
 import { START_STAGES, type StartStage } from '#shared/programs/harness'
 import type {
   Delivered,
+  ProgramEnd,
   PtyActivityEvent,
   PtyDataEvent,
   PtyExitEvent,
@@ -55,6 +56,8 @@ export const terminals = {
   ptyResize: message('pty:resize', record({ paneId }, { cols }, { rows })),
   ptyKill: message('pty:kill', record({ paneId })),
   ptyHas: request('pty:has', list({ paneId })).answers<boolean>(),
+  /** How the pane's program ended by itself; null when another was started since, or the pane waits for its first. */
+  ptyEnd: request('pty:end', list({ paneId })).answers<ProgramEnd | null>(),
   /** Null when the pane has no screen, or no input box of Claude Code on it. */
   ptyInputEmpty: request('pty:inputEmpty', list({ paneId })).answers<boolean | null>(),
   ptyBuffer: request('pty:buffer', list({ paneId })).answers<string>(),

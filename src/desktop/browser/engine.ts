@@ -17,7 +17,7 @@ import { killBrowser, noteBrowser, takeProfile } from './profile.ts'
 import type { HeldWindow, HoldWindow } from './x11-hold.ts'
 
 /** For every browser that we start: it asks nothing, shows nothing of its own and calls nobody. */
-export const QUIET_FLAGS = [
+const QUIET_FLAGS = [
   '--no-first-run',
   '--no-default-browser-check',
   '--noerrdialogs',
@@ -36,8 +36,16 @@ export const QUIET_FLAGS = [
   '--lang=ru',
 ]
 
+/** Of several flags that name features the browser obeys only the last, so these join the quiet ones. */
+export const quietFlags = ({ wanted = [], unwanted = [] }: { wanted?: string[]; unwanted?: string[] }): string[] =>
+  QUIET_FLAGS.map((flag) => {
+    if (flag.startsWith('--disable-features=')) return [flag, ...unwanted].join()
+    return flag.startsWith('--enable-features=') ? [flag, ...wanted].join() : flag
+  })
+
 const FLAGS = [
-  ...QUIET_FLAGS,
+  // Our pages come through the pipe: a process for the network would be started and kept for nothing.
+  ...quietFlags({ wanted: ['NetworkServiceInProcess2'] }),
   '--force_high_performance_gpu',
   '--class=YeltoCode',
   // Without this flag, a bar above the first page warns of other flags in this list.

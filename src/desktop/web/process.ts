@@ -8,7 +8,7 @@ import type { Protocol } from 'devtools-protocol'
 import { withDeadline } from '#shared/base'
 import { socketTmpdir } from '#shared/platform'
 import { findBrowser } from '../browser/browser-program.ts'
-import { ENVIRONMENT, QUIET_FLAGS, sandboxFlags } from '../browser/engine.ts'
+import { ENVIRONMENT, quietFlags, sandboxFlags } from '../browser/engine.ts'
 import { type Helper, openHelper } from '../browser/helper.ts'
 import { ORIGIN } from '../browser/origin.ts'
 import { prepareProfile } from '../browser/preferences.ts'
@@ -54,10 +54,7 @@ const UNWANTED_FEATURES = [
 const WANTED_FEATURES = ['LocalNetworkAccessChecksWebRTC']
 
 const FLAGS = [
-  ...QUIET_FLAGS.map((flag) => {
-    if (flag.startsWith('--disable-features=')) return [flag, ...UNWANTED_FEATURES].join(',')
-    return flag.startsWith('--enable-features=') ? [flag, ...WANTED_FEATURES].join(',') : flag
-  }),
+  ...quietFlags({ wanted: WANTED_FEATURES, unwanted: UNWANTED_FEATURES }),
   '--headless=new',
   '--no-startup-window',
   '--remote-debugging-pipe=cbor',

@@ -73,7 +73,7 @@ export interface ViewDeps {
   adopt(process: WebProcess, page: AttachedPage, handlers: ViewHandlers): WebView
 }
 
-type OpenIntent = Omit<WindowOpenRequest, 'accept'>
+type OpenIntent = Omit<WindowOpenRequest, 'accept' | 'asked'>
 
 /** The engine lists the bars of a window that is to be a tab; a pop-up has none. */
 function intentOf({ url, windowFeatures }: Protocol.Page.WindowOpenEvent): OpenIntent {
@@ -95,6 +95,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
   /** Called when the page has its answer. */
   let waiting: (() => void)[] = []
   let pressedAt = Number.NEGATIVE_INFINITY
+  const isAsked = () => performance.now() - pressedAt < ASKED_MS
   let closed = false
   let crashed = false
   let shown = false
@@ -134,7 +135,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
           accepted = true
           return adopt(process, page, own)
         }
-        if (!closed) handlers.windowOpen({ ...intent, accept })
+        if (!closed) handlers.windowOpen({ ...intent, asked: isAsked(), accept })
         return accepted
       })
     session.on('Page.windowOpen', (opened) => expect(intentOf(opened)))
@@ -155,7 +156,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
           .catch(() => ({ accept: false }))
         if (!open.signal.aborted) await session.send('Page.handleJavaScriptDialog', reply).catch(() => {})
       }
-      void ask(performance.now() - pressedAt < ASKED_MS)
+      void ask(isAsked())
     })
     session.on('Page.javascriptDialogClosed', endQuestion)
   }
@@ -215,7 +216,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
       handlers,
       mainFrameId: () => live?.targetId ?? '',
       url: view.url,
-      onExternal: (url: string) => events.emit('external', url),
+      onExternal: (url: string) => events.emit('external', url, isAsked()),
       applyRules: async (url: string, isPage: boolean) => live?.process.reach.applyRules(url, isPage),
       takeForm(url: string) {
         if (form?.url !== url) return
@@ -237,7 +238,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     if (frame.world === SURFACE_WORLD) return
     if (frame.world !== WORLD) return events.emit('message', frame.world, text, frame)
     const signal = JSON.parse(text) as ViewSignal
-    if ('external' in signal) events.emit('external', signal.external)
+    if ('external' in signal) events.emit('external', signal.external, isAsked())
     else events.emit('fullscreen', signal.fullscreen)
   })
 
@@ -323,7 +324,8 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
       withPage(({ process, targetId }) => process.setFront(targetId, shown))
     },
 
-    load: (url) => (WEB_ADDRESS.test(url) ? leave(() => navigation?.load(url)) : events.emit('external', url)),
+    load: (url) =>
+      WEB_ADDRESS.test(url) ? leave(() => navigation?.load(url)) : events.emit('external', url, isAsked()),
     post(url, fields) {
       form = { url: new URL(url).href, body: new URLSearchParams(fields).toString() }
       view.load(form.url)

@@ -266,7 +266,7 @@ export function createPlacement({ options, displays, emit }: PlacementDeps) {
 
     isUnseen: () => unseenId !== 0,
     /** Brings an unseen window to the screen. */
-    appear(background: () => string, onAppeared: () => void) {
+    appear({ background, inactive }: { background(): string; inactive: boolean }, onAppeared: () => void) {
       const unseen = native
       if (!unseen || !unseenId) return
       // Read again: a window manager may be late with its borders.
@@ -275,7 +275,7 @@ export function createPlacement({ options, displays, emit }: PlacementDeps) {
       unseenId = 0
       // Queued: a state that is set right after `show` counts too.
       enqueue(async () => {
-        await unseen.appear({ bounds: normal, placed, state, background: background() })
+        await unseen.appear({ bounds: normal, placed, state, background: background(), inactive })
         onAppeared()
       })
     },

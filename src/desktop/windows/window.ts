@@ -96,7 +96,7 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
   /** An unseen window comes to the screen when it is to be shown and its page is drawn. */
   const appear = () => {
     if (!visible || !drawn) return
-    placement.appear(window.backgroundColor, () => {
+    placement.appear({ background: window.backgroundColor, inactive: !wantsFocus }, () => {
       if (wantsFocus && !window.isMinimized()) window.focus()
     })
   }
@@ -123,6 +123,8 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
     ...placement.controls,
 
     show() {
+      // Known before it appears, or it would leave the keyboard to another window.
+      wantsFocus = placement.isUnseen()
       showAgain()
       window.focus()
     },

@@ -49,7 +49,7 @@ interface Appearance {
   state: WindowState
   /** "#rrggbb": what the X server paints until the browser has. */
   background: string
-  /** The keyboard stays with the window that has it. */
+  /** The keyboard stays with the window that has it, and nothing but a dialog covers that one. */
   inactive?: boolean
 }
 
@@ -72,6 +72,10 @@ export interface NativeWindow {
   /** The one listener hears when the X server reports a move, a resize or a new state of the window. */
   onEvent(listener: () => void): void
 }
+
+/** In a request to the window manager: "the user wants it". Some heed no other. */
+const BY_THE_USER = 2
+const BELOW = 1
 
 const wordsOf = (bytes: Buffer) => [...new Uint32Array(new Uint8Array(bytes).buffer)]
 
@@ -151,6 +155,10 @@ async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
     ]
     return keep('WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints)
   }
+  const goBehindActive = async () => {
+    const [active] = wordsOf(await x.property(x.root, '_NET_ACTIVE_WINDOW'))
+    if (active && active !== id) await x.tellWindowManager(id, '_NET_RESTACK_WINDOW', [BY_THE_USER, active, BELOW])
+  }
   const readFullScreen = async () => {
     const [states, wanted] = await Promise.all([x.property(id, '_NET_WM_STATE'), x.atom(FULL_SCREEN)])
     fullScreen = wordsOf(states).includes(wanted)
@@ -204,6 +212,7 @@ async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
       // The upper byte is the opacity of a window that has one.
       x.tell(XRequest.changeWindowAttributes, [id, BACKGROUND_PIXEL, Number.parseInt(`ff${background.slice(1)}`, 16)])
       x.tell(XRequest.mapWindow, [id])
+      if (inactive && !modal) await goBehindActive()
       // Metacity follows held windows too, and deletes _NET_WM_STATE when it learns of the release.
       await Promise.all(names.map((name) => setState(name, true)))
     },

@@ -1,6 +1,7 @@
 import { isPopoutWindow } from '#pages/kit/system'
 import { lazyView } from '#pages/kit/ui'
 import { shareTyped } from '#pages/model/chats'
+import { resolveMainView, useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import type { PagePart } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
 import { useYeltBar } from './dock/bar.ts'
@@ -13,6 +14,16 @@ import { YeltOrb } from './global/orb.tsx'
 import { GlobalAgentEntry, SidebarGlobalAgent } from './global/sidebar.tsx'
 import { connectGlobalAgent } from './global/store.ts'
 import { WorkspaceTask } from './task-box/task-box.tsx'
+
+/** What opens the general agent also leads back to the workspace. */
+function switchGlobalAgent(): void {
+  const { screen, activeWorkspaceId, openGlobalAgent, setActiveWorkspace } = useStore.getState()
+  const { open, peek } = useSettingsOpen.getState()
+  const { mode } = useChromeStore.getState()
+  const view = resolveMainView({ mode, screen, settingsOpen: open && !peek, popout: false })
+  if (view === 'global-agent' && activeWorkspaceId) setActiveWorkspace(activeWorkspaceId)
+  else openGlobalAgent()
+}
 
 export const ownAgentPart: PagePart = {
   screens: {
@@ -45,7 +56,7 @@ export const ownAgentPart: PagePart = {
   actions: {
     command: openYeltChat,
     // Only the main window has the screen of the agent above all workspaces.
-    'command-bar': () => (isPopoutWindow() ? openYeltChat() : useStore.getState().openGlobalAgent()),
+    'command-bar': () => (isPopoutWindow() ? openYeltChat() : switchGlobalAgent()),
   },
   watchers: { globalAgent: connectGlobalAgent, typed: shareTyped },
 }

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
-import { isInField, takeHome } from '#pages/kit/keyboard'
+import { enterHome } from '#pages/kit/keyboard'
 import { useMoment } from '#pages/kit/ui'
 import { useBrowserState } from '#pages/model/browser'
 import { usePaneShown } from '#pages/model/panes'
@@ -55,9 +55,8 @@ export function BrowserPane(host: PaneBodyProps) {
 
   useEffect(() => {
     if (!active || !shown) return
-    const focus = () => focusPage(paneId, root.current)
-    if (!isInField()) focus()
-    return takeHome({ body: root.current, focus })
+    const focus = (letter?: string) => focusPage(paneId, root.current, letter)
+    return enterHome({ paneId, body: root.current, focus, write: focus })
   }, [active, shown, paneId])
 
   const classes = [

@@ -78,14 +78,14 @@ export function runAgent(program, log) {
       paint()
     })
 
-  const ask = async (text, state, rows = program.question) => {
+  const ask = async (text, state, rows = program.question, word = 'спроси') => {
     state.acted = true
-    await program.asked(text)
+    await program.asked(text, word)
     const allowed = await choose((width) => rows(text, width), state.signal)
     if (!allowed && program.refusalStops) turn.abort()
     const seconds = allowed ? Number(/sleep (\d+)/.exec(text)?.[1] ?? 0) : 0
     await sleep(seconds * 1000, undefined, { signal: state.signal })
-    await program.answered(allowed, text)
+    await program.answered(allowed, text, word)
     paint()
   }
 
@@ -112,7 +112,7 @@ export function runAgent(program, log) {
   }
 
   for (const [word, rows] of Object.entries(program.questions ?? {}))
-    steps[word] = (text, state) => ask(text, state, rows)
+    steps[word] = (text, state) => ask(text, state, rows, word)
 
   async function perform(prompt) {
     const echoAt = history.length

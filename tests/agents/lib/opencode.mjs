@@ -197,6 +197,9 @@ const OLD_EVENTS = {
   'permission.asked': ({ resources }) => [{ type: 'permission.asked', permission: 'bash', patterns: resources }],
   'permission.replied': () => [{ type: 'permission.replied', reply: 'once' }],
   'permission.rejected': () => [{ type: 'permission.replied', reply: 'reject' }],
+  'form.created': ({ form }) => [{ type: 'question.asked', questions: [{ question: form.fields[0].description }] }],
+  'form.replied': () => [{ type: 'question.replied' }],
+  'form.cancelled': () => [{ type: 'question.rejected' }],
   'session.text.ended': ({ text }) => [
     {
       type: 'message.part.updated',
@@ -326,8 +329,15 @@ const program = {
     if (!session.info.title) renamed(prompt.split('\n')[0].slice(0, 40))
   },
   tool: () => {},
-  asked: (text) => emit('permission.asked', { action: 'shell', resources: [text] }),
-  answered: (allowed) => emit(allowed ? 'permission.replied' : 'permission.rejected'),
+  asked(text, word) {
+    if (word !== 'уточни') return emit('permission.asked', { action: 'shell', resources: [text] })
+    const fields = [{ key: 'q0', title: 'Выбор', description: text, type: 'string' }]
+    emit('form.created', { form: { title: 'Questions', metadata: { kind: 'question' }, fields } })
+  },
+  answered(allowed, _text, word) {
+    if (word === 'уточни') emit(allowed ? 'form.replied' : 'form.cancelled')
+    else emit(allowed ? 'permission.replied' : 'permission.rejected')
+  },
 
   async failed(kind) {
     const error =

@@ -202,11 +202,17 @@ const opencode: Dialect<ChatBody> = {
     const error = { type: 'usage_limit_reached', message: 'The usage limit has been reached' }
     response.writeHead(429, { 'content-type': 'application/json' }).end(JSON.stringify({ error }))
   },
-  write(response, reply, model, { tools }) {
+  write(response, reply, model, body) {
+    const { tools } = body
     const id = `${++replies}`
+    const question = opencode.toolsAnswered(body) === 0 && asked(opencode.read(body).prompts.at(-1) ?? '', 'уточни')
     const send = (delta: object, finish_reason: string | null = null) =>
       sent(response, { id, object: 'chat.completion.chunk', model, choices: [{ index: 0, delta, finish_reason }] })
-    if (!('say' in reply)) {
+    if (question && tools?.some((tool) => tool.function?.name === 'question')) {
+      const call = { name: 'question', arguments: JSON.stringify(choice(question)) }
+      send({ role: 'assistant', tool_calls: [{ index: 0, id: `call_${id}`, type: 'function', function: call }] })
+      send({}, 'tool_calls')
+    } else if (!('say' in reply)) {
       // OpenCode 2 has renamed the tool.
       const name = tools?.some((tool) => tool.function?.name === 'shell') ? 'shell' : 'bash'
       const called = 'call' in reply && asOffered(reply.call, tools?.map((tool) => tool.function?.name) ?? [])
@@ -243,21 +249,21 @@ const userBlocks = ({ messages }: MessagesBody) =>
 /** Claude Code itself adds reminders, the output of commands and notes on stopped turns in the user's name. */
 const isClaudePrompt = ({ text = '' }) => /^(?:<pasted_content|(?!Tool loaded\.)[^<[])/.test(text.trim())
 
+/** What Claude Code's and OpenCode's tools for questions take. */
+const choice = (question: string) => ({
+  questions: [
+    {
+      question,
+      header: 'Выбор',
+      multiSelect: false,
+      options: ['Да', 'Нет'].map((label) => ({ label, description: label })),
+    },
+  ],
+})
+
 /** Tools that only Claude Code has, by the word that asks for them. */
 const CLAUDE_TOOLS: Readonly<Record<string, (text: string) => object>> = {
-  уточни: (question) => ({
-    name: 'AskUserQuestion',
-    input: {
-      questions: [
-        {
-          question,
-          header: 'Выбор',
-          multiSelect: false,
-          options: ['Да', 'Нет'].map((label) => ({ label, description: label })),
-        },
-      ],
-    },
-  }),
+  уточни: (question) => ({ name: 'AskUserQuestion', input: choice(question) }),
   прочитай: (file_path) => ({ name: 'Read', input: { file_path } }),
   запиши: (file_path) => ({ name: 'Write', input: { file_path, content: 'новое\n' } }),
 }

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
+import { statusOf } from '../../journeys/support/agents.ts'
 import { until } from '../../journeys/support/application.ts'
 import { savedState, screenOf, screenShows, workspace } from '../../journeys/support/terminal.ts'
 import { createRealUser } from './application.ts'
@@ -30,8 +31,8 @@ async function open(opencodeMajor: 1 | 2) {
   user.write('.config/YeltoCode/state.json', savedState(workspace('w1', main.root, panes)))
 
   let page: Page
-  const begin = async () => {
-    page = await start(ENV)
+  const begin = async (env: Record<string, string> = ENV) => {
+    page = await start(env)
   }
   const press = async (paneId: string, ...keys: string[]) => {
     for (const data of keys) {
@@ -59,8 +60,13 @@ async function open(opencodeMajor: 1 | 2) {
       60_000,
     )
   return {
+    model,
     begin,
     press,
+    statusOf: (paneId: string) => statusOf(page, paneId),
+    /** The panes that the user is asked about after a restart. */
+    offers: () => page.evaluate(async () => (await yelto.turnOffers()).map(({ paneId }) => paneId).sort()),
+    resume: (paneIds: string[]) => page.evaluate((ids) => yelto.turnResume(ids), paneIds),
     submit,
     shows: (paneId: string, text: RegExp) => screenShows(page, paneId, text, 60_000),
     async answers(paneId: string, word: string) {
@@ -151,3 +157,57 @@ test('what is chosen in the popover holds from the restart on, also after a quit
   expect(await app.launchOf('codex')).toMatchObject({ permissionMode: 'acceptEdits' })
   expect((await app.answers('opencode2', 'три')).said).toEqual(['opencode2-раз', 'opencode2-два', 'opencode2-три'])
 })
+
+/** What the programs do when the application is killed; `allowed`: the tool runs by then. */
+const STATES: { prompt: string; asks?: true; allowed?: true; only?: string }[] = [
+  { prompt: 'спроси sleep 25', allowed: true },
+  { prompt: 'пиши ответ' },
+  { prompt: 'спроси node -e 1', asks: true },
+  { prompt: 'уточни Да?', asks: true, only: 'claude' },
+  { prompt: '/compact' },
+  { prompt: 'упади 1' },
+]
+
+test.each([1, 2] as const)(
+  'killed at whatever they do, all are offered to go on in their conversations (OpenCode %s)',
+  async (major) => {
+    const app = await open(major)
+    // They try again themselves when the connection fails.
+    const begin = () => app.begin({ ...ENV, CLAUDE_CODE_MAX_RETRIES: '8', npm_config_offline: 'true' })
+    await begin()
+    const all = ['claude', 'codex', `opencode${major}`]
+    for (const id of all) await app.answers(id, 'раз')
+    for (const { prompt, asks, allowed, only } of STATES) {
+      const ids = all.filter((id) => !only || id === only)
+      const isCommand = prompt.startsWith('/')
+      app.model.delays.answer = isCommand ? 120_000 : 0
+      for (const id of ids) await (isCommand ? app.press(id, prompt, '\r') : app.submit(id, prompt))
+      const becomes = (id: string, status: string) =>
+        until(`${id} is ${status} at "${prompt}"`, async () => (await app.statusOf(id)) === status, 30_000)
+      // Claude Code runs a harmless command unasked.
+      for (const id of allowed ? ids.filter((id) => id !== 'claude') : []) {
+        await becomes(id, 'waiting')
+        await app.press(id, '\r')
+      }
+      for (const id of ids) await becomes(id, asks ? 'waiting' : 'working')
+      await pause(2000)
+      const before = app.model.requests.length
+      app.model.delays.answer = 0
+      await user.crash()
+      await begin()
+      expect(await app.offers()).toEqual([...ids].sort())
+      expect(await app.resume(ids)).toBe(ids.length)
+      for (const id of ids) {
+        await until(
+          `${id} goes on after "${prompt}"`,
+          () =>
+            app.model.requests
+              .slice(before)
+              .some(({ prompts }) => prompts.at(-1)?.includes('Продолжай') && prompts.join().includes(`${id}-раз`)),
+          120_000,
+        )
+      }
+    }
+  },
+  1_800_000,
+)

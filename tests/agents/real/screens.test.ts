@@ -20,6 +20,9 @@ const DRAWN_MS = 3000
 /** Eleven states of four panes, on a busy machine. */
 const TEST_MS = 600_000
 const ANSWER = 'Скидка считается один раз'
+const QUESTION = 'Считать дважды?'
+/** What an answer or a question says, by state. */
+const WORDS: Readonly<Record<string, string>> = { asking: 'touch made', questioning: QUESTION }
 /** On a busy machine the first start of a program takes longer than a pane waits. */
 const START_TRIES = 4
 
@@ -39,6 +42,7 @@ const STATES: readonly State[] = [
   { name: 'thinking', prompt: 'размышляй вслух', status: 'working', stays: true },
   { name: 'writing', prompt: 'пиши ответ', status: 'working', stays: true },
   { name: 'asking', prompt: 'спроси touch made', status: 'waiting', stays: true },
+  { name: 'questioning', prompt: `уточни ${QUESTION}`, status: 'waiting', stays: true },
   { name: 'retrying', prompt: 'упади 1', status: 'working', stays: true },
   { name: 'refused', prompt: 'откажи 1', status: 'waiting' },
   { name: 'limited', prompt: 'лимит 1', status: 'waiting' },
@@ -111,7 +115,7 @@ test.each<[string, Partial<SpawnOptions>]>([
         const told = harness.statusOf(paneOf(width))
         if (told !== status) wrong.push(`${name} at ${width}: ${told} in place of ${status}`)
         const text = await requests['pane:lastResponse'](paneOf(width))
-        if (name === 'answered' ? text !== ANSWER : name === 'asking' && !text.includes('touch made')) {
+        if (name === 'answered' ? text !== ANSWER : !text.includes(WORDS[name] ?? '')) {
           wrong.push(`${name} at ${width}: "${text}"`)
         }
       }
@@ -147,7 +151,8 @@ test.each<[string, Partial<SpawnOptions>]>([
       expect(isReady, terminals.mirror.screen(paneId)).toBe(true)
     }
     await sleep(DRAWN_MS)
-    for (const each of STATES) {
+    // Codex asks questions only while it plans.
+    for (const each of STATES.filter(({ name }) => program !== 'codex' || name !== 'questioning')) {
       const state = program === 'opencode1' && each.name === 'limited' ? LIMITED_OPENCODE1 : each
       if (state.prompt) await bringInto(state)
       await record(state)

@@ -124,8 +124,11 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
     else if ('key' in human) takeKey(human.key)
     else if ('insert' in human) input.insert(human.insert)
     else if ('compose' in human) input.compose(human.compose)
-    else if ('focused' in human) events.emit(human.focused ? 'focus' : 'blur')
-    else
+    else if ('focused' in human) {
+      // Whoever has gone on elsewhere no longer waits for an answer to his press.
+      if (!human.focused) view.notePress(true)
+      events.emit(human.focused ? 'focus' : 'blur')
+    } else
       input.drop(
         inWebPage(inWindow(human.drop)),
         human.drop.text,

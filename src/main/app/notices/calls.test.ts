@@ -115,6 +115,18 @@ test.each<[what: string, end: () => void, reason: string | undefined, text: stri
   expect(user.cards().map((card) => [card.reason, card.text])).toEqual(reason ? [[reason, text]] : [])
 })
 
+test('who waits for no answer is called at once', async () => {
+  prompt('agent')
+  user.report('agent', 'claude', {})
+  await wait(1000)
+  expect(user.cards()).toEqual([])
+  user.endTurn('agent', 'silent')
+  await wait(400)
+  expect(user.cards().map(({ reason }) => reason)).toEqual(['idle'])
+  await wait()
+  expect(calls()).toEqual([1, 1, 1])
+})
+
 test('an answer that is told long after its turn has ended calls nobody again', async () => {
   prompt('agent')
   user.report('agent', 'claude', {})
@@ -360,6 +372,21 @@ test("a click leads to the pane in its workspace's own window", () => {
   shown()[0]?.click()
   expect([user.main.isFocused(), popout.isFocused()]).toEqual([false, true])
   expect(popout.page.sent.at(-1)).toEqual(['notify:goto', 'agent'])
+  // A link of its card opens there, too.
+  popout.hide()
+  user.handlers['notify:link']({ paneId: 'agent', url: 'https://a.example/' })
+  expect([user.main.isVisible(), popout.isFocused()]).toEqual([false, true])
+})
+
+test('a click opens the main window anew where it was closed, and leads on there', () => {
+  user.main.close()
+  user.handlers['notify:activate']('agent', undefined)
+  const main = user.desktop.windows.list().at(-1) as MemoryWindow
+  expect(main).not.toBe(user.main)
+  expect(main.page.sent).toContainEqual([
+    'control:invoke',
+    expect.objectContaining({ cmd: 'focusPane', payload: { paneId: 'agent' } }),
+  ])
 })
 
 test("a task calls when it is through, not after each turn of its agent, and the user's own stop is no news", async () => {

@@ -21,6 +21,8 @@ const GONE_SETTLES_MS = 2000
 const REMINDER_MS = 10_000
 /** The answer may be told after the end of its turn, and why a turn failed after the failure. */
 const END_SETTLES_MS = 1500
+/** Once it is known that no answer will come, the agent may still go on by itself. */
+const SILENCE_SETTLES_MS = 400
 /** What is offered so soon after the agent has stopped is about that stop, of which the user knows. */
 const SAME_STOP_MS = 30_000
 /** The end of a program right after other news of its pane adds nothing. */
@@ -51,6 +53,8 @@ interface PaneTurn {
   hasDied?: boolean
   /** The call that waits for more to be known. */
   later?: { cancel(): void }
+  /** That call is for the end of a turn whose answer may still come. */
+  isUntold?: boolean
 }
 
 export interface PaneCallsDeps {
@@ -103,11 +107,15 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
   function tellLater(paneId: string, ms: number, act: () => void) {
     const turn = turnOf(paneId)
     turn.later?.cancel()
+    turn.isUntold = false
     turn.later = clock.after(ms, () => {
       turn.later = undefined
       act()
     })
   }
+
+  const tellWithoutAnswer = (paneId: string, ms: number) =>
+    tellLater(paneId, ms, () => tell(paneId, 'end', { reason: 'idle', text: '' }))
 
   function typed(paneId: string, isSent: boolean) {
     const turn = turnOf(paneId)
@@ -190,7 +198,8 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
       tell(paneId, 'end', { reason: 'idle', text: completion.text })
     } else if (turn.isOpen && turn.isPrompted && reportsTurns(program)) {
       turn.isOpen = false
-      tellLater(paneId, END_SETTLES_MS, () => tell(paneId, 'end', { reason: 'idle', text: '' }))
+      tellWithoutAnswer(paneId, END_SETTLES_MS)
+      turn.isUntold = true
     }
   })
 
@@ -199,8 +208,9 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
     if (end === 'failed' && !harness.attention.attentionWaits('pane', paneId)) {
       return tellLater(paneId, END_SETTLES_MS, () => tell(paneId, 'end', { reason: 'error', text: FAILED }))
     }
-    if (end !== 'stopped') return
     const turn = turnOf(paneId)
+    if (end === 'silent' && turn.later && turn.isUntold) tellWithoutAnswer(paneId, SILENCE_SETTLES_MS)
+    if (end !== 'stopped') return
     turn.later?.cancel()
     Object.assign(turn, { later: undefined, isOpen: false, isPrompted: false })
   })

@@ -21,7 +21,7 @@ const MAX_ADDRESS = 2048
 export interface NoticesDeps {
   settings: Settings
   life: Pick<Life, 'quitting'>
-  shell: Pick<Shell, 'ui' | 'isOpen' | 'broadcast'>
+  shell: Pick<Shell, 'ui' | 'isOpen' | 'broadcast' | 'inNewMain'>
   stored: Pick<ProfileData, 'on'>
   terminals: Pick<Terminals, 'on' | 'mirror'>
   harness: Pick<Harness, 'on' | 'attention' | 'statusOf' | 'statusEventOf'>
@@ -64,15 +64,28 @@ export function createNotices(deps: NoticesDeps) {
     return main
   }
 
-  /** Brings up the window that shows the pane or workspace, or else the main one, and lets the pages go there. */
-  function open(id: string, target?: NoticeTarget) {
+  /** Brings up the own window of a workspace or a pane's workspace; false when it has none. */
+  function raiseOwnWindow(id: string): boolean {
     const { windows } = shell.ui()
     const home = findPane(workspaces, id)?.workspace.id ?? id
-    if (!target && windows.popoutIds().includes(home)) windows.openPopout(home)
-    else {
+    const isOpen = windows.popoutIds().includes(home)
+    if (isOpen) windows.openPopout(home)
+    return isOpen
+  }
+
+  function showInNewMain(id: string, target: NoticeTarget | undefined): Promise<unknown> {
+    if (target) return shell.inNewMain('openChat', target)
+    if (findPane(workspaces, id)) return shell.inNewMain('focusPane', { paneId: id })
+    return shell.inNewMain('setActiveWorkspace', { workspaceId: id })
+  }
+
+  /** Brings up the window that shows the pane or workspace, or else the main one, and lets the pages go there. */
+  function open(id: string, target?: NoticeTarget) {
+    if (target || !raiseOwnWindow(id)) {
       const main = restoredMain()
       main?.show()
       main?.focus()
+      if (!main) showInNewMain(id, target).catch((error) => console.error('[notices] новое окно:', error))
     }
     if (target) shell.broadcast('notify:gotoTarget', target)
     else shell.broadcast('notify:goto', id)
@@ -126,7 +139,7 @@ export function createNotices(deps: NoticesDeps) {
       'notify:activate': open,
       'notify:link'({ paneId, url }) {
         if (!url || url.length > MAX_ADDRESS) return
-        restoredMain()?.showInactive()
+        if (!raiseOwnWindow(paneId)) restoredMain()?.showInactive()
         shell.broadcast('link:open', { paneId, url })
       },
     },

@@ -44,6 +44,7 @@ import { createSubsystems, type Subsystems } from './subsystems.ts'
 const PANE = 'p1'
 const SESSION = '11111111-2222-4333-8444-555555555555'
 const MINUTE = 60_000
+const CLOCKS = ['Date', 'performance', 'setInterval'] as const
 /** A resized window is looked at with the next frame. */
 const FRAME_MS = 50
 const port = await freePort()
@@ -74,17 +75,15 @@ const step = (wanted: string) =>
 const sent = <T = unknown>(channel: string, window = main) =>
   window.page.sent.filter(([name]) => name === channel).map(([, payload]) => payload as T)
 
-/** What the main process has the page do, and what the page answers. */
-const commands: string[] = []
+/** The page does what it is asked to. */
 function answer({ id, cmd }: ControlInvoke) {
-  commands.push(cmd)
   const panes = [{ id: PANE, agent: 'claude' as const }]
   const result =
     cmd === 'list' ? listed([{ id: 'w', root: agents.project, panes }], 'w') : { paneId: 'new', paneIds: [] }
   void ask('control:response', { id, result })
 }
 
-/** Another start of the application; `settings` are those in its file. */
+/** Another start of the application, with the files of the last one. */
 async function start() {
   app = createSubsystems({ dist: agents.home, userData: agents.home }, { quitting: () => false, quit() {}, leave() {} })
   const memory = createMemoryDesktop()
@@ -112,7 +111,9 @@ async function start() {
     write() {},
     kill() {},
     shutdown() {},
+    resetFlow() {},
   } as never)
+  await step('hooks').run()
 }
 
 async function stop() {
@@ -146,7 +147,7 @@ beforeEach(async () => {
   writeFileSync(yeltoPath('phone', 'prefs.json'), JSON.stringify({ used: true }))
   put('whisper/ggml-base.bin', 'model')
   put('whisper/ggml-tiny.bin', 'model')
-  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
+  vi.useFakeTimers({ toFake: [...CLOCKS] })
   await start()
 })
 afterEach(async () => {
@@ -206,17 +207,19 @@ async function sleepsInView() {
   return sleepsWithin(6)
 }
 
-/** What the pane of an agent at its limit is offered; the limit ends after so many minutes. */
-async function offerAtLimit(minutes = 60) {
+/** What the pane of an agent at its limit is offered; the limit ends in an hour. */
+async function offerAtLimit() {
   await openPane()
-  const time = new Date(Date.now() + minutes * MINUTE).toLocaleTimeString('en', { hour: 'numeric', minute: '2-digit' })
+  const time = new Date(Date.now() + 60 * MINUTE).toLocaleTimeString('en', { hour: 'numeric', minute: '2-digit' })
   hook('StopFailure', { error: 'rate_limit', lastAssistantMessage: `You've hit your session limit · resets ${time}` })
-  await nextTurn()
-  const offers = async () => (await ask('limits:fallbackList')) as LimitFallbackOffer[]
-  await vi.waitFor(async () => expect((await offers()).map(({ status }) => status)).not.toContain('checking'))
-  const [offer] = await offers()
+  const { limitFallbackMode } = (await ask('settings:load')) as AppSettings
+  const offer = async () => ((await ask('limits:fallbackList')) as LimitFallbackOffer[])[0]
+  if (limitFallbackMode !== 'off') {
+    await vi.waitFor(async () => expect((await offer())?.status).toMatch(/ready|blocked/), { timeout: 30_000 })
+  }
+  const offered = await offer()
   closePane()
-  return offer
+  return offered
 }
 
 /** How the user, who is in another program, is called when a chat needs him. */
@@ -293,10 +296,10 @@ async function webPane() {
 async function passwordOffered() {
   const view = await webPane()
   await until(() => sent('browser:state').length > 0)
-  vi.useFakeTimers({ toFake: ['Date', 'performance', 'setTimeout'] })
+  vi.useFakeTimers({ toFake: [...CLOCKS, 'setTimeout'] })
   signIn(view, 'https://shop.example')
   await vi.advanceTimersByTimeAsync(10_000)
-  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
+  vi.useFakeTimers({ toFake: [...CLOCKS] })
   const state = sent<BrowserPaneState>('browser:state').at(-1)
   return state?.savePrompt !== undefined
 }
@@ -368,21 +371,38 @@ const EFFECTS: EffectsIn<'application'> = {
   ],
   paneSleepVisible: { change: { paneSleepVisible: false }, look: sleepsInView, seen: false },
   limitFallbackMode: [
-    { change: { limitFallbackMode: 'off' }, look: offerAtLimit, seen: undefined },
+    {
+      given: { limitFallbackMode: 'off' },
+      change: { limitFallbackMode: 'ask' },
+      look: offerAtLimit,
+      seen: expect.objectContaining({ mode: 'ask' }),
+    },
     { change: { limitFallbackMode: 'auto' }, look: offerAtLimit, seen: expect.objectContaining({ mode: 'auto' }) },
   ],
   limitWaitThresholdMin: {
     change: { limitWaitThresholdMin: 90 },
-    look: () => offerAtLimit(),
+    look: offerAtLimit,
     seen: expect.objectContaining({ choice: 'wait' }),
   },
   limitAutoResume: {
     given: { limitWaitThresholdMin: 90 },
     change: { limitAutoResume: false },
-    look: () => offerAtLimit(),
+    look: offerAtLimit,
     seen: expect.not.objectContaining({ waitAt: expect.any(Number) }),
   },
 
+  scrollback: {
+    change: { scrollback: 200 },
+    async look() {
+      await openPane({ agent: 'shell' })
+      app.terminals.output.emitPty('pty:data', { paneId: PANE, data: 'строка\r\n'.repeat(1000) })
+      await new Promise<void>((resolve) => app.terminals.mirror.afterParsed(PANE, resolve))
+      const { data } = (await ask('pty:snapshot', PANE)) as { data: string }
+      closePane()
+      return data.split('строка').length > 500
+    },
+    seen: false,
+  },
   telemetryOptIn: {
     change: { telemetryOptIn: true },
     async look() {
@@ -395,7 +415,6 @@ const EFFECTS: EffectsIn<'application'> = {
   agentStatusHooks: {
     change: { agentStatusHooks: false },
     async look() {
-      await step('hooks').run()
       return readFile(join(claudeHome(), 'settings.json'), 'utf8').catch(() => '')
     },
     seen: expect.not.stringContaining('yelto-hook'),
@@ -654,12 +673,11 @@ const EFFECTS: EffectsIn<'application'> = {
     given: { ptyDaemon: false },
     change: { ptyDaemon: true },
     async look() {
-      const said = vi.spyOn(console, 'error').mockClear()
-      await app.terminals.connectDaemon(agents.home)
-      return said.mock.calls.flat()
+      put('daemon.js', `require('node:fs').writeFileSync('${agents.home}/started', '')`)
+      void app.terminals.connectDaemon(agents.home)
+      return existsSync(join(agents.home, 'started'))
     },
-    // There is none in this test.
-    seen: expect.arrayContaining([expect.stringContaining('[ptyd] демон недоступен')]),
+    seen: true,
   },
   chatBare: {
     change: { chatBare: true },
@@ -673,7 +691,7 @@ const EFFECTS: EffectsIn<'application'> = {
     change: { chatMaxConcurrent: 1 },
     async look() {
       const [first, second] = [await chat('думай 60'), await chat('думай 60')]
-      await Promise.all([first, second].map(({ id }) => ask('chat:stop', id)))
+      await Promise.all([first, second].map(({ id }) => ask('chat:delete', id)))
       return second
     },
     seen: expect.objectContaining({ ok: false, error: expect.stringContaining('уже 1 чатов работают') }),
@@ -681,7 +699,6 @@ const EFFECTS: EffectsIn<'application'> = {
   chatIdleEvictMin: {
     change: { chatIdleEvictMin: 1 },
     async look() {
-      vi.useFakeTimers({ toFake: ['Date', 'performance', 'setInterval'] })
       main.page.sent.length = 0
       await chat('привет')
       await until(() => sent<ChatEvent>('chat:event').some(({ type }) => type === 'turn.end'))
@@ -713,16 +730,12 @@ const EFFECTS: EffectsIn<'application'> = {
 
 const rows = Object.values(EFFECTS).flat() as Effect[]
 
-test.each(rows.flatMap((row) => ['at once', 'after a restart'].map((when) => ({ ...row, when }))))(
-  'the setting $change has its effect $when',
-  async ({ given = {}, change, look, seen, when }) => {
-    await ask('settings:save', given)
-    expect(await look()).not.toEqual(seen)
-    await ask('settings:save', change)
-    if (when === 'after a restart') {
-      await stop()
-      await start()
-    }
-    await expect.poll(look, { timeout: 3000 }).toEqual(seen)
-  },
-)
+test.each(rows)('$change has its effect at once and after a restart', async ({ given = {}, change, look, seen }) => {
+  await ask('settings:save', given)
+  expect(await look()).not.toEqual(seen)
+  await ask('settings:save', change)
+  await expect.poll(look).toEqual(seen)
+  await stop()
+  await start()
+  await expect.poll(look).toEqual(seen)
+})

@@ -148,7 +148,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       endChat: (chatId): Promise<void> => threads.manager.endProgram(chatId, 'extension-disabled'),
     }),
   )
-  const library = add(createLibrary({ dist, shell, stored, network, copies }))
+  const library = add(createLibrary({ dist, settings, shell, stored, network, copies }))
   const skills = add(
     createSkills({
       opener: systemOpener,

@@ -8,7 +8,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type AppPage, createMemoryDesktop, type PageMessages } from '#desktop'
 import { claudeHome, configuration, yeltoPath } from '#main/base/platform'
 import type { Conversations } from '#main/programs/conversations'
-import { createBuildSpawnSpec, type Harness, launchServices } from '#main/programs/harness'
+import type { Harness } from '#main/programs/harness'
 import type { Sleep } from '#main/programs/sleep'
 import { platform } from '#shared/platform'
 import type { AppSettings } from '#shared/programs/settings'
@@ -239,62 +239,7 @@ test.each([
   await eventually(() => expect(harness.statusOf(PANE)).toBe('working'))
 })
 
-/** What a pane's process would be started with. */
-const launchOf = async (agent: string) => {
-  const build = createBuildSpawnSpec(launchServices(app.stored.keys))
-  const settings = (await ask('settings:load')) as AppSettings
-  const extras = { env: {}, settingsEnv: {}, configOverrides: [] }
-  const { file, launchCmd } = build({ paneId: PANE, workspaceId: 'w', cwd: folder, agent }, settings, extras)
-  return `${file}: ${launchCmd}`
-}
-const goesOnAfterNetworkFailure = async () => {
-  await spawn()
-  harness.hooks.claude({ paneId: PANE, event: 'StopFailure', error: 'server_error' })
-  return harness.willContinue(PANE)
-}
-const sleepsWithin = async (minutes: number) => {
-  await spawn()
-  hook('Stop')
-  return fallsAsleepAfter(minutes)
-}
 const hooksOfClaude = () => readFile(join(claudeHome(), 'settings.json'), 'utf8').catch(() => '')
-
-/** Changes of one setting each, and what each does where the setting is looked at. */
-const EFFECTS: { change: Partial<AppSettings>; look(): unknown; seen: unknown }[] = [
-  { change: { shell: '/bin/own ' }, look: () => launchOf('shell'), seen: '/bin/own: null' },
-  { change: { claudeCmd: 'my-claude' }, look: () => launchOf('claude'), seen: expect.stringContaining(': my-claude') },
-  { change: { claudeEffort: 'high' }, look: () => launchOf('claude'), seen: expect.stringContaining('--effort high') },
-  { change: { codexCmd: 'my-codex' }, look: () => launchOf('codex'), seen: expect.stringContaining(': my-codex') },
-  { change: { autoContinueOnNetError: false }, look: goesOnAfterNetworkFailure, seen: false },
-  { change: { paneSleepMin: 1 }, look: () => sleepsWithin(2), seen: true },
-  { change: { paneSleepMin: 0 }, look: () => sleepsWithin(600), seen: false },
-  {
-    change: { agentsDefaultAccess: 'read' },
-    look: () => ask('agent:create', { name: 'Аня' }),
-    seen: expect.objectContaining({ access: 'read' }),
-  },
-  {
-    change: { filesShowHidden: true },
-    look: () => ask('fs:tree', folder, ''),
-    seen: expect.arrayContaining([expect.objectContaining({ name: '.hidden' })]),
-  },
-]
-
-test.each(EFFECTS.flatMap((effect) => ['at once', 'after a restart'].map((when) => ({ ...effect, when }))))(
-  'the setting $change has its effect $when',
-  async ({ change, look, seen, when }) => {
-    writeFileSync(join(folder, '.hidden'), '')
-    expect(await look()).not.toEqual(seen)
-    exit()
-    await ask('settings:save', change)
-    if (when === 'after a restart') {
-      await app.stored.flush()
-      await start()
-      await app.stored.loadSettings()
-    }
-    expect(await look()).toEqual(seen)
-  },
-)
 
 test('saved settings reach what runs already', async () => {
   const depth = vi.spyOn(app.terminals.mirror, 'setScrollback')

@@ -408,3 +408,24 @@ test('a stopped agent run ends silently', async () => {
   expect(release).toHaveBeenCalledOnce()
   expect(agent.status().recent).toEqual([])
 })
+
+test('a task ends with an error for whoever gave it when the agent gets another, and a stop ends only what it names', async () => {
+  const run = vi.fn((_: AgentRunRequest) => new Promise<AgentRunResult>(() => {}))
+  const { agent, events } = start({ runs: { run, abort: vi.fn(), busy: () => true } })
+  const [main, popout] = [{}, {}]
+  const planOf = async (text: string, by: object) => {
+    const answer = await agent.submit(say(text), by)
+    return 'plan' in answer ? answer.plan.planId : ''
+  }
+  const first = await planOf('сравни два подхода', main)
+  const second = await planOf('сравни три подхода', popout)
+  const ends = () => events.filter(({ phase }) => phase === 'error').map(({ planId }) => planId)
+  expect(ends()).toEqual([first])
+
+  agent.cancel(first, main)
+  agent.cancel(undefined, main)
+  expect(agent.stateOf(second)).toBe('works')
+  const waiting = await planOf('закрой все', main)
+  agent.cancel(undefined, popout)
+  expect([agent.stateOf(second), agent.stateOf(waiting), ends()]).toEqual([undefined, 'waits', [first]])
+})

@@ -21,7 +21,7 @@ export function createWindowCommands({ agent, mainPage, now }: WindowCommandsDep
     for (const [other, command] of given) {
       if (!other.isDestroyed()) continue
       given.delete(other)
-      if (page === mainPage()) given.set(page, command)
+      given.set(page, command)
     }
   }
 
@@ -38,7 +38,7 @@ export function createWindowCommands({ agent, mainPage, now }: WindowCommandsDep
     },
 
     async underWay(wait: boolean, page: AppPage): Promise<AgentCommandUnderWay | null> {
-      takeOver(page)
+      if (page === mainPage()) takeOver(page)
       const command = given.get(page)
       if (!command) return null
       if (wait) await command.answered

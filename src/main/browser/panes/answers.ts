@@ -32,6 +32,7 @@ export function createAnswers(deps: AnswersDeps) {
       },
       follow(view) {
         view.surface.on('gesture', windows.noteGesture)
+        view.surface.on('blur', windows.noteLeft)
         view.on('external', onExternal)
         view.on('navigated', ({ sameDocument }) => sameDocument || dialogs.reset())
       },

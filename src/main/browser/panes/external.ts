@@ -21,6 +21,10 @@ export const externalAppFor = (url: string): string | undefined => EXTERNAL_APPS
 
 export const hostOf = (url: string): string => (URL.canParse(url) ? new URL(url).host : '')
 
+/** The user may be typing when a page asks by itself: his keys answer nothing, and the main button is the harmless one. */
+export const unlessAsked = (asked: boolean | undefined, harmless: number) =>
+  asked ? {} : { careful: true as const, defaultButton: harmless }
+
 export interface ExternalDeps {
   dialogs: Dialogs
   system: Pick<SystemOpener, 'openAddress'>
@@ -32,7 +36,7 @@ export function createExternalRequests({ dialogs, system, showNotice }: External
   const { pane, tab } = place
   let quietUntil = 0
 
-  return async function onExternalRequest(url: string): Promise<void> {
+  return async function onExternalRequest(url: string, asked: boolean): Promise<void> {
     const name = externalAppFor(url)
     const { owner } = pane
     const tell = (text: string) => showNotice(pane, `Сайт хотел открыть ${text}`)
@@ -50,7 +54,8 @@ export function createExternalRequests({ dialogs, system, showNotice }: External
       if (!owner?.isFocused()) return tell(`${name} — откройте ссылку кликом ещё раз.`)
       const detail = `${`Сайт ${hostOf(tab.url)}`.trim()} хочет открыть ссылку ${url.slice(0, LINK_LENGTH)}`
       const box = { title: 'YeltoCode', message: `Открыть ${name}?`, detail, buttons: ['Открыть', 'Отмена'] }
-      if ((await dialogs.message({ type: 'question', ...box }, owner)) === 0) system.openAddress(url)
+      const answer = await dialogs.message({ type: 'question', ...box, ...unlessAsked(asked, 1) }, owner)
+      if (answer === 0) system.openAddress(url)
     } catch (error) {
       console.error('[browser] внешнее приложение не открылось:', error)
     } finally {

@@ -214,7 +214,7 @@ test('only a tab that is seen asks for a login, and another application opens on
   expect([await replaced, await left, pane.tabs[0]?.auth]).toEqual([undefined, undefined, undefined])
 
   browser.desktop.dialogs.answer.button = () => 0
-  for (const url of ['tg://a', 'tg://b', 'ms-msdt:x']) lastView().emit('external', url)
+  for (const url of ['tg://a', 'tg://b', 'ms-msdt:x']) lastView().emit('external', url, url === 'tg://a')
   await vi.advanceTimersByTimeAsync(0)
   expect([browser.system.openAddress.mock.calls, pane.notice]).toEqual([
     [['tg://a']],

@@ -59,13 +59,18 @@ export interface WindowRuleDeps extends WindowHandlersDeps {
 }
 
 /** The rule for one view of a tab. */
-export function createWindowRule(deps: WindowRuleDeps, place: TabPlace, onExternal: (url: string) => void) {
+export function createWindowRule(
+  deps: WindowRuleDeps,
+  place: TabPlace,
+  onExternal: (url: string, asked: boolean) => void,
+) {
   const { web, tabs, signInWindows, drivers } = deps
   const { pane, tab } = place
   let gestureAt = Number.NEGATIVE_INFINITY
+  let leftAt = Number.NEGATIVE_INFINITY
   let openStamps: number[] = []
 
-  function openPopup({ accept, url, size = POPUP_SIZE }: WindowOpenRequest, opener: WebView) {
+  function openPopup({ accept, url, size = POPUP_SIZE }: WindowOpenRequest, opener: WebView, inactive: boolean) {
     const popup = accept(
       windowHandlers(
         deps,
@@ -79,7 +84,7 @@ export function createWindowRule(deps: WindowRuleDeps, place: TabPlace, onExtern
       width,
       height,
       over: pane.owner,
-      inactive: !humanFacing(place),
+      inactive,
     })
     const forget = opener.on('closed', popup.close)
     const adopted = signInWindows.adopt(place, popup, window, url)
@@ -95,22 +100,28 @@ export function createWindowRule(deps: WindowRuleDeps, place: TabPlace, onExtern
       gestureAt = Date.now()
     },
 
+    /** The keyboard has gone elsewhere: what the page still opens does not fetch it back. */
+    noteLeft() {
+      leftAt = Date.now()
+    },
+
     windowOpen(request: WindowOpenRequest) {
       const kind = windowOpenKind(request)
       const now = Date.now()
-      if (kind === 'deny') return externalAppFor(request.url) && onExternal(request.url)
+      if (kind === 'deny') return externalAppFor(request.url) && onExternal(request.url, request.asked === true)
       const isAgents = tab.agent !== undefined || tab.driving
       if ((!isAgents && now - gestureAt > POPUP_GESTURE_MS) || !tab.view) return
       openStamps = [...openStamps.filter((at) => now - at <= RATE.withinMs), now].slice(-RATE.most - 1)
       if (openStamps.length > RATE.most) return
+      const isWaitedFor = now - gestureAt <= POPUP_GESTURE_MS && leftAt <= gestureAt
       if (kind === 'window' && (!tab.agent || isAuthPopupUrl(request.url)))
-        return tab.popups < MAX_POPUPS && openPopup(request, tab.view)
+        return tab.popups < MAX_POPUPS && openPopup(request, tab.view, !humanFacing(place) || !isWaitedFor)
       const owner = tab.agent && { paneId: tab.agent.paneId, isolated: tab.profileId !== undefined }
       const activate = !owner && request.disposition !== 'background-tab'
       const opened = tabs.openTab(pane, request.url, { activate, makeView: request.accept, owner })
       tab.spawned = opened ?? tab.spawned
       // A page that opens a tab by itself leaves the keyboard where it is.
-      if (opened && activate && now - gestureAt <= POPUP_GESTURE_MS) focusPage(pane)
+      if (opened && activate && isWaitedFor) focusPage(pane)
     },
   }
 }

@@ -3,7 +3,7 @@
 import type { DesktopWindow, Dialogs, ViewHandlers, WebQuestion } from '#desktop'
 import { isWebUrl } from '#shared/browser'
 import { noteForAgent } from './agents/notes.ts'
-import { hostOf } from './external.ts'
+import { hostOf, unlessAsked } from './external.ts'
 import { type BrowserPaneRecord, humanFacing, isSeen, type TabPlace } from './records.ts'
 
 const REALM_LENGTH = 200
@@ -14,10 +14,6 @@ const SILENCE = 'Больше не показывать'
 
 type Answer = ReturnType<ViewHandlers['dialog']>
 
-/** The user may be typing when a page asks by itself: his keys answer nothing, and the main button is the harmless one. */
-const unasked = (asked: boolean | undefined, harmless: number) =>
-  asked ? {} : { careful: true as const, defaultButton: harmless }
-
 /** The dialogs of one view. `reset` when it has loaded another document. */
 export function createPageDialogs(dialogs: Dialogs) {
   let silenced = false
@@ -27,7 +23,7 @@ export function createPageDialogs(dialogs: Dialogs) {
     if (!window.isFocused()) return { accept: false }
     const texts = { message: 'Покинуть сайт?', detail: 'Изменения, которые вы внесли, могут не сохраниться.' }
     const buttons = ['Покинуть', 'Остаться']
-    const box = { type: 'question' as const, title: 'YeltoCode', ...texts, buttons, signal, ...unasked(asked, 1) }
+    const box = { type: 'question' as const, title: 'YeltoCode', ...texts, buttons, signal, ...unlessAsked(asked, 1) }
     return { accept: (await dialogs.message(box, window)) === 0 }
   }
 
@@ -51,7 +47,7 @@ export function createPageDialogs(dialogs: Dialogs) {
         buttons,
         cancelButton,
         signal,
-        ...unasked(asked, cancelButton),
+        ...unlessAsked(asked, cancelButton),
       }
       const chosen = await dialogs.message({ type: type === 'alert' ? 'info' : 'question', ...box }, window)
       silenced = buttons[chosen] === SILENCE

@@ -54,10 +54,11 @@ function startSessions(manager: ExtensionManager, running: string[] = []) {
     state: { loadState: () => Promise.reject(new Error('unreadable')) },
   }
   const network = createNetwork({ settings, shell: { broadcast() {} }, stored, terminals: createTestTerminals([]) })
+  const followPanes = vi.fn<typeof network.followPanes>()
   const endChat = vi.fn(async () => {})
   const sessions = createExtensionSessions({
     extensions: { installed: async () => manager, on: () => () => {} },
-    network,
+    network: { ...network, followPanes },
     harness: { openCodeConnection: { openCodeConnectionEnvReady: () => Promise.reject(new Error('unused')) } },
     keys: { storedSecretEnv: () => ({}) },
     terminals,
@@ -75,7 +76,7 @@ function startSessions(manager: ExtensionManager, running: string[] = []) {
     })
     return { ...extras, refuse: refusal?.refuse }
   }
-  return { ...sessions, terminals, endChat, events, close, launch }
+  return { ...sessions, terminals, endChat, events, close, launch, isBehind: followPanes.mock.calls[0]![0] }
 }
 
 async function open(activate: ExtensionCode['activate'] = () => {}, running: string[] = []) {
@@ -126,6 +127,20 @@ test('Claude Code pays with the key of the chosen provider and keeps no other si
     ...signedIn,
     ANTHROPIC_API_KEY: 'tok-123456',
   })
+})
+
+test('a pane is behind once another service or way out is chosen for the agents of its folder', async () => {
+  const app = await withProvider()
+  const start = (paneId: string, agent: string) => app.launch(paneId, agent, app.project)
+  const behind = () => ['p', 'q'].filter(app.isBehind)
+  await Promise.all([start('p', 'claude'), start('q', 'codex')])
+  expect(behind()).toEqual([])
+  await app.choose('claude', { ai: 'acme.calc/ai', model: 'm-1' })
+  expect(behind()).toEqual(['p'])
+  await start('p', 'claude')
+  expect(behind()).toEqual([])
+  await app.choose('claude', {})
+  expect(behind()).toEqual(['p'])
 })
 
 test('what is secret reaches Codex by its environment, never by its command line', async () => {

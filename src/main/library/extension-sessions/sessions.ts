@@ -110,6 +110,12 @@ export function createSessions({ manager, leases, tunnels, end }: SessionsDeps) 
 
   return {
     release,
+    /** Names the service and the way out that the user has chosen for the programs of this folder. */
+    chosen(root: string, engine: string): string {
+      const { ai, model, network } =
+        manager.selections().find((each) => each.root === root && each.engine === engine) ?? {}
+      return [ai, ai && model, network].join(' ').trim()
+    },
     loaded: () => leases.loaded(),
 
     /** Never fails: a session that cannot have what was chosen for it is blocked, and takes no other way out. */

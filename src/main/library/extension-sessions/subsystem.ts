@@ -1,4 +1,4 @@
-import { readFile, rm } from 'node:fs/promises'
+import { readFile, realpath, rm } from 'node:fs/promises'
 import { paneFile, yeltoPath } from '#main/base/platform'
 import { stdioServerEntry } from '#main/base/rpc'
 import type { Subsystem } from '#main/base/subsystem'
@@ -18,7 +18,10 @@ const LOST = 'Подключения расширений у этой панел
 
 export interface ExtensionSessionsDeps extends Pick<ProgramStartDeps, 'harness' | 'keys'> {
   extensions: Pick<Extensions, 'installed' | 'on'>
-  network: Pick<Network, 'planSpawn' | 'openTunnels' | 'hasTunnelEngine' | 'on' | 'choices'>
+  network: Pick<
+    Network,
+    'planSpawn' | 'openTunnels' | 'hasTunnelEngine' | 'on' | 'choices' | 'tellChoice' | 'followPanes'
+  >
   terminals: Pick<Terminals, 'on' | 'has' | 'kill' | 'notePane'>
   /** Ends the program of a chat; its next turn starts another. */
   endChat(chatId: string): Promise<void>
@@ -48,10 +51,17 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
   let selections = 0
   extensions.on('selected', () => {
     selections++
-    events.emit('choicesChanged')
+    network.tellChoice()
   })
   network.on('choicesChanged', () => events.emit('choicesChanged'))
   let opening: Promise<Sessions | undefined> | undefined
+  let opened: Sessions | undefined
+  /** By pane: what was chosen for its folder when its program started. */
+  const started = new Map<string, { root: string; agent: string; chosen: string }>()
+  network.followPanes((paneId) => {
+    const start = started.get(paneId)
+    return opened !== undefined && start !== undefined && opened.chosen(start.root, start.agent) !== start.chosen
+  })
 
   async function end(session: string): Promise<void> {
     if (session.startsWith('chat:')) await endChat(session.slice('chat:'.length))
@@ -75,7 +85,8 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     ])
     const leases = new Leases(folder, outlived)
     const tunnels = new ExtensionTunnels(folder, network, leases.ports)
-    return createSessions({ manager, leases, tunnels, end })
+    opened = createSessions({ manager, leases, tunnels, end })
+    return opened
   }
 
   /** Nothing while no extension is installed, and when their registry cannot be read: the start has told that. */
@@ -93,7 +104,11 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
   async function extendLaunch({ options, extras }: Launch) {
     const { paneId: key, agent, cwd } = options
     if (!programCan(agent, 'oneShot')) return
-    const { env, pinnedEnv = {}, settingsEnv, mainFolder: root = cwd } = extras
+    const { env, pinnedEnv = {}, settingsEnv, mainFolder = cwd } = extras
+    const root = await realpath(mainFolder).catch(() => mainFolder)
+    // Before the plan: what is chosen meanwhile makes the program one that has to start anew.
+    await sessions()
+    started.set(key, { root, agent, chosen: opened?.chosen(root, agent) ?? '' })
     const plan = withKeyCommand(await prepare({ env, settingsEnv, model: extras.model }, { key, root, engine: agent }))
     const { block, model, apiKeyHelper, mcpServers, providerConfig } = plan
     if (block) return { refuse: block }
@@ -116,6 +131,7 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
   }
 
   function release(paneId: string) {
+    started.delete(paneId)
     const released = async () => {
       await (await opening)?.release(paneId)
       const config = configOf(paneId)

@@ -31,12 +31,16 @@ export interface ClaudeRunOptions {
 
 export type RunClaude = (program: string, args: readonly string[], options?: ClaudeRunOptions) => Promise<ClaudeRun>
 
+export type FindClaude = () => Promise<string | undefined>
+
 /**
  * Always a real program, never a launcher script: arguments then reach it as they are, without a shell. The user's own one,
- * whichever the project names in which it will run.
+ * whichever the project names in which it will run: the one with which he starts Claude Code in panes, unless that
+ * `command` is more than a program.
  */
-export async function resolveClaudeBinary(): Promise<string | undefined> {
-  const found = await platform.locate('claude', { env: { ...process.env, PATH: await pathOutsideProjects() } })
+export async function resolveClaudeBinary(command: string): Promise<string | undefined> {
+  const place = { env: { ...process.env, PATH: await pathOutsideProjects() } }
+  const found = (await platform.locate(command.trim(), place)) ?? (await platform.locate('claude', place))
   if (!found || !platform.isWindows || /\.exe$/i.test(found)) return found ?? undefined
   const shim = platform.resolveShim(found) ?? platform.resolveShim(`${found}.cmd`)
   return shim?.bin ?? platform.findExecutable(platform.exeName('claude'), process.env) ?? undefined

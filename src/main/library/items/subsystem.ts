@@ -1,5 +1,5 @@
 import type { AppPage } from '#desktop'
-import { configuration, yeltoPath } from '#main/base/platform'
+import { configuration, type Settings, yeltoPath } from '#main/base/platform'
 import { lazy, type Subsystem } from '#main/base/subsystem'
 import type { Network } from '#main/programs/network'
 import { removeSkillVisibility } from '#main/programs/skills'
@@ -12,7 +12,7 @@ import type { LoadedState } from '#shared/window/state'
 import { catalogFolder } from './catalog/cache.ts'
 import { createCatalog } from './catalog/catalog.ts'
 import { readInThread } from './catalog/reader-thread.ts'
-import { createClaudeRunner } from './claude-program.ts'
+import { createClaudeRunner, resolveClaudeBinary } from './claude-program.ts'
 import { attachmentRoots, installRequest, skillSwitch } from './from-pages.ts'
 import { createImport } from './import/import.ts'
 import { createInstallLog, REMOVED } from './install/install-log.ts'
@@ -27,6 +27,7 @@ const PREFETCH_AFTER_MS = 20_000
 export interface LibraryDeps {
   /** The folder of the built programs. */
   dist: string
+  settings: Settings
   shell: Pick<Shell, 'broadcast'>
   stored: Pick<ProfileData, 'on' | 'keys' | 'keychain'>
   network: Pick<Network, 'envForLocalWork'>
@@ -38,7 +39,10 @@ interface LibraryEvents {
 }
 
 /** The catalog of MCP servers, plugins and skills, and their way into the agent programs. */
-export function createLibrary({ dist, shell, stored, network, copies }: LibraryDeps, read = readInThread(dist)) {
+export function createLibrary(
+  { dist, settings, shell, stored, network, copies }: LibraryDeps,
+  read = readInThread(dist),
+) {
   const events = createEvents<LibraryEvents>('library')
   const catalog = createCatalog({
     folder: catalogFolder(),
@@ -47,6 +51,7 @@ export function createLibrary({ dist, shell, stored, network, copies }: LibraryD
   })
   const findItem = async (id: string): Promise<CatalogItem | undefined> => (await catalog.get()).find(id)
   const runClaude = createClaudeRunner(() => network.envForLocalWork('claude'))
+  const findClaude = () => resolveClaudeBinary(settings.current().claudeCmd)
   const { changeProject } = copies
 
   let roots: string[] = []
@@ -69,6 +74,7 @@ export function createLibrary({ dist, shell, stored, network, copies }: LibraryD
     })
     const installed = createInstalled({
       getCatalog: catalog.get,
+      findClaude,
       runClaude,
       log,
       workspaceRoots: () => roots,
@@ -76,6 +82,7 @@ export function createLibrary({ dist, shell, stored, network, copies }: LibraryD
     })
     const installer = createInstaller({
       findItem,
+      findClaude,
       runClaude,
       log,
       skills,
@@ -109,7 +116,7 @@ export function createLibrary({ dist, shell, stored, network, copies }: LibraryD
   let prefetching: NodeJS.Timeout | undefined
   const subsystem = {
     requests: {
-      ...createImport({ route: network.envForLocalWork, changeProject }),
+      ...createImport({ route: network.envForLocalWork, findClaude, changeProject }),
       'catalog:list': async (force) => (await catalog.get(force)).reply(),
       'catalog:part': (copy, part) => catalog.partText(copy, part) ?? null,
       'catalog:stamp': catalog.stamp,

@@ -3,7 +3,7 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
-import { createKeyStore, yeltoDir } from '#main/base/platform'
+import { createKeyStore, createSettingsInForce, yeltoDir } from '#main/base/platform'
 import { testKeychain } from '#main/base/platform/testing'
 import type { CatalogItem, InstallProgress, LibraryCatalog } from '#shared/library/items'
 import { createAgentHome } from '../../../../tests/agents/home.ts'
@@ -67,6 +67,7 @@ export function openLibrary(items: CatalogItem[], { keychain = testKeychain(), e
   const library = createLibrary(
     {
       dist: '',
+      settings: createSettingsInForce(),
       shell: { broadcast: vi.fn() },
       stored: { on: () => () => {}, keys, keychain } as never,
       network: { envForLocalWork: async () => ({}) },

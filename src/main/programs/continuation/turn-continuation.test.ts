@@ -19,6 +19,7 @@ let raised: string[]
 let refusal: Awaited<ReturnType<PaneHands['raise']>> | undefined
 let blocked: string
 let notes: string[]
+let screen: () => string[]
 let continuation: TurnContinuation
 
 beforeEach(() => {
@@ -31,6 +32,7 @@ beforeEach(() => {
   refusal = undefined
   blocked = ''
   notes = []
+  screen = () => PROMPT
   const take = (paneId: string, agent?: string) => {
     const wanted = pending.get(paneId)
     return pending.delete(paneId) && wanted === agent
@@ -53,7 +55,7 @@ beforeEach(() => {
       },
     },
     terminals: { has: (paneId) => alive.has(paneId), notePane: (_paneId, note) => notes.push(note) },
-    screen: () => PROMPT,
+    screen: () => screen(),
     isWatched: (paneId) => paneId === 'watched',
     clock: systemClock,
   })
@@ -64,11 +66,13 @@ const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 test.each([
   { name: 'goes on', options: {}, continues: true },
+  { name: 'goes on though a sign beside what was cut off still turns', options: {}, turns: true, continues: true },
   { name: 'whose conversation is lost does not', options: {}, lost: true, continues: false },
   { name: 'of another program does not', options: { agent: 'codex' }, continues: false },
   { name: 'without a session does not', options: { agentSessionId: undefined }, continues: false },
   { name: 'in which the human types does not', options: {}, humanTypes: true, continues: false },
-])('an interrupted turn $name', async ({ options, lost = false, humanTypes = false, continues }) => {
+])('an interrupted turn $name', async ({ options, lost = false, humanTypes = false, turns = false, continues }) => {
+  if (turns) screen = () => [`${['⠙', '⠹'][Math.floor(Date.now() / 250) % 2]} ls`, ...PROMPT]
   continuation.resume({ ...pane, ...options }, lost)
   expect(continuation.isRunning('p')).toBe(continues || humanTypes)
   await wait(1000)

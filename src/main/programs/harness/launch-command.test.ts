@@ -36,6 +36,11 @@ const opencode2 = { ...opencode1, harnessMajor: 2 }
 it.each<[string, Partial<AgentLaunchSpec>, string | undefined]>([
   ['a new session', { sessionId: ID, resume: true }, `claude --session-id ${ID}`],
   ['a session on disk', { sessionId: ` ${ID} `, sessionExists: true }, `claude --resume ${ID}`],
+  [
+    'what was chosen in OpenCode 1.x',
+    { ...opencode1, sessionId: SES, sessionExists: true, chosen: { agent: 'plan', model: 'local/second' } },
+    `opencode --session ${SES} --agent plan`,
+  ],
   ['no id', {}, 'claude'],
   ['an id of another kind', { sessionId: SES, resume: true }, 'claude -c'],
   [

@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { type HarnessId, OPENCODE_SESSION_RE, UUID } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
+import type { OpencodeChoice } from './choices/opencode.ts'
 import { flag, type LaunchPart, quoted, type ShellKind, shellQuoted, word } from './launch-parts.ts'
 import { parseOpencodeCommand } from './opencode-command.ts'
 
@@ -34,6 +35,8 @@ export interface AgentLaunchSpec {
   /** the pane runs OpenCode whatever its command is called */
   trustedHarness: boolean
   harnessMajor?: number
+  /** OpenCode only: what no prompt was sent with yet */
+  chosen?: OpencodeChoice
   /** the shell into which the command line is typed */
   shell: ShellKind
 }
@@ -148,6 +151,8 @@ function opencodeParts(spec: AgentLaunchSpec): LaunchPart[] | undefined {
     ...(isNew ? [word('--standalone')] : []),
     ...(session ? flag('--session', word(session)) : spec.resume && !pinned ? [word('--continue')] : []),
     ...(spec.permissionMode === 'bypassPermissions' ? [word('--auto')] : []),
+    // 2.x has no such option: there our plugin does it. 1.x always goes back to the model of the session's last prompt.
+    ...(isNew ? [] : option('--agent', spec.chosen?.agent, word)),
   ]
 }
 

@@ -6,6 +6,7 @@ import {
   opencodeSessionExists,
   repairCodexSessionProvider,
 } from '#main/programs/sessions'
+import { type OpencodeChoice, opencodeChoiceOf } from './choices/opencode.ts'
 
 type Env = Record<string, string>
 
@@ -22,6 +23,7 @@ export interface LaunchServices {
   opencodeMajorSync(command: string, env: Env): number | undefined
   /** OpenCode has the session */
   opencodeSessionExists(sessionId: string, env: Env): boolean
+  opencodeChoiceOf(paneId: string): OpencodeChoice | undefined
 }
 
 export const launchServices = ({ storedSecretEnv }: Pick<KeyStore, 'storedSecretEnv'>): LaunchServices => ({
@@ -31,4 +33,5 @@ export const launchServices = ({ storedSecretEnv }: Pick<KeyStore, 'storedSecret
   repairCodexSessionProvider,
   opencodeMajorSync,
   opencodeSessionExists,
+  opencodeChoiceOf,
 })

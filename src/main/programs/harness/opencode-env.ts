@@ -5,6 +5,7 @@ import { dirname, isAbsolute, join } from 'node:path'
 import { opencodeProfileEnv } from '#main/base/platform'
 import { opencodeHome } from '#main/programs/sessions'
 import { isRecord, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
+import type { OpencodeChoice } from './choices/opencode.ts'
 import { opencodePluginDir, syncOpencodePlugin } from './opencode-plugin.ts'
 
 type Env = Record<string, string>
@@ -17,6 +18,8 @@ export interface OpencodePaneOptions {
   /** the pane's own address of the browser tools */
   browserUrl?: string
   model?: string
+  /** what the session has to go on with */
+  chosen?: OpencodeChoice
   /** for the user's own servers, where the pane works in a project that is not trusted */
   elsewhere?: string
   /** what the pane's environment is without us */
@@ -121,10 +124,13 @@ function withoutVendorModels({ provider }: JsonObject, env: Env): JsonObject {
  * and permission rules, and prompts then go to the vendor's hosted model.
  */
 export function opencodePaneEnv(options: OpencodePaneOptions): Env {
-  const { legacy, sessionId, baseEnv } = options
+  const { legacy, sessionId, chosen, baseEnv } = options
   const env: Env = opencodeProfileEnv()
   const ownLogins = 'XDG_DATA_HOME' in env
-  if (!legacy && sessionId) env.YELTO_OC_SESSION = sessionId
+  if (!legacy && sessionId) {
+    env.YELTO_OC_SESSION = sessionId
+    if (chosen) env.YELTO_OC_CHOICE = JSON.stringify(chosen)
+  }
   const config = readConfig(baseEnv.OPENCODE_CONFIG_CONTENT)
   const added = config ? additionsTo(config, options) : {}
   if (added.plugin) env.YELTO_OC_OWNER = randomUUID()

@@ -117,6 +117,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
 
     if (isClaude && found) makeSkillsFolder(cwd)
 
+    const chosen = harness === 'opencode' ? services.opencodeChoiceOf(paneId) : undefined
     let opencodeEnv: Env = {}
     let harnessMajor: number | undefined
     if (harness === 'opencode') {
@@ -128,6 +129,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
         sessionId: agentSessionId && OPENCODE_SESSION_RE.test(agentSessionId) ? agentSessionId : undefined,
         browserUrl: extras.browserUrl,
         model: options.model,
+        chosen,
         elsewhere: extras.untrusted?.elsewhere,
         baseEnv: env,
       })
@@ -161,6 +163,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       harness,
       trustedHarness,
       harnessMajor,
+      chosen,
       shell: shellKind(shell.file),
     }
 

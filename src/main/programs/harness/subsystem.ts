@@ -13,6 +13,7 @@ import type { Shell } from '#main/window/shell'
 import { createEvents } from '#shared/base'
 import { createAgentControl } from './agent-control.ts'
 import { createAgentService } from './agent-service.ts'
+import { createOpencodeChoices } from './choices/opencode.ts'
 import { createProgramChoices } from './choices/program-choices.ts'
 import { syncClaudeHooks } from './claude-hooks.ts'
 import type { HarnessEvents } from './events.ts'
@@ -79,6 +80,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     transcriptOf: (paneId) => statuses.getTranscriptPath(paneId),
     inPage: shell.inPage,
   })
+  const opencodeChoices = createOpencodeChoices({ clock: systemClock, terminals })
+  events.on('status', ({ paneId, status }) => status === 'working' && opencodeChoices.turnBegan(paneId))
   // That a question was answered may be told after the program's last output.
   events.on('status', ({ paneId }) => starts.noteOutput(paneId))
   const connection = createOpenCodeConnection({ folder: yeltoDir(), keychain: stored.keychain })

@@ -100,10 +100,11 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
       setOptions: (change) => shell.inPage('setPaneOpts', { ...change, restart: false }),
     }),
     hasDraft: (paneId) => harness.prompts.hasDraft(paneId),
-    arm: ({ paneId, conversationId, provider, sessionId, accountId }, resetsAt) =>
-      programCan(provider, 'limits')
-        ? waits.arm({ paneId, conversationId, provider, sessionId, ...(accountId && { accountId }), resetsAt })
-        : undefined,
+    arm({ paneId, conversationId, provider, sessionId, accountId }, resetsAt, byUser) {
+      if (!programCan(provider, 'limits')) return
+      const who = { ...(accountId && { accountId }), ...(byUser && { byUser }) }
+      return waits.arm({ paneId, conversationId, provider, sessionId, ...who, resetsAt })
+    },
     disarm: (paneId) => void waits.cancel(paneId),
     armed: (paneId) => waits.get(paneId),
     changed(offers: LimitFallbackOffer[]) {
@@ -116,6 +117,13 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
       unplanned.add(offer.id)
       announce(offer)
     },
+  })
+
+  settings.on('saved', ({ limitFallbackMode, limitAutoResume }, before) => {
+    if (limitFallbackMode === before.limitFallbackMode && limitAutoResume === before.limitAutoResume) return
+    const ended = waits.heed({ off: limitFallbackMode === 'off', autoResume: limitAutoResume })
+    for (const paneId of ended) fallback.waitLost(paneId)
+    fallback.policyChanged()
   })
 
   /** The user, or the agent at his bidding, goes on in the pane. */

@@ -150,6 +150,17 @@ test('another route or default login is announced, and nothing else is', async (
   expect(heard).toHaveBeenCalledTimes(3)
 })
 
+test.each([
+  ['strict', expect.stringContaining('прокси не выбран')],
+  ['proxy', undefined],
+] as const)('once its proxy is removed, nothing more is sent to it in mode %s', async (mode, block) => {
+  const id = await choose(await startHttpProxy(), { mode })
+  expect((await plan()).env.HTTPS_PROXY).toMatch(/^http/)
+  await guard.removeProxy(id)
+  const next = await plan()
+  expect([next.block, next.env.HTTPS_PROXY]).toEqual([block, undefined])
+})
+
 test('a launch that waits for a tunnel follows a policy that changes meanwhile', async () => {
   let found = () => {}
   const searching = new Promise<undefined>((resolve) => (found = () => resolve(undefined)))

@@ -220,6 +220,12 @@ export function createNetGuard(deps: GuardDeps) {
       return updated
     },
 
+    /** Another subsystem keeps a choice of the user's that decides about routes and logins too, and it has changed. */
+    tellChoice() {
+      events.emit('choicesChanged')
+      onChange()
+    },
+
     async removeProxy(id: string): Promise<boolean> {
       const removed = await forget(id)
       await tunnels.stop(id)

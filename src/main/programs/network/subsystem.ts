@@ -145,9 +145,13 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
   terminals.on('removed', starts.forget)
 
   const running = () => starts.entries().filter(([paneId]) => terminals.has(paneId))
+  const chosenAnew: ((paneId: string) => boolean)[] = []
   /** The agents whose programs still have the route or the login of before. */
   const panesBehind = () =>
-    running().filter(([, { agent, named, terms }]) => terms && terms !== guard.termsOf(agent, named))
+    running().filter(
+      ([paneId, { agent, named, terms }]) =>
+        (terms && terms !== guard.termsOf(agent, named)) || chosenAnew.some((isBehind) => isBehind(paneId)),
+    )
   /** The panes that must not go on: the way that they take is closed now. */
   function panesCutOff() {
     const ways = waysLeft()
@@ -230,6 +234,9 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     panesBehind: () => panesBehind().map(([paneId]) => paneId),
     panesCutOff,
     choices: guard.choices,
+    tellChoice: guard.tellChoice,
+    /** For who keeps such a choice: tells whether the pane's program was started before it changed. */
+    followPanes: (isBehind: (paneId: string) => boolean) => void chosenAnew.push(isBehind),
     /** Whether the tunnel engine is installed, which some kinds of proxy need. */
     hasTunnelEngine: async () => !!(await engine.find()),
     /** Tunnels through proxies that are not in the user's list. */

@@ -49,27 +49,32 @@ const CONSOLE_HOST = /(?:^|[\s"'\\/])(?:conhost|openconsole)\.exe(?=$|[\s"'])/i
 export const RENEWAL_REST_MS = 2500
 const POLL_MS = 100
 
+/** Programs that don't name their pane, by what their command lines have. */
+const UNNAMED: Readonly<Record<string, RegExp>> = {
+  codex: /(?:^|[\s"'\\/])codex(?:\.exe|\.js)?(?=$|[\s"'])/i,
+  opencode: /(?:^|[\s"'\\/])opencode(?:\.exe|\.js)?(?=$|[\s"'])/i,
+}
+
 const rests = ({ agent, status, busy, hooked, behind, resumable }: PaneFacts): boolean =>
-  (agent === 'claude' || (agent === 'codex' && behind && resumable)) &&
+  (agent === 'claude' || (Object.hasOwn(UNNAMED, agent) && behind && resumable)) &&
   !busy &&
   (status === 'idle' || (status === undefined && hooked))
 
 const NONE: ReadonlySet<number> = new Set()
-const CODEX = /(?:^|[\s"'\\/])codex(?:\.exe|\.js)?(?=$|[\s"'])/i
 
 /**
  * Whether the agent of a pane runs nothing else. Its own processes name the pane or its session in their command
  * lines; whatever they have started besides is a job in the background: a build, a server, a test run. What was there
  * `before` the first prompt is no job: the agent starts the tool servers of the user then, and has them end with it.
- * A new Codex names neither, so the jobs of every Codex count there.
+ * A new Codex or OpenCode names neither, so the jobs of all of its kind count there.
  */
 export function childFree(
   table: readonly ProcessRow[],
-  { paneId, agent, sessionId = '', before = NONE }: ProgramFacts,
+  { paneId, agent = '', sessionId = '', before = NONE }: ProgramFacts,
 ): boolean {
   const names = [paneId, sessionId].filter(Boolean).map((name) => name.toLowerCase())
   const isOwn = ({ cmd }: ProcessRow) =>
-    names.some((name) => cmd.toLowerCase().includes(name)) || (agent === 'codex' && CODEX.test(cmd))
+    names.some((name) => cmd.toLowerCase().includes(name)) || UNNAMED[agent]?.test(cmd) === true
   const own = new Set(table.filter(isOwn).map(({ pid }) => pid))
   const isJob = ({ pid, ppid, cmd }: ProcessRow) =>
     own.has(ppid) && !own.has(pid) && !before.has(pid) && !CONSOLE_HOST.test(cmd)

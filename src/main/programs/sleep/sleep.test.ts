@@ -318,6 +318,7 @@ test.each([
   { name: 'just typed into', typed: true, due: false },
   { name: 'Codex', facts: { agent: 'codex' }, due: true },
   { name: 'Codex, its session unknown', facts: { agent: 'codex', resumable: false }, due: false },
+  { name: 'OpenCode', facts: { agent: 'opencode' }, due: true },
   { name: 'any other program', facts: { agent: 'custom' }, due: false },
 ])('whether a pane with the account of before is due: $name', ({ facts = {}, typed = false, due }) => {
   const sleeper = new PaneSleeper({
@@ -346,6 +347,7 @@ test.each([
   { name: 'a server', rows: ['claude --mcp p1.json', 'node server.js'], free: false },
   { name: 'a tool server of the user', rows: ['claude --mcp p1.json', 'npm exec files'], before: [3], free: true },
   { name: 'nothing, for a new Codex', agent: 'codex', rows: ['node /usr/bin/codex -c x', '/opt/codex'], free: true },
+  { name: 'nothing, for a new OpenCode', agent: 'opencode', rows: ['/bin/opencode', 'opencode serve'], free: true },
   { name: 'a server of a new Codex', agent: 'codex', rows: ['/usr/bin/codex', 'node /codex/server.js'], free: false },
 ])('what else the agent runs: $name', ({ rows, before, free, agent }) => {
   const table = rows.map((cmd, index) => ({ pid: index + 2, ppid: index + 1, cmd }))

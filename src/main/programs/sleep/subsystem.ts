@@ -10,6 +10,7 @@ import type { PaneHands } from '#main/programs/pane-hands'
 import { appendTermDebug, type Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { platform, readJsonSync, writeJsonAtomicSync } from '#shared/platform'
+import { harnessOf } from '#shared/programs/harness'
 import { PaneSleeper, RENEWAL_REST_MS } from './pane-sleeper.ts'
 
 const MINUTE = 60_000
@@ -54,6 +55,8 @@ export function createSleep(deps: SleepDeps) {
   /** by pane: the processes at its agent's first prompt; nothing until then, and for a program of an earlier run */
   const before = new Map<string, ReadonlySet<number> | undefined>()
 
+  /** Panes with it; by their kind they run just some command. */
+  const openCode = new Set<string>()
   /** panes whose restart was offered for the choice that holds now */
   const offered = new Set<string>()
   /** by pane: when its status last changed */
@@ -110,7 +113,8 @@ export function createSleep(deps: SleepDeps) {
     sleepsShown: () => settings.current().paneSleepVisible,
     panes() {
       const behind = new Set(network.panesBehind())
-      return output.launches().map(([paneId, { agent }]) => {
+      return output.launches().map(([paneId, launch]) => {
+        const agent = openCode.has(paneId) ? 'opencode' : launch.agent
         const sessionId = harness.sessionOf(paneId)
         const isBehind = behind.has(paneId)
         const isNew = before.has(paneId) && !before.get(paneId)
@@ -156,6 +160,7 @@ export function createSleep(deps: SleepDeps) {
     transcripts.delete(paneId)
     before.delete(paneId)
     changedAt.delete(paneId)
+    openCode.delete(paneId)
     offered.delete(paneId)
   }
 
@@ -166,7 +171,11 @@ export function createSleep(deps: SleepDeps) {
     else if (event === 'SessionStart' && source !== 'compact') transcripts.delete(paneId)
   })
   terminals.on('launching', wake)
-  terminals.on('spawned', ({ options }) => before.set(options.paneId, undefined))
+  terminals.on('spawned', ({ options }) => {
+    before.set(options.paneId, undefined)
+    if (harnessOf(options) === 'opencode') openCode.add(options.paneId)
+    else openCode.delete(options.paneId)
+  })
   terminals.on('removed', wake)
   terminals.on('input', (paneId, _data, typesText) => typesText && sleeper.touch(paneId))
   // What is submitted while it is only falling asleep keeps it awake.

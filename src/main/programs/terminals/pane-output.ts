@@ -1,6 +1,6 @@
 import { TermModeTracker } from '#daemon/terminals'
 import { type Events, serialQueue } from '#shared/base'
-import type { PaneLaunch, PtyDataEvent, PtyExitEvent, PtySnapshot } from '#shared/programs/terminals'
+import type { PaneLaunch, ProgramEnd, PtyDataEvent, PtyExitEvent, PtySnapshot } from '#shared/programs/terminals'
 import type { PtyBackend } from './backend.ts'
 import type { TerminalEvents } from './events.ts'
 import type { ScrollbackMirror } from './mirror.ts'
@@ -40,6 +40,8 @@ export class PaneOutput {
   private readonly live = new Map<string, LivePane>()
   /** panes whose programs ended for a while only: what others hold for them waits too */
   private readonly suspended = new Set<string>()
+  /** by pane: how a program ended that nobody has ended and that was not started again */
+  private readonly ends = new Map<string, ProgramEnd>()
   /** by pane, from the saved state: the kinds of programs that may have outlived the last run */
   private readonly savedKinds = new Map<string, string>()
   private readonly snapshots = serialQueue()
@@ -75,12 +77,19 @@ export class PaneOutput {
     return [...this.live].flatMap(([paneId, { launch }]) => (launch ? [[paneId, launch]] : []))
   }
 
+  /** For a page that was not there yet. */
+  endOf(paneId: string): ProgramEnd | undefined {
+    return this.ends.get(paneId)
+  }
+
   noteLaunch(paneId: string, launch: PaneLaunch): void {
     this.suspended.delete(paneId)
+    this.ends.delete(paneId)
     this.pane(paneId).launch = launch
   }
 
   noteDeleted(paneId: string): void {
+    this.ends.delete(paneId)
     // What its process prints as it ends must not begin a new history.
     if (this.deps.backend().has(paneId)) this.pane(paneId).deleted = true
     else if (this.suspended.delete(paneId)) this.announceEnd({ paneId, exitCode: 0, asked: true })
@@ -91,6 +100,7 @@ export class PaneOutput {
   }
 
   noteKilled(paneId: string): void {
+    this.ends.delete(paneId)
     if (this.deps.backend().has(paneId)) this.pane(paneId).killed = true
   }
 
@@ -173,7 +183,8 @@ export class PaneOutput {
 
   private announceEnd(event: PtyExitEvent) {
     const { pages, events } = this.deps
-    const { paneId } = event
+    const { paneId, exitCode, signal } = event
+    if (!event.asked) this.ends.set(paneId, { exitCode, signal })
     events.emit('exited', event)
     pages.broadcast('pty:exit', event)
     events.emit('released', paneId)

@@ -59,6 +59,7 @@ export function paneRequests({ backend, input, mirror, output, watchers, files, 
     },
 
     'pty:has': (paneId) => backend().has(paneId),
+    'pty:end': (paneId) => output.endOf(paneId) ?? null,
 
     'pty:buffer'(paneId) {
       backend().resetFlow(paneId)

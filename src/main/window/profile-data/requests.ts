@@ -36,12 +36,13 @@ export function storedRequests({ state, settingsFile, settings, shell, accepted 
     },
     'state:retrySave': () => state.flush(),
     'state:save': (saved, takenUp, page) => {
-      if (!state.saveState(saved)) return
+      if (!state.saveState(saved)) return undefined
       const isMain = shell.ui().pages.kindOf(page.window) === ''
       const { state: newest, revision, joined } = windows.save(saved, takenUp, page, isMain)
       if (newest !== saved) state.saveState(newest)
       accepted(newest)
-      shell.broadcast('state:changed', [newest, revision], joined ? undefined : page)
+      shell.broadcast('state:changed', [newest, revision], page)
+      return joined ? [newest, revision] : undefined
     },
 
     'settings:load': () => settingsFile.loadSettings(),

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { MemoryWindow } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
+import { windowRequests } from './requests/windows.ts'
 import { createTestShell } from './testing.ts'
 
 /** An application with a pop-out of a workspace that was made after the start. */
@@ -29,6 +30,44 @@ test('pop-outs come back when the whole desktop went away, and not when the user
 
   windows.openMain()
   windows.openPopout('new')
-  await windows.closePopout('new')
+  // It may still be asking whether the other windows may close.
+  await vi.waitFor(async () => expect(await windows.closePopout('new')).toBe(true))
   expect(kept()).toEqual([])
+})
+
+test('what an agent shows comes before our other windows, but not before other programs', async () => {
+  const { shell, main, popout } = await withPopout()
+  const { 'window:popout': show, 'window:comeForward': comeForward } = windowRequests(shell.ui, shell.inNewMain)
+  const raised = (window: MemoryWindow, ask: () => void) => {
+    window.blur()
+    ask()
+    return window.isFocused()
+  }
+  main.focus()
+  expect(raised(popout, () => show('new'))).toBe(true)
+  expect(raised(main, () => comeForward(main.page))).toBe(true)
+  popout.blur()
+  main.blur()
+  expect([raised(popout, () => show('new')), raised(main, () => comeForward(main.page))]).toEqual([false, false])
+})
+
+test('whoever brings a workspace back from its own window goes on with it in the main one', async () => {
+  const { shell, desktop, main, popout, windows } = await withPopout()
+  const dock = windowRequests(shell.ui, shell.inNewMain)['window:dock']
+  popout.page.unsaved = ['/project/notes.md']
+  desktop.dialogs.answer.button = () => 1
+  expect([await dock('new', popout.page), popout.isDestroyed()]).toEqual([false, false])
+
+  popout.page.unsaved = []
+  main.blur()
+  expect([await dock('new', popout.page), main.isFocused()]).toEqual([true, true])
+  // The page that draws the workspace from now on has heard that before.
+  expect(main.page.sent.slice(-2)).toEqual([
+    ['popouts:changed', []],
+    ['notify:goto', 'new'],
+  ])
+  // Called back from the main window, it changes nothing there.
+  windows.openPopout('new')
+  await dock('new', main.page)
+  expect(main.page.sent.at(-1)).toEqual(['popouts:changed', []])
 })

@@ -42,6 +42,11 @@ export function createShell({ userData, settings, life }: ShellDeps) {
   }
   const broadcast: Broadcast<AppPage> = (...event) => opened?.pages.broadcast(...event)
   const inPage: InPage = (command, payload) => commands.request(opened?.windows.main()?.page, command, payload)
+  /** On macOS the application goes on when its main window is closed: a new one does this, once it has loaded. */
+  const inNewMain: InPage = (command, payload) => {
+    if (!life.quitting()) ui().windows.raiseMain()
+    return inPage(command, payload)
+  }
   const allWindows = () => opened?.desktop.windows.list() ?? []
 
   settings.on('saved', (now, before) => {
@@ -80,7 +85,7 @@ export function createShell({ userData, settings, life }: ShellDeps) {
 
   const subsystem = {
     requests: {
-      ...windowRequests(ui),
+      ...windowRequests(ui, inNewMain),
       ...systemRequests(ui),
       'crash:report': (report) => crashLog.log('renderer', report),
       'app:version': () => configuration.version,
@@ -105,6 +110,7 @@ export function createShell({ userData, settings, life }: ShellDeps) {
     /** Sends an event to the pages that there are. */
     broadcast,
     inPage,
+    inNewMain,
 
     async openDesktop(open: OpenDesktop) {
       const desktop = await open({ messages: table })

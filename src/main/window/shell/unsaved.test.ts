@@ -31,3 +31,18 @@ test('a question that nobody can answer any more does not keep the application r
   main.close()
   await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
 })
+
+test.each([
+  ['another window has them too', ['/project/notes.md', '/project/a.md'], 0],
+  ['one of them is nowhere else', ['/project/a.md'], 1],
+])('a window closes with unsaved files when %s, after %s questions', async (_name, elsewhere, questions) => {
+  const { shell, desktop, main } = await createTestShell(createSettingsInForce())
+  shell.ui().windows.openPopout('w')
+  const popout = desktop.windows.list().at(-1) as MemoryWindow
+  popout.page.unsaved = ['/project/notes.md']
+  main.page.unsaved = elsewhere
+  desktop.dialogs.answer.button = () => 0
+  popout.page.emit('closeRefused')
+  await vi.waitFor(() => expect(popout.isDestroyed()).toBe(true))
+  expect(desktop.dialogs.boxes).toHaveLength(questions)
+})

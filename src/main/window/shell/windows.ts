@@ -222,7 +222,8 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
         minWidth: scales ? Math.min(POPOUT_MINIMUM.width, bounds.width) : POPOUT_MINIMUM.width,
         minHeight: scales ? Math.min(POPOUT_MINIMUM.height, bounds.height) : POPOUT_MINIMUM.height,
       })
-      window.on('readyToShow', () => window.show())
+      // One that comes back by itself leaves the keyboard where the user types by now.
+      window.on('readyToShow', () => (restored ? window.showInactive() : window.show()))
       if (restored?.maximized) window.maximize()
       geometry.trackPopout(workspaceId, window)
       geometry.attachScale(window, { enabled: deps.scaleOnShrink, minSize: POPOUT_MINIMUM, persist: false })

@@ -10,13 +10,14 @@ import { installControlBridge } from './index.ts'
 
 const initial = useStore.getState()
 const bridge = {
-  saveState: vi.fn(),
+  saveState: async () => undefined,
   markPaneFresh: vi.fn(),
   ptyKill: vi.fn(),
   ptyHas: vi.fn(async () => false),
   ptySpawnBackground: vi.fn(),
   controlRespond: vi.fn(),
   onControlInvoke: vi.fn(),
+  comeForward: vi.fn(),
 }
 
 const store = () => useStore.getState()
@@ -116,6 +117,17 @@ test('whoever types keeps his view and the keyboard, whatever agents open meanwh
   endTyping()
   expect(await run('focusPane', beside)).toMatchObject({ shown: true })
   expect(view().panes[0]).toBe(beside.paneId)
+
+  // So it is with a command that he gives in a window of its own.
+  const otherWindow = new BroadcastChannel('typing')
+  for (const [message, shown] of [
+    ['key', false],
+    ['end', true],
+  ] as const) {
+    otherWindow.postMessage(message)
+    await vi.waitFor(async () => expect(await run('focusPane', { paneId })).toMatchObject({ shown }))
+  }
+  otherWindow.close()
   end()
 })
 

@@ -1,11 +1,11 @@
 import type { CommandHandlers, CommandPayload } from '#bridge'
 import { isTyping } from '#pages/kit/keyboard'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
-import { drawsWorkspace, gotoPane, useStore } from '#pages/model/workspaces'
+import { drawsWorkspace, useStore } from '#pages/model/workspaces'
 import { attachments, respawnPane, wakeSleepingPane } from '#pages/programs/terminal'
 import { type AgentOpts, isTerminalKind } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
-import { behindScreen, isInView, placeOf, workspaceOf } from './places.ts'
+import { behindScreen, isInView, placeOf, show, workspaceOf } from './places.ts'
 
 const AGENT_OPTIONS = ['model', 'effort', 'permissionMode', 'accountId'] as const
 
@@ -137,7 +137,7 @@ export const paneCommands = {
   focusPane({ paneId }) {
     const { workspace } = placeOf(paneId)
     if (isTyping()) return { ok: true, paneId, workspaceId: workspace.id, shown: false }
-    gotoPane(workspace.id, paneId)
+    show(workspace.id, paneId)
     return { ok: true, paneId, workspaceId: workspace.id, shown: true }
   },
 

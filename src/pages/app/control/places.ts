@@ -1,5 +1,5 @@
 import { findPane, type PanePlace } from '#pages/model/records'
-import { useStore } from '#pages/model/workspaces'
+import { drawsWorkspace, gotoPane, gotoWorkspace, useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/window/state'
 
 /** Runs a change that shows what it makes, and leaves the user on the screen where he was. */
@@ -15,6 +15,18 @@ export function behindScreen<T>(change: () => T): T {
 export const isInView = (workspaceId: string): boolean => {
   const { activeWorkspaceId, screen, poppedOut } = useStore.getState()
   return (screen === 'workspace' && activeWorkspaceId === workspaceId) || poppedOut.includes(workspaceId)
+}
+
+/** For what an agent shows in this window, while the user may be in another one. */
+export function comeForward(): void {
+  if (!document.hasFocus()) yelto.comeForward()
+}
+
+/** Brings a workspace or one of its panes before the user's eyes. */
+export function show(workspaceId: string, paneId?: string): void {
+  if (paneId) gotoPane(workspaceId, paneId)
+  else gotoWorkspace(workspaceId)
+  if (drawsWorkspace(workspaceId)) comeForward()
 }
 
 export function workspaceOf(id: string): Workspace {

@@ -1,9 +1,9 @@
 import type { CommandHandlers } from '#bridge'
 import { isTyping } from '#pages/kit/keyboard'
 import { showCodeScreen } from '#pages/model/modes'
-import { gotoWorkspace, useStore, type WorkspaceStore } from '#pages/model/workspaces'
+import { useStore, type WorkspaceStore } from '#pages/model/workspaces'
 import { gotoAttention } from '#pages/window/workspaces'
-import { placeOf, workspaceOf } from './places.ts'
+import { comeForward, placeOf, show, workspaceOf } from './places.ts'
 
 const store = () => useStore.getState()
 
@@ -18,7 +18,7 @@ const SCREENS: Readonly<Record<string, (store: WorkspaceStore) => void>> = {
 
 function showWorkspace(workspaceId = store().activeWorkspaceId): void {
   if (!workspaceId) throw new Error('нет воркспейса, который можно показать')
-  gotoWorkspace(workspaceOf(workspaceId).id)
+  show(workspaceOf(workspaceId).id)
 }
 
 function screenNamed(name: string): () => void {
@@ -27,20 +27,22 @@ function screenNamed(name: string): () => void {
   return () => {
     open(store())
     showCodeScreen()
+    comeForward()
   }
 }
 
 export const screenCommands = {
   openScreen({ screen, workspaceId }) {
-    const show = screen === 'workspace' ? () => showWorkspace(workspaceId || undefined) : screenNamed(screen)
+    const open = screen === 'workspace' ? () => showWorkspace(workspaceId || undefined) : screenNamed(screen)
     if (isTyping()) return { ok: true, screen, shown: false }
-    show()
+    open()
     return { ok: true, screen, shown: true }
   },
 
   openChat({ id, ...target }) {
     if (isTyping()) return { ok: true, shown: false }
     gotoAttention({ ...target, refId: id })
+    comeForward()
     return { ok: true, shown: true }
   },
 

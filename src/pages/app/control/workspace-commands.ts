@@ -1,10 +1,10 @@
 import type { CommandHandlers, ListedPane, ListedWorkspace } from '#bridge'
 import { isTyping } from '#pages/kit/keyboard'
-import { gotoWorkspace, useStore } from '#pages/model/workspaces'
+import { useStore } from '#pages/model/workspaces'
 import { putAway } from '#pages/window/workspaces'
 import { isTerminalKind, type Pane, type Workspace } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
-import { behindScreen, workspaceOf } from './places.ts'
+import { behindScreen, comeForward, show, workspaceOf } from './places.ts'
 
 const store = () => useStore.getState()
 
@@ -68,7 +68,9 @@ export const workspaceCommands = {
       specs?.length
         ? store().createWorkspace({ name: name || folder, root: folder, panes: specs })
         : store().addWorkspace(name || folder, folder)
-    const workspaceId = isTyping() ? startUnseen(behindScreen(create)) : create()
+    const typing = isTyping()
+    const workspaceId = typing ? startUnseen(behindScreen(create)) : create()
+    if (!typing) comeForward()
     return { workspaceId, paneIds: specs?.length ? workspaceOf(workspaceId).panes.map(({ id }) => id) : [] }
   },
 
@@ -80,7 +82,7 @@ export const workspaceCommands = {
 
   setActiveWorkspace({ workspaceId }) {
     if (isTyping()) return { ok: true, shown: false }
-    gotoWorkspace(workspaceId)
+    show(workspaceId)
     return { ok: true, shown: true }
   },
 

@@ -111,11 +111,14 @@ function readChats(): Stored {
 }
 
 export function loadChats(): KeptChats {
-  const stored = readChats()
-  deleted = stored.deleted
-  const chats = stored.chats.length > 0 ? stored.chats : [freshChat()]
-  const shown = ofWindow.read('yelto.yeltChat') || stored.activeChatId
-  return { chats, activeChatId: (chats.find(({ id }) => id === shown) ?? chats[0]!).id }
+  const { chats, activeChatId, deleted: gone } = readChats()
+  deleted = gone
+  const own = ofWindow.read('yelto.yeltChat')
+  const shown = chats.find(({ id }) => id === (own || activeChatId))
+  if (shown) return { chats, activeChatId: shown.id }
+  // Other windows do not keep a chat in which nothing was said yet.
+  const all = own || chats.length === 0 ? [freshChat(), ...chats] : chats
+  return { chats: all, activeChatId: all[0]!.id }
 }
 
 function joinedChat(own: YeltChat, theirs: YeltChat): YeltChat {
@@ -131,7 +134,7 @@ function joinedChat(own: YeltChat, theirs: YeltChat): YeltChat {
 }
 
 /** Both lists in one, without what was deleted. An empty chat is its own window's alone. */
-export function joinChats(own: readonly YeltChat[], theirs: readonly YeltChat[]): YeltChat[] {
+function joinChats(own: readonly YeltChat[], theirs: readonly YeltChat[]): YeltChat[] {
   const gone = new Set(deleted)
   const others = new Map(theirs.map((chat) => [chat.id, chat]))
   const known = own.map((chat) => {

@@ -299,9 +299,12 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       if (!isFree() || !knows('yeltUnderWay')) return
       let found = await ask(false)
       if (!found || !isFree()) return
-      const { source, chatId, givenAt } = found
-      const chat = get().chats.find(({ id }) => id === chatId) ?? activeChat(get())
-      if (chat.messages.some((message) => message.at >= givenAt && endsCommand(message))) return
+      const { source, givenAt } = found
+      const known = get().chats.find(({ id }) => id === found?.chatId)
+      const chat = known ?? activeChat(get())
+      const isOver = found.answer && ('error' in found.answer || typeof found.state === 'object')
+      const isTold = chat.messages.some((message) => message.at >= givenAt && endsCommand(message))
+      if (isOver && (isTold || !known)) return
       const own = ++ticket
       early = []
       if (!found.answer) {

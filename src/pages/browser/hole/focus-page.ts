@@ -5,10 +5,13 @@ export function pageOver(hole: Element): HTMLIFrameElement | undefined {
   return over instanceof HTMLIFrameElement ? over : undefined
 }
 
-/** At once where the page is shown, so that the key that is being pressed reaches it. */
-export function focusPage(paneId: string, pane: Element | null): void {
+/** At once where the page is shown. A `letter` that is being typed would not follow the focus into the frame. */
+export function focusPage(paneId: string, pane: Element | null, letter?: string): void {
   const hole = pane?.querySelector('.browser-hole')
   const page = hole && pageOver(hole)
-  if (page) page.focus()
-  else yelto.browserFocusPage(paneId)
+  if (page) {
+    page.focus()
+    const typed = letter && new InputEvent('beforeinput', { data: letter, bubbles: true, cancelable: true })
+    if (typed) page.contentDocument?.activeElement?.dispatchEvent(typed)
+  } else yelto.browserFocusPage(paneId)
 }

@@ -1,6 +1,7 @@
 import { type MouseEvent, type PointerEvent, useState } from 'react'
 import { comboHint } from '#pages/kit/hotkeys'
 import type { IconName } from '#pages/kit/icons'
+import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { Button, IconButton, type MenuItem, tip } from '#pages/kit/ui'
 import { activeTabOf } from '#pages/model/browser'
 import type { PaneBodyProps } from '#pages/model/parts'
@@ -103,7 +104,7 @@ export function Toolbar({ host, state, address, actions, tools, fullscreen, flas
   }
 
   return (
-    <header className="browser-bar" onPointerDown={onPointerDown}>
+    <header className="browser-bar" {...YIELDS_KEYBOARD} onPointerDown={onPointerDown}>
       {!fullscreen && lead}
       <Navigation state={state} address={address} />
       <AddressField paneId={paneId} tab={tab} address={address} />

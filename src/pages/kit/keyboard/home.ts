@@ -1,17 +1,30 @@
-import { yieldsKeyboard } from './marks.ts'
+import { isInField, yieldingBar } from './marks.ts'
+import { afterWriting, isWriting } from './typing.ts'
 
 /** Where the keyboard belongs unless the user has led it elsewhere: the pane that he works in, while it is in view. */
 interface Home {
-  focus(): void
-  /** Controls in here keep the keyboard after a press. */
+  paneId: string
+  /** `letter`: is being typed, and the focus moves before it is. Only a pane in a frame of its own has to take care of it. */
+  focus(letter?: string): void
+  /** Controls in here keep the keyboard after a press, those of its bars excepted. */
   body?: Element | null
+  /** Puts the keyboard where the letters go that are typed on such a control. */
+  write?(letter: string): void
 }
 
 let home: Home | undefined
+let lastPaneId: string | undefined
+/**
+ * Another pane became the active one by itself while the user wrote, as when an agent closes his pane. The rest of his text
+ * must not go on there: it is for nobody until he rests.
+ */
+let strayed = false
 
 /** For the active pane. The returned function ends it. */
 export function takeHome(own: Home): () => void {
+  strayed = own.paneId !== lastPaneId && isWriting()
   home = own
+  lastPaneId = own.paneId
   return () => {
     if (home === own) home = undefined
   }
@@ -19,11 +32,25 @@ export function takeHome(own: Home): () => void {
 
 export const focusActivePane = (): void => home?.focus()
 
+const isNowhere = (): boolean => document.activeElement === null || document.activeElement === document.body
+
+/** For an active pane that takes the keyboard at once. */
+export function enterHome(own: Home): () => void {
+  const leave = takeHome(own)
+  if (isInField()) return leave
+  if (!strayed) own.focus()
+  else afterWriting(() => home === own && isNowhere() && own.focus())
+  return leave
+}
+
 /** Buttons that the mouse has pressed since keys last led the focus on: the keyboard is there only by the way. */
 let pressed = new WeakSet<Element>()
 
-const yieldsHome = (element: Element): boolean =>
-  home !== undefined && yieldsKeyboard(element) && !home.body?.contains(element)
+function yieldsHome(element: Element): boolean {
+  const bar = yieldingBar(element)
+  const body = home?.body
+  return home !== undefined && bar !== null && (!body?.contains(element) || body.contains(bar))
+}
 
 /** For what closes: `before` had the keyboard when it opened. */
 export function giveBack(before: Element | null): void {
@@ -45,18 +72,40 @@ function afterPress({ type, detail, target }: MouseEvent): void {
   if (left instanceof Element && yieldsHome(left)) focusActivePane()
 }
 
-/** Keys may have led to a button, but a letter is meant for the pane; the focus moves before the letter is typed. */
-function onKey({ key, ctrlKey, altKey, metaKey, defaultPrevented }: KeyboardEvent): void {
-  if (key === 'Tab' || key === 'F6') pressed = new WeakSet()
-  if (defaultPrevented || ctrlKey || altKey || metaKey || [...key].length !== 1) return
+type Key = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'altKey' | 'metaKey' | 'defaultPrevented'>
+
+const isLetter = ({ key, ctrlKey, altKey, metaKey, defaultPrevented }: Key): boolean =>
+  !defaultPrevented && !ctrlKey && !altKey && !metaKey && [...key].length === 1
+
+/**
+ * A letter on a button is no press of it, but text for the pane that the button is about. So is a blank, where only the
+ * mouse has left the keyboard there.
+ */
+export function isForPane(event: Key): boolean {
   const focused = document.activeElement
-  const isNowhere = focused === null || focused === document.body
-  if (isNowhere || (key !== ' ' && focused.matches('button') && yieldsHome(focused))) focusActivePane()
+  if (!isLetter(event) || !focused?.matches('button') || !yieldingBar(focused)) return false
+  return event.key !== ' ' || pressed.has(focused)
+}
+
+/** The button with the focus, when a letter is pressed that is for its pane. */
+let lettered: Element | null = null
+
+function beforeKey(event: KeyboardEvent): void {
+  lettered = isForPane(event) ? document.activeElement : null
+}
+
+/** By now the pane may have become the active one. */
+function onKey(event: KeyboardEvent): void {
+  if (event.key === 'Tab' || event.key === 'F6') pressed = new WeakSet()
+  if (!isLetter(event)) return
+  if (lettered && home?.body?.contains(lettered) && !yieldsHome(lettered)) home.write?.(event.key)
+  else if (lettered || (isNowhere() && !(strayed && isWriting()))) home?.focus(event.key)
 }
 
 /** Brings the keyboard home after presses on the bars around the panes. */
 export function watchPresses(signal: AbortSignal): void {
   addEventListener('pointerdown', onPress, { capture: true, signal })
+  addEventListener('keydown', beforeKey, { capture: true, signal })
   addEventListener('keydown', onKey, { signal })
   for (const type of ['click', 'dragend'] as const) {
     // Last of all listeners, so that what the press opens has taken the keyboard, and at once: keys may follow.

@@ -1,9 +1,9 @@
 import { watchPresses } from './home.ts'
 import { watchTyping } from './typing.ts'
 
-export { focusActivePane, giveBack, takeHome } from './home.ts'
+export { enterHome, focusActivePane, giveBack, isForPane, takeHome } from './home.ts'
 export { isInField, KEEPS_KEYBOARD, YIELDS_KEYBOARD } from './marks.ts'
-export { endTyping, isTyping } from './typing.ts'
+export { afterWriting, endTyping, endWriting, isTyping, isWriting } from './typing.ts'
 
 /** The one owner of the keyboard in a window; the returned function ends it. */
 export function watchKeyboard(): () => void {

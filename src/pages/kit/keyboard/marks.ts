@@ -4,7 +4,7 @@ export const YIELDS_KEYBOARD = { 'data-yields-keyboard': true }
 /** On a view that shares the window with panes: one that comes into view doesn't take the keyboard from it. */
 export const KEEPS_KEYBOARD = { 'data-keeps-keyboard': true }
 
-export const yieldsKeyboard = (element: Element): boolean => element.closest('[data-yields-keyboard]') !== null
+export const yieldingBar = (element: Element): Element | null => element.closest('[data-yields-keyboard]')
 
 /** The keyboard is in a field outside the terminals, or in the settings beside them: it stays there. */
 export function isInField(): boolean {

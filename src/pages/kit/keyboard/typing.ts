@@ -3,10 +3,12 @@ const TYPING_MS = 3000
 /** The other windows hear of it at most so often. */
 const TELL_MS = 500
 
-/** `webkey`: a key in a web page, which lies in a frame of its own and keeps its keys to itself. */
-const KEYS = ['keydown', 'webkey']
+const EDITING = new Set(['Backspace', 'Delete', 'Shift', 'CapsLock', 'Dead', 'Process'])
 
 let lastKeyAt = Number.NEGATIVE_INFINITY
+/** Of this window's text, as long as the user has done nothing else. */
+let lastLetterAt = Number.NEGATIVE_INFINITY
+let windows: BroadcastChannel | undefined
 
 const noteKey = () => {
   lastKeyAt = performance.now()
@@ -18,22 +20,77 @@ const noteKey = () => {
  */
 export const isTyping = (): boolean => performance.now() - lastKeyAt < TYPING_MS
 
+/** The last that the user did in this window was to write: what changes now does so by itself. */
+export const isWriting = (): boolean => performance.now() - lastLetterAt < TYPING_MS
+
+/** The user did something else, such as to press a hotkey: what opens now is his. */
+export function endWriting(): void {
+  lastLetterAt = Number.NEGATIVE_INFINITY
+}
+
 /** The user has sent off what he typed: what comes of it may take him elsewhere, until he types on. */
 export function endTyping(): void {
   lastKeyAt = Number.NEGATIVE_INFINITY
+  endWriting()
+  // What he wants to see may be another window's to show.
+  windows?.postMessage('end')
+}
+
+/** Calls back as soon as the user is not in the middle of a text; the returned function calls that off. */
+export function afterWriting(then: () => void): () => void {
+  let timer: ReturnType<typeof setTimeout>
+  const look = () => {
+    const restMs = lastLetterAt + TYPING_MS - performance.now()
+    timer = setTimeout(restMs > 0 ? look : then, Math.max(0, restMs))
+  }
+  look()
+  return () => clearTimeout(timer)
+}
+
+/** Where a letter becomes text. What is written on, after its field has gone, was text too. */
+const takesText = (target: EventTarget | null): boolean =>
+  target instanceof HTMLElement &&
+  (target.matches('input, textarea') || target.isContentEditable || (target === document.body && isWriting()))
+
+function noteWriting({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent): void {
+  const isPlain = !ctrlKey && !altKey && !metaKey
+  const inTerminal = target instanceof Element && target.closest('.xterm') !== null
+  if (isPlain && [...key].length === 1 && takesText(target)) lastLetterAt = lastKeyAt
+  else if (!EDITING.has(key) && !(isPlain && inTerminal)) endWriting()
 }
 
 /** Notes the keys of this window and hears of those in others. */
 export function watchTyping(signal: AbortSignal): void {
-  const windows = new BroadcastChannel('typing')
+  const channel = new BroadcastChannel('typing')
+  windows = channel
   let toldAt = Number.NEGATIVE_INFINITY
-  const onKey = () => {
+  const tell = () => {
     noteKey()
     if (lastKeyAt - toldAt < TELL_MS) return
     toldAt = lastKeyAt
-    windows.postMessage(null)
+    channel.postMessage('key')
   }
-  windows.onmessage = noteKey
-  for (const type of KEYS) addEventListener(type, onKey, { capture: true, signal })
-  signal.addEventListener('abort', () => windows.close())
+  channel.onmessage = ({ data }) => {
+    if (data === 'end') lastKeyAt = Number.NEGATIVE_INFINITY
+    else noteKey()
+  }
+  const options = { capture: true, signal }
+  addEventListener('keydown', tell, options)
+  addEventListener('keydown', noteWriting, options)
+  // A key in a web page, which lies in a frame of its own and keeps its keys to itself.
+  addEventListener(
+    'webkey',
+    () => {
+      tell()
+      lastLetterAt = lastKeyAt
+    },
+    options,
+  )
+  for (const type of ['pointerdown', 'click']) addEventListener(type, endWriting, options)
+  // Who has gone to another window may lead from there to a pane of this one. A frame of the page is no other window.
+  addEventListener('blur', () => document.hasFocus() || endWriting(), { signal })
+  signal.addEventListener('abort', () => {
+    channel.close()
+    if (windows === channel) windows = undefined
+  })
 }

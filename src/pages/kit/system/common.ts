@@ -5,6 +5,8 @@ import { ofPage } from './storage.ts'
 
 /** The other windows hear at most so often of a value that changes with every key. */
 const TELL_MS = 200
+/** So long after its last words a page has gone, or stays after all. */
+const GOES_MS = 5000
 
 interface Entry<T> {
   /** Undefined for what is gone. */
@@ -34,6 +36,7 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
   const windows = new BroadcastChannel(`common:${name}`)
   let timer: ReturnType<typeof setTimeout> | undefined
   let isTakingOver = false
+  let isLeaving = false
 
   const tell = (told: Told<T>) => windows.postMessage(told)
   function tellNow() {
@@ -68,6 +71,13 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
   // When the only page is loaded anew, or all are at once, nobody else could answer.
   const ownNote = `yelto.common:${name}` as const
   function leave() {
+    isLeaving = true
+    setTimeout(() => {
+      isLeaving = false
+    }, GOES_MS)
+    keep()
+  }
+  function keep() {
     tellNow()
     const present = [...known].filter(([, { value }]) => value !== undefined)
     ofPage.write(ownNote, present.length > 0 ? JSON.stringify(present) : null)
@@ -83,7 +93,9 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
       const at = Math.max(Date.now(), (known.get(key)?.at ?? 0) + 1)
       known.set(key, { value, at, by: PAGE })
       untold.add(key)
-      tellSoon()
+      // Others of the page have last words too.
+      if (isLeaving) keep()
+      else tellSoon()
     },
     end() {
       clearTimeout(timer)

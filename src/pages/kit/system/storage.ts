@@ -13,14 +13,14 @@ type PageKey = 'yelto.screen' | `yelto.common:${string}`
  */
 type WindowKey =
   | `yelto.${'uiMode' | 'sidebarHidden' | 'wsExpanded' | 'drawer' | 'drawerWidth' | 'taskBoardHeight' | 'chatChanges'}`
-  | `yelto.${'activeThread' | 'activeAgent' | `agentChat.${string}` | 'globalAgent.chat' | 'yeltChat'}`
+  | `yelto.${'activeThread' | 'activeAgent' | `agentChat.${string}` | 'globalAgent.chat' | 'yeltChat' | 'sessions.prefs'}`
   | 'yelto_community_dock_v2'
   | 'agent-queue:map'
 
 /** Of all windows: whoever holds one in memory follows what the others write. */
 type ApplicationKey =
   | `yelto.${`yelt${'Chats' | 'History' | 'Follow' | 'Bar'}` | 'chatUnsent' | `noteDraft:${string}`}`
-  | `yelto.${'sessions.prefs' | 'media.player' | 'emojiRecent' | 'lastTheme' | 'lastDarkTheme' | `phone.pane.${string}`}`
+  | `yelto.${'media.player' | 'emojiRecent' | 'lastTheme' | 'lastDarkTheme' | `phone.pane.${string}`}`
   | `yelto.worktree.${'count' | 'agent' | 'prefix'}`
   | `yelto_games_${'history_v1' | 'rating_v1' | 'sound'}`
   | `agent-queue:${'skip' | 'morning-hidden'}`

@@ -2,6 +2,7 @@ import { createRoot } from 'react-dom/client'
 import { Button } from './button.tsx'
 import { useModalDialog } from './modal.ts'
 import { Overlay } from './overlay.tsx'
+import { useTurn } from './use-turn.ts'
 
 export interface Question {
   /** The whole question; line breaks stay. */
@@ -14,13 +15,13 @@ export interface Question {
   danger?: boolean
 }
 
-function QuestionDialog({
-  text,
-  confirm = 'Продолжить',
-  cancel = 'Отмена',
-  danger,
-  onAnswer,
-}: Question & { onAnswer(agreed: boolean): void }) {
+interface QuestionDialogProps extends Question {
+  onAnswer(agreed: boolean): void
+}
+
+const QuestionDialog = (props: QuestionDialogProps) => useTurn() && <OpenQuestion {...props} />
+
+function OpenQuestion({ text, confirm = 'Продолжить', cancel = 'Отмена', danger, onAnswer }: QuestionDialogProps) {
   const element = useModalDialog(() => onAnswer(false))
   return (
     <Overlay>

@@ -3,6 +3,7 @@ import { Backdrop } from './backdrop.tsx'
 import { IconButton } from './button.tsx'
 import { useModalDialog } from './modal.ts'
 import { Overlay } from './overlay.tsx'
+import { useTurn } from './use-turn.ts'
 
 export interface DialogProps {
   title: string
@@ -26,7 +27,9 @@ export interface DialogProps {
   children: ReactNode
 }
 
-export function Dialog(props: DialogProps) {
+export const Dialog = (props: DialogProps) => useTurn() && <OpenDialog {...props} />
+
+function OpenDialog(props: DialogProps) {
   const {
     title,
     label = title,

@@ -2,6 +2,7 @@
 
 import { act, useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { watchKeyboard } from '#pages/kit/keyboard'
 import {
   areaCovers,
   askUser,
@@ -177,6 +178,24 @@ test('a menu is run with the keyboard, and what it opens gives the focus back to
   await press('Escape')
   expect(await answer).toBe(false)
   expect(focused()).toBe('Действия')
+})
+
+test('a question that comes while the user writes waits until he rests', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  const end = watchKeyboard()
+  await renderPage(<input aria-label="Поле" />)
+  const field = document.querySelector('input')!
+  field.focus()
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'а', bubbles: true }))
+  const shown = () => document.querySelector('[role=alertdialog]') !== null
+  await act(async () => void askUser({ text: 'Перезапустить?' }))
+  expect([shown(), document.activeElement]).toEqual([false, field])
+  await act(async () => void vi.advanceTimersByTime(3001))
+  expect(shown()).toBe(true)
+  await press('Escape')
+  expect(document.activeElement).toBe(field)
+  end()
+  vi.useRealTimers()
 })
 
 test('Escape closes a menu in a dialog before the dialog', async () => {

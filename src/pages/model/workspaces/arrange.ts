@@ -86,7 +86,8 @@ export function arrangeActions(set: SetStore, get: GetStore): ArrangeActions {
       const agent = workspace?.panes.find((pane) => pane.id === paneId)?.agent
       if (programCan(agent, 'ownKind')) lastAgentPanes.set(workspaceId, paneId)
       get().markPaneUsed(paneId)
-      if (!workspace) return
+      // Another window may have closed the pane just now.
+      if (!workspace?.panes.some(({ id }) => id === paneId)) return
       const { activePaneId, maximizedPaneId } = workspace
       const covered = maximizedPaneId !== undefined && maximizedPaneId !== paneId
       if (activePaneId === paneId && !covered) return

@@ -40,10 +40,12 @@ const sharedPart = (state: StoreState): SharedPart => {
 
 export function savingActions(set: SetStore, get: GetStore): SavingActions {
   let usageTimer: ReturnType<typeof setTimeout> | undefined
-  /** What was last saved here or came from another window. */
+  /** What the main process has, as far as this page has heard. */
   let shared: SharedPart | undefined
   /** The revision of what came from another window since the last save. */
   let takenUp: number | undefined
+  /** The saves that the main process has not answered, oldest first, together with what has come meanwhile. */
+  let underWay: SharedPart[] = []
 
   return {
     async init() {
@@ -85,14 +87,21 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
       clearTimeout(usageTimer)
       usageTimer = undefined
       const { workspaces, activeWorkspaceId, paneUsedAt, mainCanvasAutoHidden } = state
-      shared = sharedPart(state)
+      const part = sharedPart(state)
       const saved: SharedState = {
         version: 1,
-        ...shared,
+        ...part,
         paneUsedAt: prunePaneMap(paneUsedAt, workspaces),
         mainCanvasAutoHidden: prunePaneMap(mainCanvasAutoHidden, workspaces),
       }
-      yelto.saveState(isPopoutWindow() ? saved : { ...saved, activeWorkspaceId }, takenUp)
+      underWay.push(part)
+      yelto.saveState(isPopoutWindow() ? saved : { ...saved, activeWorkspaceId }, takenUp).then(
+        (joined) => {
+          shared = underWay.shift()
+          if (joined) get().applyExternalState(...joined)
+        },
+        () => void underWay.shift(), // The next save has it all again.
+      )
       takenUp = undefined
     },
 
@@ -111,6 +120,7 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
       const theirs = adopted(received)
       const unsaved = shared && (Object.keys(shared) as (keyof SharedPart)[]).some((key) => own[key] !== shared?.[key])
       const next = shared && unsaved ? adopted(joinStates(shared, sharedPart(own), theirs)) : theirs
+      underWay = underWay.map((part) => adopted(joinStates(shared ?? part, part, theirs)))
       shared = theirs
       takenUp = revision
       set({

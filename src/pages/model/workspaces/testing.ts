@@ -33,7 +33,7 @@ export async function openWindow(saved: StoredState = {}, sessions: Partial<Sess
   const events: [string, unknown][] = []
   fakeBridge({
     loadState: async () => ({ version: 1, workspaces: [], ...structuredClone(saved) }),
-    saveState: (state) => {
+    saveState: async (state) => {
       saves.push(JSON.parse(JSON.stringify(state)))
     },
     markPaneFresh: (paneId, fresh) => note(fresh ? 'fresh' : 'goes on')(paneId),

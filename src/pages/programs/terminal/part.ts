@@ -1,6 +1,7 @@
 import type { PagePart } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { initRestarts } from './pane/restarts.ts'
+import { shareLeftInput } from './pane/sleep.ts'
 import { initUiScale } from './renderer/ui-scale.ts'
 
 const FONT_DEFAULT = 13
@@ -14,6 +15,6 @@ const bumpFont = (delta?: number) => () => {
 }
 
 export const terminalPart: PagePart = {
-  watchers: { uiScale: initUiScale, restarts: initRestarts },
+  watchers: { uiScale: initUiScale, restarts: initRestarts, leftInput: shareLeftInput },
   actions: { 'font-bigger': bumpFont(+1), 'font-smaller': bumpFont(-1), 'font-reset': bumpFont() },
 }

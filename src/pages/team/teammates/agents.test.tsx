@@ -62,9 +62,9 @@ test('the form follows the stored agent until the user edits it, and sends what 
   await press('Сохранить')
   expect(screen.getByText('Сохранено')).toBeTruthy()
   const [, patch] = agentUpdate.mock.calls[1]!
-  expect(patch).toMatchObject({ name: 'Марфа', engine: 'opencode', brief: 'Новый бриф', memoryBudgetTokens: 25_000 })
+  expect(patch).toMatchObject({ name: 'Марфа', engine: 'opencode', brief: 'Новый бриф', memoryBudgetTokens: 20_000 })
   expect([Object.keys(patch).includes('model'), patch.model, 'home' in patch]).toEqual([true, undefined, false])
-  // The main process keeps no more than 20 000 tokens: that is still a difference.
+  type('Имя', 'Другая')
   await press('Вернуть')
   expect([field('Имя').value, field('Память в промпте').value]).toEqual(['Марфа', '20000'])
 })

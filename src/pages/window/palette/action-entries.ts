@@ -1,4 +1,4 @@
-import { formatCombo, hotkeyFor } from '#pages/kit/hotkeys'
+import { formatCombo, hotkeyAction, hotkeyFor } from '#pages/kit/hotkeys'
 import type { IconName } from '#pages/kit/icons'
 import { openFolder } from '#pages/kit/links'
 import { runAction } from '#pages/model/actions'
@@ -258,9 +258,10 @@ export const workspaceActions = (context: ActionContext): PaletteEntry[] =>
 export const generalActions = (context: ActionContext): PaletteEntry[] =>
   entriesOf([...GENERAL, ...(context.popout ? [] : mainRows(context.sidebarHidden))], context)
 
-const entriesOf = (rows: readonly Row[], { page, settings }: ActionContext): PaletteEntry[] =>
+const entriesOf = (rows: readonly Row[], { page, popout, settings }: ActionContext): PaletteEntry[] =>
   rows.map(({ id, action, hint, run, ...face }) => {
-    const combo = action && settings.hotkeysEnabled !== false ? formatCombo(hotkeyFor(settings, action)) : ''
+    const hasKey = action && settings.hotkeysEnabled !== false && !(popout && hotkeyAction(action)?.mainOnly)
+    const combo = hasKey ? formatCombo(hotkeyFor(settings, action)) : ''
     return {
       ...face,
       id: `act:${id}`,

@@ -1,17 +1,10 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { SETTINGS_KEYS } from './settings.ts'
+import { SEEN_IN } from './testing.ts'
 
 /** Files keep them, and nothing acts on them. */
-const KEPT_ONLY = [
-  'headerHeight',
-  'paneSleepV2',
-  'paneSleepV3',
-  'notifyNeedsYou',
-  'notifyErrors',
-  'chatCodexTransport',
-  'filesWordWrap',
-]
+const KEPT_ONLY = SETTINGS_KEYS.filter((key) => SEEN_IN[key] === 'nowhere')
 
 /** Changed in the file, by users who know what they do. */
 const WITHOUT_CONTROL = [

@@ -4,7 +4,7 @@ type Place = 'application' | 'page' | 'nowhere'
 
 /**
  * Where tests see each setting at work: in the main process (`main/app/start/settings.test.ts`) or in a page
- * (`pages/app/root/settings.test.tsx`). Their tables need a row for each of theirs, so that none is offered that does
+ * (`pages/app/root/settings-effects.test.tsx`). Their tables need a row for each of theirs, so that none is offered that does
  * nothing. What is seen nowhere only stays in the file.
  */
 export const SEEN_IN = {
@@ -16,7 +16,7 @@ export const SEEN_IN = {
   shotHotkey: 'application',
   themeId: 'page',
   fontSize: 'page',
-  scrollback: 'page',
+  scrollback: 'application',
   renderer: 'page',
   telemetryOptIn: 'application',
   onboarded: 'page',
@@ -127,6 +127,8 @@ export interface Effect {
   given?: Partial<AppSettings>
   look(): unknown
   seen: unknown
+  /** Its text promises no more. */
+  onlyAtStart?: true
 }
 
 /** A row for each setting that is seen there; several for one whose values do different things. */

@@ -206,7 +206,7 @@ test('what a page asks of a human in an agent’s tab is answered without him, a
   const never = new AbortController().signal
   const challenge = { url: 'https://b.example/', host: 'b.example', realm: '', isProxy: false }
   expect(await handlers.login(challenge, never)).toBeUndefined()
-  emit('external', 'tel:112')
+  emit('external', 'tel:112', true)
   expect(tools().takeAgentNotes('p', tab)).toEqual([
     expect.stringContaining('browser_request_human'),
     expect.stringContaining('приложение для звонков'),

@@ -12,7 +12,7 @@ import { foldSpaces, messageOf } from '#shared/base'
 import type { ImportApplyResult, ImportServer, SkillAgent } from '#shared/library/items'
 import { platform } from '#shared/platform'
 import { HARNESS_CAPS } from '#shared/programs/harness'
-import { resolveClaudeBinary } from '../claude-program.ts'
+import type { FindClaude } from '../claude-program.ts'
 import { redactText } from '../recipe.ts'
 import { codexServers } from './configurations.ts'
 import { withStandIns } from './secrets.ts'
@@ -26,6 +26,7 @@ const NO_HEADERS = 'Codex из командной строки не приним
 export interface ApplyDeps {
   /** The environment in which an agent program may run, as far as the network goes. */
   route(agent: SkillAgent): Promise<Record<string, string>>
+  findClaude: FindClaude
 }
 
 /** Where Codex keeps its servers; an account's own home is not the user's configuration. */
@@ -68,7 +69,7 @@ export interface Wanted {
   cwd?: string
 }
 
-export function createApply({ route }: ApplyDeps) {
+export function createApply({ route, findClaude }: ApplyDeps) {
   async function run(agent: SkillAgent, program: string, args: string[], cwd?: string) {
     const { CODEX_HOME: _account, ...network } = await route(agent)
     const env = { ...process.env, ...network, ...profileEnv(), NO_COLOR: '1' }
@@ -86,7 +87,7 @@ export function createApply({ route }: ApplyDeps) {
     const app = HARNESS_CAPS[target].label
     const failed = (message: string) => ({ target, ok: false, message })
 
-    const program = await (claude ? resolveClaudeBinary() : locate('codex'))
+    const program = await (claude ? findClaude() : locate('codex'))
     if (!program) return failed(`${app} не найден`)
     const args = claude ? claudeArgs(name, hidden, scope) : codexArgs(name, hidden)
     if (!args) return failed(NO_HEADERS)

@@ -3,6 +3,7 @@ import { parse } from 'smol-toml'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt } from '#main/base/git/testing'
 import { createAgentHome } from '../../../../../tests/agents/home.ts'
+import { resolveClaudeBinary } from '../claude-program.ts'
 import { createImport } from './import.ts'
 
 /** Names a variable, and is no secret itself. */
@@ -18,6 +19,7 @@ function start() {
   for (const name of ['YELTO_DATA_DIR', 'CLAUDE_CONFIG_DIR', 'CODEX_HOME']) vi.stubEnv(name, undefined)
   const requests = createImport({
     route: async () => ({ ROUTE: 'tunnel' }),
+    findClaude: () => resolveClaudeBinary('claude'),
     changeProject: (_root, _paths, change) => change(),
   })
   const paste = (server: object) => requests['library:import-parse'](JSON.stringify({ mcpServers: { demo: server } }))

@@ -13,8 +13,8 @@ export interface ImportDeps extends ApplyDeps {
 }
 
 /** Servers that the user has elsewhere already: pasted, or found in other programs. */
-export function createImport({ route, changeProject }: ImportDeps) {
-  const add = createApply({ route })
+export function createImport({ changeProject, ...deps }: ImportDeps) {
+  const add = createApply(deps)
   /** What pages were shown last, with its secrets, which never leave this process. */
   let last = new Map<string, ImportCandidate>()
 

@@ -3,7 +3,7 @@ import type { KeyStore } from '#main/base/platform'
 import { NO_KEYCHAIN } from '#main/base/platform'
 import { messageOf } from '#shared/base'
 import type { CatalogItem, InstallPreview, InstallRequest, InstallResult } from '#shared/library/items'
-import { type ClaudeRun, type RunClaude, resolveClaudeBinary } from '../claude-program.ts'
+import type { ClaudeRun, FindClaude, RunClaude } from '../claude-program.ts'
 import {
   commandLine,
   installArgs,
@@ -27,6 +27,7 @@ import { takenVariable, variablesFor, withEarlierKeys } from './variables.ts'
 
 export interface InstallerDeps {
   findItem(id: string): Promise<CatalogItem | undefined>
+  findClaude: FindClaude
   runClaude: RunClaude
   log: InstallLog
   skills: SkillCopies
@@ -79,7 +80,7 @@ export function createInstaller(deps: InstallerDeps) {
   }
 
   async function programOr(hint: string): Promise<string> {
-    const program = await resolveClaudeBinary()
+    const program = await deps.findClaude()
     if (!program) throw new Refusal('no-claude', hint)
     return program
   }

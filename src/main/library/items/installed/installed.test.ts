@@ -108,6 +108,7 @@ test('a scan that began before a change is neither joined nor kept', async () =>
   })
   const { list, invalidate } = createInstalled({
     getCatalog: async () => ({ index: () => [] }) as never,
+    findClaude: async () => 'claude',
     runClaude,
     log: createInstallLog(join(mkdtempSync(join(tmpdir(), 'log-')), 'log')),
     workspaceRoots: () => [],

@@ -13,7 +13,7 @@ import type {
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { CatalogCopy } from '../catalog/catalog-copy.ts'
 import type { IndexEntry } from '../catalog/parts.ts'
-import { type RunClaude, resolveClaudeBinary } from '../claude-program.ts'
+import type { FindClaude, RunClaude } from '../claude-program.ts'
 import type { SkillSwitch } from '../from-pages.ts'
 import type { InstalledSkills, InstallLog } from '../install/install-log.ts'
 import { readObject } from '../install/server-config.ts'
@@ -25,6 +25,7 @@ const INSTALLED_TTL_MS = 30_000
 
 export interface InstalledDeps {
   getCatalog(): Promise<CatalogCopy>
+  findClaude: FindClaude
   runClaude: RunClaude
   log: InstallLog
   /** The folders of all workspaces. */
@@ -58,13 +59,20 @@ function mapInstalledIds(index: Iterable<IndexEntry>, found: Found): string[] {
 }
 
 /** What of the catalog the agent programs have, read from their own configuration. */
-export function createInstalled({ getCatalog, runClaude, log, workspaceRoots, changeProject }: InstalledDeps) {
+export function createInstalled({
+  getCatalog,
+  findClaude,
+  runClaude,
+  log,
+  workspaceRoots,
+  changeProject,
+}: InstalledDeps) {
   let cached: { key: string; snapshot: InstalledSnapshot } | undefined
   let running: { key: string; result: Promise<InstalledSnapshot> } | undefined
 
   async function scan(cwd: string | undefined): Promise<InstalledSnapshot> {
     const askedAt = Date.now()
-    const program = await resolveClaudeBinary()
+    const program = await findClaude()
     const { states, owners } = await readSkills(cwd)
     const installs = await log.skills()
     // Claude Code names a folder by where its links lead.

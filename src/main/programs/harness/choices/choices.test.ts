@@ -1,6 +1,14 @@
-import { expect, test } from 'vitest'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { systemClock } from '#main/base/timing'
+import { createEvents } from '#shared/base'
+import { setPaneHarness } from '../pane-harness.ts'
+import { OPENCODE } from '../screens/recorded.ts'
 import { claudeChoices, claudeMode } from './claude.ts'
 import { codexChoices } from './codex.ts'
+import { createOpencodeChoices, modelShown, opencodeChoiceOf } from './opencode.ts'
 
 const at = (minute: number) => `2026-12-28T14:0${minute}:00.000Z`
 const SINCE = Date.parse(at(2))
@@ -96,4 +104,50 @@ test.each([
 ])('what was chosen in Codex: %s', (_name, more, chosen) => {
   expect(codexChoices([settings(1), settings(3), settings(4, more)], SINCE)).toEqual(chosen)
   expect(codexChoices([settings(1, more)], SINCE)).toEqual({})
+})
+
+const used = (...ids: string[]) => ({
+  recent: ids.map((id) => ({ providerID: id.slice(0, id.indexOf('/')), modelID: id.slice(id.indexOf('/') + 1) })),
+})
+test.each([
+  ['second local', ['local/first', 'local/second'], 'local/second'],
+  ['Claude Sonnet 4.5 Anthropic', ['anthropic/claude-sonnet-4-5-20250929'], 'anthropic/claude-sonnet-4-5-20250929'],
+  ['Kimi K2 OpenRouter', ['router/moonshotai/kimi-k2'], 'router/moonshotai/kimi-k2'],
+  ['GPT-5 Codex OpenAI', ['openai/gpt-5', 'openai/gpt-5-codex'], 'openai/gpt-5-codex'],
+  ['Another', ['local/first'], undefined],
+])('the model that OpenCode shows as "%s"', (shown, ids, id) => expect(modelShown(shown, used(...ids))).toBe(id))
+
+test('what was chosen in OpenCode is kept until a turn begins with it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'choices-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  vi.stubEnv('YELTO_DATA_DIR', folder)
+  vi.stubEnv('XDG_STATE_HOME', folder)
+  mkdirSync(join(folder, 'opencode'))
+  writeFileSync(join(folder, 'opencode/model.json'), JSON.stringify(used('opencode/big-pickle', 'local/second')))
+
+  // biome-ignore lint/suspicious/noExplicitAny: events of two sources
+  const events = createEvents<any>('test')
+  const clock = { ...systemClock, after: (_ms: number, act: () => void) => systemClock.after(1, act) }
+  const choices = createOpencodeChoices({ clock, terminals: { on: events.on, mirror: events } as never })
+  setPaneHarness('p', { agent: 'custom', customCommand: 'opencode' })
+  const show = (names: string) =>
+    events.emit(
+      'screen',
+      'p',
+      OPENCODE.ready.map((row) => row.replace('Build  big-pickle', names)),
+      true,
+    )
+
+  // Without a key it was the program itself, which has only now loaded its session.
+  show('Build · big-pickle Zen')
+  show('Build · second local')
+  events.emit('input', 'p', '\t')
+  show('Plan · second local')
+  const kept = (choice: object | undefined) => vi.waitFor(() => expect(opencodeChoiceOf('p')).toEqual(choice))
+  await kept({ agent: 'plan', model: 'local/second' })
+  show('Plan · big-pickle Zen')
+  await kept({ agent: 'plan', model: 'opencode/big-pickle' })
+  choices.turnBegan('p')
+  await kept(undefined)
 })

@@ -7,6 +7,8 @@ const POLL_MS = 250
 const FLOOR_MS = 2500
 const QUIET_MS = 1000
 const CEILING_MS = 60_000
+/** OpenCode goes on turning one beside what was cut off. */
+const SPINNERS = /[\u2800-\u28ff]/g
 
 export interface PromptWatch {
   screen(): Rows
@@ -23,7 +25,7 @@ export async function waitForPrompt(agent: string, { screen, alive, clock }: Pro
     await pause(clock, POLL_MS)
     if (!alive()) return false
     const rows = screen()
-    const now = rows.join('\n')
+    const now = rows.join('\n').replace(SPINNERS, '')
     still = now === frame ? still + POLL_MS : 0
     frame = now
     if (waited >= FLOOR_MS && still >= QUIET_MS && promptReady(agent, rows)) return true

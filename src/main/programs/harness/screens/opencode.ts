@@ -63,6 +63,21 @@ export function opencodeInputEmpty(rows: Rows): boolean | null {
   return lines.some((line) => PLACEHOLDER.test(line)) || !lines.slice(Math.max(0, gap - 2), gap).some(Boolean)
 }
 
+export interface OpencodeNames {
+  agent: string
+  /** followed by the provider's name */
+  model: string
+}
+
+/** Who gets the next prompt, as the input box says; nothing where the names are wrapped or missing. */
+export function opencodeNames(rows: Rows): OpencodeNames | undefined {
+  const bottom = rows.findLastIndex((row) => BOX_BOTTOM.test(row))
+  const edge = BOX_BOTTOM.exec(rows[bottom] ?? '')
+  const row = edge && rows[bottom - 1]?.slice(edge.index + 1, edge.index + edge[0].length)
+  const [, agent, model] = /^\s+(\S+)\s+· (\S.*?)\s*$/.exec(row ?? '') ?? []
+  return agent && model ? { agent, model } : undefined
+}
+
 const MESSAGE_ROW = /^\s*[┃╹]/
 /** Below an answer stand the agent, the model and the time taken. */
 const ANSWER_FOOT = /^\s*(?:▣\s|\S+ · .*\d)/

@@ -29,7 +29,11 @@ const DETAILS = {
   'permission.asked': ({ action, resources }) => ({
     message: cut([action, ...(Array.isArray(resources) ? resources : [])].filter(Boolean).join(' '), 300),
   }),
-  'form.created': ({ form }) => ({ message: cut(form?.title || form?.message, 300) }),
+  'form.created'({ form }) {
+    // All questions of the model have the same title.
+    const question = form?.metadata?.kind === 'question' && form.fields?.[0]?.description
+    return { message: cut(question || form?.title || form?.message, 300) }
+  },
   'session.execution.interrupted': ({ reason }) => ({ reason: cut(reason, 32) }),
   'session.execution.failed': ({ error }) => ({
     message: cut(error?.message, 500),
@@ -122,10 +126,22 @@ function createReports() {
   }
 }
 
+/** The human has chosen them in an earlier program, which ended before his next prompt. */
+async function takeChoice({ session }) {
+  const { YELTO_OC_SESSION: sessionID, YELTO_OC_CHOICE: choice } = process.env
+  delete process.env.YELTO_OC_CHOICE
+  if (!sessionID || !choice) return
+  const { agent, model = '' } = JSON.parse(choice)
+  const [providerID, ...id] = model.split('/')
+  if (agent) await session.switchAgent({ sessionID, agent })
+  if (id.length > 0) await session.switchModel({ sessionID, model: { providerID, id: id.join('/') } })
+}
+
 /** How 2.x loads the plugin. */
-function setup(context) {
+async function setup(context) {
   const report = createReports()
   if (!report) return () => {}
+  await takeChoice(context).catch(() => {}) // the session, the agent or the model is gone
   const subscription = new AbortController()
   async function listen() {
     const { signal } = subscription

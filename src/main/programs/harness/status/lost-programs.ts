@@ -21,14 +21,16 @@ export interface LostProgramsDeps {
 /** Finds programs that ended in the middle of a turn, killed or broken: they report nothing, and their last screen stays. */
 export function createLostPrograms(deps: LostProgramsDeps) {
   const { clock, statusOf, gone, onLost, isHandStarted, onHandStartedGone } = deps
-  const looks = new Map<string, { latest: number; timer: { cancel(): void } }>()
+  const looks = new Map<string, Record<'soon' | 'latest', { cancel(): void }>>()
   const lost = new Set<string>()
   /** panes with a prompt of ours, whose programs have reported nothing since */
   const prompted = new Set<string>()
   const isBusy = (paneId: string) => prompted.has(paneId) || ['working', 'waiting'].includes(statusOf(paneId) ?? '')
 
   function endLook(paneId: string) {
-    looks.get(paneId)?.timer.cancel()
+    const { soon, latest } = looks.get(paneId) ?? {}
+    soon?.cancel()
+    latest?.cancel()
     looks.delete(paneId)
   }
 
@@ -51,11 +53,10 @@ export function createLostPrograms(deps: LostProgramsDeps) {
 
   return {
     printed(paneId: string): void {
-      const now = clock.now()
-      const latest = looks.get(paneId)?.latest ?? now + PRINTS_MS
-      endLook(paneId)
-      const timer = clock.after(Math.min(QUIET_MS, latest - now), () => void look())
-      looks.set(paneId, { latest, timer })
+      const pending = looks.get(paneId)
+      pending?.soon.cancel()
+      const after = (ms: number) => clock.after(ms, () => void look())
+      looks.set(paneId, { soon: after(QUIET_MS), latest: pending?.latest ?? after(PRINTS_MS) })
     },
     /** The application has typed a prompt into the pane. */
     prompted: (paneId: string): void => void prompted.add(paneId),

@@ -194,6 +194,14 @@ it.each([
   expect(events()).toEqual(expected)
 })
 
+it('follows the screen of OpenCode from what was found there, though it had shown rest before', () => {
+  runtime.attach('p', OPENCODE_PANE)
+  show('opencode', OPENCODE.ready)
+  runtime.catchUp('p', OPENCODE.working)
+  show('opencode', OPENCODE.ready)
+  expect(events()).toEqual(['working OpencodeScreen', 'idle OpencodeScreen'])
+})
+
 it('sees that a question of Claude Code was answered when it leaves the screen', () => {
   runtime.attach('p', CLAUDE_PANE)
   claudeHook('PermissionRequest')

@@ -130,7 +130,9 @@ export class HarnessRuntime {
     const screen = screenOf(paneHarness(paneId))
     if (!screen || this.deps.statuses.agentStatusOf(paneId)) return
     const status = screen.status(rows)
-    if (status && status !== 'idle') this.record(paneId, status, screen.event)
+    if (!status || status === 'idle') return
+    this.screen.found(paneId, status)
+    this.record(paneId, status, screen.event)
   }
 
   /** The turn that was under way when the last run ended has ended since; `rows` is what it left. */

@@ -57,8 +57,10 @@ export class HarnessScreenStatus {
     pane.timer?.cancel()
   }
 
-  usesScreen(paneId: string): boolean {
-    return this.panes.get(paneId)?.plugin === false
+  /** The pane's status was read elsewhere: what the screen shows from now on is compared with it. */
+  found(paneId: string, status: AgentStatus): void {
+    const pane = this.read(paneId)
+    if (pane) Object.assign(pane, { status, workingSince: this.deps.clock.now() })
   }
 
   input(paneId: string, data: string): void {

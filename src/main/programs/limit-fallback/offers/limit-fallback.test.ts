@@ -137,6 +137,16 @@ test('the countdown can be stopped, and does not begin again', async () => {
   expect([shown().mode, shown().autoAt, moves]).toEqual(['ask', undefined, []])
 })
 
+test('nothing moves or waits by itself any more once that is switched off', async () => {
+  policy.mode = 'auto'
+  await report()
+  policy.mode = 'off'
+  service.policyChanged()
+  await service.refresh('p', shown().id)
+  await settle(HOUR)
+  expect([shown().mode, shown().autoAt, shown().waitAt, moves]).toEqual(['ask', undefined, undefined, []])
+})
+
 test('a conversation does not move by itself while the user writes in its pane', async () => {
   policy.mode = 'auto'
   await report()

@@ -37,7 +37,7 @@ export interface LimitFallbackDeps {
   /** The user has typed something in the pane that its program would take along when it ends. */
   hasDraft(paneId: string): boolean
   /** Answers when the pane will go on; nothing for a program that cannot wait. */
-  arm(pane: PaneLink, resetsAt: number): number | undefined
+  arm(pane: PaneLink, resetsAt: number, byUser: boolean): number | undefined
   disarm(paneId: string): void
   /** The pane's armed wait: when it fires, and the reset that it is for. */
   armed(paneId: string): { fireAt: number; resetsAt: number } | undefined
@@ -171,6 +171,16 @@ export class LimitFallbackService {
     this.remove(paneId)
   }
 
+  /** The user has changed the settings: what was about to happen by itself may no longer be wanted. */
+  policyChanged(): void {
+    if (this.deps.policy().mode === 'auto') return
+    for (const open of this.offers.values()) {
+      this.stopCountdown(open)
+      open.offer.mode = 'ask'
+    }
+    this.tell()
+  }
+
   /** The pane's wait ended and the pane did not go on. */
   waitLost(paneId: string): void {
     this.showWait(paneId, undefined)
@@ -224,7 +234,7 @@ export class LimitFallbackService {
     this.stopCountdown(open)
     open.declined = false
     offer.mode = 'ask'
-    const at = this.arm(offer, resetsAt)
+    const at = this.arm(offer, resetsAt, true)
     this.tell()
     return at === undefined ? refused('Не удалось поставить ожидание.') : { ok: true, at }
   }
@@ -375,8 +385,9 @@ export class LimitFallbackService {
     const { clock, policy } = this.deps
     const waits = choice === 'wait' || (offer.mode === 'auto' && !verified)
     if (waits) {
-      const wanted = resetsAt !== undefined && policy().autoResumeAfterReset && !open.declined
-      if (wanted && offer.waitAt === undefined) this.arm(offer, resetsAt)
+      const { mode, autoResumeAfterReset } = policy()
+      const wanted = resetsAt !== undefined && mode !== 'off' && autoResumeAfterReset && !open.declined
+      if (wanted && offer.waitAt === undefined) this.arm(offer, resetsAt, false)
       return
     }
     if (offer.mode !== 'auto' || choice !== verified?.id || verified?.availability?.status !== 'available') return
@@ -387,9 +398,9 @@ export class LimitFallbackService {
     })
   }
 
-  private arm(offer: LimitFallbackOffer, resetsAt: number): number | undefined {
+  private arm(offer: LimitFallbackOffer, resetsAt: number, byUser: boolean): number | undefined {
     const pane = this.deps.pane(offer.paneId)
-    const at = pane && this.deps.arm(pane, resetsAt)
+    const at = pane && this.deps.arm(pane, resetsAt, byUser)
     if (at !== undefined) offer.waitAt = at
     return at
   }

@@ -77,6 +77,22 @@ test('panes go on a little after their resets, once; a newer wait replaces the o
   expect([lost, await stored()]).toEqual([[], []])
 })
 
+test('a wait ends with the setting that armed it, one of the user only when nothing is to happen at limits', async () => {
+  const waits = createWaits()
+  waits.arm(wait('armed', 10))
+  waits.arm({ ...wait('chosen', 10), byUser: true })
+  expect(waits.heed({ off: false, autoResume: true })).toEqual([])
+  expect(waits.heed({ off: false, autoResume: false })).toEqual(['armed'])
+  expect(await stored()).toEqual(['chosen'])
+  const next = createWaits()
+  await next.load()
+  expect(next.heed({ off: false, autoResume: false })).toEqual([])
+  expect(next.heed({ off: true, autoResume: true })).toEqual(['chosen'])
+  waits.cancel('chosen')
+  await pass(HOUR)
+  expect(fired).toEqual([])
+})
+
 test('a pane that is never ready is tried thirty times; the count begins anew with a limit that lasts on', async () => {
   const waits = createWaits()
   outcomes = [new Error('no window'), { status: 'retry', at: 3 * HOUR }, ...Array(40).fill({ status: 'retry' })]

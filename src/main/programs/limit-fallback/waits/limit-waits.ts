@@ -13,6 +13,8 @@ export interface LimitWait {
   resetsAt: number
   fireAt: number
   armedAt: number
+  /** The user chose it for this pane; any other is there because the settings say so. */
+  byUser?: true
   /** how often the pane was not ready in a row */
   attempts?: number
 }
@@ -63,6 +65,7 @@ function normalizeWaitFile(value: unknown): WaitFile {
         resetsAt,
         fireAt,
         armedAt: typeof armedAt === 'number' ? armedAt : fireAt,
+        ...(wait.byUser === true && { byUser: true as const }),
         ...(typeof attempts === 'number' && { attempts }),
       },
     ]
@@ -112,6 +115,12 @@ export class LimitWaits {
     this.stop(paneId)
     if (known) this.save()
     return known
+  }
+
+  /** Ends those that the settings no longer allow; answers their panes. */
+  heed({ off, autoResume }: { off: boolean; autoResume: boolean }): string[] {
+    const unwanted = [...this.waits.values()].filter(({ byUser }) => off || !(autoResume || byUser))
+    return unwanted.map(({ paneId }) => paneId).filter((paneId) => this.cancel(paneId))
   }
 
   /** The machine was asleep, or its clock was set. */

@@ -1,27 +1,39 @@
-import type { Handlers } from '#bridge'
+import type { Handlers, InPage } from '#bridge'
 import type { AppPage } from '#desktop'
 import { trustWhenEmpty } from '#main/base/trust'
 import type { Ui } from '../ui.ts'
 
-export function windowRequests(ui: () => Ui) {
+export function windowRequests(ui: () => Ui, inNewMain: InPage) {
   const setFullScreen = (page: AppPage, on: boolean) => {
     if (page.window.isDestroyed()) return false
     if (page.window.isFullScreen() !== on) page.window.setFullScreen(on)
     return on
   }
 
+  /** Agents show things, too: while the user works in another program, none of our windows comes before it. */
+  const isInUse = () => ui().desktop.windows.focused() !== undefined
+
   return {
     'window:popout': (workspaceId) => {
-      ui().windows.openPopout(workspaceId)
+      const { windows } = ui()
+      if (isInUse() || !windows.popoutIds().includes(workspaceId)) windows.openPopout(workspaceId)
       return true
+    },
+    'window:comeForward': ({ window }) => {
+      if (!isInUse() || window.isFocused()) return
+      if (window.isMinimized()) window.restore()
+      window.focus()
     },
     'window:dock': async (workspaceId, { window }) => {
       const { windows, pages } = ui()
       if (!(await windows.closePopout(workspaceId))) return false
       if (window.isDestroyed()) {
         // The user asked there, and goes on in the main window.
-        windows.raiseMain()
-        pages.broadcast('notify:goto', workspaceId)
+        if (!windows.main()) await inNewMain('setActiveWorkspace', { workspaceId })
+        else {
+          windows.raiseMain()
+          pages.broadcast('notify:goto', workspaceId)
+        }
       }
       return true
     },

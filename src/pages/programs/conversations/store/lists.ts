@@ -1,4 +1,4 @@
-import { knows, ofApplication } from '#pages/kit/system'
+import { knows, ofWindow } from '#pages/kit/system'
 import { messageOf, objectOrEmpty, sameFolder, without } from '#shared/base'
 import type { SessionList } from '#shared/programs/conversations'
 import type { Workspace } from '#shared/window/state'
@@ -16,7 +16,7 @@ export interface SessionPrefs {
 }
 
 export function readSessionPrefs(): SessionPrefs {
-  const { onlyHere, background, filter } = objectOrEmpty(ofApplication.readJson('yelto.sessions.prefs'))
+  const { onlyHere, background, filter } = objectOrEmpty(ofWindow.readJson('yelto.sessions.prefs'))
   return {
     onlyHere: onlyHere !== false,
     background: background === true,
@@ -25,7 +25,7 @@ export function readSessionPrefs(): SessionPrefs {
 }
 
 export const writeSessionPrefs = (prefs: SessionPrefs): boolean =>
-  ofApplication.write('yelto.sessions.prefs', JSON.stringify(prefs))
+  ofWindow.write('yelto.sessions.prefs', JSON.stringify(prefs))
 
 /** The other folders that a workspace's panes work in. */
 export function paneRootsOf({ root, panes }: Workspace): string[] {

@@ -1,4 +1,4 @@
-import { type RefObject, type SyntheticEvent, useEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, tip } from '#pages/kit/ui'
 import { useStore } from '#pages/model/workspaces'
@@ -34,8 +34,6 @@ function useAgentMenu(owner: RefObject<Element | null>) {
   }
 }
 
-const keep = (event: SyntheticEvent) => event.stopPropagation()
-
 /** In the header of a pane, which is itself there to be dragged. */
 export function PaneAddButton({ workspace, className = '' }: { workspace: Workspace; className?: string }) {
   const button = useRef<HTMLButtonElement>(null)
@@ -51,12 +49,7 @@ export function PaneAddButton({ workspace, className = '' }: { workspace: Worksp
         aria-haspopup="menu"
         aria-expanded={open}
         className={open ? `${className} on` : className}
-        onPointerDown={keep}
-        onMouseDown={keep}
-        onClick={(event) => {
-          event.stopPropagation()
-          toggle()
-        }}
+        onClick={toggle}
       />
       {pos && <AgentMenu workspace={workspace} pos={pos} onClose={close} />}
     </>

@@ -1,4 +1,4 @@
-import { isInField, takeHome } from '#pages/kit/keyboard'
+import { enterHome } from '#pages/kit/keyboard'
 import { CURSOR_BLINK_MS } from './constants.ts'
 import type { PaneCore } from './core.ts'
 
@@ -50,9 +50,8 @@ export function followFocus(core: PaneCore): (active: boolean) => void {
     if (now === active) return
     active = now
     if (active) {
-      leaveHome = takeHome({ focus: () => term.focus() })
+      leaveHome = enterHome({ paneId: core.paneId, focus: () => term.focus() })
       blink()
-      if (!isInField()) term.focus()
     } else {
       leaveHome()
       clearTimeout(timer)

@@ -10,6 +10,8 @@ const main = fakeBridge()
 
 const { openTestPane } = await import('./testing.ts')
 const { attachments, respawnPane, wakeSleepingPane } = await import('./registries.ts')
+const { shareLeftInput } = await import('./sleep.ts')
+const { shareValues } = await import('#pages/kit/system')
 const { usePaneRuntimeStore } = await import('#pages/model/pane-runtime')
 const { useAgentStatusStore } = await import('#pages/model/statuses')
 const { useStore } = await import('#pages/model/workspaces')
@@ -121,9 +123,14 @@ describe('what a pane finds when it opens', () => {
     expect(text()).not.toContain('процесс завершён')
   })
 
-  test('an ended program: its history and exit code, and nothing starts', async () => {
-    usePaneRuntimeStore.getState().noteExit('p1', { exitCode: 0 })
-    const { bridge, text, view } = await open({ bridge: { scrollbackLoad: async () => 'before' } })
+  test.each([
+    ['this window', () => usePaneRuntimeStore.getState().noteExit('p1', { exitCode: 0 }), null],
+    ['another one', () => {}, { exitCode: 0 }],
+  ])('a program that ended in %s: its history and exit code, and nothing starts', async (_where, note, end) => {
+    note()
+    const { bridge, text, view } = await open({
+      bridge: { scrollbackLoad: async () => 'before', ptyEnd: async () => end },
+    })
     expect(text()).toBe('before\n— процесс завершён (код 0) —')
     expect(view().ended).toEqual({ exitCode: 0 })
     expect(bridge.ptySpawn).not.toHaveBeenCalled()
@@ -598,6 +605,16 @@ describe('input while an agent program starts', () => {
       await pass()
       const { bridge } = await open({ pane: { agent: 'claude' }, bridge: live() })
       expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'fix it')
+    })
+
+    test('is known to the other windows when its own closes', async () => {
+      const known = vi.fn()
+      const ends = [shareLeftInput(), shareValues('left-input', known).end]
+      const { type } = await startAgent()
+      type('fix it\r')
+      dispatchEvent(new Event('pagehide'))
+      await vi.waitFor(() => expect(known.mock.calls[0]).toMatchObject(['p1', { typed: { submitted: ['fix it'] } }]))
+      for (const end of ends) end()
     })
 
     test('goes with its pane', async () => {

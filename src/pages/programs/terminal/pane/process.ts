@@ -277,7 +277,9 @@ export function createProcess(core: PaneCore): Process {
     // The process ended between the mount and the question.
     if (earlyExit && respawnTimer === undefined) runtime().noteExit(paneId, earlyExit)
     earlyExit = undefined
-    const ended = runtime().exited[paneId]
+    // Another window may have shown it then.
+    const ended = runtime().exited[paneId] ?? (await ask(yelto.ptyEnd(paneId)))
+    if (state.disposed) return
     if (ended) return showEnded(ended)
     const asleep = await sleeps()
     if (state.disposed) return

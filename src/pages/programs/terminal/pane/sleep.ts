@@ -1,3 +1,4 @@
+import { type Common, shareValues } from '#pages/kit/system'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { findPane } from '#pages/model/records'
 import { useAgentStatusStore } from '#pages/model/statuses'
@@ -25,16 +26,40 @@ const CURSOR_LEFT = '\x1b[D'
 /** A line sent so long ago comes back as a draft: he who sent it may not expect it any more. */
 const SENT_MS = 60_000
 
-/** What no program has got yet, of panes whose view has gone. */
-const left = new Map<string, { typed: TypedState; at: number }>()
+/** So long after its last words a page has gone, or stays after all. */
+const GOES_MS = 5000
+
+interface Left {
+  typed: TypedState
+  at: number
+}
+
+/** What no program has got yet, of panes whose view has gone. The next view may be another window's. */
+const left = new Map<string, Left>()
+let common: Common<Left> | undefined
+
+function setLeft(paneId: string, what?: Left): void {
+  if (what) left.set(paneId, what)
+  else left.delete(paneId)
+  common?.set(paneId, what)
+}
+
+/** The returned function ends it. */
+export function shareLeftInput(): () => void {
+  common = shareValues<Left>('left-input', setLeft)
+  return () => {
+    common?.end()
+    common = undefined
+  }
+}
 
 function leave(paneId: string, typed: TypedState): void {
   if (!typedPreview(typed)) return
   const later = left.get(paneId)?.typed ?? emptyTyped()
   const submitted = [...typed.submitted, ...later.submitted]
-  left.set(paneId, { typed: { submitted, draft: typed.draft + later.draft }, at: Date.now() })
+  setLeft(paneId, { typed: { submitted, draft: typed.draft + later.draft }, at: Date.now() })
   const { workspaces } = useStore.getState()
-  for (const id of left.keys()) if (!findPane(workspaces, id)) left.delete(id)
+  for (const id of left.keys()) if (!findPane(workspaces, id)) setLeft(id)
 }
 
 /** What is typed into a pane without a running program, or while one starts, and its delivery once it takes texts. */
@@ -169,7 +194,7 @@ export function createSleep(core: PaneCore): Sleep {
 
   const takeLeft = (): TypedState => {
     const found = left.get(paneId)
-    left.delete(paneId)
+    if (found) setLeft(paneId)
     if (!found) return emptyTyped()
     const { typed, at } = found
     if (typed.submitted.length === 0 || Date.now() - at < SENT_MS) return typed
@@ -252,6 +277,15 @@ export function createSleep(core: PaneCore): Sleep {
   const interruptWake = (): void => {
     if (wake) hold(endWake())
   }
+
+  const leavePage = () => {
+    const typed = wake ?? held
+    if (!typed || !typedPreview(typed)) return
+    setLeft(paneId, { typed, at: Date.now() })
+    setTimeout(setLeft, GOES_MS, paneId)
+  }
+  addEventListener('pagehide', leavePage)
+  core.onEnd(() => removeEventListener('pagehide', leavePage))
 
   core.onEnd(() => {
     const typed = wake ?? held

@@ -47,6 +47,7 @@ export function openTestPane(fixture: PaneFixture = {}) {
   const bridge = {
     platform: 'linux',
     ptyHas: vi.fn(async () => false),
+    ptyEnd: vi.fn(async () => null),
     ptySnapshot: vi.fn(async () => null),
     ptyBuffer: vi.fn(async () => ''),
     scrollbackLoad: vi.fn(async () => ''),

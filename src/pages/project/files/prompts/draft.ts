@@ -24,3 +24,6 @@ export const changeOf = ({ id, title, body, tags }: PromptDraft): PromptChange =
   body,
   tags: cleanTags(tags.split(',')),
 })
+
+export const isSame = (one: PromptDraft, other: PromptDraft | undefined): boolean =>
+  one.title === other?.title && one.body === other.body && one.tags === other.tags

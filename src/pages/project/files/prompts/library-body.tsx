@@ -2,7 +2,7 @@ import { useRef, useState } from 'react'
 import { record } from '#pages/kit/system'
 import { askUser, Button, Field, Notice, TextArea, TextInput, tip, useLoad, useMoment } from '#pages/kit/ui'
 import { messageOf } from '#shared/base'
-import { changeOf, draftOf, emptyDraft, type PromptDraft } from './draft.ts'
+import { changeOf, draftOf, emptyDraft, isSame, type PromptDraft } from './draft.ts'
 import { PromptList } from './prompt-list.tsx'
 
 const SAVED_MS = 1500
@@ -15,6 +15,14 @@ export interface PromptLibraryProps {
 }
 
 const listPrompts = () => yelto.promptsList()
+
+/** False when another window has changed the prompt since it was opened, and the user wants that version kept. */
+async function mayReplace(opened: PromptDraft | undefined): Promise<boolean> {
+  const now = (await listPrompts()).find(({ id }) => id === opened?.id)
+  if (!now || isSame(draftOf(now), opened)) return true
+  const text = `Промпт «${now.title}» изменили в другом окне. Сохранить поверх и потерять ту версию?`
+  return askUser({ text, confirm: 'Сохранить поверх', danger: true })
+}
 
 function DraftFields({ draft, onChange }: { draft: PromptDraft; onChange(draft: PromptDraft): void }) {
   const field = (name: 'title' | 'tags' | 'body', label: string, placeholder: string) => {
@@ -50,9 +58,12 @@ export function LibraryBody({ hasTarget, onInsert, onClose }: PromptLibraryProps
   /** Counts the drafts opened: an answer must not land in a later one. */
   const opened = useRef(0)
   const saving = useRef(false)
+  /** The draft's prompt as it was when it was opened or saved last. */
+  const stored = useRef<PromptDraft>(undefined)
 
   function open(next: PromptDraft | undefined) {
     opened.current++
+    stored.current = next
     setDraft(next)
     setFailure('')
     showSaved(undefined)
@@ -64,9 +75,11 @@ export function LibraryBody({ hasTarget, onInsert, onClose }: PromptLibraryProps
     saving.current = true
     const turn = opened.current
     try {
+      if (!(await mayReplace(stored.current))) return
       const saved = await yelto.promptsSave(changeOf(sent))
       void list.reload()
       if (!saved || turn !== opened.current) return
+      stored.current = draftOf(saved)
       // What was typed meanwhile stays.
       setDraft((now) => (now && now !== sent ? { ...now, id: saved.id } : draftOf(saved)))
       setFailure('')

@@ -11,7 +11,7 @@ export type AgentForm = Omit<
   effort: AgentEffort | ''
 }
 
-export const MEMORY_BUDGET = { min: 500, max: 32_000, step: 500 }
+export const MEMORY_BUDGET = { min: 500, max: 20_000, step: 500 }
 
 export function fromAgent(
   agent: TeammateAgent | undefined,

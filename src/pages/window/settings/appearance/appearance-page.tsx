@@ -111,6 +111,7 @@ function BackgroundFields() {
       </Hint>
       <Slider
         label={`Затемнение фона — ${Math.round(backgroundDim * 100)}%`}
+        hintText="Свои картинки затемняются не меньше чем на 35%, иначе вывод терминалов не прочитать."
         min={0}
         max={90}
         value={Math.round(backgroundDim * 100)}

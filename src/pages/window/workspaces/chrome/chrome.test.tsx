@@ -21,7 +21,7 @@ const bridge = {
   notifyActivate: vi.fn(),
   ptyKill: vi.fn(),
   crashReport: vi.fn(),
-  saveState: vi.fn(),
+  saveState: async () => undefined,
 }
 
 const workspace = (id: string, more: Partial<Workspace> = {}): Workspace => ({

@@ -10,7 +10,7 @@ import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { PaneGeom } from '#shared/window/state'
 import { CanvasView } from './canvas-view.tsx'
 
-const saveState = vi.fn()
+const saveState = vi.fn<typeof yelto.saveState>(async () => undefined)
 
 const Shown = () => <CanvasView workspace={useWorkspace('w')!} />
 const frame = (id: string) => document.querySelector<HTMLElement>(`[data-pane-id="${id}"]`)!

@@ -18,14 +18,21 @@ export interface PaneBodyPlace {
 function useLastFocus({ pane, active }: PaneBodyProps) {
   const body = useRef<HTMLDivElement>(null)
   const last = useRef<HTMLElement>(undefined)
+  const lastField = useRef<HTMLElement>(undefined)
   const takes = active && !isTerminalKind(pane.agent) && !isNative(pane)
   const shown = useWorkspaceVisible()
   useEffect(() => {
     if (!takes || !shown) return
-    return takeHome({ body: body.current, focus: () => last.current?.focus({ preventScroll: true }) })
-  }, [takes, shown])
+    return takeHome({
+      paneId: pane.id,
+      body: body.current,
+      focus: () => last.current?.focus({ preventScroll: true }),
+      write: () => lastField.current?.focus({ preventScroll: true }),
+    })
+  }, [takes, shown, pane.id])
   const onFocus = ({ target }: FocusEvent<HTMLElement>) => {
     last.current = target
+    if (target.matches('input, textarea') || target.isContentEditable) lastField.current = target
   }
   return { ref: body, onFocus }
 }

@@ -1,5 +1,5 @@
 import type { ComponentProps, PointerEvent, ReactNode, Ref } from 'react'
-import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
+import { isForPane, YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import type { MenuItem } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
 import { useTouchedPane } from '#pages/model/pane-runtime'
@@ -77,6 +77,8 @@ export function PaneCard({
       data-pane-id={pane.id}
       aria-label={pane.title}
       {...YIELDS_KEYBOARD}
+      // Keys may have led to the bar of another pane than the active one.
+      onKeyDown={({ nativeEvent }) => !active && isForPane(nativeEvent) && onFocus()}
       {...listeners}
     >
       {!ownBar && (

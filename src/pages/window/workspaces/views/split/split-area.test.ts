@@ -59,7 +59,7 @@ beforeEach(() => {
   vi.useFakeTimers({ toFake: ['performance'] })
   saves.length = 0
   played.length = 0
-  fakeBridge({ saveState: (state) => saves.push(structuredClone(state)) })
+  fakeBridge({ saveState: async (state) => void saves.push(structuredClone(state)) })
   useStore.setState({
     loaded: true,
     workspaces: [

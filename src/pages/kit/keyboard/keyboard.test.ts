@@ -1,0 +1,77 @@
+// @vitest-environment happy-dom
+
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterWriting, endWriting, enterHome, isWriting, watchKeyboard, YIELDS_KEYBOARD } from './index.ts'
+
+const REST_MS = 3000
+
+let end: () => void
+beforeEach(() => {
+  vi.useFakeTimers()
+  end = watchKeyboard()
+  document.body.innerHTML = ['one', 'two']
+    .map((id) => `<section id="${id}"><button>…</button><textarea></textarea></section>`)
+    .join('')
+  for (const pane of document.querySelectorAll('section')) pane.setAttribute(Object.keys(YIELDS_KEYBOARD)[0]!, '')
+})
+afterEach(() => {
+  end()
+  endWriting()
+  vi.useRealTimers()
+})
+
+const find = (selector: string) => document.querySelector<HTMLElement>(selector)!
+const focused = () => document.activeElement?.closest('section')?.id
+const press = (key: string, options?: KeyboardEventInit) =>
+  (document.activeElement ?? document.body).dispatchEvent(
+    new KeyboardEvent('keydown', { key, bubbles: true, ...options }),
+  )
+const leaveWindow = () => {
+  vi.spyOn(document, 'hasFocus').mockReturnValueOnce(false)
+  dispatchEvent(new Event('blur'))
+}
+const enter = (paneId: string) => enterHome({ paneId, focus: () => find(`#${paneId} textarea`).focus() })
+
+test.each([
+  ['a letter in a field', 'textarea', () => press('a'), true],
+  ['a letter on a button, which may be its key', 'button', () => press('a'), false],
+  ['the end of a line', 'textarea', () => press('a') && press('Enter'), false],
+  ['a correction', 'textarea', () => press('a') && press('Backspace'), true],
+  ['a combination', 'textarea', () => press('a') && press('s', { ctrlKey: true }), false],
+  ['a press elsewhere', 'textarea', () => press('a') && find('button').click(), false],
+  ['a change to another window', 'textarea', () => press('a') && leaveWindow(), false],
+  ['a key in a web page', 'button', () => dispatchEvent(new Event('webkey')), true],
+])('after %s', (_name, place, act, writes) => {
+  find(place).focus()
+  act()
+  expect(isWriting()).toBe(writes)
+  const then = vi.fn()
+  afterWriting(then)
+  vi.advanceTimersByTime(1)
+  expect(then).toHaveBeenCalledTimes(writes ? 0 : 1)
+  vi.advanceTimersByTime(REST_MS)
+  expect(then).toHaveBeenCalledTimes(1)
+})
+
+test('the rest of a text whose pane has gone is for nobody', () => {
+  enter('one')
+  press('a')
+  find('#one').remove()
+  enter('two')
+  for (let letter = 0; letter < 5; letter++) {
+    vi.advanceTimersByTime(REST_MS / 2)
+    press('b')
+    expect(focused()).toBeUndefined()
+  }
+  vi.advanceTimersByTime(REST_MS + 1)
+  expect(focused()).toBe('two')
+})
+
+test('a pane that the user leads to has the keyboard at once', () => {
+  enter('one')
+  press('a')
+  press('w', { ctrlKey: true, altKey: true })
+  find('#one').remove()
+  enter('two')
+  expect(focused()).toBe('two')
+})

@@ -1,0 +1,56 @@
+// @vitest-environment happy-dom
+
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+
+const PATH = '/w/a'
+let disk = { text: 'old', mtime: 1 }
+
+/** The module of another page. */
+async function openWindow() {
+  vi.resetModules()
+  const { useFiles } = await import('./documents.ts')
+  const { shareDrafts } = await import('./common-drafts.ts')
+  onTestFinished(shareDrafts())
+  const files = useFiles.getState
+  return { files, doc: () => files().docs[PATH] }
+}
+
+beforeEach(() => {
+  disk = { text: 'old', mtime: 1 }
+  fakeBridge({
+    fsRead: async (path: string) => ({ ok: true, path, size: 1, ...disk }),
+    fsStat: async () => ({ exists: true, kind: 'file', mtime: disk.mtime }),
+    async fsWrite(_: string, text: string) {
+      disk = { text, mtime: disk.mtime + 1 }
+      return { ok: true, mtime: disk.mtime }
+    },
+  })
+})
+afterEach(() => sessionStorage.clear())
+
+test('a file has one draft in all windows, and the next window goes on with it', async () => {
+  const main = await openWindow()
+  await main.files().open('pane', PATH)
+  main.files().edit(PATH, 'раз')
+
+  const popout = await openWindow()
+  // The pane reads the file before the draft is there.
+  const opened = popout.files().open('pane', PATH)
+  await vi.waitFor(() => expect(popout.doc()).toMatchObject({ text: 'раз', saved: 'old' }))
+  await opened
+  expect(popout.doc()).not.toMatchObject({ conflict: true })
+
+  popout.files().edit(PATH, 'раз два')
+  await vi.waitFor(() => expect(main.doc()?.text).toBe('раз два'))
+  await main.files().save(PATH)
+  await vi.waitFor(() => expect(popout.doc()).toMatchObject({ text: 'раз два', saved: 'раз два', mtime: 2 }))
+  expect(disk.text).toBe('раз два')
+})
+
+test('a pane shows the same file in the window that takes it over', async () => {
+  const main = await openWindow()
+  await main.files().open('pane', PATH)
+  const popout = await openWindow()
+  await vi.waitFor(() => expect(popout.files().selected).toEqual({ pane: PATH }))
+})
