@@ -1,5 +1,6 @@
 import { defineConfig } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
+import { directImports } from './tests/direct-imports.ts'
 
 /** The order goes by size, and these journeys take long for theirs: the last of them would run on alone. */
 const LONG = [
@@ -24,11 +25,14 @@ class LongFirst extends BaseSequencer {
   }
 }
 
+const plugins = [directImports(import.meta.dirname)]
+
 export default defineConfig({
   test: {
     sequence: { sequencer: LongFirst },
     projects: [
       {
+        plugins,
         test: {
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'tests/windows/*.test.ts', 'scripts/*.test.mjs'],
@@ -39,6 +43,7 @@ export default defineConfig({
         },
       },
       {
+        plugins,
         test: {
           name: 'journeys',
           include: ['tests/journeys/**/*.test.ts'],

@@ -96,6 +96,21 @@ test('what the user opened gives the keyboard to the pane that it was about', as
   await page.getByRole('menu').waitFor({ state: 'detached' })
   await typedInto('t1', 'third')
 
+  // Also the menu of another pane than the active one, and the one of its second button.
+  await page.keyboard.press('Control+F6')
+  await page.keyboard.press('Tab')
+  await frame('t2').getByRole('button', { name: 'Действия панели' }).focus()
+  await page.keyboard.press('Enter')
+  await page.getByRole('menu').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await typedInto('t2', 'by keys')
+  await frame('t1').getByRole('button', { name: 'Новая панель' }).click()
+  await page.getByRole('menu').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await typedInto('t1', 'beside')
+
   for (const combination of ['Control+Alt+KeyM', 'Control+Alt+KeyU']) {
     await page.keyboard.press(combination)
     await page.locator('[data-side-drawer]').waitFor()

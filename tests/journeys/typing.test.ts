@@ -36,7 +36,7 @@ const server = createServer(({ url = '' }, response) => {
       field.oninput = () => tell('written?' + encodeURIComponent(field.value))
       field.onclick = () => tell('clicked?')
       if (location.pathname === '/asks') field.addEventListener('click', () => {
-        setTimeout(() => location.assign('mailto:someone@example.com'), 3000)
+        if (location.hash) setTimeout(() => location.assign('mailto:someone@example.com'), 3000)
         setTimeout(() => tell('answer?' + confirm('Удалить все данные?')), 6000)
       }, { once: true })
     </script>`)
@@ -96,23 +96,23 @@ async function typeThroughStorm(page: Page): Promise<string> {
   ]
   let over = false
   const storm = async () => {
-    await page.waitForTimeout(500)
     for (const [path, body] of calls) {
       expect(await user.call('POST', path, body)).toMatchObject({ status: 200 })
       await page.waitForTimeout(1000)
     }
   }
+  await typeText()
   const ended = storm().finally(() => {
     over = true
   })
-  let typed = ''
+  let typed = TEXT
   for (; !over || typed.length < 400; typed += TEXT) await typeText()
   await ended
   return typed
 }
 
 test('in a terminal, beside a page that asks by itself', async () => {
-  prepare('/asks')
+  prepare('/asks#mail')
   const page = await start()
   await screenShows(page, 't1', /[$#]$/)
   await clickPage(page)
@@ -123,9 +123,9 @@ test('in a terminal, beside a page that asks by itself', async () => {
   await until('the text', () => readFileSync(`${user.agents.project}/typed`, 'utf8').endsWith('\n'))
   expect(readFileSync(`${user.agents.project}/typed`, 'utf8')).toBe(`${text}\n`)
   expect(answers).toEqual([])
-  for (const question of ['Открыть почтовую программу?', 'Удалить все данные?']) {
-    expect(await answerBox({ pageWith: user.pageWith }, 'Отмена')).toContain(question)
-  }
+  const questions = [await answerBox(user, 'Отмена'), await answerBox(user, 'Отмена')].join()
+  expect(questions).toContain('Удалить все данные?')
+  expect(questions).toContain('Открыть почтовую программу?')
   await until('the answer', () => answers.length > 0)
   expect(answers).toEqual(['false'])
 })
@@ -137,7 +137,7 @@ test('in a web page that asks by itself', async () => {
   await clickPage(page)
   const text = await typeThroughStorm(page)
   expect(answers).toEqual([])
-  for (let question = 0; question < 2; question++) await answerBox({ pageWith: user.pageWith }, 'Отмена')
+  await answerBox(user, 'Отмена')
   await expect.poll(() => written, { timeout: 20_000 }).toBe(text)
   expect(answers).toEqual(['false'])
 })

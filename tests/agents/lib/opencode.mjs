@@ -322,6 +322,20 @@ const program = {
     '  ┃   Allow once   Allow always   Reject   ctrl+f fullscreen  ⇆ select  enter confirm',
   ],
 
+  questions: {
+    уточни: (text) => [
+      '  ┃  Questions',
+      '  ┃',
+      `  ┃  ${text}`,
+      '  ┃',
+      '  ┃  1. Да',
+      '  ┃  2. Нет',
+      '  ┃  3. Type your own answer',
+      '  ┃',
+      '  ┃  ↑↓ select  enter submit  esc dismiss',
+    ],
+  },
+
   async started(prompt) {
     if (session.messages.length === 0) deafUntil = Date.now() + SCREEN_MS
     emit('session.execution.started')

@@ -102,7 +102,11 @@ export function createNotices(deps: NoticesDeps) {
       return !isLocked && focused !== undefined && inView.get(focused.page) === id
     },
     isElsewhere: () => notices().isElsewhere(),
-    play: (sound) => shell.ui().windows.main()?.page.send('notify:sound', sound),
+    play(sound) {
+      const { windows } = shell.ui()
+      const window = windows.main() ?? windows.inUse()
+      window?.page.send('notify:sound', sound)
+    },
     showCard: (notice) => notices().showFinishNotice(notice),
     dropCard: (id) => notices().dropNotice(id),
     notifications: () => shell.ui().desktop.notifications,

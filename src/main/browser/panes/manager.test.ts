@@ -221,6 +221,16 @@ test('only a tab that is seen asks for a login, and another application opens on
     expect.stringContaining('(ms-msdt:-ссылка)'),
   ])
 
+  // By itself a page may ask at any moment, also while the user types.
+  await vi.advanceTimersByTimeAsync(60_000)
+  lastView().emit('external', 'mailto:a@example.com', false)
+  await vi.advanceTimersByTimeAsync(0)
+  const { boxes } = browser.desktop.dialogs
+  expect(boxes.map(({ careful, defaultButton }) => [careful, defaultButton])).toEqual([
+    [undefined, undefined],
+    [true, 1],
+  ])
+
   browser.manager.setVisible(window.page, pane, false)
   expect([await login(), pane.tabs[0]?.auth]).toEqual([undefined, undefined])
 })

@@ -227,6 +227,13 @@ test('OpenCode: the plugin takes over from the screen', async () => {
   await settled(() =>
     expect(shell.inPage).toHaveBeenCalledWith('renamePane', { paneId: 'p', title: 'спроси; думай 1; ответь 42' }),
   )
+
+  type('уточни Да или нет?\r')
+  await isNow('waiting')
+  expect(harness.requests['attention:list']()).toMatchObject([{ title: 'OpenCode', text: 'Да или нет?' }])
+  await settled(() => expect(terminals.getBuffer('p')).toContain('esc dismiss'))
+  type('\r')
+  await isNow('idle')
 })
 
 test('a pane that asks something before its program starts waits for the user, and no turn of an agent ends', () => {

@@ -35,11 +35,7 @@ export function createLimits({ settings, shell, keys, network }: LimitsDeps) {
         return route && { ...process.env, ...profileEnv(), ...route }
       },
     }),
-    paused() {
-      const window = shell.ui().windows.main()
-      const seen = window && !window.isDestroyed() && window.isVisible() && !window.isMinimized()
-      return away.size > 0 || !seen || !settings.current().limitsShow
-    },
+    paused: () => away.size > 0 || !shell.ui().windows.isSeen() || !settings.current().limitsShow,
     changed: (snapshot) => shell.broadcast('limits:changed', snapshot),
   })
 

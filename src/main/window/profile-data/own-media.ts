@@ -11,8 +11,8 @@ export function ownMediaRequests({ ui, broadcast }: Pick<Shell, 'ui' | 'broadcas
 
   return {
     'sounds:list': () => sounds().listSounds(),
-    'sounds:import': async () => {
-      const result = await sounds().importSound(ui().windows.main())
+    'sounds:import': async ({ window }) => {
+      const result = await sounds().importSound(window)
       if (result?.ok) broadcast('sounds:changed', null)
       return result
     },
@@ -23,8 +23,8 @@ export function ownMediaRequests({ ui, broadcast }: Pick<Shell, 'ui' | 'broadcas
     },
 
     'backgrounds:list': () => backgrounds().listBackgrounds(),
-    'backgrounds:import': async () => {
-      const result = await backgrounds().importBackground(ui().windows.main())
+    'backgrounds:import': async ({ window }) => {
+      const result = await backgrounds().importBackground(window)
       if (result?.ok) broadcast('backgrounds:changed', null)
       return result
     },

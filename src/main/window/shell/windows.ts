@@ -66,8 +66,10 @@ export interface WindowsDeps {
 
 export interface AppWindows {
   main(): DesktopWindow | undefined
-  /** The pop-out in which the user works, else the main window. */
+  /** The pop-out in which the user works, else the main window; on macOS pop-outs may be there without one. */
   inUse(): DesktopWindow | undefined
+  /** The user has at least one of them on his screen. */
+  isSeen(): boolean
   /** True once a main window existed in this process. */
   booted(): boolean
   openMain(): void
@@ -96,7 +98,8 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
     window.focus()
   }
 
-  const mayClose = createUnsavedGuard(deps.dialogs, () => [...(main ? [main] : []), ...popouts.values()])
+  const all = () => [...(main ? [main] : []), ...popouts.values()]
+  const mayClose = createUnsavedGuard(deps.dialogs, all)
   const reportClosing = (error: unknown) => console.error('[windows] закрытие:', error)
 
   /** The application ends with its main window: then the other windows must agree too, while all are still there. */
@@ -198,7 +201,8 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
 
   return {
     main: () => main,
-    inUse: () => [...popouts.values()].find((window) => window.isFocused()) ?? main,
+    inUse: () => [...popouts.values()].find((window) => window.isFocused()) ?? all()[0],
+    isSeen: () => all().some((window) => !window.isDestroyed() && window.isVisible() && !window.isMinimized()),
     booted: () => booted,
     openMain,
     raiseMain() {

@@ -8,13 +8,24 @@ import { drawsWorkspace, gotoPane, gotoWorkspace, shownWorkspaceId, useStore } f
 import { gotoAttention } from '#pages/window/workspaces'
 
 const MINUTE_MS = 60_000
+/** The window gets the focus a moment before or after it hears where to go. */
+const LED_MS = 3000
+/** When the user last chose on a notice where he comes back to. */
+let ledAt = Number.NEGATIVE_INFINITY
 
 const placeOf = (paneId: string) => findPane(useStore.getState().workspaces, paneId)
+
+/** Who chose a place wants to see it, and not first what else has happened. */
+function led(): void {
+  ledAt = performance.now()
+  useChromeStore.getState().closeReturn()
+}
 
 /** To a pane or a workspace. Every window hears this and the next two: the one that draws the workspace acts. */
 function goto(id: string): void {
   const place = placeOf(id)
   if (!drawsWorkspace(place?.workspace.id ?? id)) return
+  led()
   if (place) gotoPane(place.workspace.id, id)
   else gotoWorkspace(id)
 }
@@ -28,6 +39,7 @@ function followLink({ paneId, url }: { paneId?: string; url: string }): void {
 }
 
 function showReturn({ since, awayMs }: { since: number; awayMs: number }): void {
+  if (performance.now() - ledAt < LED_MS) return
   const { loaded, settings } = useSettingsStore.getState()
   const { returnScreen, returnAfterMin, onboarded } = settings
   const wanted = loaded && returnScreen !== false && onboarded !== false && useStore.getState().loaded
@@ -56,7 +68,11 @@ export function followMainProcess(): () => void {
       store.setPoppedOut(ids)
     }),
     yelto.onNotifyGoto(goto),
-    yelto.onNotifyGotoTarget(({ id, ...rest }) => isPopoutWindow() || gotoAttention({ ...rest, refId: id })),
+    yelto.onNotifyGotoTarget(({ id, ...rest }) => {
+      if (isPopoutWindow()) return
+      led()
+      gotoAttention({ ...rest, refId: id })
+    }),
     yelto.onOpenLink(followLink),
     yelto.onWindowReturned(showReturn),
     yelto.onBrowserPersist(({ paneId, tabs, activeIndex }) => {

@@ -11,7 +11,8 @@ import { Loading, PersistenceNotice } from './notices.tsx'
 /** A window that shows one workspace only; it needs no settings to do so. */
 export function PopoutWindow({ workspaceId, boot }: { workspaceId: string; boot: Boot }) {
   const loaded = useStore((store) => store.loaded)
-  const workspace = useStore(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId))
+  // Nothing may start in an archive, and the main window would not show it.
+  const workspace = useStore(({ workspaces }) => workspaces.find(({ id, archived }) => id === workspaceId && !archived))
   const opacity = useSettingsStore(({ settings }) => settings.paneOpacity)
   return (
     <div className="page-frame" style={frameStyle(opacity)}>

@@ -104,6 +104,18 @@ test('the window of one workspace follows no call that is for another', async ()
   expect(useStore.getState().workspaces[1]?.activePaneId).toBeUndefined()
 })
 
+test('who comes back by a notice sees the place that he chose, and not what else has happened', async () => {
+  await renderPage(<MainApp />)
+  const greeted = () => useChromeStore.getState().returnInfo !== null
+  const returned = { since: 1, awayMs: 600_000 }
+  tell('onWindowReturned', returned)
+  expect(greeted()).toBe(true)
+  tell('onNotifyGoto', 'w')
+  expect(greeted()).toBe(false)
+  tell('onWindowReturned', returned)
+  expect(greeted()).toBe(false)
+})
+
 test('work that could not be saved is told until it is', async () => {
   await renderPage(<MainApp />)
   tell('onStateSaveResult', 'На диске нет места')

@@ -9,7 +9,9 @@ const FOOTER = 'ctrl+p commands'
 const INTERRUPTS = /\besc (?:again to )?interrupt\b/
 const BOX_BOTTOM = /╹▀+/
 const PROGRESS = /^\s*[⬝■]/
-const LIST_TITLE = /\S {4,}esc(?: {2}|$)/
+const LIST_TITLE = /(?<= {4})\S(?:\S| (?! ))* {4,}esc(?: {2}|$)/
+/** The last choice of a question. */
+const OWN_ANSWER = /^\s*┃\s+\d+\. Type your own\b/
 /** The placeholder is grey, not dim: only its words tell it from a draft. */
 const PLACEHOLDER = /^Ask anything(?:…|\.{3})/
 
@@ -31,6 +33,7 @@ export function opencodeScreenStatus(rows: Rows): AgentStatus | undefined {
   if (isLoading(tail)) return undefined
   const asks = tail.some((row) => row.includes('△ Permission'))
   if (asks && tail.some((row) => /Allow once/.test(row))) return 'waiting'
+  if (tail.some((row) => OWN_ANSWER.test(row))) return 'waiting'
   const footer = tail.findLastIndex((row) => row.includes(FOOTER) || INTERRUPTS.test(row))
   if (footer < 0) return narrowStatus(tail)
   if (INTERRUPTS.test(tail[footer] ?? '')) return 'working'
@@ -47,7 +50,13 @@ function narrowStatus(tail: Rows): AgentStatus | undefined {
 
 /** A list of commands, models or sessions lies over the screen and takes the keys; the box stays in view. */
 const listOpen = (rows: Rows): boolean =>
-  rows.some((row, at) => LIST_TITLE.test(row) && / Search\b/.test(rows[at + 2] ?? ''))
+  rows.some((row, at) => {
+    const title = LIST_TITLE.exec(row)
+    if (!title) return false
+    // Two rows below the title stands what is searched for, or the word "Search".
+    const [below = '', search = ''] = rows.slice(at + 1, at + 3).map((each) => each.slice(title.index - 2))
+    return below.slice(0, title[0].length).trim() === '' && /^ {2}\S/.test(search)
+  })
 
 /** Whether the input box holds no draft; null when the rows show no box, or a list over it. */
 export function opencodeInputEmpty(rows: Rows): boolean | null {

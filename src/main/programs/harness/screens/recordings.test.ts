@@ -33,6 +33,7 @@ const STATUS: Record<string, AgentStatus> = {
   thinking: 'working',
   writing: 'working',
   asking: 'waiting',
+  questioning: 'waiting',
   retrying: 'working',
   refused: 'idle',
   limited: 'idle',

@@ -141,6 +141,7 @@ it.each([
   ['secondLine', false],
   ['shellMode', false],
   ['list', null],
+  ['searchedList', null],
   ['asking', null],
 ] as const)('OpenCode: the box of %s is empty: %s', (screen, empty) => {
   expect(opencodeInputEmpty(OPENCODE[screen])).toBe(empty)

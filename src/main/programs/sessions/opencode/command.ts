@@ -14,7 +14,8 @@ export const splitCmd = (cmd: string): string[] =>
 
 /** The path of a command's program; empty when there is none. */
 export function findOnPath(cmd: string, env: Env): string {
-  const program = splitCmd(cmd)[0] ?? 'opencode'
+  // The shell of a pane knows the home folder by this sign.
+  const program = (splitCmd(cmd)[0] ?? 'opencode').replace(/^~(?=[\\/])/, () => homedir())
   if (/[\\/]/.test(program)) return existsSync(program) ? program : ''
   const extensions = (pickEnv(env, 'PATHEXT') ?? DEFAULT_PATHEXT).split(';').filter(Boolean)
   const endings = platform.isWindows ? [...extensions, ''] : ['']

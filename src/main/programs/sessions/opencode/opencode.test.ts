@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { agentsFolder } from '../../../../../tests/agents/home.ts'
@@ -47,6 +47,8 @@ it('finds the program', () => {
   expect(findOnPath('other', env)).toBe('')
   expect(findOnPath(`"${path}" --x`, {})).toBe(path)
   expect(findOnPath('/none/opencode', env)).toBe('')
+  vi.stubEnv('HOME', dir)
+  expect(findOnPath(`~/${basename(path)}`, {})).toBe(path)
   expect(opencodeHome({ XDG_DATA_HOME: ' /d ' })).toBe('/d/opencode')
   expect(samePath('/a//b/', '/a/b')).toBe(true)
   expect(samePath('', '')).toBe(false)

@@ -45,9 +45,8 @@ export function windowRequests(ui: () => Ui, inNewMain: InPage) {
     'ui:scale:get': ({ window }) => ui().scale.scaleInfo(window),
     'ui:scale:sync': ({ window }) => ui().scale.scaleInfo(window),
 
-    'dialog:pickFolder': async () => {
-      const parent = ui().windows.main()
-      const folder = parent && (await ui().desktop.dialogs.openFolder({ title: 'Выберите папку' }, parent))
+    'dialog:pickFolder': async ({ window }) => {
+      const folder = await ui().desktop.dialogs.openFolder({ title: 'Выберите папку' }, window)
       if (folder) await trustWhenEmpty(folder)
       return folder ?? null
     },
