@@ -226,5 +226,12 @@ test('an agent that is cut off at work goes on with its task by the new way, and
   const next = () => user.agents.runs('claude').find((run) => typed(run).join('').includes('Продолжай'))
   const { env } = await until('its next program', next, 60_000)
   expect(env.HTTPS_PROXY).toMatch(/^http:\/\/127\.0\.0\.1:/)
-  await until('the unsent text', () => next()?.input().some(({ data }) => data.includes('и ещё тесты')), 60_000)
+  await until(
+    'the unsent text',
+    () =>
+      next()
+        ?.input()
+        .some(({ data }) => data.includes('и ещё тесты')),
+    60_000,
+  )
 })

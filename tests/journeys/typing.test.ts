@@ -76,17 +76,13 @@ function prepare(path: string) {
 }
 
 /** The window that has the keyboard gets the keys, as on a desktop: it may be that of a question. */
-const typeText = () => onScreen(user.display, 'xdotool', 'type', '--delay', String(KEY_MS), TEXT)
-
-/** Without a click of a real mouse the window may not have the keyboard yet. */
-async function start(): Promise<Page> {
-  const page = await user.start()
-  await onScreen(user.display, 'xdotool', 'search', '--onlyvisible', '--name', 'YeltoCode', 'windowactivate', '--sync')
-  return page
-}
+const typeOnDesktop = () => onScreen(user.display, 'xdotool', 'type', '--delay', String(KEY_MS), TEXT)
 
 /** Types until agents have opened and shown all that they can; answers the text. */
-async function typeThroughStorm(page: Page): Promise<string> {
+async function typeThroughStorm(
+  page: Page,
+  typeText: () => Promise<unknown> = () => page.keyboard.type(TEXT, { delay: KEY_MS }),
+): Promise<string> {
   const calls: [path: string, body: object][] = [
     ['/agents/spawn', { workspaceId: 'w1', agent: 'claude', prompt: 'помоги', submit: true }],
     ['/workspaces/active', { workspaceId: 'w2' }],
@@ -113,11 +109,13 @@ async function typeThroughStorm(page: Page): Promise<string> {
 
 test('in a terminal, beside a page that asks by itself', async () => {
   prepare('/asks#mail')
-  const page = await start()
+  const page = await user.start()
+  // Nobody has clicked it with a real mouse: it may not have the keyboard yet.
+  await onScreen(user.display, 'xdotool', 'search', '--onlyvisible', '--name', 'YeltoCode', 'windowactivate', '--sync')
   await screenShows(page, 't1', /[$#]$/)
   await clickPage(page)
   await typeLine(page, 't1', 'cat > typed')
-  const text = await typeThroughStorm(page)
+  const text = await typeThroughStorm(page, typeOnDesktop)
   await page.keyboard.press('Enter')
   await page.keyboard.press('Control+D')
   await until('the text', () => readFileSync(`${user.agents.project}/typed`, 'utf8').endsWith('\n'))
@@ -132,7 +130,7 @@ test('in a terminal, beside a page that asks by itself', async () => {
 
 test('in a web page that asks by itself', async () => {
   prepare('/asks')
-  const page = await start()
+  const page = await user.start()
   await screenShows(page, 't1', /[$#]$/)
   await clickPage(page)
   const text = await typeThroughStorm(page)
@@ -151,7 +149,7 @@ test('in an editor, a search and a chat', async () => {
   )
   const path = user.path('project/notes.txt')
   writeFileSync(path, '')
-  const page = await start()
+  const page = await user.start()
   await page.getByRole('button', { name: 'notes.txt' }).click()
   await page.locator('.cm-content').click()
   const typed = await typeThroughStorm(page)

@@ -49,7 +49,8 @@ test.each(Object.keys(PROGRAMS) as Program[])('%s calls once for each occasion',
   const config = { autoupdate: false, model: 'local/first', permission: { bash: 'ask' }, provider }
   user.write('.config/opencode/opencode.json', config)
   const calls = { soundOnFinish: true, notifyOnFinish: true, notifySystem: true, autoNameTerminal: false }
-  user.write(SETTINGS, { ...user.read(SETTINGS), ...calls })
+  // It would cover the menus of a user who was away for long, as on a busy machine.
+  user.write(SETTINGS, { ...user.read(SETTINGS), ...calls, returnScreen: false })
   const workspaces = PANES.map((id, at) => {
     const panes = [{ id, title: id, ...PROGRAMS[program](at + 1) }, shellPane(besideOf(id))]
     const children = panes.map((pane) => ({ type: 'pane', paneId: pane.id }))

@@ -177,7 +177,7 @@ test.each([1, 2] as const)(
     await begin()
     const all = ['claude', 'codex', `opencode${major}`]
     for (const id of all) await app.answers(id, 'раз')
-    for (const { prompt, asks, allowed, only } of STATES) {
+    for (const [at, { prompt, asks, allowed, only }] of STATES.entries()) {
       const ids = all.filter((id) => !only || id === only)
       const isCommand = prompt.startsWith('/')
       app.model.delays.answer = isCommand ? 120_000 : 0
@@ -207,6 +207,7 @@ test.each([1, 2] as const)(
           120_000,
         )
       }
+      for (const id of all) expect((await app.answers(id, `после${at}`)).said[0]).toBe(`${id}-раз`)
     }
   },
   1_800_000,

@@ -13,9 +13,7 @@ const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const
 const MOVES_IN_FLIGHT = 2
 /** A page that hangs in its paste listener must not hold back all keys. */
 const PASTE_MS = 3000
-/** A page that hangs once it has its answer holds back the keys no longer. */
-const BUSY_MS = 10_000
-/** A page that runs reads the keys before its answer within this time. */
+/** A page that has its answer reads the keys before it within this time. */
 const DROPPED_MS = 500
 
 /** On macOS the menu of an application does these, not the page. */
@@ -68,12 +66,7 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
   async function waitForAnswer() {
     if (!view.isAsking()) return
     await view.whenAnswered()
-    if (unread.size > 0) {
-      // On a busy computer the page needs its time: keys that it has yet to read would be typed twice.
-      const read = view.page().then(({ session }) => session.send('Runtime.evaluate', { expression: '0' }))
-      await settledWithin(read, BUSY_MS)
-      await pause(DROPPED_MS)
-    }
+    if (unread.size > 0) await pause(DROPPED_MS)
     const dropped = [...unread]
     unread.clear()
     for (const event of dropped) view.withPage((page) => press(page, event))
