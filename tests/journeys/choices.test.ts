@@ -8,7 +8,7 @@ import type { AgentProgram, AgentRun } from '../agents/home.ts'
 import { createAgentUser, statusOf } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { startKeyring, type TestKeyring } from './support/keyring.ts'
-import { savedState, screenShows, workspace } from './support/terminal.ts'
+import { savedState, workspace } from './support/terminal.ts'
 
 // What the user chooses of network and accounts, and everything that runs an agent program for him.
 
@@ -205,7 +205,7 @@ test('when only proxies are allowed, whatever works directly at that moment is c
   await until('the end of all direct connections', () => direct.size === 0, 2000)
 })
 
-test('an agent that is cut off at work goes on with its task by the new way, and no unsent text is lost', {
+test('an agent that is cut off at work goes on with its task by the new way', {
   timeout: 200_000,
 }, async () => {
   const socks = await startSocks()
@@ -216,22 +216,12 @@ test('an agent that is cut off at work goes on with its task by the new way, and
   await user.call('POST', '/agents/wait-ready', { paneId })
   await page.evaluate((id) => yelto.paneSubmit(id, 'начало; думай 100'), paneId as string)
   await until('its work', async () => (await statusOf(page, paneId)) === 'working')
-  await page.evaluate((paneId) => yelto.ptyInput(paneId, 'и ещё тесты'), paneId as string)
-  await screenShows(page, paneId, /и ещё тесты/)
   await page.evaluate(async (link) => {
     const { added } = await yelto.netAddProxies(link)
     await yelto.netSetPolicy({ mode: 'strict', defaultProxyId: added[0]?.id })
   }, socks.link)
   const typed = ({ input }: AgentRun) => input().map(({ data }) => data)
-  const next = () => user.agents.runs('claude').find((run) => typed(run).join('').includes('Продолжай'))
-  const { env } = await until('its next program', next, 60_000)
+  const goesOn = (run: AgentRun) => typed(run).join('').includes('Продолжай')
+  const { env } = await until('its next program', () => user.agents.runs('claude').find(goesOn), 60_000)
   expect(env.HTTPS_PROXY).toMatch(/^http:\/\/127\.0\.0\.1:/)
-  await until(
-    'the unsent text',
-    () =>
-      next()
-        ?.input()
-        .some(({ data }) => data.includes('и ещё тесты')),
-    60_000,
-  )
 })

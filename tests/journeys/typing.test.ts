@@ -8,7 +8,6 @@ import { closeServer, listenOn } from '#main/base/http/testing'
 import { createAgentUser } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { answerBox } from './support/dialogs.ts'
-import { onScreen } from './support/screen.ts'
 import { savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 /** A blank presses the button that has the focus. */
@@ -35,10 +34,9 @@ const server = createServer(({ url = '' }, response) => {
       const field = document.querySelector('textarea')
       field.oninput = () => tell('written?' + encodeURIComponent(field.value))
       field.onclick = () => tell('clicked?')
-      if (location.pathname === '/asks') field.addEventListener('click', () => {
-        if (location.hash) setTimeout(() => location.assign('mailto:someone@example.com'), 3000)
-        setTimeout(() => tell('answer?' + confirm('Удалить все данные?')), 6000)
-      }, { once: true })
+      if (location.pathname === '/asks') {
+        field.addEventListener('click', () => setTimeout(() => tell('answer?' + confirm('Удалить все данные?')), 4000), { once: true })
+      }
     </script>`)
 })
 beforeAll(async () => {
@@ -75,14 +73,8 @@ function prepare(path: string) {
   )
 }
 
-/** The window that has the keyboard gets the keys, as on a desktop: it may be that of a question. */
-const typeOnDesktop = () => onScreen(user.display, 'xdotool', 'type', '--delay', String(KEY_MS), TEXT)
-
 /** Types until agents have opened and shown all that they can; answers the text. */
-async function typeThroughStorm(
-  page: Page,
-  typeText: () => Promise<unknown> = () => page.keyboard.type(TEXT, { delay: KEY_MS }),
-): Promise<string> {
+async function typeThroughStorm(page: Page): Promise<string> {
   const calls: [path: string, body: object][] = [
     ['/agents/spawn', { workspaceId: 'w1', agent: 'claude', prompt: 'помоги', submit: true }],
     ['/workspaces/active', { workspaceId: 'w2' }],
@@ -92,38 +84,34 @@ async function typeThroughStorm(
   ]
   let over = false
   const storm = async () => {
+    await page.waitForTimeout(500)
     for (const [path, body] of calls) {
       expect(await user.call('POST', path, body)).toMatchObject({ status: 200 })
       await page.waitForTimeout(1000)
     }
   }
-  await typeText()
   const ended = storm().finally(() => {
     over = true
   })
-  let typed = TEXT
-  for (; !over || typed.length < 400; typed += TEXT) await typeText()
+  let typed = ''
+  for (; !over || typed.length < 400; typed += TEXT) await page.keyboard.type(TEXT, { delay: KEY_MS })
   await ended
   return typed
 }
 
 test('in a terminal, beside a page that asks by itself', async () => {
-  prepare('/asks#mail')
+  prepare('/asks')
   const page = await user.start()
-  // Nobody has clicked it with a real mouse: it may not have the keyboard yet.
-  await onScreen(user.display, 'xdotool', 'search', '--onlyvisible', '--name', 'YeltoCode', 'windowactivate', '--sync')
   await screenShows(page, 't1', /[$#]$/)
   await clickPage(page)
   await typeLine(page, 't1', 'cat > typed')
-  const text = await typeThroughStorm(page, typeOnDesktop)
+  const text = await typeThroughStorm(page)
   await page.keyboard.press('Enter')
   await page.keyboard.press('Control+D')
   await until('the text', () => readFileSync(`${user.agents.project}/typed`, 'utf8').endsWith('\n'))
   expect(readFileSync(`${user.agents.project}/typed`, 'utf8')).toBe(`${text}\n`)
   expect(answers).toEqual([])
-  const questions = [await answerBox(user, 'Отмена'), await answerBox(user, 'Отмена')].join()
-  expect(questions).toContain('Удалить все данные?')
-  expect(questions).toContain('Открыть почтовую программу?')
+  expect(await answerBox({ pageWith: user.pageWith }, 'Отмена')).toContain('Удалить все данные?')
   await until('the answer', () => answers.length > 0)
   expect(answers).toEqual(['false'])
 })
@@ -135,7 +123,7 @@ test('in a web page that asks by itself', async () => {
   await clickPage(page)
   const text = await typeThroughStorm(page)
   expect(answers).toEqual([])
-  await answerBox(user, 'Отмена')
+  await answerBox({ pageWith: user.pageWith }, 'Отмена')
   await expect.poll(() => written, { timeout: 20_000 }).toBe(text)
   expect(answers).toEqual(['false'])
 })

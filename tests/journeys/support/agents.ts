@@ -44,9 +44,6 @@ export function createAgentUser() {
       user.git('config', 'user.email', 'test@example.invalid')
       user.git('commit', '-q', '--allow-empty', '-m', 'начало')
     },
-    get display() {
-      return journey.display
-    },
     launch: (...args: string[]) => journey.launch({ env: environment(), args }),
     path: (file: string) => join(journey.agents.home, file),
     write(file: string, content: unknown) {

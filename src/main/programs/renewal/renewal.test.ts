@@ -31,35 +31,20 @@ test('agents that a closed network cuts off end at once and go on by the new way
       },
       notePane: vi.fn(),
     },
-    harness: {
-      statusOf: (paneId: string) => statuses[paneId],
-      awaitsAnswer: (paneId: string) => paneId === asking,
-      prompts: {
-        // Known only as long as the program shows it.
-        draftOf: (paneId: string) => (paneId === 'free' && !steps.includes('kill free') ? 'а ещё' : ''),
-        hasDraft: () => false,
-        waitForReady: async () => true,
-      },
-    },
+    harness: { statusOf: (paneId: string) => statuses[paneId], awaitsAnswer: (paneId: string) => paneId === asking },
     paneHands: {
       ensure: async (paneId: string) => ({ ok: paneId !== 'refused' }),
       submit: async (paneId: string, text: string) => {
         steps.push(`${paneId}: ${text}`)
         return { ok: true }
       },
-      press: async (paneId: string, { text, enter }: { text: string; enter: boolean }) =>
-        steps.push(`${paneId} holds ${text} ${enter}`),
     },
   } as unknown as RenewalDeps
   createRenewal(deps)
   network.emit('choicesChanged')
   expect(steps).toEqual(['kill busy', 'kill asks', 'kill free', 'kill refused'])
-  await vi.waitFor(() => expect(steps).toHaveLength(7))
-  expect(steps.slice(4).sort()).toEqual([
-    expect.stringMatching(/^asks: Продолж/),
-    expect.stringMatching(/^busy: Продолж/),
-    'free holds а ещё false',
-  ])
+  await vi.waitFor(() => expect(steps).toHaveLength(6))
+  expect(steps.slice(4)).toEqual([expect.stringMatching(/^busy: Продолж/), expect.stringMatching(/^asks: Продолж/)])
   expect(deps.terminals.notePane).toHaveBeenCalledWith('sh', expect.stringContaining('ходит в сеть напрямую'))
 })
 
@@ -79,8 +64,7 @@ test('the program of an agent that was cut off is followed by a new one, however
     start()
     return { ok: true, spawned: true } as const
   }
-  const prompts = { draftOf: () => '' }
-  const harness = { statusOf: () => 'idle', awaitsAnswer: () => false, prompts } as unknown as RenewalDeps['harness']
+  const harness = { statusOf: () => 'idle', awaitsAnswer: () => false } as unknown as RenewalDeps['harness']
   const paneHands = createPaneHands({
     shell: { inPage: fakePage({ ensurePane }) },
     terminals,

@@ -13,34 +13,22 @@ const RESUME_WAIT_MS = 10 * 60_000
 export interface RenewalDeps {
   network: Pick<Network, 'on' | 'panesBehind' | 'panesCutOff'>
   terminals: Pick<Terminals, 'kill' | 'notePane'>
-  harness: Pick<Harness, 'statusOf' | 'awaitsAnswer'> & {
-    prompts: Pick<Harness['prompts'], 'draftOf' | 'hasDraft' | 'waitForReady'>
-  }
-  paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'press' | 'change'>
+  harness: Pick<Harness, 'statusOf' | 'awaitsAnswer'>
+  paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'change'>
 }
 
 /** Starts the agents of panes anew whose route or login the user has changed. Those at rest are put to sleep by `sleep`. */
 export function createRenewal({ network, terminals, harness, paneHands }: RenewalDeps) {
-  /** The user's unsent text, unless he writes on already. */
-  async function giveBack(paneId: string, draft: string): Promise<void> {
-    if (!(await harness.prompts.waitForReady(paneId)) || harness.prompts.hasDraft(paneId)) return
-    await paneHands.press(paneId, { text: draft, enter: false })
-  }
-
   async function restart(paneId: string): Promise<void> {
     // With its program an open question is gone: only by going on the agent asks it again.
     const inTurn = harness.statusOf(paneId) === 'working' || harness.awaitsAnswer(paneId)
-    const draft = harness.prompts.draftOf(paneId)
     terminals.notePane(paneId, CUT_OFF)
     terminals.kill(paneId)
     const started = await paneHands.ensure(paneId)
     // The guard may refuse it, and has told so in the pane.
-    if (!started.ok) return
-    if (inTurn) {
-      const given = await paneHands.submit(paneId, RESUME_TEXT, { wake: false, wait: RESUME_WAIT_MS, forAgent: true })
-      if (!given.ok) terminals.notePane(paneId, `Прерванная задача не продолжена: ${given.reason}`)
-    }
-    if (draft) await giveBack(paneId, draft)
+    if (!started.ok || !inTurn) return
+    const given = await paneHands.submit(paneId, RESUME_TEXT, { wake: false, wait: RESUME_WAIT_MS, forAgent: true })
+    if (!given.ok) terminals.notePane(paneId, `Прерванная задача не продолжена: ${given.reason}`)
   }
 
   network.on('choicesChanged', () => {

@@ -215,3 +215,26 @@ test('what is shown of a workspace in a window of its own comes up there, and th
   await run('focusPane', { paneId: (paneIds as string[])[0] })
   expect(shown()).toEqual(['workspace', true])
 })
+
+test.each([
+  ['closeWorkspace', 0, false],
+  ['archiveWorkspace', 1, true],
+])('%s closes the window of its own first, unless the user keeps that', async (command, left, archived) => {
+  const answers = [false, true]
+  const shownThen: number[] = []
+  const dockWorkspace = vi.fn(async () => {
+    shownThen.push(store().workspaces.filter((one) => !one.archived).length)
+    return answers.shift()!
+  })
+  fakeBridge({ ...bridge, dockWorkspace, scrollbackDelete: vi.fn() })
+  const { workspaceId } = await withShell()
+  store().setPoppedOut([workspaceId])
+  await expect(run(command, { workspaceId })).rejects.toThrow('несохранённые правки')
+  expect(bridge.ptyKill).not.toHaveBeenCalled()
+  await run(command, { workspaceId })
+  expect([shownThen, store().workspaces.length, store().workspaces.some((one) => one.archived)]).toEqual([
+    [1, 1],
+    left,
+    archived,
+  ])
+})

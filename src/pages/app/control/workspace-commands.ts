@@ -48,6 +48,11 @@ function needRoot(root: string | undefined): string {
   return root
 }
 
+async function takeAway(workspaceId: string, how: 'archive' | 'remove'): Promise<void> {
+  if (!(await putAway(workspaceId, how)))
+    throw new Error('человек оставил окно воркспейса открытым: там несохранённые правки')
+}
+
 /** Starts the programs of a workspace that no window shows. */
 function startUnseen(workspaceId: string): string {
   const workspace = workspaceOf(workspaceId)
@@ -92,9 +97,9 @@ export const workspaceCommands = {
     return { ok: true, workspaceId, name }
   },
 
-  closeWorkspace({ workspaceId }) {
+  async closeWorkspace({ workspaceId }) {
     const { panes } = workspaceOf(workspaceId)
-    store().removeWorkspace(workspaceId)
+    await takeAway(workspaceId, 'remove')
     return { ok: true, workspaceId, panes: panes.length }
   },
 
@@ -102,10 +107,8 @@ export const workspaceCommands = {
     workspaceOf(workspaceId)
     const on = archived !== false
     const takeOut = () => store().setWorkspaceArchived(workspaceId, false)
-    if (on) {
-      if (!(await putAway(workspaceId)))
-        throw new Error('человек оставил окно воркспейса открытым: там несохранённые правки')
-    } else if (isTyping()) behindScreen(takeOut)
+    if (on) await takeAway(workspaceId, 'archive')
+    else if (isTyping()) behindScreen(takeOut)
     else takeOut()
     return { ok: true, workspaceId, archived: on }
   },

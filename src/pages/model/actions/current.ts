@@ -1,7 +1,7 @@
 import { isPopoutWindow } from '#pages/kit/system'
 import { showCodeScreen, useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { activePaneId } from '#pages/model/records'
-import { shownWorkspaceId, useStore } from '#pages/model/workspaces'
+import { followChange, shownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { isTerminalKind, type Pane, type Workspace } from '#shared/window/state'
 
 /** The workspace that this window works on. */
@@ -37,7 +37,9 @@ export const inCurrent = (act: (workspace: Workspace) => void) => () => {
 /** Works on the workspace that the user sees, and on its active pane. */
 export const onVisible = (act: (workspace: Workspace, paneId: string | undefined) => void) => () => {
   const workspace = visibleWorkspace()
-  if (workspace) act(workspace, activePaneId(workspace))
+  if (!workspace) return
+  act(workspace, activePaneId(workspace))
+  followChange(workspace.id)
 }
 
 const isTerminal = ({ agent }: Pane) => isTerminalKind(agent)

@@ -5,6 +5,7 @@ export { paneActions } from './panes.ts'
 export type { Screen, StoreState, WorkspaceStore } from './state.ts'
 export {
   drawsWorkspace,
+  followChange,
   gotoPane,
   gotoWorkspace,
   shownWorkspaceId,

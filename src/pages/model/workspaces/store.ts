@@ -44,6 +44,11 @@ export function drawsWorkspace(id: string): boolean {
   return own === null ? !useStore.getState().poppedOut.includes(id) : own === id
 }
 
+/** The user has changed a workspace, and sees what he did: a window of its own comes forward for that. */
+export function followChange(workspaceId: string): void {
+  if (!drawsWorkspace(workspaceId)) gotoWorkspace(workspaceId)
+}
+
 /** One workspace: its view re-renders only when this object changed. */
 export const useWorkspace = (id: string): Workspace | undefined => useStore((state) => workspaceById(state, id))
 

@@ -181,12 +181,6 @@ export class PromptDelivery {
     return this.inputState(paneId) === 'draft' || (!!typed && this.probe.showsTyped(paneId, typed))
   }
 
-  /** What the human has typed and not sent; empty when that can't be told word for word. */
-  draftOf(paneId: string): string {
-    const typed = this.drafts.get(paneId) ?? ''
-    return typed && !this.edited.has(paneId) && this.probe.showsTyped(paneId, typed) ? typed : ''
-  }
-
   /** False when the program did not get ready in time. */
   waitForReady(paneId: string): Promise<boolean> {
     return this.readiness(paneId, false)

@@ -66,6 +66,17 @@ test('what a workspace has once comes forward instead of coming twice', async ()
   expect(useStore.getState().workspaces[0]?.activePaneId).toBe(phone?.id)
 })
 
+test('a pane for a workspace in a window of its own is shown there', async () => {
+  const popoutWorkspace = vi.fn(async () => true as const)
+  fakeBridge({ statsRecord, popoutWorkspace })
+  await act(async () => useStore.getState().setPoppedOut(['w']))
+  for (const name of ['Терминал', 'Браузер', 'Браузер']) await choose(name)
+  expect([kinds(), popoutWorkspace.mock.calls]).toEqual([
+    ['shell', 'browser'],
+    [['w'], ['w'], ['w']],
+  ])
+})
+
 test('the pinned community is expanded; unpinned, it is a pane of the workspace', async () => {
   const { pin, collapse } = useCommunityDock.getState()
   pin(true)

@@ -1,7 +1,7 @@
 import { isPopoutWindow, record } from '#pages/kit/system'
 import { useCommunityDock } from '#pages/model/community'
 import { PANE_KINDS } from '#pages/model/panes'
-import { useStore } from '#pages/model/workspaces'
+import { followChange, useStore } from '#pages/model/workspaces'
 import { type HarnessId, programCan } from '#shared/programs/harness'
 import type { Pane, PaneKind, Workspace } from '#shared/window/state'
 import { launchEnginePane } from '../engines/store.ts'
@@ -16,11 +16,14 @@ function show({ id }: Workspace, fits: (pane: Pane) => boolean): boolean {
 
 /** Answers whether the workspace had no browser of its own yet. */
 export function openBrowserPane(workspace: Workspace): boolean {
-  if (show(workspace, ({ agent, browser }) => agent === 'browser' && browser?.scope !== 'pane')) return false
   const { id, browserProfileId } = workspace
-  const browser = { scope: 'workspace' as const, ...(browserProfileId && { profileId: browserProfileId }) }
-  useStore.getState().addPane(id, 'browser', 'grid', undefined, 'Браузер', browser)
-  return true
+  const isNew = !show(workspace, ({ agent, browser }) => agent === 'browser' && browser?.scope !== 'pane')
+  if (isNew) {
+    const browser = { scope: 'workspace' as const, ...(browserProfileId && { profileId: browserProfileId }) }
+    useStore.getState().addPane(id, 'browser', 'grid', undefined, 'Браузер', browser)
+  }
+  followChange(id)
+  return isNew
 }
 
 /** The pinned community is there already; only the main window has it. */
@@ -38,9 +41,11 @@ export function openPane(workspace: Workspace, kind: PaneKind): void {
     if (openBrowserPane(workspace)) record('browser_pane_added', { mode: 'workspace' })
     return
   }
-  if (PANE_KINDS[kind].once && show(workspace, ({ agent }) => agent === kind)) return
-  useStore.getState().addPane(workspace.id, kind)
-  if (kind === 'phone') record('phone_pane_added')
+  if (!PANE_KINDS[kind].once || !show(workspace, ({ agent }) => agent === kind)) {
+    useStore.getState().addPane(workspace.id, kind)
+    if (kind === 'phone') record('phone_pane_added')
+  }
+  followChange(workspace.id)
 }
 
 /** Starts an agent program in a new pane of the workspace. */

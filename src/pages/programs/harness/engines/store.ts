@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { record } from '#pages/kit/system'
-import { useStore } from '#pages/model/workspaces'
+import { followChange, useStore } from '#pages/model/workspaces'
 import { type EngineCard, type EngineProbe, LAPTOP, mergeEngines } from './cards.tsx'
 
 /** Looking for programs starts some of them; a new one is rarely installed within a minute. */
@@ -50,6 +50,7 @@ export function launchEnginePane(workspaceId: string, engineId: string): boolean
   const engine = useEnginesStore.getState().engines.find(({ id }) => id === engineId)
   if (!engine) return false
   addEnginePane(workspaceId, engine)
+  followChange(workspaceId)
   record('engine_pane_added', { id: engineId })
   return true
 }

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { bumpQuickAction } from '#pages/model/actions'
-import { useStore } from '#pages/model/workspaces'
+import { followChange, useStore } from '#pages/model/workspaces'
 import type { ProgramWith } from '#shared/programs/harness'
 
 export type PullAgent = ProgramWith<'ownKind'>
@@ -67,4 +67,5 @@ export function launchAgentBatch(workspaceId: string, agent: PullAgent, count: n
   }
   const total = batch.reduce((sum, group) => sum + group.count, 0)
   if (total > 1 && workspace.layoutAuto !== false && !workspace.canvasArranged) store.fitWorkspacePanes(workspaceId)
+  followChange(workspaceId)
 }
