@@ -95,8 +95,11 @@ interface Commands {
     },
     PaneId
   >
-  /** Starts the pane's program when it has none, or wakes it. */
-  ensurePane: Command<PaneId, Done & ({ alive: true; spawned?: undefined } | { spawned: true; alive?: undefined })>
+  /** Starts the pane's program when it has none, or wakes it. `draft`: what the user had typed into the one before. */
+  ensurePane: Command<
+    PaneId & { draft?: string },
+    Done & ({ alive: true; spawned?: undefined } | { spawned: true; alive?: undefined })
+  >
   closePane: Command<PaneId, Done>
   switchPaneAgent: Command<
     PaneId & { agent?: PaneKind; patch?: SwitchPatch & { agent?: PaneKind }; bindOnly?: boolean },
@@ -115,7 +118,7 @@ interface Commands {
     PaneId & AgentOpts & { restart?: boolean; inUse?: boolean },
     Done & PaneId & { restarted: boolean }
   >
-  respawnPane: Command<PaneId, Done & PaneId & { restarted: boolean }>
+  respawnPane: Command<PaneId & { draft?: string }, Done & PaneId & { restarted: boolean }>
   focusPane: Command<PaneId, Done & Shown & PaneId & WorkspaceId>
   maximizePane: Command<PaneId, Done & Shown & PaneId & { maximized: boolean }>
   addWorktreePanes: Command<

@@ -8,7 +8,7 @@ import type { AgentProgram, AgentRun } from '../agents/home.ts'
 import { createAgentUser, statusOf } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { startKeyring, type TestKeyring } from './support/keyring.ts'
-import { savedState, workspace } from './support/terminal.ts'
+import { savedState, screenShows, workspace } from './support/terminal.ts'
 
 // What the user chooses of network and accounts, and everything that runs an agent program for him.
 
@@ -205,7 +205,7 @@ test('when only proxies are allowed, whatever works directly at that moment is c
   await until('the end of all direct connections', () => direct.size === 0, 2000)
 })
 
-test('an agent that is cut off at work goes on with its task by the new way', {
+test('an agent that is cut off at work goes on with its task by the new way, and so does the user with his line', {
   timeout: 200_000,
 }, async () => {
   const socks = await startSocks()
@@ -216,12 +216,16 @@ test('an agent that is cut off at work goes on with its task by the new way', {
   await user.call('POST', '/agents/wait-ready', { paneId })
   await page.evaluate((id) => yelto.paneSubmit(id, 'начало; думай 100'), paneId as string)
   await until('its work', async () => (await statusOf(page, paneId)) === 'working')
+  await page.locator(`[data-pane-id="${paneId}"] .xterm-helper-textarea`).focus()
+  await page.keyboard.type('и ещё')
+  await screenShows(page, paneId, 'и ещё')
   await page.evaluate(async (link) => {
     const { added } = await yelto.netAddProxies(link)
     await yelto.netSetPolicy({ mode: 'strict', defaultProxyId: added[0]?.id })
   }, socks.link)
   const typed = ({ input }: AgentRun) => input().map(({ data }) => data)
   const goesOn = (run: AgentRun) => typed(run).join('').includes('Продолжай')
-  const { env } = await until('its next program', () => user.agents.runs('claude').find(goesOn), 60_000)
-  expect(env.HTTPS_PROXY).toMatch(/^http:\/\/127\.0\.0\.1:/)
+  const next = await until('its next program', () => user.agents.runs('claude').find(goesOn), 60_000)
+  expect(next.env.HTTPS_PROXY).toMatch(/^http:\/\/127\.0\.0\.1:/)
+  await until('the line that the user had begun', () => typed(next).join('').endsWith('и ещё'))
 })

@@ -548,7 +548,7 @@ test('new windows are the owner’s to take or refuse, and keep their opener and
   const popup = page('<script>document.title = opener.document.title + primed</script>')
   await run(`open('/refused'), open('${popup}', '', 'width=400,height=300'), document.forms[0].submit()`)
   await eventually(() => expect(taken).toHaveLength(2))
-  expect(requests).toEqual([
+  expect(requests).toMatchObject([
     { url: `${site}/refused`, disposition: 'foreground-tab' },
     { url: popup, disposition: 'new-window', size: { width: 400, height: 300 } },
     { url: `${site}/posted`, disposition: 'foreground-tab' },
@@ -564,11 +564,11 @@ test('addresses of other applications are told, and none is opened', async () =>
   const { view, heard, titled, run } = open(page('<title>a</title><a href="mailto:a@b.c">a</a>'))
   await titled('a')
   await run('document.links[0].click()')
-  await eventually(() => expect(heard.external).toEqual([['mailto:a@b.c']]))
+  await eventually(() => expect(heard.external.map(([url]) => url)).toEqual(['mailto:a@b.c']))
   expect(heard.loadFailed).toEqual([])
   view.load(`${site}/?location=mailto:d@e.f`)
   await eventually(() => expect(heard.loadFailed).toMatchObject([[{ code: -3 }]]))
-  expect([heard.external[1], existsSync(join(folder, 'started'))]).toEqual([['mailto:d@e.f'], false])
+  expect([heard.external[1]?.[0], existsSync(join(folder, 'started'))]).toEqual(['mailto:d@e.f', false])
 })
 
 test('a download goes where it is told, or nowhere', async () => {

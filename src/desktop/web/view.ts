@@ -24,10 +24,10 @@ const RULES_FRESH_MS = 1000
 /** A page that does not answer for so long while the user wants to leave it is in an endless loop. */
 const STUCK_MS = 1500
 
-/** A view's page in its process. */
 /** What a page asks so soon after a press is an answer to it. */
 const ASKED_MS = 2000
 
+/** A view's page in its process. */
 export interface LivePage {
   process: WebProcess
   session: Session

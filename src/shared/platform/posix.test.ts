@@ -133,10 +133,13 @@ test.each([
 })
 
 test('process tables: cycles end, terminals without a name or shared with us join nobody', () => {
-  const parents = parseProcesses([' 2 1', '3 2', ' 1 3', '4 4', '5 9'].map((row) => `${row} 0 -1 ?? sh`).join('\n'))
+  const parents = parseProcesses([' 2 1', '3 2', ' 1 3', '4 4', '5 9'].map((row) => `${row} 0 -1 S ?? sh`).join('\n'))
   expect(descendants(1, parents).sort()).toEqual([2, 3])
   const columns = ['10 ??', '11 ??', '20 pts/1', '21 pts/1', '30 pts/2', '31 pts/2'].map((row) => row.split(' '))
-  const terminals = parseProcesses(columns.map(([pid, tty]) => `${pid} 1 7 7 ${tty} /bin/my sh`).join('\n'))
+  const terminals = parseProcesses(
+    columns.map(([pid, tty]) => `${pid} 1 7 7 ${pid === '10' ? 'T' : 'Ss+'} ${tty} /bin/my sh`).join('\n'),
+  )
+  expect(terminals.filter(({ stopped }) => stopped).map(({ pid }) => pid)).toEqual([10])
   expect(terminalMates(10, 30, terminals)).toEqual([])
   expect(terminalMates(20, 30, terminals)).toEqual([20, 21])
   expect(terminalMates(31, 30, terminals)).toEqual([])
@@ -152,6 +155,7 @@ test.each([
     '812 (bash) S 700 812 812 34817 900 4194304 1 2 3 4 5 6 7 8 20 0 1 0 4242 9 9',
     { pid: 812, ppid: 700, group: 812, terminal: '34817', foreground: 900, name: 'bash', startedAt: '4242' },
   ],
+  ['814 (claude) T 812 814 814 34817 812 0 1 2 3', { stopped: true, ended: false }],
   ['813 (a ) Z (b) Z 812 813 813 0 -1 0 1 2 3', { ppid: 812, terminal: '', name: 'a ) Z (b', ended: true }],
 ])('the system’s record of a process: %s', (stat, expected) => {
   expect(readStat(stat)).toMatchObject(expected)

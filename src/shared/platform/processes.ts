@@ -21,6 +21,7 @@ export function readStat(stat: string): (RunningProcess & { ended: boolean; star
     group: Number(group),
     terminal: terminal === '0' ? '' : terminal,
     foreground: Number(foreground),
+    stopped: state === 'T',
     name: stat.slice(opened + 1, closed),
     // A zombie is still listed.
     ended: state === 'Z',
@@ -50,16 +51,17 @@ export const commandLineOf = (deps: PlatformDeps, pid: number): string =>
   (deps.readTextSync(`/proc/${pid}/cmdline`) ?? '').replaceAll('\0', ' ').trim()
 
 /** The columns that `parseProcesses` reads. */
-export const PROCESS_COLUMNS = 'pid=,ppid=,pgid=,tpgid=,tty=,comm='
+export const PROCESS_COLUMNS = 'pid=,ppid=,pgid=,tpgid=,stat=,tty=,comm='
 
 /** The answer of `ps` on macOS. */
 export function parseProcesses(output: string): RunningProcess[] {
-  const rows = output.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)\s+(-?\d+)\s+(\S+)\s+(.+?)\s*$/gm)
-  return [...rows].map(([, pid, ppid, group, foreground, terminal = '', name = '']) => ({
+  const rows = output.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)\s+(-?\d+)\s+(\S+)\s+(\S+)\s+(.+?)\s*$/gm)
+  return [...rows].map(([, pid, ppid, group, foreground, state = '', terminal = '', name = '']) => ({
     pid: Number(pid),
     ppid: Number(ppid),
     group: Number(group),
     foreground: Number(foreground),
+    stopped: state.startsWith('T'),
     terminal: /^(?:\?+|-)$/.test(terminal) ? '' : terminal,
     name: basename(name),
   }))

@@ -55,6 +55,8 @@ export interface RunningProcess {
   terminal: string
   /** the process group that has the terminal's keyboard */
   foreground: number
+  /** halted, as by Ctrl+Z; it may go on at any time */
+  stopped: boolean
   /** the program's file name; Linux cuts it after 15 letters */
   name: string
 }

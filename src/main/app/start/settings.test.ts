@@ -21,6 +21,7 @@ import { createTestWeb, signIn } from '#main/browser/panes/testing'
 import { startAccountService } from '#main/online/account/testing'
 import { createBuildSpawnSpec, type Harness, launchServices } from '#main/programs/harness'
 import type { Sleep } from '#main/programs/sleep'
+import { seemingTerminals } from '#main/programs/terminals/testing'
 import type { Teammates } from '#main/team/teammates'
 import type { Voice } from '#main/voice'
 import { spoken, startSpeechServices } from '#main/voice/testing'
@@ -103,16 +104,7 @@ async function start() {
     send(channel, ...args)
     if (channel === 'control:invoke') answer(args[0] as ControlInvoke)
   })
-  app.terminals.takeBackend({
-    has: (paneId: string) => running.has(paneId),
-    spawn: ({ paneId }: SpawnOptions) => running.add(paneId),
-    sendText: () => true,
-    getBuffer: () => '',
-    write() {},
-    kill() {},
-    shutdown() {},
-    resetFlow() {},
-  } as never)
+  app.terminals.takeBackend(seemingTerminals(running))
   await step('hooks').run()
 }
 

@@ -10,6 +10,7 @@ import { claudeHome, configuration, yeltoPath } from '#main/base/platform'
 import type { Conversations } from '#main/programs/conversations'
 import type { Harness } from '#main/programs/harness'
 import type { Sleep } from '#main/programs/sleep'
+import { seemingTerminals } from '#main/programs/terminals/testing'
 import { platform } from '#shared/platform'
 import type { AppSettings } from '#shared/programs/settings'
 import type { PtyExitEvent, SpawnOptions } from '#shared/programs/terminals'
@@ -42,14 +43,7 @@ async function start() {
     table = messages
     return createMemoryDesktop()
   })
-  app.terminals.takeBackend({
-    has: (paneId: string) => running.has(paneId),
-    spawn: ({ paneId }: SpawnOptions) => running.add(paneId),
-    sendText: () => true,
-    getBuffer: () => '',
-    write() {},
-    kill() {},
-  } as never)
+  app.terminals.takeBackend(seemingTerminals(running))
 }
 
 beforeEach(async () => {

@@ -10,6 +10,7 @@ import {
   type HarnessId,
   harnessLabel,
   harnessOf,
+  reportsTurns,
   START_QUESTION,
 } from '#shared/programs/harness'
 import { AttentionQueue } from './attention/queue.ts'
@@ -17,7 +18,7 @@ import type { HarnessEvents } from './events.ts'
 import { isHandStarted, paneHarness } from './pane-harness.ts'
 import type { PromptDelivery } from './prompts/delivery.ts'
 import { asksHuman } from './prompts/readiness.ts'
-import { panesAtShell } from './prompts/waiting-shell.ts'
+import { panesLeftToShell } from './prompts/waiting-shell.ts'
 import type { AutoContinue } from './resume/auto-continue.ts'
 import { codexScreenStatus } from './screens/codex.ts'
 import { shownQuestion } from './screens/question.ts'
@@ -177,7 +178,8 @@ export function createAgentService(deps: AgentServiceDeps) {
   const lostPrograms = createLostPrograms({
     clock,
     statusOf: (paneId) => statuses.agentStatusOf(paneId),
-    gone: (paneIds) => panesAtShell(paneIds.filter((paneId) => paneHarness(paneId) !== undefined)),
+    // Of other programs it is only guessed that they work; they may also end when they are done.
+    gone: (paneIds) => panesLeftToShell(paneIds.filter((paneId) => reportsTurns(paneHarness(paneId)))),
     onLost(paneId) {
       if (paneHarness(paneId) !== 'codex') return runtime.programLost(paneId)
       onCodexStatus(paneId, 'idle')

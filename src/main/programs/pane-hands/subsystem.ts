@@ -86,9 +86,9 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
   }
 
   /** Has the main window start the pane's program when it has none, or wake it; its process comes a little later. */
-  async function raise(paneId: string): Promise<Raised> {
+  async function raise(paneId: string, draft?: string): Promise<Raised> {
     try {
-      const { spawned } = await shell.inPage('ensurePane', { paneId })
+      const { spawned } = await shell.inPage('ensurePane', { paneId, ...(draft && { draft }) })
       return spawned || terminals.has(paneId) ? { ok: true } : { ok: false, reason: NO_TERMINAL }
     } catch (error) {
       const reason = messageOf(error)
@@ -96,8 +96,12 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
     }
   }
 
-  /** As `raise`, and waits for the process. `fresh`: the pane had none. */
-  async function ensure(paneId: string, { signal, wait = 0, onWait }: WaitOptions = {}): Promise<Ensured> {
+  /**
+   * As `raise`, and waits for the process. `fresh`: the pane had none. `draft`: what the user had typed into the program
+   * before and not sent; the new one gets it.
+   */
+  async function ensure(paneId: string, options: WaitOptions & { draft?(): string } = {}): Promise<Ensured> {
+    const { signal, wait = 0, onWait, draft } = options
     events.emit('wanted', paneId)
     if (terminals.has(paneId) && !terminals.isEnding(paneId)) return { ok: true, fresh: false }
     await until(() => !terminals.has(paneId), END_MS)
@@ -107,7 +111,9 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
       refused ||= released === paneId
     })
     try {
-      const raised = await raise(paneId)
+      // A window that knows of the end keeps the keys. Those that it sent before have come when it answers.
+      if (draft) await shell.inPage('list', {}).catch(() => {})
+      const raised = await raise(paneId, draft?.())
       if (!raised.ok) return raised
       const isOver = () => terminals.has(paneId) || refused || signal?.aborted === true
       // The application may ask whether the user trusts the folder before it starts anything there.

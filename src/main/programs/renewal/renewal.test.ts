@@ -30,8 +30,13 @@ test('agents that a closed network cuts off end at once and go on by the new way
         if (paneId === asking) asking = undefined
       },
       notePane: vi.fn(),
+      on: () => () => {},
     },
-    harness: { statusOf: (paneId: string) => statuses[paneId], awaitsAnswer: (paneId: string) => paneId === asking },
+    harness: {
+      statusOf: (paneId: string) => statuses[paneId],
+      awaitsAnswer: (paneId: string) => paneId === asking,
+      prompts: { draftOf: () => undefined },
+    },
     paneHands: {
       ensure: async (paneId: string) => ({ ok: paneId !== 'refused' }),
       submit: async (paneId: string, text: string) => {
@@ -48,7 +53,7 @@ test('agents that a closed network cuts off end at once and go on by the new way
   expect(deps.terminals.notePane).toHaveBeenCalledWith('sh', expect.stringContaining('ходит в сеть напрямую'))
 })
 
-test('the program of an agent that was cut off is followed by a new one, however long it takes to end', async () => {
+test('an agent that was cut off is followed by a new one, which gets what the user was just typing', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'renewal-'))
   vi.stubEnv('YELTO_DATA_DIR', folder)
   const terminals = createTestTerminals([])
@@ -60,11 +65,14 @@ test('the program of an agent that was cut off is followed by a new one, however
   const customCommand = 'trap "sleep 0.3; exit" HUP TERM; echo up; while :; do sleep 0.1; done'
   const pane = { paneId: 'p', workspaceId: 'w', cwd: folder, agent: 'custom', customCommand, cols: 80, rows: 24 }
   const start = () => terminals.requests['pty:spawn'](pane)
-  const ensurePane = () => {
+  const given = vi.fn()
+  const ensurePane = ({ draft }: { draft?: string }) => {
+    given(draft)
     start()
     return { ok: true, spawned: true } as const
   }
-  const harness = { statusOf: () => 'idle', awaitsAnswer: () => false } as unknown as RenewalDeps['harness']
+  const prompts = { draftOf: () => 'чер' }
+  const harness = { statusOf: () => 'idle', awaitsAnswer: () => false, prompts } as unknown as RenewalDeps['harness']
   const paneHands = createPaneHands({
     shell: { inPage: fakePage({ ensurePane }) },
     terminals,
@@ -78,6 +86,9 @@ test('the program of an agent that was cut off is followed by a new one, however
   const started: string[] = []
   terminals.on('spawned', ({ options }) => started.push(options.paneId))
   emit('choicesChanged')
+  // The old program is still ending.
+  terminals.requests['pty:input']({ paneId: 'p', data: 'новик', binary: false })
   await until(() => started.length > 0)
+  expect(given).toHaveBeenCalledWith('черновик')
   expect(terminals.has('p')).toBe(true)
 })

@@ -1,5 +1,5 @@
 import type { Subsystem } from '#main/base/subsystem'
-import { type Harness, RESUME_TEXT } from '#main/programs/harness'
+import { afterKeys, type Harness, RESUME_TEXT } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { Terminals } from '#main/programs/terminals'
@@ -12,8 +12,8 @@ const RESUME_WAIT_MS = 10 * 60_000
 
 export interface RenewalDeps {
   network: Pick<Network, 'on' | 'panesBehind' | 'panesCutOff'>
-  terminals: Pick<Terminals, 'kill' | 'notePane'>
-  harness: Pick<Harness, 'statusOf' | 'awaitsAnswer'>
+  terminals: Pick<Terminals, 'kill' | 'notePane' | 'on'>
+  harness: Pick<Harness, 'statusOf' | 'awaitsAnswer'> & { prompts: Pick<Harness['prompts'], 'draftOf'> }
   paneHands: Pick<PaneHands, 'ensure' | 'submit' | 'change'>
 }
 
@@ -22,9 +22,14 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
   async function restart(paneId: string): Promise<void> {
     // With its program an open question is gone: only by going on the agent asks it again.
     const inTurn = harness.statusOf(paneId) === 'working' || harness.awaitsAnswer(paneId)
+    let draft = harness.prompts.draftOf(paneId) ?? ''
+    // What he types before the program has ended would go with it.
+    const forget = terminals.on('input', (typedInto, data) => {
+      if (typedInto === paneId) draft = afterKeys(draft, data)
+    })
     terminals.notePane(paneId, CUT_OFF)
     terminals.kill(paneId)
-    const started = await paneHands.ensure(paneId)
+    const started = await paneHands.ensure(paneId, { draft: () => draft }).finally(forget)
     // The guard may refuse it, and has told so in the pane.
     if (!started.ok || !inTurn) return
     const given = await paneHands.submit(paneId, RESUME_TEXT, { wake: false, wait: RESUME_WAIT_MS, forAgent: true })
@@ -42,7 +47,9 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
     requests: {
       /** Answers how many of them have started anew. */
       async 'panes:renew'() {
-        const restarts = network.panesBehind().map((paneId) => paneHands.change('respawnPane', { paneId }))
+        const restarts = network.panesBehind().map((paneId) => {
+          return paneHands.change('respawnPane', { paneId, draft: harness.prompts.draftOf(paneId) })
+        })
         const outcomes = await Promise.allSettled(restarts)
         return outcomes.filter((outcome) => outcome.status === 'fulfilled' && outcome.value).length
       },

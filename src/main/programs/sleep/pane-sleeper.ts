@@ -36,8 +36,8 @@ export interface PaneSleeperDeps {
   sleepsShown(): boolean
   panes(): PaneFacts[]
   processTable(): Promise<ProcessRow[] | null>
-  /** The pane's process holds something of the user's that would end with it. */
-  holdsUnsaved(paneId: string): boolean
+  /** The pane's process holds something of the user's that would end with it. A draft that is known goes along. */
+  holdsUnsaved(paneId: string, draftGoesAlong?: boolean): boolean
   /** Saves the pane and ends its process, unless `undisturbed` has become false. */
   sleep(paneId: string, undisturbed: () => boolean): Promise<void>
   log(text: string): void
@@ -158,7 +158,7 @@ export class PaneSleeper {
     const slept: string[] = []
     for (const paneId of due) {
       if (!this.due().includes(paneId)) continue
-      if (this.isNeeded(table, paneId)) this.seenAt.set(paneId, this.deps.now())
+      if (this.isNeeded(table, paneId, true)) this.seenAt.set(paneId, this.deps.now())
       else if (await this.putToSleep(paneId)) slept.push(paneId)
     }
     return slept
@@ -176,9 +176,9 @@ export class PaneSleeper {
     return table !== null && resting() !== undefined && !this.isNeeded(table, paneId)
   }
 
-  private isNeeded(table: readonly ProcessRow[], paneId: string): boolean {
-    const program = this.deps.panes().find((pane) => pane.paneId === paneId) ?? { paneId }
-    return !childFree(table, program) || this.deps.holdsUnsaved(paneId)
+  private isNeeded(table: readonly ProcessRow[], paneId: string, unasked = false): boolean {
+    const pane = this.deps.panes().find((each) => each.paneId === paneId)
+    return !childFree(table, pane ?? { paneId }) || this.deps.holdsUnsaved(paneId, unasked && pane?.behind)
   }
 
   /** Marks the pane as asleep before its process is killed. */

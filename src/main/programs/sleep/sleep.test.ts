@@ -26,7 +26,8 @@ let page: TestPage
 let terminals: TestTerminals
 let paneHands: PaneHands
 let sleeping: Sleep
-let draft: boolean
+let draft: string | undefined
+let given: (string | undefined)[]
 const attentionPush = vi.fn()
 let behind: string[]
 let status: AgentStatus
@@ -50,7 +51,12 @@ const createSleeper = (over = terminals) =>
       sessionOf: () => undefined,
       willContinue: () => false,
       attention: { attentionPush },
-      prompts: { hasDraft: () => draft, asksHuman: () => false, promptReady: () => true },
+      prompts: {
+        hasDraft: () => draft !== undefined,
+        draftOf: () => draft,
+        asksHuman: () => false,
+        promptReady: () => true,
+      },
     },
     paneHands,
     limitFallback: { isWaiting: () => false },
@@ -82,7 +88,8 @@ beforeAll(() => {
 })
 beforeEach(() => {
   page = new TestPage()
-  draft = false
+  draft = undefined
+  given = []
   behind = []
   status = 'idle'
   settings = testSettings({ agentStatusHooks: true, paneSleepMin: 0.001, paneSleepVisible: true })
@@ -90,7 +97,8 @@ beforeEach(() => {
   paneHands = createPaneHands({
     shell: {
       inPage: fakePage({
-        ensurePane() {
+        ensurePane({ draft: begun }) {
+          given.push(begun)
           start()
           return { ok: true, spawned: true }
         },
@@ -166,7 +174,7 @@ test('an agent with a job in the background stays awake', async () => {
 })
 
 test.each([
-  ['a prompt that was not sent', () => (draft = true)],
+  ['a prompt that was not sent', () => (draft = 'half')],
   [
     'a conversation that Claude Code does not save',
     () => hook({ paneId: PANE, event: 'Stop', transcriptPath: join(folder, 'none.jsonl') }),
@@ -241,6 +249,18 @@ test('a prompt that follows the change of an account at once goes to a new progr
   expect(await paneHands.submit(PANE, 'prompt')).toEqual({ ok: true })
   expect(ended).toHaveBeenCalledOnce()
   await shows('got prompt')
+})
+
+test('after the change of an account a line that was begun waits in a new program', async () => {
+  start()
+  await shows('hello')
+  terminals.on('spawned', () => (behind = []))
+  behind = [PANE]
+  draft = 'half a line'
+  expect(await sleeping.tick()).toEqual([PANE])
+  await until(() => given.length > 0 && alive())
+  expect(given).toEqual(['half a line'])
+  expect(sleeping.requests['pane:isAsleep'](PANE)).toBe(false)
 })
 
 test('where the program runs a job besides, the change of an account offers its restart once', async () => {

@@ -31,9 +31,9 @@ export interface SleepDeps {
   network: Pick<Network, 'on' | 'panesBehind'>
   harness: Pick<Harness, 'on' | 'statusOf' | 'awaitsAnswer' | 'sessionOf' | 'willContinue'> & {
     attention: Pick<Harness['attention'], 'attentionPush'>
-    prompts: Pick<Harness['prompts'], 'hasDraft' | 'asksHuman' | 'promptReady'>
+    prompts: Pick<Harness['prompts'], 'hasDraft' | 'draftOf' | 'asksHuman' | 'promptReady'>
   }
-  paneHands: Pick<PaneHands, 'on' | 'renewBy'>
+  paneHands: Pick<PaneHands, 'on' | 'renewBy' | 'ensure'>
   limitFallback: Pick<LimitFallback, 'isWaiting'>
   continuation: Pick<Continuation, 'isRunning'>
 }
@@ -99,8 +99,11 @@ export function createSleep(deps: SleepDeps) {
       stillRests()
     }
     const inPlace = showsSleep()
+    const draft = harness.prompts.draftOf(paneId, true)
     terminals.suspend(paneId, inPlace)
     save()
+    // Whoever has begun a line sees it in the next program, and sends it by the new way.
+    if (draft) void paneHands.ensure(paneId, { draft: () => draft })
     void appendTermDebug({ ev: 'pane-sleep', paneId, inPlace })
   }
 
@@ -138,10 +141,11 @@ export function createSleep(deps: SleepDeps) {
       })
     },
     processTable: () => platform.processTable(),
-    holdsUnsaved(paneId) {
+    holdsUnsaved(paneId, draftGoesAlong = false) {
       const transcript = transcripts.get(paneId)
       const { prompts } = harness
-      if (prompts.hasDraft(paneId) || prompts.asksHuman(paneId)) return true
+      const staysBehind = prompts.hasDraft(paneId) && !(draftGoesAlong && prompts.draftOf(paneId, true))
+      if (staysBehind || prompts.asksHuman(paneId)) return true
       return transcript !== undefined && !existsSync(transcript)
     },
     sleep,

@@ -25,10 +25,12 @@ const MAX_DAEMON_RESPAWNS = 3
 /** … and one that has lived this long is taken as sound. */
 const STABLE_DAEMON_MS = 60_000
 
-/** A daemon from which nothing has come for so long after a message is asked for a sign of life … */
+/** A daemon from which nothing has come for so long after a message is asked for a sign of life, time and again … */
 export const DAEMON_SILENCE_MS = 10_000
 /** … and is ended without one. The programs of all panes end with it, so it gets more time than any load takes. */
-export const DAEMON_HANGS_MS = 60_000
+const DAEMON_HANGS_MS = 70_000
+/** A machine that wakes from its sleep or is overloaded makes this process late as well: then silence says nothing. */
+const LATE_MS = 1000
 
 export interface ConnectionDeps {
   /** the daemon's program, which lies beside the main process's */
@@ -105,7 +107,7 @@ export class DaemonConnection {
     const { socket } = this
     if (!socket || socket.destroyed) return false
     socket.write(encodeFrame(message))
-    this.silence ??= setTimeout(() => void this.endIfHanging(socket), DAEMON_SILENCE_MS).unref()
+    this.silence ??= this.awaitSign(0)
     return true
   }
 
@@ -180,8 +182,18 @@ export class DaemonConnection {
   }
 
   /** A daemon that is there and does nothing would leave panes that look alive and take no key; another can replace it. */
-  private async endIfHanging(socket: Socket): Promise<void> {
-    if ((await this.request({ op: 'ping' }, DAEMON_HANGS_MS)) || socket !== this.socket || this.closed) return
+  private awaitSign(silentMs: number): NodeJS.Timeout {
+    const due = performance.now() + DAEMON_SILENCE_MS
+    const look = () => {
+      const silent = performance.now() - due < LATE_MS ? silentMs + DAEMON_SILENCE_MS : silentMs
+      if (silent >= DAEMON_HANGS_MS) return this.endHanging()
+      this.silence = this.awaitSign(silent)
+      void this.request({ op: 'ping' })
+    }
+    return setTimeout(look, DAEMON_SILENCE_MS).unref()
+  }
+
+  private endHanging(): void {
     console.error('[ptyd] служба терминалов не отвечает и завершена:', this.pid)
     try {
       process.kill(this.pid, 'SIGKILL')

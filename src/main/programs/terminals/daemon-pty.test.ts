@@ -9,7 +9,7 @@ import { FLOW_FAILSAFE_MS, FLOW_HIGH } from '#daemon/terminals'
 import { pidAlive } from '#main/base/platform'
 import { defaults } from '#shared/programs/settings'
 import type { SpawnOptions } from './backend.ts'
-import { DAEMON_HANGS_MS, DAEMON_SILENCE_MS } from './daemon-connection.ts'
+import { DAEMON_SILENCE_MS } from './daemon-connection.ts'
 import type { DaemonPty } from './daemon-pty.ts'
 import { startTerminalDaemon } from './daemon-start.ts'
 import {
@@ -49,6 +49,7 @@ beforeEach(() => {
 })
 afterEach(async () => {
   vi.unstubAllGlobals()
+  vi.restoreAllMocks()
   for (const client of clients) await client.shutdown()
   await endData()
 })
@@ -331,15 +332,29 @@ describe('the daemon', () => {
     expect(panes.ends).toEqual([{ paneId: 'old', exitCode: 1, interrupted: true }])
   })
 
-  it('is replaced when it is there and no longer answers', async () => {
-    const { setTimeout: after } = globalThis
-    const limits = [DAEMON_SILENCE_MS, DAEMON_HANGS_MS]
-    vi.stubGlobal('setTimeout', (act: () => void, ms: number) => after(act, limits.includes(ms) ? ms / 40 : ms))
+  it('is replaced when it is there and no longer answers, unless the whole machine was held up', async () => {
+    const { setTimeout: schedule } = globalThis
+    const now = performance.now.bind(performance)
+    let heldUp = 0
+    let looks = 0
+    vi.spyOn(performance, 'now').mockImplementation(() => now() + heldUp * looks)
+    vi.stubGlobal('setTimeout', (act: () => void, ms: number) => {
+      if (ms !== DAEMON_SILENCE_MS) return schedule(act, ms)
+      const look = () => {
+        looks++
+        act()
+      }
+      return schedule(look, ms / 100)
+    })
     const daemon = await connected()
     daemon.spawn(shellPane('t1', 'echo up; sleep 60'), noExtras)
     await until(() => panes.text('t1').includes('up'))
+    heldUp = 2 * DAEMON_SILENCE_MS
     process.kill(daemonInfo().pid, 'SIGSTOP')
     daemon.write('t1', 'x')
+    await vi.waitUntil(() => looks > 10, { timeout: 20_000 })
+    expect(pidAlive(daemonInfo().pid)).toBe(true)
+    heldUp = 0
     await until(() => panes.endOf('t1'))
     expect(panes.ends).toEqual([{ paneId: 't1', exitCode: 1, interrupted: true }])
     daemon.spawn(shellPane('t1', 'echo again; sleep 60'), noExtras)

@@ -52,16 +52,17 @@ test('a program starts with the size that its pane got while the start was prepa
     { name: 'slow', run: () => new Promise<undefined>((go) => stages.push(() => go(undefined))) },
   ])
   const { requests } = terminals
-  const sizes = ['stty size; sleep 60', 'stty size; sleep 61'].map((command, at) => ({
-    ...shellPane(`s${at}`, command),
-    at,
-  }))
-  for (const { at, ...pane } of sizes) {
-    launcher.requests['pty:spawnBackground']({ ...pane, cols: 64, rows: 12 })
-    if (at === 0) requests['pty:resize']({ paneId: pane.paneId, cols: 41, rows: 11 })
-    else launcher.requests['pty:spawn']({ ...pane, cols: 41, rows: 11 })
-  }
-  await until(() => stages.length === 2)
+  const unseen = (pane: SpawnOptions) => launcher.requests['pty:spawnBackground']({ ...pane, cols: 64, rows: 12 })
+  const shown = (pane: SpawnOptions) => launcher.requests['pty:spawn']({ ...pane, cols: 41, rows: 11 })
+  const resized = ({ paneId }: SpawnOptions) => requests['pty:resize']({ paneId, cols: 41, rows: 11 })
+  const orders = [
+    [unseen, resized],
+    [unseen, shown],
+    [shown, unseen],
+  ]
+  const panes = orders.map((_, at) => shellPane(`s${at}`, 'stty size; sleep 60'))
+  for (const [at, order] of orders.entries()) for (const ask of order) ask(panes[at]!)
+  await until(() => stages.length === panes.length)
   for (const go of stages) go()
-  for (const { paneId } of sizes) await until(() => terminals.getBuffer(paneId).includes('11 41'))
+  for (const { paneId } of panes) await until(() => terminals.getBuffer(paneId).includes('11 41'))
 })

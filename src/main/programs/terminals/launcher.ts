@@ -75,8 +75,8 @@ export class Launcher {
     const info = { agent, bg: background, resume, fresh: freshSession, size: `${cols}x${rows}` }
     const trace = new SpawnTrace(paneId, info)
     const extras = { env: {}, settingsEnv: {}, configOverrides: [], trace }
-    // The view of a pane that is being started out of sight asks as well, and knows its size.
-    if (cols && rows) this.deps.events.emit('measured', paneId, { cols, rows })
+    // The view of a pane that is being started out of sight asks as well. Only views know its size, whoever asks first.
+    if (!background && cols && rows) this.deps.events.emit('measured', paneId, { cols, rows })
     await this.gate.run(paneId, async (current) => {
       this.measured.delete(paneId)
       trace.mark('gate')

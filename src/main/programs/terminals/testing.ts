@@ -3,7 +3,7 @@ import { type AppPage, createMemoryDesktop, type PageEvents } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
 import type { AppSettings } from '#shared/programs/settings'
 import { type PtyDataEvent, untagSnapshot } from '#shared/programs/terminals'
-import type { SpawnOptions } from './backend.ts'
+import type { PtyBackend, SpawnOptions } from './backend.ts'
 import type { LaunchStage } from './launch.ts'
 import { createTerminals, type TerminalsDeps } from './subsystem.ts'
 import { directSpec } from './test-daemon.ts'
@@ -49,6 +49,19 @@ export function testSettings(changes: Partial<AppSettings> = {}) {
   settings.adoptLoaded({ ...settings.current(), ...changes })
   return settings
 }
+
+/** Starts nothing, and only notes the panes that were to have a process. */
+export const seemingTerminals = (running: Set<string>) =>
+  ({
+    has: (paneId: string) => running.has(paneId),
+    spawn: ({ paneId }: SpawnOptions) => running.add(paneId),
+    sendText: () => true,
+    getBuffer: () => '',
+    write() {},
+    kill() {},
+    shutdown() {},
+    resetFlow() {},
+  }) as unknown as PtyBackend
 
 /** Terminals with real programs: a custom pane runs its command in a shell and ends with it. */
 export function createTestTerminals(pages: TestPage[], deps?: Partial<TerminalsDeps>) {

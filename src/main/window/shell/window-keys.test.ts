@@ -4,7 +4,7 @@ import { attachWindowKeys, claimWindowKeys } from './window-keys.ts'
 
 const NO_KEY = { code: '', key: '', ctrl: false, shift: false, alt: false, meta: false, repeat: false }
 
-test('the page is loaded anew by its own keys, and not by a hotkey that is one key longer', () => {
+test('the page is loaded anew by its own keys, and not by a hotkey that is one key longer, on a Russian layout too', () => {
   const { windows } = createMemoryDesktop()
   const window = windows.create({ title: '', width: 9, height: 9, backgroundColor: '' }) as MemoryWindow
   attachWindowKeys(window, false)
@@ -12,8 +12,11 @@ test('the page is loaded anew by its own keys, and not by a hotkey that is one k
   const press = (key: Partial<typeof NO_KEY>) => window.page.emit('keyDown', { ...NO_KEY, ...key }, () => {})
   press({ code: 'KeyR', key: 'R', ctrl: true, shift: true, alt: true })
   expect(reload).not.toHaveBeenCalled()
+  press({ code: 'KeyR', key: 'P', ctrl: true, shift: true })
+  expect(reload).not.toHaveBeenCalled()
   press({ code: 'KeyR', key: 'R', ctrl: true, shift: true })
-  expect(reload).toHaveBeenCalledOnce()
+  press({ code: 'KeyR', key: 'К', ctrl: true, shift: true })
+  expect(reload).toHaveBeenCalledTimes(2)
 })
 
 test('a claim on keys ends with the document that made it', () => {

@@ -4,7 +4,10 @@ type WindowAction = 'fullScreen' | 'reload' | 'developerTools'
 
 /** The shortcuts that every application window has, whatever its page does with the key. */
 function windowActionOf(key: KeyPress, mac: boolean): WindowAction | undefined {
-  const letter = (code: string, character: string) => (mac ? key.code === code : key.key.toLowerCase() === character)
+  // A Russian layout has no such characters, so there the place of the key counts.
+  const byPlace = mac || !/^[a-z]$/i.test(key.key)
+  const letter = (code: string, character: string) =>
+    byPlace ? key.code === code : key.key.toLowerCase() === character
   // With Alt, such combinations are the application's own hotkeys.
   const command = key.ctrl && key.shift && !key.alt
   if (key.code === 'F11') return 'fullScreen'

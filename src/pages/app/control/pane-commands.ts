@@ -2,7 +2,7 @@ import type { CommandHandlers, CommandPayload } from '#bridge'
 import { isTyping } from '#pages/kit/keyboard'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { drawsWorkspace, useStore } from '#pages/model/workspaces'
-import { attachments, respawnPane, wakeSleepingPane } from '#pages/programs/terminal'
+import { attachments, keepDraft, respawnPane, wakeSleepingPane } from '#pages/programs/terminal'
 import { type AgentOpts, isTerminalKind } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
 import { behindScreen, isInView, placeOf, show, workspaceOf } from './places.ts'
@@ -65,13 +65,14 @@ export const paneCommands = {
     return { paneId }
   },
 
-  async ensurePane({ paneId }) {
+  async ensurePane({ paneId, draft }) {
     const { pane } = placeOf(paneId)
     // A program started beside a view that is just opening would have another size than the view.
     await attachments.get(paneId)
     if (!isTerminalKind(pane.agent) || (await yelto.ptyHas(paneId))) return { ok: true, alive: true }
     // The user may have closed or changed the pane while the main process answered.
     const now = placeOf(paneId)
+    if (draft) keepDraft(paneId, draft)
     if (!wakeSleepingPane(paneId)) spawnInBackground(now.workspace, now.pane)
     return { ok: true, spawned: true }
   },
@@ -129,8 +130,9 @@ export const paneCommands = {
     return { ok: true, paneId, restarted: restart !== false && respawnPane(paneId) }
   },
 
-  respawnPane({ paneId }) {
+  respawnPane({ paneId, draft }) {
     placeOf(paneId)
+    if (draft) keepDraft(paneId, draft)
     return { ok: true, paneId, restarted: respawnPane(paneId) }
   },
 

@@ -10,6 +10,7 @@ import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { type ActionId, joinParts, PageContext } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore, useWorkspace } from '#pages/model/workspaces'
+import { pane, workspace } from '#pages/model/workspaces/testing'
 import { TitleBar } from '#pages/window/workspaces'
 import { defaults } from '#shared/programs/settings'
 import type { PaneKind, Workspace } from '#shared/window/state'
@@ -67,21 +68,12 @@ const UNSEEN = /^(screen|activeWorkspaceId|mode|agentSurface|sidebarHidden|open|
 /** Goes on around every action. */
 const ALWAYS = ['workspaces', 'paneUsedAt', 'mainCanvas', 'quickBarCounts', 'saveState', 'statsRecord', 'markPaneFresh']
 
-const workspace = (id: string, ...agents: PaneKind[]): Workspace => ({
-  id,
-  name: id,
-  root: `/${id}`,
-  panes: agents.map((agent, place) => ({
-    id: `${id}${place}`,
-    title: agent,
-    agent,
-    geom: { x: 0, y: 0, w: 9, h: 9, z: 0 },
-  })),
-  layoutMode: 'split',
-  layout: null,
-  createdAt: 1,
-  updatedAt: 1,
-})
+const showing = (id: string, ...agents: PaneKind[]): Workspace =>
+  workspace(
+    id,
+    agents.map((agent, place) => pane(`${id}${place}`, { agent, geom: { x: 0, y: 0, w: 9, h: 9, z: 0 } })),
+    { layoutMode: 'split' },
+  )
 
 const stateNow = () => ({
   ...useStore.getState(),
@@ -119,7 +111,7 @@ async function effectsOf(run: () => unknown): Promise<string[]> {
 function openWindow(): void {
   useSettingsStore.setState({ settings: { ...defaults, fontSize: 15 }, loaded: true })
   useChromeStore.setState({ paletteOpen: false, promptsOpen: false, wsModal: null, drawer: null, returnInfo: null })
-  const workspaces = [workspace('a', 'shell', 'claude'), workspace('b', 'shell')]
+  const workspaces = [showing('a', 'shell', 'claude'), showing('b', 'shell')]
   useStore.setState({ loaded: true, workspaces, poppedOut: ['a'], activeWorkspaceId: undefined, screen: 'workspace' })
 }
 

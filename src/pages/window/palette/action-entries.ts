@@ -5,7 +5,7 @@ import { runAction } from '#pages/model/actions'
 import { type DrawerTab, openSettings, showCodeScreen, useChromeStore, type WorkspaceModal } from '#pages/model/modes'
 import { PANE_KINDS, QUICK_KINDS } from '#pages/model/panes'
 import type { ActionId, Page } from '#pages/model/parts'
-import { useStore } from '#pages/model/workspaces'
+import { followChange, useStore } from '#pages/model/workspaces'
 import { openAgentPane, openBrowserPane, openPane } from '#pages/programs/harness'
 import { openProfiles } from '#pages/window/profiles'
 import { HARNESS_CAPS, type HarnessId, programCan, programsWith } from '#shared/programs/harness'
@@ -81,7 +81,10 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
       keywords: 'layout раскладка сплиты холст canvas split',
       icon: 'layout',
       action: 'layout',
-      run: () => useStore.getState().setLayoutMode(id, layoutMode === 'split' ? 'canvas' : 'split'),
+      run() {
+        useStore.getState().setLayoutMode(id, layoutMode === 'split' ? 'canvas' : 'split')
+        followChange(id)
+      },
     },
     {
       id: 'popout',

@@ -181,6 +181,13 @@ export class PromptDelivery {
     return this.inputState(paneId) === 'draft' || (!!typed && this.probe.showsTyped(paneId, typed))
   }
 
+  /** That text, unless he has recalled or rearranged it: then only the screen has it. `whole`: and nothing else is there. */
+  draftOf(paneId: string, whole = false): string | undefined {
+    const typed = this.edited.has(paneId) ? undefined : this.drafts.get(paneId)
+    if (!typed || !this.hasDraft(paneId)) return undefined
+    return whole && !this.probe.showsTyped(paneId, typed) ? undefined : typed
+  }
+
   /** False when the program did not get ready in time. */
   waitForReady(paneId: string): Promise<boolean> {
     return this.readiness(paneId, false)

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { type IPty, spawn } from 'node-pty'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { instancePath } from '#main/base/platform'
-import { runsScript, shellTakesInput } from './waiting-shell.ts'
+import { panesLeftToShell, runsScript, shellTakesInput } from './waiting-shell.ts'
 
 let program: IPty | undefined
 /** Another one for each test: what the last one started may take a moment to end. */
@@ -33,6 +33,30 @@ test('a shell at its prompt takes what is typed, one that runs a program does no
   await takes(true)
   program?.write('sleep 100\r')
   await takes(false)
+})
+
+test('a program that was halted, or has opened a shell, has not ended', async () => {
+  await run('/bin/bash', ['--norc', '-i'])
+  const becomes = (takes: boolean, isLeft: boolean) =>
+    vi.waitFor(
+      async () =>
+        expect([await shellTakesInput(pane), await panesLeftToShell([pane])]).toEqual([takes, isLeft ? [pane] : []]),
+      { timeout: 10_000 },
+    )
+  await becomes(true, true)
+  program?.write('sleep 100\r')
+  await becomes(false, false)
+  program?.write('\x1a')
+  await becomes(true, false)
+  program?.write('kill -9 %1\r')
+  await becomes(true, true)
+  // An editor that is open beside a working agent may open one too.
+  program?.write(
+    `${process.execPath} -e "require('child_process').spawnSync('bash', ['-c', 'set -m; bash --norc -i'], { stdio: 'inherit' })"\r`,
+  )
+  await becomes(true, false)
+  program?.write('exit\r')
+  await becomes(true, true)
 })
 
 test('a script that reads its input is a program like others', async () => {

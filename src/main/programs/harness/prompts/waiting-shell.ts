@@ -25,18 +25,26 @@ function terminalOwner(rows: readonly RunningProcess[], { ppid, terminal }: Runn
   return above?.terminal === terminal ? terminalOwner(rows, above) : ppid
 }
 
-/**
- * Those of the panes in which a shell reads what is typed. A pane outlives its agent program as a shell, which would run
- * a prompt line by line as commands. On Windows a pane ends with its agent.
- */
-export async function panesAtShell(paneIds: readonly string[]): Promise<string[]> {
+/** Whether a program in the shell's terminal goes on later: one that was halted there, or that has opened the shell. */
+function standsInForProgram(rows: readonly RunningProcess[], shell: RunningProcess): boolean {
+  if (rows.some(({ terminal, stopped }) => stopped && terminal === shell.terminal)) return true
+  const above = rows.find(({ pid }) => pid === shell.ppid)
+  if (above?.terminal !== shell.terminal) return false
+  return !SHELL.test(above.name) || standsInForProgram(rows, above)
+}
+
+/** Those of the panes in which a shell that `counts` reads what is typed. On Windows a pane ends with its agent. */
+async function panesAtShell(
+  paneIds: readonly string[],
+  counts: (rows: readonly RunningProcess[], shell: RunningProcess) => boolean = () => true,
+): Promise<string[]> {
   const { runningProcesses, hasEnvironment, processCommandLine } = platform
-  if (!runningProcesses || !hasEnvironment) return []
+  if (!runningProcesses || !hasEnvironment || paneIds.length === 0) return []
   /** The panes of a copied profile have the same ids: only `YELTO_CONTROL_FILE` tells them apart. */
   const belongsTo = (pid: number, paneId: string) =>
     hasEnvironment(pid, [`YELTO_PANE_ID=${paneId}`, `YELTO_CONTROL_FILE=${instancePath('control.json')}`])
   const rows = await runningProcesses()
-  const shells = waitingShells(rows)
+  const shells = waitingShells(rows).filter((shell) => counts(rows, shell))
 
   async function takesInput(paneId: string): Promise<boolean> {
     for (const shell of shells) {
@@ -50,4 +58,9 @@ export async function panesAtShell(paneIds: readonly string[]): Promise<string[]
   return paneIds.filter((_, at) => found[at])
 }
 
+/** Those of the panes whose programs have ended, so that only their shells are left. */
+export const panesLeftToShell = (paneIds: readonly string[]): Promise<string[]> =>
+  panesAtShell(paneIds, (rows, shell) => !standsInForProgram(rows, shell))
+
+/** A pane outlives its agent program as a shell, which would run a prompt line by line as commands. */
 export const shellTakesInput = async (paneId: string): Promise<boolean> => (await panesAtShell([paneId])).length > 0

@@ -5,7 +5,7 @@ import { countUnread, type DockTab, useCommunity, useCommunityDock } from '#page
 import { showCodeScreen } from '#pages/model/modes'
 import { usePaneShown, WorkspaceVisibility } from '#pages/model/panes'
 import type { PaneBodyProps } from '#pages/model/parts'
-import { shownWorkspaceId, useShownWorkspaceId, useStore } from '#pages/model/workspaces'
+import { followChange, shownWorkspaceId, useShownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { GamesView } from '#pages/online/games'
 import { useIsOnline } from '../connection.tsx'
 import { ShowGames } from '../conversation/show-games.ts'
@@ -36,6 +36,7 @@ function unpin() {
   const pane = workspace.panes.find(({ agent }) => agent === 'community')
   if (pane) setActivePane(workspace.id, pane.id)
   else addPane(workspace.id, 'community', 'row')
+  followChange(workspace.id)
 }
 
 function UnpinButton() {

@@ -10,7 +10,7 @@ const main = fakeBridge()
 
 const { openTestPane } = await import('./testing.ts')
 const { attachments, respawnPane, wakeSleepingPane } = await import('./registries.ts')
-const { shareLeftInput } = await import('./sleep.ts')
+const { keepDraft, shareLeftInput } = await import('./sleep.ts')
 const { shareValues } = await import('#pages/kit/system')
 const { usePaneRuntimeStore } = await import('#pages/model/pane-runtime')
 const { useAgentStatusStore } = await import('#pages/model/statuses')
@@ -362,6 +362,20 @@ describe('input without a program', () => {
     expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'half a thought')
   })
 
+  test.each([
+    { typed: ' a thought', submitted: [], draft: 'half a thought' },
+    { typed: ' a thought\r', submitted: [['p1', 'half a thought']], draft: undefined },
+  ])('a draft of the program before comes first: then "$typed"', async ({ typed, submitted, draft }) => {
+    const { bridge, type } = await open()
+    await exit(0)
+    keepDraft('p1', 'half')
+    type(typed)
+    wakeSleepingPane('p1')
+    await pass()
+    expect(vi.mocked(bridge.paneSubmit).mock.calls).toEqual(submitted)
+    expect(vi.mocked(bridge.ptyInput).mock.lastCall?.[1]).toBe(draft)
+  })
+
   test('the control service can start it, asleep or ended', async () => {
     const { bridge, view } = await open()
     expect(wakeSleepingPane('p1')).toBe(false)
@@ -505,6 +519,7 @@ describe('input while an agent program starts', () => {
   test('a restart takes what is typed while the old program ends, and a new view goes on', async () => {
     const { bridge, type, terminal, reach } = await startAgent({ bridge: live() })
     await reach('ready')
+    keepDraft('p1', 'begun ')
     respawnPane('p1')
     type('for the next')
     await reach('starting')
@@ -515,7 +530,7 @@ describe('input while an agent program starts', () => {
     const next = await startAgent({ bridge: live() })
     next.type(' one')
     await next.reach('ready')
-    expect(next.bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'for the next one')
+    expect(next.bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'begun for the next one')
   })
 
   test('a restart keeps what is typed for the new program from the question and the start of the old one', async () => {

@@ -8,7 +8,15 @@ import { harnessOf, START_QUESTION, type StartStage } from '#shared/programs/har
 import type { PaneCore, PaneView } from './core.ts'
 import { sanitizePaste, wrapPaste } from './paste.ts'
 import { ask, dimLine, PROGRAM_GONE } from './process.ts'
-import { emptyTyped, feedTyped, isBareKey, type TypedState, typedPreview, wakesPane } from './typed-input.ts'
+import {
+  emptyTyped,
+  feedTyped,
+  followedBy,
+  isBareKey,
+  type TypedState,
+  typedPreview,
+  wakesPane,
+} from './typed-input.ts'
 
 const WAKE_LINE = dimLine('панель проснулась')
 const RESTART_LINE = dimLine('перезапуск')
@@ -51,6 +59,11 @@ export function shareLeftInput(): () => void {
     common?.end()
     common = undefined
   }
+}
+
+/** What the user had typed into the pane's program and not sent is for the next one. */
+export function keepDraft(paneId: string, draft: string): void {
+  setLeft(paneId, { typed: followedBy({ draft, submitted: [] }, left.get(paneId)?.typed), at: Date.now() })
 }
 
 function leave(paneId: string, typed: TypedState): void {
@@ -206,7 +219,7 @@ export function createSleep(core: PaneCore): Sleep {
   /** What was typed so far belongs to the program that comes. */
   const expectProgram = (how: typeof wakeState): void => {
     wakeState = how
-    wake = held ?? takeLeft()
+    wake = followedBy(takeLeft(), held)
     held = undefined
     stage = 'starting'
     answering = false

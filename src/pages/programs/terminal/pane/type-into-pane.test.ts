@@ -2,6 +2,7 @@
 
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { useStore } from '#pages/model/workspaces'
 import { inputDrops } from './registries.ts'
 import { typeIntoPane } from './type-into-pane.ts'
 
@@ -15,4 +16,17 @@ test('a text goes to the program, or to the pane when none runs', () => {
   held = true
   typeIntoPane('a', 'Проверь ещё')
   expect([ptyInput.mock.calls, drop.mock.calls]).toEqual([[['a', 'Проверь']], [['Проверь ещё']]])
+})
+
+test('the user finds the text in the window that shows the pane', () => {
+  const popoutWorkspace = vi.fn(async () => true as const)
+  fakeBridge({ ptyInput: vi.fn(), popoutWorkspace, saveState: async () => undefined, markPaneFresh: vi.fn() })
+  const { createWorkspace, setPoppedOut } = useStore.getState()
+  const [here, there] = ['/work/app', '/work/other'].map((root) =>
+    createWorkspace({ name: root, root, panes: [{ agent: 'shell' }] }),
+  )
+  setPoppedOut([there!])
+  for (const { panes } of useStore.getState().workspaces) typeIntoPane(panes[0]!.id, 'Проверь')
+  expect(popoutWorkspace.mock.calls).toEqual([[there]])
+  expect(useStore.getState().workspaces.map(({ id }) => id)).toEqual([here, there])
 })

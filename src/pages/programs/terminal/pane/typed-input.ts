@@ -12,6 +12,13 @@ export interface TypedState {
 
 export const emptyTyped = (): TypedState => ({ draft: '', submitted: [] })
 
+/** Both as if they had been typed one after the other. */
+export function followedBy(first: TypedState, later: TypedState = emptyTyped()): TypedState {
+  const [line, ...lines] = later.submitted
+  if (line !== undefined) return { ...later, submitted: [...first.submitted, first.draft + line, ...lines] }
+  return later.draft ? { ...later, draft: first.draft + later.draft, submitted: first.submitted } : first
+}
+
 /** One whole escape sequence, also one cut off by the end of the data. */
 const ESC_SEQ = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][\s\S]*?(?:\x07|\x1b\\|$)|P[\s\S]*?(?:\x1b\\|$)|O[\s\S]|[\s\S])?/
 const ESC_SEQ_HERE = new RegExp(ESC_SEQ, 'y')

@@ -6,8 +6,8 @@ import { type DrawerTab, openDrawer, useChromeStore } from '#pages/model/modes'
 import { QUICK_KINDS } from '#pages/model/panes'
 import type { Page } from '#pages/model/parts'
 import { soundName } from '#pages/model/sounds'
-import { useStore } from '#pages/model/workspaces'
-import type { Workspace } from '#shared/window/state'
+import { followChange, useStore } from '#pages/model/workspaces'
+import type { LayoutMode, Workspace } from '#shared/window/state'
 
 const ADDED: readonly [label: string, icon: IconName, action: string, tooltip: string][] = [
   ...AGENT_ACTIONS.map(({ id, icon, short, hint }) => [short, icon, id, hint] as (typeof ADDED)[number]),
@@ -49,11 +49,19 @@ export function workspaceMenu(page: Page, workspace: Workspace, popout: boolean)
     ...more,
   })
   const { id, panes, layoutMode = 'split', sound, background } = workspace
-  const { setLayoutMode } = useStore.getState()
+  const layout = (label: string, icon: IconName, mode: LayoutMode): MenuItem => ({
+    label,
+    icon,
+    checked: layoutMode === mode,
+    run() {
+      useStore.getState().setLayoutMode(id, mode)
+      followChange(id)
+    },
+  })
   return [
     { heading: 'Раскладка' },
-    { label: 'Сплиты', icon: 'layout', checked: layoutMode === 'split', run: () => setLayoutMode(id, 'split') },
-    { label: 'Холст', icon: 'canvas', checked: layoutMode === 'canvas', run: () => setLayoutMode(id, 'canvas') },
+    layout('Сплиты', 'layout', 'split'),
+    layout('Холст', 'canvas', 'canvas'),
     ...(panes.length > 1
       ? [
           quick('Разложить поровну', 'grid', 'tile', {

@@ -3,7 +3,7 @@ import { BACKGROUND_NONE, BackgroundPicker, backgroundName } from '#pages/model/
 import { useChromeStore } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { SoundPicker, soundName } from '#pages/model/sounds'
-import { useStore } from '#pages/model/workspaces'
+import { followChange, useStore } from '#pages/model/workspaces'
 import { typeIntoPane } from '#pages/programs/terminal'
 import { PromptLibrary } from '#pages/project/files'
 import { WorktreeModal } from '#pages/project/git'
@@ -49,7 +49,10 @@ function PromptsDialog({ workspace }: { workspace: Workspace }) {
 const WorktreeDialog = ({ workspace: { id, root } }: { workspace: Workspace }) => (
   <WorktreeModal
     root={root}
-    onCreate={(agent, items) => useStore.getState().addWorktreePanes(id, agent, items)}
+    onCreate={(agent, items) => {
+      useStore.getState().addWorktreePanes(id, agent, items)
+      followChange(id)
+    }}
     onClosePanesAt={(path) => useStore.getState().removePanesUnderCwd(id, path)}
     onClose={closeModal}
   />
