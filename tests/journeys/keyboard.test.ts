@@ -8,6 +8,16 @@ import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from
 
 const journey = createJourney()
 
+/** Opens and closes the menu of the active pane without a mouse. */
+async function visitMenu(page: Page) {
+  await page.keyboard.press('Control+F6')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await page.getByRole('menu').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+}
+
 test('after a press on a bar, the next keys reach the active terminal', async () => {
   journey.place.write('app/settings.json', SETTLED)
   journey.place.write(
@@ -47,12 +57,7 @@ test('after a press on a bar, the next keys reach the active terminal', async ()
 
   // Out of the terminal to the pane's menu and back, without a mouse.
   await page.locator('[data-pane-id="t2"] .xterm-helper-textarea').focus()
-  await page.keyboard.press('Control+F6')
-  await page.keyboard.press('Tab')
-  await page.keyboard.press('Enter')
-  await page.getByRole('menu').waitFor()
-  await page.keyboard.press('Escape')
-  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await visitMenu(page)
   await expect.poll(focused).toBe('Действия панели')
   await page.keyboard.press('Escape')
   await typedInto('t2', 'five')
@@ -88,12 +93,7 @@ test('what the user opened gives the keyboard to the pane that it was about', as
   await typedInto('t1', 'second word')
 
   // By keys the focus stays on the button, but a letter is no press of it.
-  await page.keyboard.press('Control+F6')
-  await page.keyboard.press('Tab')
-  await page.keyboard.press('Enter')
-  await page.getByRole('menu').waitFor()
-  await page.keyboard.press('Escape')
-  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await visitMenu(page)
   await typedInto('t1', 'third')
 
   // Also the menu of another pane than the active one, and the one of its second button.

@@ -32,10 +32,7 @@ const server = createServer(({ url = '' }, response) => {
     <script>
       const tell = (what) => fetch('/' + what)
       const field = document.querySelector('textarea')
-      // Again each second: under load a single request may get lost.
-      const tellWritten = () => tell('written?' + encodeURIComponent(field.value)).catch(() => {})
-      field.oninput = tellWritten
-      setInterval(tellWritten, 1000)
+      field.oninput = () => tell('written?' + encodeURIComponent(field.value))
       field.onclick = () => tell('clicked?')
       if (location.pathname === '/asks') {
         field.addEventListener('click', () => setTimeout(() => tell('answer?' + confirm('Удалить все данные?')), 4000), { once: true })
@@ -119,17 +116,6 @@ test('in a terminal, beside a page that asks by itself', async () => {
   expect(answers).toEqual(['false'])
 })
 
-/** How many letters of the text are missing, or there twice, at the one place where they differ. */
-function difference(text: string, found: string): number {
-  const same = (a: string, b: string) => {
-    const first = [...a].findIndex((letter, at) => letter !== b[at])
-    return first < 0 ? a.length : first
-  }
-  const reversed = (of: string) => [...of].reverse().join('')
-  const kept = Math.min(same(text, found) + same(reversed(text), reversed(found)), text.length, found.length)
-  return Math.max(text.length, found.length) - kept
-}
-
 test('in a web page that asks by itself', async () => {
   prepare('/asks')
   const page = await user.start()
@@ -138,8 +124,7 @@ test('in a web page that asks by itself', async () => {
   const text = await typeThroughStorm(page)
   expect(answers).toEqual([])
   await answerBox({ pageWith: user.pageWith }, 'Отмена')
-  // The engine may drop, or get twice, what is on its way in the very moment in which the question opens.
-  await expect.poll(() => difference(text, written)).toBeLessThan(10)
+  await expect.poll(() => written, { timeout: 20_000 }).toBe(text)
   expect(answers).toEqual(['false'])
 })
 

@@ -158,7 +158,20 @@ export function watchPointer(): FrameTools {
     if (opens || event.key === 'Enter') pick(event, listOf(path) ?? (opens ? pickedInputOf(path) : undefined))
   })
 
+  const KEPT_KEYS = 200
+  const keys: number[] = []
+  for (const type of ['keydown', 'keyup'] as const)
+    addEventListener(
+      type,
+      ({ timeStamp }) => {
+        keys.push(performance.timeOrigin + timeStamp)
+        if (keys.length > KEPT_KEYS) keys.shift()
+      },
+      true,
+    )
+
   return {
+    readKeys: () => keys,
     picked(value) {
       if (picking instanceof HTMLSelectElement) picking.selectedIndex = Number(value)
       else if (picking) picking.value = suggested?.[Number(value)] ?? value

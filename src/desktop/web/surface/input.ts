@@ -4,6 +4,7 @@ import { settledWithin } from '#shared/base'
 import type { WebSurface } from '../../web-types.ts'
 import type { EngineView, LivePage } from '../view.ts'
 import type { bridgeClipboard } from './clipboard.ts'
+import { SURFACE_WORLD } from './frame-script.ts'
 import type { KeyInput, MouseInput } from './messages.ts'
 
 type Command = Parameters<WebSurface['edit']>[0]
@@ -15,6 +16,9 @@ const MOVES_IN_FLIGHT = 2
 const PASTE_MS = 3000
 /** A page that has its answer reads the keys before it within this time. */
 const DROPPED_MS = 500
+const KEPT_KEYS = 100
+/** The page rounds the time of a key. */
+const KEYS_APART_MS = 2
 
 /** On macOS the menu of an application does these, not the page. */
 const MAC_COMMANDS: Record<string, Command> = {
@@ -54,22 +58,33 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
   let moves = 0
   let lateMove: MouseInput | undefined
 
-  /** Keys that the engine has not acknowledged. */
-  const unread = new Set<Protocol.Input.DispatchKeyEventRequest>()
-  const press = async ({ session }: LivePage, event: Protocol.Input.DispatchKeyEventRequest) => {
-    unread.add(event)
-    await session.send('Input.dispatchKeyEvent', event)
-    unread.delete(event)
+  /** The last keys that were sent, oldest first, each with a time of its own: by that the page tells which it got. */
+  let sent: { at: number; event: Protocol.Input.DispatchKeyEventRequest }[] = []
+  let unread = 0
+  async function press({ session, process }: LivePage, event: Protocol.Input.DispatchKeyEventRequest) {
+    const at = Math.max(process.now(), (sent.at(-1)?.at ?? 0) + KEYS_APART_MS)
+    sent = [...sent.slice(1 - KEPT_KEYS), { at, event }]
+    unread++
+    await session.send('Input.dispatchKeyEvent', { ...event, timestamp: at / 1000 }).finally(() => unread--)
+  }
+
+  async function droppedOf(keys: typeof sent): Promise<typeof sent> {
+    const frames = view.frames.inWorld(SURFACE_WORLD)
+    const times = await Promise.all(frames.map((frame) => frame.evaluate('tools.readKeys()').catch(() => [])))
+    const read = times.flat() as number[]
+    const isRead = ({ at }: (typeof sent)[0]) => read.some((time) => Math.abs(time - at) < KEYS_APART_MS / 2)
+    // Of a page that got none of them nothing is known, and a key must not come twice.
+    return sent.some(isRead) ? keys.filter((key) => !isRead(key)) : []
   }
 
   /** The engine drops keys from the moment in which a question opens, somewhat before it tells of that. */
   async function waitForAnswer() {
     if (!view.isAsking()) return
+    const latest = sent.at(-1)?.at ?? 0
+    const last = sent.filter(({ at }) => at > latest - DROPPED_MS)
     await view.whenAnswered()
-    if (unread.size > 0) await pause(DROPPED_MS)
-    const dropped = [...unread]
-    unread.clear()
-    for (const event of dropped) view.withPage((page) => press(page, event))
+    if (unread > 0) await pause(DROPPED_MS)
+    for (const { event } of await droppedOf(last)) view.withPage((page) => press(page, event))
   }
 
   const send = (job: (page: LivePage) => unknown) => {

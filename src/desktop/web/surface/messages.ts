@@ -73,6 +73,8 @@ export interface Display {
 
 /** What the main process may call in a frame of the web page. */
 export interface FrameTools {
+  /** When the last keys that reached the frame were sent, in milliseconds since 1970. */
+  readKeys(): number[]
   picked(value: string): void
   /** The element that was last clicked with the right button. */
   clicked(): unknown
