@@ -143,7 +143,10 @@ export function createAgentService(deps: AgentServiceDeps) {
     asks: (paneId) => asksHuman('codex', mirror.rows(paneId) ?? []),
     sessionRef: codexSession,
     bindSession: titles.codexSession,
-    onStatus: onCodexStatus,
+    onStatus(paneId, status) {
+      // File and hooks may tell of the last turn when its program has already been missed.
+      if (!lostPrograms.isLeftOver(paneId, status)) onCodexStatus(paneId, status)
+    },
     onCompletion(record, text) {
       // Resets the count of network failures; the screen reports only failures, never a success.
       autoContinue.completed(record.paneId)
