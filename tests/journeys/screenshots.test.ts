@@ -38,8 +38,9 @@ beforeAll(async () => {
   await screenShows(page, 'a1', '›')
   await screenShows(page, 't1', /\$$/)
   const env = { ...process.env, DISPLAY: journey.display }
-  // Over both displays.
-  const program = spawn('xmessage', ['-geometry', '600x300+1100+100', 'another program'], { env })
+  // Over both displays, with its text.
+  const text = 'another program, and more of its text on the second display\n'.repeat(8)
+  const program = spawn('xmessage', ['-geometry', '600x300+1100+100', text], { env })
   const window = await xdotool('search', '--sync', '--onlyvisible', '--class', 'xmessage')
   await xdotool('windowfocus', '--sync', window)
   other = { window: await xdotool('getwindowfocus') }
@@ -157,15 +158,9 @@ test('what is marked over another program reaches the agent, exact to the pixel 
 })
 
 test('a region over two displays of different size becomes one picture', async () => {
-  const region = { x: 1250, y: 90, width: 300, height: 200 }
-  // The pane with the last picture may still be opening there.
-  let last = await screenPixels(region)
-  const before = await until('a screen at rest', async () => {
-    const now = await screenPixels(region)
-    const isAtRest = now.equals(last)
-    last = now
-    return isAtRest && now
-  })
+  // Inside the other program: only its picture stands still whatever the application is doing.
+  const region = { x: 1250, y: 130, width: 300, height: 150 }
+  const before = await screenPixels(region)
   const page = await takeScreenshot()
   const second = await journey.application.pageWith('#shot=1')
   expect(await second.evaluate(() => [screenX, innerWidth, innerHeight])).toEqual([1400, 800, 600])

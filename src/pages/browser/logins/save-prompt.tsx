@@ -10,9 +10,9 @@ const logFailure = (error: unknown) => console.error('[browser] ответ о с
 export function SavePrompt({ paneId, prompt: { origin, username, update } }: { paneId: string; prompt: SaveOffer }) {
   const verb = update ? 'Обновить' : 'Сохранить'
   const dismiss = (never: boolean) => yelto.browserDismissPrompt(paneId, never).catch(logFailure)
-  function save() {
-    yelto.browserSavePrompt(paneId).catch(logFailure)
-    record('browser_password_saved')
+  async function save() {
+    const saved = await yelto.browserSavePrompt(paneId).catch(logFailure)
+    if (saved) record('browser_password_saved')
   }
   return (
     <Offer

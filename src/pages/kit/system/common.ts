@@ -6,7 +6,7 @@ import { ofPage } from './storage.ts'
 /** The other windows hear at most so often of a value that changes with every key. */
 const TELL_MS = 200
 /** So long after its last words a page has gone, or stays after all. */
-const GOES_MS = 5000
+export const GOES_MS = 5000
 
 interface Entry<T> {
   /** Undefined for what is gone. */

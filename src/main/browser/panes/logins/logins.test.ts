@@ -83,6 +83,24 @@ test('an accepted login is offered without its password, saved, counted, and not
   })
 })
 
+test.each([
+  ['the disk is full', () => Promise.reject(new Error('диск полон')), /диск полон/],
+  ['the store has no room', async () => null, /не приняло/],
+])('a password that could not be saved is offered again: %s', async (_, refuse, reason) => {
+  await logIn()
+  vi.spyOn(logins().credentials, 'upsertCredential').mockImplementationOnce(refuse)
+  await logins()
+    .saveLoginPrompt(shown.pane)
+    .catch(() => {})
+  await vi.advanceTimersByTimeAsync(200)
+  expect(shown.sent('browser:state').at(-1)).toMatchObject({
+    savePrompt: { username: 'anna' },
+    notice: expect.stringMatching(reason),
+  })
+  await logins().saveLoginPrompt(shown.pane)
+  expect([shown.pane.savePrompt, logins().loginsForPane(shown.pane)]).toMatchObject([undefined, [{ username: 'anna' }]])
+})
+
 test('a form that comes back, or never goes, leads to no offer', async () => {
   send()
   arrive(`${SITE}/login?wrong`, FORM)

@@ -99,17 +99,21 @@ export function createLogins({ panes, reports, views, tabs, credentials, offersT
         : { ok: false, error: 'хранилище паролей не приняло запись' }
     },
 
-    /** The page only logs a failure, so the pane tells the user of it. */
+    /** The page only logs a failure, so the pane tells the user of it, who can then try again. */
     async saveLoginPrompt(pane: BrowserPaneRecord): Promise<SavedLoginView | null> {
       const offer = takeOffer(pane)
       if (!offer) return null
-      const tell = (reason: string) => reports.showNotice(pane, `Пароль не сохранён: ${reason}.`)
+      const fail = (reason: string) => {
+        pane.savePrompt ??= offer
+        reports.showNotice(pane, `Пароль не сохранён: ${reason}.`)
+        reports.broadcast(pane)
+      }
       try {
         const saved = await credentials.upsertCredential(offer)
-        if (!saved) tell('хранилище паролей не приняло запись')
+        if (!saved) fail('хранилище паролей не приняло запись')
         return saved
       } catch (error) {
-        tell(messageOf(error))
+        fail(messageOf(error))
         throw error
       } finally {
         refreshAll()

@@ -1,4 +1,4 @@
-import { type Common, shareValues } from '#pages/kit/system'
+import { type Common, GOES_MS, shareValues } from '#pages/kit/system'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { findPane } from '#pages/model/records'
 import { useAgentStatusStore } from '#pages/model/statuses'
@@ -34,9 +34,6 @@ const CURSOR_LEFT = '\x1b[D'
 /** A line sent so long ago comes back as a draft: he who sent it may not expect it any more. */
 const SENT_MS = 60_000
 
-/** So long after its last words a page has gone, or stays after all. */
-const GOES_MS = 5000
-
 interface Left {
   typed: TypedState
   at: number
@@ -68,9 +65,7 @@ export function keepDraft(paneId: string, draft: string): void {
 
 function leave(paneId: string, typed: TypedState): void {
   if (!typedPreview(typed)) return
-  const later = left.get(paneId)?.typed ?? emptyTyped()
-  const submitted = [...typed.submitted, ...later.submitted]
-  setLeft(paneId, { typed: { submitted, draft: typed.draft + later.draft }, at: Date.now() })
+  setLeft(paneId, { typed: followedBy(typed, left.get(paneId)?.typed), at: Date.now() })
   const { workspaces } = useStore.getState()
   for (const id of left.keys()) if (!findPane(workspaces, id)) setLeft(id)
 }
