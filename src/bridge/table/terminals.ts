@@ -74,6 +74,8 @@ export const terminals = {
   reportShownPanes: message('pane:shown', list({ paneIds: texts })),
   /** Carries the pane's id. */
   onPaneSleep: event('pane:sleep').carries<string>(),
+  /** Starts the program of a pane anew that the asking window does not show; false when that fails. */
+  paneRelaunch: request('pane:relaunch', list({ paneId })).answers<boolean>(),
   /** The pane has other options now; whoever shows it starts its program anew. */
   onPaneRestart: event('pane:restart').carries<string>(),
   /**

@@ -1,4 +1,4 @@
-import { opencodeCliMajor, opencodeMajorSync } from '#main/programs/sessions'
+import { opencodeCliMajor, opencodeMajorSync, prepareOpencodeStore } from '#main/programs/sessions'
 import type { SpawnOptions } from '#main/programs/terminals'
 import { withDeadline } from '#shared/base'
 import { opencodeCommandOf } from './opencode-command.ts'
@@ -14,4 +14,5 @@ export async function awaitOpencodeVersion(options: SpawnOptions): Promise<undef
   if (!command) return
   const known = opencodeMajorSync(command, process.env) !== undefined
   await withDeadline(opencodeCliMajor(command), known ? REPEATED_ANSWER_MS : ANSWER_MS, () => {})
+  if (opencodeMajorSync(command, process.env) === 1) await prepareOpencodeStore(command)
 }

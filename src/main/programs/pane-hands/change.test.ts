@@ -16,7 +16,7 @@ test.each<[string, Shown, string[]]>([
 ])('a changed pane that %s starts anew', async (_, { restarted = false, watched = false, running = true }, steps) => {
   const done: string[] = []
   let runs = running
-  const change = createChange({
+  const { change } = createChange({
     shell: { inPage: fakePage({ setPaneOpts: () => ({ restarted }) }) },
     terminals: {
       has: () => runs,

@@ -18,7 +18,7 @@ export interface ChangeDeps {
 export function createChange({ shell, terminals, ensure }: ChangeDeps) {
   const { has, kill, watchers } = terminals
 
-  /** False when the pane's program does not end, or the new one does not start. */
+  /** In the window that shows the pane, or where none does. False when the program does not end, or none starts. */
   async function relaunch(paneId: string): Promise<boolean> {
     if (has(paneId)) {
       if (watchers.isWatched(paneId)) return watchers.send(paneId, 'pane:restart', paneId)
@@ -30,11 +30,13 @@ export function createChange({ shell, terminals, ensure }: ChangeDeps) {
   }
 
   /** Answers whether the pane's program was started anew. */
-  return async function change<Name extends 'setPaneOpts' | 'switchPaneAgent' | 'respawnPane'>(
+  async function change<Name extends 'setPaneOpts' | 'switchPaneAgent' | 'respawnPane'>(
     command: Name,
     options: CommandPayload<Name>,
   ): Promise<boolean> {
     const answer: { restarted?: boolean; respawned?: boolean } = await shell.inPage(command, options)
     return answer.restarted || answer.respawned || relaunch(options.paneId)
   }
+
+  return { change, relaunch }
 }

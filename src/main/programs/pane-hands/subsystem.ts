@@ -191,8 +191,11 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
     return { ok: true }
   }
 
+  const { change, relaunch } = createChange({ shell, terminals, ensure })
+
   const subsystem = {
     requests: {
+      'pane:relaunch': relaunch,
       async 'pane:submit'(paneId, text, waitMs = 0, forAgent = false) {
         if (!paneId) return { ok: false, reason: CLOSED }
         if (!text.trim()) return { ok: false, reason: NO_TEXT }
@@ -213,7 +216,7 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
     ensure,
     submit,
     press,
-    change: createChange({ shell, terminals, ensure }),
+    change,
   }
 }
 

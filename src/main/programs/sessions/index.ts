@@ -14,6 +14,7 @@ export {
 export { type CodexTurnEvent, CodexTurnLog, codexThreadOf, recentCodexRollout } from './codex/turns.ts'
 export { known } from './fields.ts'
 export { opencodeHome } from './opencode/command.ts'
+export { prepareOpencodeStore } from './opencode/first-start.ts'
 export { routeOpencodeRuns } from './opencode/program.ts'
 export { opencodeSessionExists } from './opencode/session-exists.ts'
 export { opencodeCliMajor, opencodeMajorSync } from './opencode/version.ts'

@@ -1,5 +1,6 @@
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { tip } from '#pages/kit/ui'
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
+import { tip, useHomeField } from '#pages/kit/ui'
 import { setTyped, useTypedText } from '#pages/model/chats'
 import { useSettingsStore } from '#pages/model/settings'
 import { Composer } from '#pages/team/chats'
@@ -29,7 +30,8 @@ export function YeltDock({ main = false }: YeltDockProps) {
   const { view, run } = state
   const chat = activeChat(state)
   const runHere = run?.chatId === chat.id ? run : undefined
-  const list = useRef<HTMLDivElement>(null)
+  const input = useRef<HTMLTextAreaElement>(null)
+  const list = useHomeField(input, main)
   /** The user reads the end, and so wants to see what comes. */
   const atEnd = useRef(true)
 
@@ -43,7 +45,7 @@ export function YeltDock({ main = false }: YeltDockProps) {
   }, [chat.id, chat.messages.length, run?.lastText, view])
 
   return (
-    <aside className="yelt-dock" data-main={main || undefined} aria-label="YeltoAgent — Agent">
+    <aside className="yelt-dock" data-main={main || undefined} aria-label="YeltoAgent — Agent" {...YIELDS_KEYBOARD}>
       <DockHeader main={main} run={runHere} />
       {view === 'list' ? (
         <ChatList />
@@ -60,6 +62,7 @@ export function YeltDock({ main = false }: YeltDockProps) {
             <Messages messages={chat.messages} busy={runHere?.busy === true} />
           </div>
           <DockInput
+            input={input}
             awaiting={runHere?.awaitingConfirm === true}
             onSend={() => {
               atEnd.current = true
@@ -96,12 +99,13 @@ const Introduction = () => (
 )
 
 interface DockInputProps {
+  input: RefObject<HTMLTextAreaElement | null>
   /** A plan of this chat waits for the user. */
   awaiting: boolean
   onSend(): void
 }
 
-function DockInput({ awaiting, onSend }: DockInputProps) {
+function DockInput({ input, awaiting, onSend }: DockInputProps) {
   const state = useYeltChat()
   const { history, submit, confirm, cancel, setOpen, notifyError } = state
   const [draft, write] = useTypedText(DOCK_INPUT)
@@ -135,13 +139,14 @@ function DockInput({ awaiting, onSend }: DockInputProps) {
 
   // Whoever opens the dock or another chat wants to type.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another chat is written into
-  useEffect(() => document.querySelector<HTMLElement>('.yelt-dock textarea')?.focus(), [state.activeChatId])
+  useEffect(() => input.current?.focus(), [state.activeChatId])
 
   const idle = busy ? 'Новая команда остановит текущую…' : 'Что сделать?'
   return (
     <footer className="yelt-input" data-yelt-origin={ORIGIN_DOCK}>
       <Composer
         compact
+        textareaRef={input}
         allowWhileBusy
         busy={busy}
         value={draft}

@@ -352,9 +352,11 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
 
     onEvent(event) {
       const { run, thinking } = get()
-      if (!run) {
-        if (thinking) early = [...early, event].slice(-EARLY_MAX)
-      } else if (event.planId === run.planId || event.planId === SAY_PLAN_ID) apply(event, run)
+      const { planId, phase, tool, paneId, say } = event
+      if (run && (planId === run.planId || planId === SAY_PLAN_ID)) apply(event, run)
+      else if (!run && thinking) early = [...early, event].slice(-EARLY_MAX)
+      // Another window has given the command, but this one may show the pane.
+      else if (phase === 'step' && paneId && !say && tool !== 'say') touchPane(paneId)
     },
 
     newChat() {

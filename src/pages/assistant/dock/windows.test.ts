@@ -84,6 +84,17 @@ test('a chat that one window deletes comes back from no other', async () => {
   for (const { commands } of [main, popout]) expect(commands().flat()).toEqual(['два'])
 })
 
+test('a pane that is handed work is marked in the window that shows it, wherever the command was given', async () => {
+  const popout = await openWindow('#popout=w')
+  const { useTouchedPane } = await import('#pages/model/pane-runtime')
+  const step = { planId: 'of another window', phase: 'step', step: 1, total: 1, text: 'Сказал', paneId: 'p1' } as const
+  popout.state().onEvent({ ...step, say: true })
+  expect(useTouchedPane.getState().paneId).toBeUndefined()
+  popout.state().onEvent(step)
+  expect(useTouchedPane.getState().paneId).toBe('p1')
+  expect(popout.state().chats[0]?.messages).toEqual([])
+})
+
 test.each<[name: string, command: Partial<AgentCommandUnderWay>, run: object, said: string[]]>([
   ['is at work', { answer: { plan: agentPlan }, state: 'works' }, { busy: true, planId: 'p' }, ['раз']],
   [

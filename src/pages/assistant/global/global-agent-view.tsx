@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { Button, IconButton, Notice, Progress } from '#pages/kit/ui'
+import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
+import { Button, IconButton, Notice, Progress, useHomeField } from '#pages/kit/ui'
 import type { GlobalChat } from '#shared/assistant'
 import { Message, TaskCard } from './messages.tsx'
 import { globalAction, isPending, useGlobalAgentStore } from './store.ts'
@@ -19,8 +20,8 @@ export function GlobalAgentView() {
   const key = chat?.id ?? 'new'
   const [drafts, setDrafts] = useState<Readonly<Record<string, string>>>({})
   const [sending, setSending] = useState(false)
-  const list = useRef<HTMLDivElement>(null)
   const input = useRef<HTMLTextAreaElement>(null)
+  const list = useHomeField(input)
   const atEnd = useRef(true)
   const draft = drafts[key] ?? ''
   const write = (text: string, of = key) => setDrafts((all) => ({ ...all, [of]: text }))
@@ -63,7 +64,7 @@ export function GlobalAgentView() {
   }
 
   return (
-    <section className="chat-screen global-agent" aria-label="Общий YeltoAgent">
+    <section className="chat-screen global-agent" aria-label="Общий YeltoAgent" {...YIELDS_KEYBOARD}>
       <header className="global-head">
         <Icon name="prompt" />
         <div>

@@ -1,7 +1,7 @@
 import { isInField, yieldingBar } from './marks.ts'
 import { afterWriting, isWriting } from './typing.ts'
 
-/** Where the keyboard belongs unless the user has led it elsewhere: the pane that he works in, while it is in view. */
+/** Where the keyboard belongs unless the user has led it elsewhere: the pane or chat that he works in, while it is in view. */
 interface Home {
   paneId: string
   /** `letter`: is being typed, and the focus moves before it is. Only a pane in a frame of its own has to take care of it. */
@@ -13,7 +13,8 @@ interface Home {
 }
 
 let home: Home | undefined
-let lastPaneId: string | undefined
+/** The newest, also when it is over. */
+let last: Home | undefined
 /**
  * Another pane became the active one by itself while the user wrote, as when an agent closes his pane. The rest of his text
  * must not go on there: it is for nobody until he rests.
@@ -22,9 +23,13 @@ let strayed = false
 
 /** For the active pane. The returned function ends it. */
 export function takeHome(own: Home): () => void {
-  strayed = own.paneId !== lastPaneId && isWriting()
+  const isOther = own.paneId !== last?.paneId
+  strayed = isOther && isWriting()
+  const focused = document.activeElement
+  // A field of the pane that the user has left: what he types now is not for it.
+  if (isOther && !strayed && focused instanceof HTMLElement && last?.body?.contains(focused)) focused.blur()
   home = own
-  lastPaneId = own.paneId
+  last = own
   return () => {
     if (home === own) home = undefined
   }
@@ -72,6 +77,15 @@ function afterPress({ type, detail, target }: MouseEvent): void {
   if (left instanceof Element && yieldsHome(left)) focusActivePane()
 }
 
+/** A view that closes may take the element with the keyboard along, whatever the view is made of. */
+function beforeClosing(): void {
+  const focused = document.activeElement
+  if (!focused || !yieldsHome(focused)) return
+  setTimeout(() => {
+    if (!focused.isConnected && isNowhere()) focusActivePane()
+  })
+}
+
 type Key = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'altKey' | 'metaKey' | 'defaultPrevented'>
 
 const isLetter = ({ key, ctrlKey, altKey, metaKey, defaultPrevented }: Key): boolean =>
@@ -91,6 +105,7 @@ export function isForPane(event: Key): boolean {
 let lettered: Element | null = null
 
 function beforeKey(event: KeyboardEvent): void {
+  if (event.key === 'Escape') beforeClosing()
   lettered = isForPane(event) ? document.activeElement : null
 }
 
@@ -107,6 +122,7 @@ export function watchPresses(signal: AbortSignal): void {
   addEventListener('pointerdown', onPress, { capture: true, signal })
   addEventListener('keydown', beforeKey, { capture: true, signal })
   addEventListener('keydown', onKey, { signal })
+  addEventListener('click', beforeClosing, { capture: true, signal })
   for (const type of ['click', 'dragend'] as const) {
     // Last of all listeners, so that what the press opens has taken the keyboard, and at once: keys may follow.
     addEventListener(type, afterPress, { signal })

@@ -75,3 +75,19 @@ test('a pane that the user leads to has the keyboard at once', () => {
   enter('two')
   expect(focused()).toBe('two')
 })
+
+test('a field in a pane lets go of the keyboard when the user leads to another pane, and not in the middle of a text', () => {
+  const edit = (paneId: string) => {
+    enterHome({ paneId, body: find(`#${paneId}`), focus: () => find(`#${paneId} textarea`).focus() })
+    find(`#${paneId} textarea`).focus()
+    press('a')
+  }
+  edit('one')
+  enter('two')
+  expect(focused()).toBe('one')
+
+  edit('one')
+  press('ArrowRight', { ctrlKey: true, altKey: true })
+  enter('two')
+  expect(focused()).toBe('two')
+})

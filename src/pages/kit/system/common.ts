@@ -89,6 +89,8 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
   return {
     set(key, value) {
       if (isTakingOver) return
+      // Who only follows, a moment later, must not take away what has been set again meanwhile.
+      if (value === undefined && known.get(key)?.value === undefined) return
       // Never older than what it replaces, whatever happens to the clock.
       const at = Math.max(Date.now(), (known.get(key)?.at ?? 0) + 1)
       known.set(key, { value, at, by: PAGE })
@@ -102,6 +104,39 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
       tellNow()
       windows.close()
       removeEventListener('pagehide', leave)
+    },
+  }
+}
+
+/** A table that all windows know, from `share` on until the function that it returns is called. */
+export interface CommonTable<T> {
+  get(key: string): T | undefined
+  keys(): string[]
+  /** Without a value it takes the key away. */
+  set(key: string, value?: T): void
+  share(): () => void
+}
+
+export function commonTable<T>(name: string): CommonTable<T> {
+  const values = new Map<string, T>()
+  let common: Common<T> | undefined
+  const put = (key: string, value?: T) => {
+    if (value === undefined) values.delete(key)
+    else values.set(key, value)
+  }
+  return {
+    get: (key) => values.get(key),
+    keys: () => [...values.keys()],
+    set(key, value) {
+      put(key, value)
+      common?.set(key, value)
+    },
+    share() {
+      common = shareValues<T>(name, put)
+      return () => {
+        common?.end()
+        common = undefined
+      }
     },
   }
 }

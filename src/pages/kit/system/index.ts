@@ -1,5 +1,5 @@
 export { completeBridge, knows } from './bridge.ts'
-export { type Common, GOES_MS, shareValues } from './common.ts'
+export { type Common, commonTable, GOES_MS, shareValues } from './common.ts'
 export { reportCrash } from './crash-report.ts'
 export { pickFolder } from './pick-folder.ts'
 export { defaultShotHotkey, inFileManagerLabel, isMacPlatform, modLabel, platformId } from './platform.ts'

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { giveBack } from '#pages/kit/keyboard'
 
 /** For what a button unfolds in its place: when it goes, the button has the keyboard again. */
 export function useFocusBack(): void {
@@ -8,7 +9,7 @@ export function useFocusBack(): void {
     () => () => {
       const { activeElement, body } = document
       const lost = !activeElement?.isConnected || activeElement === body
-      if (lost && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+      if (lost) giveBack(opener)
     },
     [opener],
   )

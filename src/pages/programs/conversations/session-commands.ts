@@ -1,5 +1,6 @@
 import { knows } from '#pages/kit/system'
 import { tellUser } from '#pages/kit/ui'
+import { activePaneId } from '#pages/model/records'
 import type { SyncResult } from '#shared/programs/conversations'
 import { PROVIDER_IDS, type ProviderId, providerOfPane } from '#shared/programs/sessions'
 import type { Workspace } from '#shared/window/state'
@@ -75,7 +76,9 @@ const SESSION_COMMANDS: readonly SessionCommand[] = [
 ]
 
 /** The commands for the workspace's active pane. One with a `reason` can't run now, and does nothing. */
-export function resolveSessionCommands({ id: workspaceId, panes, activePaneId: paneId = '' }: Workspace) {
+export function resolveSessionCommands(workspace: Workspace) {
+  const { id: workspaceId, panes } = workspace
+  const paneId = activePaneId(workspace) ?? ''
   const pane = panes.find(({ id }) => id === paneId)
   const conversationId = pane?.conversationId ?? ''
 

@@ -15,7 +15,7 @@ import {
   Toggle,
 } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
-import { gotoPane, shownWorkspaceId, useStore } from '#pages/model/workspaces'
+import { drawsWorkspace, gotoPane, shownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { programOptions } from '#shared/programs/harness'
 import {
   type AccountPatch,
@@ -35,12 +35,13 @@ interface AccountsProps {
   onClose(): void
 }
 
-/** The program's own login runs in a pane of the active workspace, on the account's route. */
+/** The program's own login runs in a pane of the shown workspace, on the account's route. */
 async function openLoginPane(accountId: string): Promise<void> {
   const login = await yelto.netLoginCommand(accountId)
-  const { workspaces, poppedOut, addPane, setPaneAgentOpts } = useStore.getState()
-  const usable = workspaces.filter(({ id, root, archived }) => root && !archived && !poppedOut.includes(id))
-  const workspace = usable.find(({ id }) => id === shownWorkspaceId()) ?? usable[0]
+  const { workspaces, addPane, setPaneAgentOpts } = useStore.getState()
+  const usable = workspaces.filter(({ root, archived }) => root && !archived)
+  const workspace =
+    usable.find(({ id }) => id === shownWorkspaceId()) ?? usable.find(({ id }) => drawsWorkspace(id)) ?? usable[0]
   if (!login) return
   if (!workspace) throw new Error('Вход идёт в панели терминала: сначала откройте воркспейс с папкой проекта.')
   const paneId = addPane(workspace.id, 'custom', 'grid', login.command, login.title)

@@ -6,6 +6,7 @@ export {
   selectFocusedTerminalInput,
   wakeSleepingPane,
 } from './pane/registries.ts'
+export { restartPane } from './pane/restarts.ts'
 export { keepDraft } from './pane/sleep.ts'
 export { typeIntoPane } from './pane/type-into-pane.ts'
 export type { BubbleRule } from './pool/bubble.ts'

@@ -5,6 +5,7 @@ import { fakeBridge } from '#bridge/testing'
 
 const PATH = '/w/a'
 let disk = { text: 'old', mtime: 1 }
+let diskAnswers = Promise.resolve()
 
 /** The module of another page. */
 async function openWindow() {
@@ -19,7 +20,10 @@ async function openWindow() {
 beforeEach(() => {
   disk = { text: 'old', mtime: 1 }
   fakeBridge({
-    fsRead: async (path: string) => ({ ok: true, path, size: 1, ...disk }),
+    async fsRead(path: string) {
+      await diskAnswers
+      return { ok: true, path, size: 1, ...disk }
+    },
     fsStat: async () => ({ exists: true, kind: 'file', mtime: disk.mtime }),
     async fsWrite(_: string, text: string) {
       disk = { text, mtime: disk.mtime + 1 }
@@ -46,6 +50,26 @@ test('a file has one draft in all windows, and the next window goes on with it',
   await main.files().save(PATH)
   await vi.waitFor(() => expect(popout.doc()).toMatchObject({ text: 'раз два', saved: 'раз два', mtime: 2 }))
   expect(disk.text).toBe('раз два')
+})
+
+test('what is typed on right after a save stays', async () => {
+  const main = await openWindow()
+  await main.files().open('pane', PATH)
+  main.files().edit(PATH, 'раз')
+  const popout = await openWindow()
+  await vi.waitFor(() => expect(popout.doc()?.text).toBe('раз'))
+
+  let answer = () => {}
+  diskAnswers = new Promise((answered) => {
+    answer = answered
+  })
+  await main.files().save(PATH)
+  await vi.waitFor(() => expect(popout.doc()?.loading).toBe(true))
+  main.files().edit(PATH, 'раз два')
+  // The other window has read the file before it hears of the new draft.
+  answer()
+  await vi.waitFor(() => expect(popout.doc()?.text).toBe('раз два'))
+  expect(main.doc()?.text).toBe('раз два')
 })
 
 test('a pane shows the same file in the window that takes it over', async () => {

@@ -3,10 +3,11 @@ import { inCurrent } from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
 import type { PagePart } from '#pages/model/parts'
 import { shareDrafts } from './common-drafts.ts'
+import { places } from './editor/places.ts'
 import { guardDrafts } from './guard-drafts.ts'
 
 export const filesPart: PagePart = {
   paneBodies: { files: lazyView(async () => (await import('./files-pane.tsx')).FilesPane) },
-  watchers: { drafts: guardDrafts, commonDrafts: shareDrafts },
+  watchers: { drafts: guardDrafts, commonDrafts: shareDrafts, places: places.share },
   actions: { prompts: inCurrent(() => useChromeStore.getState().setPromptsOpen(true)) },
 }

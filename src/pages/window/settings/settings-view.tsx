@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { focusActivePane, KEEPS_KEYBOARD } from '#pages/kit/keyboard'
+import { giveBack, KEEPS_KEYBOARD } from '#pages/kit/keyboard'
 import { Button, ErrorBoundary, IconButton, modalDepth, tip } from '#pages/kit/ui'
 import { closeSettingsAndFlush, type SettingsSectionId, useSettingsOpen } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
@@ -25,10 +25,7 @@ function useFocus() {
   useEffect(() => {
     screen.current?.focus({ preventScroll: true })
     return () => {
-      if (document.activeElement !== document.body) return
-      if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
-      // The element that had the focus has been unmounted since.
-      else focusActivePane()
+      if (document.activeElement === document.body) giveBack(before)
     }
   }, [before])
   return screen

@@ -107,6 +107,25 @@ it('knows after a restart what a program was, also when that does not answer', a
   expect(later.opencodeMajorSync(path, {})).toBe(1)
 })
 
+it('prepares the store once for a program that is new or was updated, however many panes wait', async () => {
+  vi.stubEnv('XDG_DATA_HOME', join(dir, 'data'))
+  const store = join(dir, 'data/opencode')
+  const install = () =>
+    program(`[ "$1" = --version ] && exec echo 1.19.5
+echo "$@" >> '${dir}/asked'; mkdir -p '${store}'; echo tables > '${store}/opencode.db'`)
+  async function startPanes() {
+    vi.resetModules() // the application was started again
+    const { prepareOpencodeStore } = await import('./first-start.ts')
+    await Promise.all([prepareOpencodeStore(path), prepareOpencodeStore(path)])
+    return readFileSync(join(dir, 'asked'), 'utf8').trim().split('\n')
+  }
+  const path = install()
+  expect(await startPanes()).toEqual(['session list'])
+  expect(await startPanes()).toHaveLength(1)
+  install()
+  expect(await startPanes()).toHaveLength(2)
+})
+
 it('finds a session in the store, where there is one', () => {
   const env = { XDG_DATA_HOME: dir }
   expect(opencodeSessionExists('ses_1', env)).toBe(false)

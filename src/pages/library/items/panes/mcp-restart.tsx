@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Badge, Button, Dialog, Notice } from '#pages/kit/ui'
-import { respawnPane } from '#pages/programs/terminal'
+import { restartPane } from '#pages/programs/terminal'
 import type { ClaudePaneInfo } from './claude-panes.ts'
 
 export interface McpRestartProps {
@@ -10,7 +10,7 @@ export interface McpRestartProps {
   onClose(): void
 }
 
-/** The terminal of an "elsewhere" pane is in another window. */
+/** An "elsewhere" pane, whose terminal is in another window, did not start anew. */
 type Outcome = 'restarted' | 'elsewhere'
 
 function PaneState({ pane, outcome }: { pane: ClaudePaneInfo; outcome?: Outcome }) {
@@ -25,17 +25,20 @@ const interrupted = (count: number): string =>
 /** Offers to restart the agents that still have the old list of MCP servers. */
 export function McpRestartModal({ itemName, kind, panes, onClose }: McpRestartProps) {
   const [outcomes, setOutcomes] = useState<ReadonlyMap<string, Outcome>>(new Map())
+  const [restarting, setRestarting] = useState(false)
   const left = panes.filter(({ paneId }) => !outcomes.has(paneId))
   const working = panes.filter((pane) => pane.working).length
   const installed = kind === 'install'
 
-  const restart = () =>
-    setOutcomes(
-      new Map([
-        ...outcomes,
-        ...left.map(({ paneId }) => [paneId, respawnPane(paneId) ? 'restarted' : 'elsewhere'] as const),
-      ]),
+  async function restart() {
+    setRestarting(true)
+    await Promise.all(
+      left.map(async ({ paneId }) => {
+        const outcome = (await restartPane(paneId)) ? 'restarted' : 'elsewhere'
+        setOutcomes((before) => new Map([...before, [paneId, outcome]]))
+      }),
     )
+  }
 
   return (
     <Dialog
@@ -49,7 +52,7 @@ export function McpRestartModal({ itemName, kind, panes, onClose }: McpRestartPr
         <>
           <Button onClick={onClose}>{left.length > 0 ? 'Позже' : 'Закрыть'}</Button>
           {left.length > 0 && (
-            <Button kind="primary" autoFocus onClick={restart}>
+            <Button kind="primary" autoFocus disabled={restarting} onClick={restart}>
               Перезапустить сейчас{panes.length > 1 && ` (${left.length})`}
             </Button>
           )}

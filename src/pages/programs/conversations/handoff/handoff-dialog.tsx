@@ -20,8 +20,8 @@ interface HandoffDialogProps extends Handoff {
 
 /** Shows what of a conversation would move and what would be lost, and lets the user decide. */
 export function HandoffDialog(props: HandoffDialogProps) {
-  const { target, fromPaneId, inline, intro, warning, onRunning, onCancel, onDone } = props
-  const { plan, loading, note, rewritten, running, carry } = useHandoff(props)
+  const { target, fromPaneId, inline, intro, warning, onRunning, onCancel } = props
+  const { plan, loading, note, rewritten, running, carry, goOn } = useHandoff(props)
   const [keepHistory, setKeepHistory] = useState(true)
   useEffect(() => onRunning?.(running), [onRunning, running])
 
@@ -81,11 +81,11 @@ export function HandoffDialog(props: HandoffDialogProps) {
         Отмена
       </Button>
       {carries && !fromPaneId && (
-        <Button disabled={running} onClick={() => onDone()}>
+        <Button disabled={running} onClick={goOn}>
           Без истории
         </Button>
       )}
-      <Button kind="primary" disabled={running || loading || nothingToCopy} onClick={carries ? carry : () => onDone()}>
+      <Button kind="primary" disabled={running || loading || nothingToCopy} onClick={carries ? carry : goOn}>
         <span>{goLabel()}</span>
       </Button>
     </>

@@ -33,6 +33,7 @@ beforeEach(() => {
   write.mockResolvedValue(MOVED)
   fakeBridge({ sessionPlan, sessionHandoff: write, sessionTransfer: write })
   useSessionStore.setState(useSessionStore.getInitialState(), true)
+  useStore.setState({ poppedOut: [] })
   respawners.set('a', respawn)
 })
 
@@ -109,12 +110,20 @@ test.each<[Partial<Pane>, RegExp]>([
   expect(said()).toMatch(text)
 })
 
-test('a copy goes into the target pane, which may have to be restarted in its own window', async () => {
+test.each([
+  ['restarts it and comes forward', true, undefined, [['w']]],
+  ['does not restart it', false, expect.stringContaining('«b» открыт в другом окне'), []],
+])('a copy goes into the target pane, and the window that shows it %s', async (_, restarts, told, raised) => {
+  const popoutWorkspace = vi.fn(async () => true as const)
+  const paneRelaunch = vi.fn(async () => restarts)
+  fakeBridge({ sessionPlan, sessionTransfer: write, paneRelaunch, popoutWorkspace })
   await dropOnto({})
+  useStore.setState({ poppedOut: ['w'] })
   await press('Перенести и перезапустить «b»')
   expect(paneOf('b')).toMatchObject({ agent: 'claude', agentSessionId: 's2', conversationId: 'c2' })
   expect(paneOf('a')).toMatchObject({ agentSessionId: 's1', conversationId: 'c1' })
-  expect(said()).toContain('«b» открыт в другом окне')
+  expect(paneRelaunch).toHaveBeenCalledExactlyOnceWith('b')
+  expect([said(), popoutWorkspace.mock.calls]).toEqual([told, raised])
 })
 
 test('an empty conversation is not copied', async () => {

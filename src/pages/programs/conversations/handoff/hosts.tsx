@@ -5,8 +5,8 @@ import { Button, Dialog } from '#pages/kit/ui'
 import { kindOf } from '#pages/model/panes'
 import { findPane } from '#pages/model/records'
 import { usePaneStatus } from '#pages/model/statuses'
-import { useStore } from '#pages/model/workspaces'
-import { respawnPane } from '#pages/programs/terminal'
+import { followChange, useStore } from '#pages/model/workspaces'
+import { restartPane } from '#pages/programs/terminal'
 import type { HandoffResult } from '#shared/programs/conversations'
 import { providerOfPane } from '#shared/programs/sessions'
 import type { Pane } from '#shared/window/state'
@@ -24,8 +24,11 @@ export function requestTransfer(transfer: PaneTransferRequest): void {
 }
 
 /** A run may end after its dialog was closed, when the store holds another request. */
+const isShown = (field: 'requested' | 'transfer', request: object): boolean =>
+  useSessionStore.getState()[field] === request
+
 function withdraw(field: 'requested' | 'transfer', request: object): void {
-  if (useSessionStore.getState()[field] === request) useSessionStore.setState({ [field]: undefined })
+  if (isShown(field, request)) useSessionStore.setState({ [field]: undefined })
 }
 
 export function HandoffHost() {
@@ -55,17 +58,18 @@ function HandoffModal({ request }: { request: PaneHandoffRequest }) {
   const { workspaceId, paneId, provider } = request
   // A refused hand-off may have taken the pane into a branch.
   const conversationId = useStore((store) => findPane(store.workspaces, paneId)?.pane.conversationId)
-  const [elsewhere, setElsewhere] = useState(false)
+  const [failed, setFailed] = useState(false)
   const close = () => withdraw('requested', request)
   const target = targetFor(provider)
 
-  function finish(result?: HandoffResult) {
+  async function finish(result?: HandoffResult) {
     switchPane(workspaceId, paneId, target, result)
-    if (respawnPane(paneId)) close()
-    else setElsewhere(true)
+    if (!(await restartPane(paneId))) return setFailed(true)
+    if (isShown('requested', request)) followChange(workspaceId)
+    close()
   }
 
-  if (elsewhere) {
+  if (failed) {
     const note = 'Беседа перенесена, но этот терминал открыт в другом окне — перезапустите его там.'
     return <Outcome title="Перенос выполнен" note={note} onClose={close} />
   }
@@ -107,7 +111,7 @@ function TransferDialog({ request }: { request: PaneTransferRequest }) {
   const source = findPane(workspaces, request.from.paneId)?.pane
   const place = findPane(workspaces, request.to.paneId)
   const working = usePaneStatus(request.to.paneId) === 'working'
-  const [elsewhere, setElsewhere] = useState(false)
+  const [failed, setFailed] = useState(false)
   const close = () => withdraw('transfer', request)
 
   if (!source || !place || kindOf(place.pane).fixed || source === place.pane) {
@@ -115,18 +119,19 @@ function TransferDialog({ request }: { request: PaneTransferRequest }) {
     return <Outcome title="Перенос не выполнен" note={note} onClose={close} />
   }
   const { workspace, pane } = place
-  if (elsewhere) {
+  if (failed) {
     const note = `Беседа перенесена, но «${pane.title}» открыт в другом окне — перезапустите его там.`
     return <Outcome title="Перенос выполнен" note={note} onClose={close} />
   }
 
   const target = transferTarget(source, pane)
-  const finish = (result?: HandoffResult) => {
+  const finish = async (result?: HandoffResult) => {
     switchPane(workspace.id, pane.id, target, result)
     useStore.getState().setActivePane(workspace.id, pane.id)
     record('session_transfer_drop', { from: source.agent, agent: target.agent, count: result?.messages ?? 0 })
-    if (respawnPane(pane.id)) close()
-    else setElsewhere(true)
+    if (!(await restartPane(pane.id))) return setFailed(true)
+    if (isShown('transfer', request)) followChange(workspace.id)
+    close()
   }
   return (
     <HandoffDialog

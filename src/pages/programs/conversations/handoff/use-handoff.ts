@@ -16,7 +16,7 @@ export interface Handoff {
   /** The pane whose conversation is copied, instead of `conversationId`. */
   fromPaneId?: string
   /** No result: the user goes on without history. Called also when the view has gone meanwhile. */
-  onDone(result?: HandoffResult): void
+  onDone(result?: HandoffResult): void | Promise<void>
 }
 
 interface Planning {
@@ -71,16 +71,23 @@ export function useHandoff({ conversationId = '', target, paneId, fromPaneId, on
 
   const planning: Planning = answer && answer.request === request ? answer : { loading: !!request }
 
+  /** The pane may have to be restarted where this window does not show it, which takes a moment. */
+  async function finish(result?: HandoffResult): Promise<void> {
+    setRunning(true)
+    await onDone(result)
+    setRunning(false)
+  }
+
   async function carry(): Promise<void> {
     if (!request) return
     setRunning(true)
     setRefusal('')
     const move = fromPaneId ? transferConversation : handoffConversation
     const result = await move({ ...request, asBranch: planning.rewritten })
+    if (result.ok) return finish(result)
     setRunning(false)
-    if (result.ok) onDone(result)
-    else setRefusal(result.error || 'Перенести беседу не вышло.')
+    setRefusal(result.error || 'Перенести беседу не вышло.')
   }
 
-  return { ...planning, note: refusal || planning.note, running, carry }
+  return { ...planning, note: refusal || planning.note, running, carry, goOn: () => finish() }
 }

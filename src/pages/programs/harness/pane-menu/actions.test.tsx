@@ -74,7 +74,7 @@ test('a question that appears behind the command gets no Enter', async () => {
   expect(bridge.ptyInput).toHaveBeenCalledOnce()
 })
 
-test('restarting needs the terminal in this window', async () => {
+test('a restart is told to have failed where no window can do it', async () => {
   const elsewhere = 'Этот терминал открыт в другом окне — перезапустите его там.'
   expect(await restart(setting())).toBe(elsewhere)
   const respawn = vi.fn()

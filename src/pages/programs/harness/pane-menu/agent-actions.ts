@@ -1,7 +1,7 @@
 import { askUser } from '#pages/kit/ui'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { useStore } from '#pages/model/workspaces'
-import { respawnPane } from '#pages/programs/terminal'
+import { restartPane } from '#pages/programs/terminal'
 import type { AgentStatus } from '#shared/programs/harness'
 import { CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import type { Pane } from '#shared/window/state'
@@ -85,5 +85,5 @@ export async function restart({ pane, status }: AgentSetting): Promise<string | 
     const text = `Агент в «${pane.title}» сейчас работает. Перезапустить терминал? Незаконченный ответ прервётся.`
     if (!(await askUser({ text, confirm: 'Перезапустить' }))) return
   }
-  return respawnPane(pane.id, { byUser: true }) ? '' : ELSEWHERE
+  return (await restartPane(pane.id, { byUser: true })) ? '' : ELSEWHERE
 }

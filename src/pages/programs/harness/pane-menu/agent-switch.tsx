@@ -8,7 +8,7 @@ import {
   targetFor,
   useSessionStore,
 } from '#pages/programs/conversations'
-import { respawnPane } from '#pages/programs/terminal'
+import { restartPane } from '#pages/programs/terminal'
 import { agentForProvider, PROVIDER_IDS, type ProviderId } from '#shared/programs/sessions'
 import type { AgentSetting } from './agent-actions.ts'
 import { Chip, Section } from './chips.tsx'
@@ -28,7 +28,7 @@ interface AgentSwitchProps {
   setting: AgentSetting
   initialTarget?: ProviderId
   onChoose(): void
-  /** False when the pane's terminal is in another window. */
+  /** False when its program did not start anew. */
   onSwitched(restarted: boolean): void
 }
 
@@ -72,11 +72,12 @@ export function AgentSwitch({ setting, initialTarget, onChoose, onSwitched }: Ag
           warning={status() === 'working' ? 'агент сейчас работает — незаконченный ответ прервётся' : undefined}
           onRunning={setRunning}
           onCancel={() => setChosen(undefined)}
-          onDone={(result) => {
+          onDone={async (result) => {
+            switchPane(workspaceId, pane.id, target, result)
+            const restarted = await restartPane(pane.id)
             setChosen(undefined)
             setRunning(false)
-            switchPane(workspaceId, pane.id, target, result)
-            onSwitched(respawnPane(pane.id))
+            onSwitched(restarted)
           }}
         />
       )}

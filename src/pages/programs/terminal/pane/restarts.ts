@@ -1,22 +1,13 @@
-import { findPane } from '#pages/model/records'
-import { useStore } from '#pages/model/workspaces'
+import { ask } from './process.ts'
 import { respawnPane } from './registries.ts'
 
-/** A window of its own gets the main window's changes within this time. */
-const CHANGE_MS = 2000
-
-/** Starts the pane's program anew once this window knows what was changed about the pane. */
-function restartChanged(paneId: string): void {
-  const pane = () => findPane(useStore.getState().workspaces, paneId)?.pane
-  const known = pane()
-  const restart = () => {
-    end()
-    clearTimeout(timer)
-    respawnPane(paneId)
-  }
-  const end = useStore.subscribe(() => pane() !== known && restart())
-  const timer = setTimeout(restart, CHANGE_MS)
+/** Restarts the pane's program in whichever window shows it, or where none does; false when it does not start anew. */
+export async function restartPane(paneId: string, options?: Parameters<typeof respawnPane>[1]): Promise<boolean> {
+  return respawnPane(paneId, options) || ((await ask(yelto.paneRelaunch(paneId))) ?? false)
 }
 
-/** Follows the panes whose options were changed where no window could restart them. */
-export const initRestarts = (): (() => void) => yelto.onPaneRestart(restartChanged) ?? (() => {})
+/**
+ * Follows the panes that were changed where no window could restart them. What was changed is known here by now: it was
+ * saved before.
+ */
+export const initRestarts = (): (() => void) => yelto.onPaneRestart((paneId) => void respawnPane(paneId)) ?? (() => {})

@@ -1,4 +1,4 @@
-import { type Common, GOES_MS, shareValues } from '#pages/kit/system'
+import { commonTable, GOES_MS } from '#pages/kit/system'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { findPane } from '#pages/model/records'
 import { useAgentStatusStore } from '#pages/model/statuses'
@@ -40,34 +40,19 @@ interface Left {
 }
 
 /** What no program has got yet, of panes whose view has gone. The next view may be another window's. */
-const left = new Map<string, Left>()
-let common: Common<Left> | undefined
-
-function setLeft(paneId: string, what?: Left): void {
-  if (what) left.set(paneId, what)
-  else left.delete(paneId)
-  common?.set(paneId, what)
-}
-
-/** The returned function ends it. */
-export function shareLeftInput(): () => void {
-  common = shareValues<Left>('left-input', setLeft)
-  return () => {
-    common?.end()
-    common = undefined
-  }
-}
+const left = commonTable<Left>('left-input')
+export const shareLeftInput = left.share
 
 /** What the user had typed into the pane's program and not sent is for the next one. */
 export function keepDraft(paneId: string, draft: string): void {
-  setLeft(paneId, { typed: followedBy({ draft, submitted: [] }, left.get(paneId)?.typed), at: Date.now() })
+  left.set(paneId, { typed: followedBy({ draft, submitted: [] }, left.get(paneId)?.typed), at: Date.now() })
 }
 
 function leave(paneId: string, typed: TypedState): void {
   if (!typedPreview(typed)) return
-  setLeft(paneId, { typed: followedBy(typed, left.get(paneId)?.typed), at: Date.now() })
+  left.set(paneId, { typed: followedBy(typed, left.get(paneId)?.typed), at: Date.now() })
   const { workspaces } = useStore.getState()
-  for (const id of left.keys()) if (!findPane(workspaces, id)) setLeft(id)
+  for (const id of left.keys()) if (!findPane(workspaces, id)) left.set(id)
 }
 
 /** What is typed into a pane without a running program, or while one starts, and its delivery once it takes texts. */
@@ -202,7 +187,7 @@ export function createSleep(core: PaneCore): Sleep {
 
   const takeLeft = (): TypedState => {
     const found = left.get(paneId)
-    if (found) setLeft(paneId)
+    if (found) left.set(paneId)
     if (!found) return emptyTyped()
     const { typed, at } = found
     if (typed.submitted.length === 0 || Date.now() - at < SENT_MS) return typed
@@ -237,7 +222,7 @@ export function createSleep(core: PaneCore): Sleep {
     // The program that runs is about to be ended.
     if (core.process.respawning) return
     // A shell takes keys from the first moment on.
-    if (!wake && !runsAgent() && !left.has(paneId)) return
+    if (!wake && !runsAgent() && !left.get(paneId)) return
     if (!wake) expectProgram('starting')
     startDelivery()
   }
@@ -289,8 +274,8 @@ export function createSleep(core: PaneCore): Sleep {
   const leavePage = () => {
     const typed = wake ?? held
     if (!typed || !typedPreview(typed)) return
-    setLeft(paneId, { typed, at: Date.now() })
-    setTimeout(setLeft, GOES_MS, paneId)
+    left.set(paneId, { typed, at: Date.now() })
+    setTimeout(left.set, GOES_MS, paneId)
   }
   addEventListener('pagehide', leavePage)
   core.onEnd(() => removeEventListener('pagehide', leavePage))
@@ -361,7 +346,7 @@ export function createSleep(core: PaneCore): Sleep {
     },
     followStart,
     takeUpLeft() {
-      if (!left.has(paneId)) return
+      if (!left.get(paneId)) return
       if (state.exited || state.sleeping) hold(takeLeft())
       else followStart()
     },

@@ -1,8 +1,9 @@
 import { isolateHistory } from '@codemirror/commands'
-import { EditorState, StateEffect, Transaction } from '@codemirror/state'
+import { EditorSelection, EditorState, StateEffect, Transaction } from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
 import { reportCrash } from '#pages/kit/system'
 import { language } from './language.ts'
+import { places } from './places.ts'
 import { standardSet } from './standard-set.ts'
 import { difference, formOf, plainLines } from './text-form.ts'
 import { theme } from './theme.ts'
@@ -33,17 +34,38 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
     onChange(known)
   })
 
+  const noteSelection = EditorView.updateListener.of(({ selectionSet, docChanged }) => {
+    if (selectionSet || docChanged) notePlace()
+  })
+
+  const doc = plainLines(text)
+  const place = places.get(path)
+  const within = (at = 0) => Math.min(at, doc.length)
   const view = new EditorView({
     parent,
-    doc: plainLines(text),
+    doc,
+    selection: EditorSelection.single(within(place?.anchor), within(place?.head)),
+    scrollTo: EditorView.scrollIntoView(within(place?.top), { y: 'start', yMargin: 0 }),
     extensions: [
       keymap.of([{ key: 'Mod-s', run: save, scope: 'editor search-panel' }]),
       standardSet,
       theme,
       report,
+      noteSelection,
       EditorState.readOnly.of(readOnly),
       EditorView.contentAttributes.of({ 'aria-label': 'Содержимое файла' }),
     ],
+  })
+
+  let top = within(place?.top)
+  function notePlace(): void {
+    const { anchor, head } = view.state.selection.main
+    places.set(path, { anchor, head, top })
+  }
+  view.scrollDOM.addEventListener('scroll', () => {
+    // Asked only here: after a key the editor would have to lay its text out for the answer.
+    top = view.lineBlockAtHeight(view.scrollDOM.scrollTop).from
+    notePlace()
   })
 
   let given = { text, doc: view.state.doc }

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { fmtTokens } from '#pages/kit/format'
+import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { FIRST_CLICK_ONLY, IconButton, tip } from '#pages/kit/ui'
 import type { Attachments } from '#pages/model/chats'
 import type { ChatEngineId, EngineOptions } from '#shared/programs/chats'
@@ -40,6 +41,7 @@ export interface ComposerProps {
   error?: string
   /** What the user should know of the chat; one line each. */
   notes?: readonly string[]
+  /** The field of a screen of its own, not one beside panes. */
   autoFocus?: boolean
   compact?: boolean
   /** Names the place for the statistics of dictation. */
@@ -183,7 +185,7 @@ export function Composer(props: ComposerProps) {
           onKeyDown={onKeyDown}
           onPaste={files.onPaste}
         />
-        <footer>
+        <footer {...(props.autoFocus && YIELDS_KEYBOARD)}>
           {attachments && <AttachButton disabled={disabled} onPick={attachments.attach} />}
           {onOptions && !compact && (
             <OptionChips

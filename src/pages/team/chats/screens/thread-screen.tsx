@@ -1,6 +1,7 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { ofWindow } from '#pages/kit/system'
-import { ErrorBoundary } from '#pages/kit/ui'
+import { ErrorBoundary, useHomeField } from '#pages/kit/ui'
 import { useAttachments, useChatSessions, useChatStatus, useChatView, useThreads } from '#pages/model/chats'
 import { useStore } from '#pages/model/workspaces'
 import { ChangesPanel } from '#pages/project/git'
@@ -108,6 +109,7 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
   const [movingTo, setMovingTo] = useState<ChatEngineId>()
   const [changesOpen, setChangesOpen] = useState(() => ofWindow.read('yelto.chatChanges') === '1')
   const input = useRef<HTMLTextAreaElement>(null)
+  const talk = useHomeField(input)
   const root = thread.cwd || workspace?.root || ''
   const busy = isBusy(status)
 
@@ -132,7 +134,7 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
   }
 
   return (
-    <main className="chat-screen">
+    <main className="chat-screen" {...YIELDS_KEYBOARD}>
       <ThreadBar
         thread={thread}
         workspace={workspace}
@@ -146,7 +148,7 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
         onToggleChanges={toggleChanges}
       />
       <div className="thread-body">
-        <div className="thread-talk">
+        <div ref={talk} className="thread-talk">
           <ThreadTranscript thread={thread} root={root} input={input} />
           <ThreadComposer
             thread={thread}

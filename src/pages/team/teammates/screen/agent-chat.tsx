@@ -1,4 +1,5 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useHomeField } from '#pages/kit/ui'
 import {
   useAttachments,
   useChatSessions,
@@ -195,6 +196,7 @@ function useComposerKey(id: string | undefined): number {
 
 export function AgentChat({ agent, chat, newest }: Omit<AgentComposerProps, 'input'>) {
   const input = useRef<HTMLTextAreaElement>(null)
+  const talk = useHomeField(input)
   const { id, unread } = chat ?? {}
   const composerKey = useComposerKey(id)
 
@@ -207,7 +209,7 @@ export function AgentChat({ agent, chat, newest }: Omit<AgentComposerProps, 'inp
   }, [id, unread])
 
   return (
-    <div className="agent-talk">
+    <div ref={talk} className="agent-talk">
       <AgentTranscript agent={agent} chat={chat} input={input} />
       <AgentComposer key={composerKey} agent={agent} chat={chat} input={input} newest={newest} />
     </div>

@@ -1,3 +1,4 @@
+import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { Button, IconButton, tip } from '#pages/kit/ui'
 import { type AgentSummary, summarizeAgent, useAgentChats, useAgents } from '#pages/model/teammates'
 import { HARNESS_CAPS } from '#shared/programs/harness'
@@ -25,7 +26,7 @@ export function AgentScreen({ agent }: { agent: TeammateAgent }) {
   const unwritten = !brief.trim()
 
   return (
-    <main className="chat-screen">
+    <main className="chat-screen" {...YIELDS_KEYBOARD}>
       <header className="agent-bar">
         <AgentFace face={face} size={28} status={summary.status} />
         <div className="agent-bar-name">

@@ -1,10 +1,11 @@
-import { type ComponentType, type FocusEvent, useEffect, useRef } from 'react'
+import { type ComponentType, type FocusEvent, type SyntheticEvent, useEffect, useRef } from 'react'
 import { takeHome } from '#pages/kit/keyboard'
 import { ErrorBoundary } from '#pages/kit/ui'
 import { isNative, kindOf, useWorkspaceVisible } from '#pages/model/panes'
 import { type PaneBodyProps, usePage } from '#pages/model/parts'
 import { type BubbleRule, TerminalSlot } from '#pages/programs/terminal'
 import { type FixedKind, isTerminalKind } from '#shared/window/state'
+import { isField, noteField, resumeField } from './last-fields.ts'
 
 /** How a place takes part in a terminal that it shows. */
 export interface PaneBodyPlace {
@@ -22,6 +23,9 @@ function useLastFocus({ pane, active }: PaneBodyProps) {
   const takes = active && !isTerminalKind(pane.agent) && !isNative(pane)
   const shown = useWorkspaceVisible()
   useEffect(() => {
+    if (takes && shown && body.current && !last.current) return resumeField(pane.id, body.current)
+  }, [takes, shown, pane.id])
+  useEffect(() => {
     if (!takes || !shown) return
     return takeHome({
       paneId: pane.id,
@@ -32,9 +36,12 @@ function useLastFocus({ pane, active }: PaneBodyProps) {
   }, [takes, shown, pane.id])
   const onFocus = ({ target }: FocusEvent<HTMLElement>) => {
     last.current = target
-    if (target.matches('input, textarea') || target.isContentEditable) lastField.current = target
+    if (!isField(target)) return
+    lastField.current = target
+    noteField(pane.id, target)
   }
-  return { ref: body, onFocus }
+  const onSelect = ({ target }: SyntheticEvent<HTMLElement>) => noteField(pane.id, target as HTMLElement)
+  return { ref: body, onFocus, onSelect }
 }
 
 export function PaneBody({ priority, bubble, ...props }: PaneBodyProps & PaneBodyPlace) {

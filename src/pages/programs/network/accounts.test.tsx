@@ -1,0 +1,34 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
+import { useStore } from '#pages/model/workspaces'
+import { workspace } from '#pages/model/workspaces/testing'
+import type { NetSnapshot } from '#shared/programs/network'
+import { Accounts } from './accounts.tsx'
+
+const snapshot = {
+  accounts: [{ id: 'claude:2', provider: 'claude', name: 'Рабочий' }],
+  policy: { mode: 'system' },
+  proxies: [],
+  tunnels: [],
+  encrypted: true,
+} as unknown as NetSnapshot
+
+test.each([
+  ['the one on screen', [], 'b', 'b'],
+  ['the one on screen, though it has a window of its own', ['b'], 'b', 'b'],
+  ['one of this window, when the one on screen has no folder', ['a'], 'none', 'b'],
+  ['one in a window of its own, when there is no other', ['a', 'b'], 'none', 'a'],
+])('the login of an account opens in a workspace: %s', async (_, poppedOut, activeWorkspaceId, wanted) => {
+  const workspaces = [workspace('none', [], { root: '' }), workspace('a'), workspace('b')]
+  useStore.setState({ workspaces, activeWorkspaceId, poppedOut })
+  const popoutWorkspace = vi.fn(async () => true as const)
+  fakeBridge({ popoutWorkspace, netLoginCommand: async () => ({ command: 'claude setup-token', title: 'Вход' }) })
+  const closed = vi.fn()
+  await renderPage(<Accounts snapshot={snapshot} onClose={closed} />)
+  await press('Войти')
+  const at = useStore.getState().workspaces.find(({ panes }) => panes.length > 0)
+  expect([at?.id, at?.panes[0]?.accountId, closed.mock.calls.length]).toEqual([wanted, 'claude:2', 1])
+  expect(popoutWorkspace.mock.calls).toEqual(poppedOut.includes(wanted) ? [[wanted]] : [])
+})
