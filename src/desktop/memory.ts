@@ -56,7 +56,7 @@ export interface MemoryDesktop extends Desktop {
   readonly dialogs: Dialogs & {
     readonly boxes: MessageBox[]
     /** Chooses for the user: a button of each box, a path in each chooser. Else everything is cancelled. */
-    answer: { button?(box: MessageBox): number; path?(title: string): string | undefined }
+    answer: { button?(box: MessageBox): number; path?(title: string, careful?: true): string | undefined }
   }
 }
 
@@ -237,7 +237,7 @@ export function createMemoryDesktop(): MemoryDesktop {
       return dialogs.answer.button?.(box) ?? box.cancelButton ?? box.buttons.length - 1
     },
     prompt: async () => undefined,
-    saveFile: async ({ title }) => dialogs.answer.path?.(title),
+    saveFile: async ({ title, careful }) => dialogs.answer.path?.(title, careful),
     openFile: async ({ title }) => dialogs.answer.path?.(title),
     openFolder: async ({ title }) => dialogs.answer.path?.(title),
   }

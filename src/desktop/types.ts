@@ -232,9 +232,9 @@ export interface Dialogs {
   message(box: MessageBox, parent?: DesktopWindow): Promise<number>
   /** A box with a field for one line: the text, or undefined when it was left. */
   prompt(message: string, text: string, parent: DesktopWindow, signal: AbortSignal): Promise<string | undefined>
-  /** Asks before it answers the path of a file that exists. */
+  /** Asks before it answers the path of a file that exists. `careful`: the keyboard stays with the owner, as with a box. */
   saveFile(
-    options: { title: string; folder: string; name: string },
+    options: { title: string; folder: string; name: string; careful?: true },
     parent?: DesktopWindow,
   ): Promise<string | undefined>
   /** Undefined when the user cancelled. */

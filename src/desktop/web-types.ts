@@ -140,6 +140,8 @@ export interface Download {
   url: string
   /** As the site suggests it. */
   name: string
+  /** The human has just pressed something that may have led to it. */
+  asked: boolean
   /** "completed" only when the file lies at the answered path. */
   done: Promise<'completed' | 'interrupted' | 'cancelled'>
 }
@@ -292,8 +294,8 @@ export type WebMenuItem = { label: string; enabled: boolean } | 'separator'
 export interface WebSurfaceEvents {
   /** Before the page sees it; `withhold` keeps it from the page. The window's own page never sees it. */
   key: [key: KeyPress & { type: 'down' | 'up' }, withhold: () => void]
-  /** A press or release of a button, or a press of a key, goes to the page. */
-  gesture: []
+  /** A press or release of a button, or a press of a key, goes to the page. `writes`: the key is a letter of a text. */
+  gesture: [writes: boolean]
   focus: []
   blur: []
   /** Ctrl with the wheel, or a pinch. */

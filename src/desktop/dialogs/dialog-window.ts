@@ -89,10 +89,8 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   signal?.addEventListener('abort', cancel)
   // A dialog that is closing needs no focus.
   const raise = () => void session.send('Page.bringToFront').catch(() => {})
-  // The owner stays below its question, whatever the window manager makes of WM_TRANSIENT_FOR.
-  const stopRaising = owner?.on('focus', raise)
   /** The page that keeps the keyboard. */
-  const below = view.kind === 'box' && view.careful && owner ? deps.sessionOf(owner) : undefined
+  const below = view.careful && owner ? deps.sessionOf(owner) : undefined
   const inOwner = async (expression: string) =>
     (await below?.send('Runtime.evaluate', { expression, awaitPromise: true, silent: true }))?.result.value
   // The call rejects when the owner reloads or goes.
@@ -108,8 +106,13 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   }
   const prepared = nativeWindowOf(target, deps.displays).then(async (native) => {
     native?.resizeUnseen(size)
-    await (native ? native.makeDialog(owner && deps.nativeOf(owner)) : moveTo(size))
+    // A window manager hands the keyboard of the owner on to its modal dialogs.
+    await (native ? native.makeDialog(owner && deps.nativeOf(owner), !below) : moveTo(size))
     return native
+  })
+  // The owner stays below its question, whatever the window manager makes of WM_TRANSIENT_FOR.
+  const stopRaising = owner?.on('focus', async () => {
+    if (!(below && (await prepared))) raise()
   })
   const appear = async (background: string, height = size.height) => {
     const native = await prepared

@@ -26,7 +26,7 @@ export function createDialogs(deps: DialogDeps): Dialogs {
     filter: FileFilter,
     filterName: string,
     owner?: DesktopWindow,
-    save?: { folder: string; name: string },
+    save?: { folder: string; name: string; careful?: true },
   ) => {
     const [places, last] = await Promise.all([findPlaces(), listFolder(save?.folder ?? lastFolder, filter)])
     const first = last.error ? await listFolder(homedir(), filter) : last
@@ -38,6 +38,7 @@ export function createDialogs(deps: DialogDeps): Dialogs {
       places,
       first,
       saveName: save?.name,
+      careful: save?.careful,
     }
     const calls: Dialog['calls'] = {
       async open(from, path) {

@@ -6,6 +6,11 @@ import type { Download, ViewHandlers } from '../web-types.ts'
 
 type Outcome = Awaited<Download['done']>
 
+export interface DownloadingView {
+  handlers: Pick<ViewHandlers, 'download'>
+  isAsked(): boolean
+}
+
 async function move(from: string, to: string) {
   try {
     await rename(from, to)
@@ -19,7 +24,7 @@ async function move(from: string, to: string) {
 export function watchDownloads(
   devtools: DevTools,
   folder: string,
-  handlersOf: (frameId: string) => ViewHandlers | undefined,
+  viewWith: (frameId: string) => DownloadingView | undefined,
 ) {
   /** The callback of each running download, which takes whether the file arrived. */
   const running = new Map<string, (arrived: boolean) => void>()
@@ -45,10 +50,11 @@ export function watchDownloads(
   }
 
   devtools.on('Browser.downloadWillBegin', ({ guid, frameId, url, suggestedFilename: name }) => {
-    const handlers = handlersOf(frameId)
+    const view = viewWith(frameId)
+    const asked = view?.isAsked() ?? false
     const done: Promise<Outcome> = save(
       guid,
-      Promise.resolve().then(() => handlers?.download({ url, name, done })),
+      Promise.resolve().then(() => view?.handlers.download({ url, name, asked, done })),
     )
     unsettled.add(done)
     void done.then(() => unsettled.delete(done))

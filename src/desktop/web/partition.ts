@@ -72,7 +72,7 @@ export function createPartition({
       sealed,
       rules,
       scaleFactor: scaleFactor(),
-      handlersOf: (frameId) => [...views.keys()].find(({ frames }) => frames.has(frameId))?.handlers,
+      viewWith: (frameId) => [...views.keys()].find(({ frames }) => frames.has(frameId)),
       onFacts: (targetId, facts) => viewOf(targetId)?.takeFacts(facts),
       onLocalRefused(origin) {
         for (const view of views.keys()) view.takeRefusal(origin)

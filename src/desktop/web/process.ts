@@ -16,9 +16,9 @@ import { freeDataFolder, killBrowser, noteBrowser } from '../browser/profile.ts'
 import { connectDevTools, type DevTools, type Session } from '../protocol/devtools.ts'
 import { createClipboard } from '../system/clipboard.ts'
 import type { Clipboard } from '../types.ts'
-import type { Identity, PageProtocol, PartitionRules, ViewHandlers } from '../web-types.ts'
+import type { Identity, PageProtocol, PartitionRules } from '../web-types.ts'
 import { whenAttached } from './attached.ts'
-import { watchDownloads } from './downloads.ts'
+import { type DownloadingView, watchDownloads } from './downloads.ts'
 import { startFilterProxy } from './filter-proxy.ts'
 import { createFloodGuard } from './flood-guard.ts'
 import { WEB_SCHEMES } from './navigation.ts'
@@ -123,7 +123,7 @@ export interface ProcessDeps {
   rules: PartitionRules
   /** Pixels of the picture for one of the page. */
   scaleFactor: number
-  handlersOf(frameId: string): ViewHandlers | undefined
+  viewWith(frameId: string): DownloadingView | undefined
   onFacts(targetId: string, facts: TabFacts): void
   /** A worker that belongs to no page was refused a local address. */
   onLocalRefused(origin: string): void
@@ -168,7 +168,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
   const guardFlood = createFloodGuard((sessionId) => void devtools.session(sessionId).send('Page.crash').catch(ignore))
   const [toBrowser, fromBrowser] = [child.stdio[3] as Writable, child.stdio[4] as Readable]
   const devtools: DevTools = connectDevTools(toBrowser, fromBrowser, sealed ? guardFlood : ignore)
-  const downloads = watchDownloads(devtools, downloadFolder, deps.handlersOf)
+  const downloads = watchDownloads(devtools, downloadFolder, deps.viewWith)
   const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()).once('error', () => resolve())).then(
     () => {
       filter.close()

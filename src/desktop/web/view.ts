@@ -51,6 +51,8 @@ export interface EngineView extends Omit<WebView, 'surface' | 'openDevTools'> {
   turnToQuestion(): void
   /** The human has pressed a button or key in the page. `types`: it writes text, and so asks for nothing. */
   notePress(types: boolean): void
+  /** What the page does now may be its answer to a press of the human. */
+  isAsked(): boolean
   /** Gives the view its page, which has not run yet. */
   attach(process: WebProcess, page: AttachedPage): void
   takeFacts(facts: TabFacts): void
@@ -118,7 +120,8 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
 
   const departures = serialQueue()
   const leave = (go: (page: LivePage) => unknown) => {
-    pressedAt = performance.now()
+    // The first document of a restored or woken page comes by itself.
+    if (view.url()) pressedAt = performance.now()
     withPage((page) => departures.run(() => unstick(page)).then(() => go(page)))
   }
 
@@ -284,6 +287,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
       question?.open.abort()
       again()
     },
+    isAsked,
     notePress(types) {
       pressedAt = types ? Number.NEGATIVE_INFINITY : performance.now()
     },

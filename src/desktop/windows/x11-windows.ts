@@ -62,8 +62,8 @@ export interface NativeWindow {
   resizeUnseen(size: Pick<Rect, 'width' | 'height'>): void
   /** Hands the window to the window manager, once. */
   appear(appearance: Appearance): Promise<void>
-  /** Before `appear`: a dialog, which stays above its owner and takes the owner's input. */
-  makeDialog(owner: NativeWindow | undefined): Promise<void>
+  /** Before `appear`: a dialog, which stays above its owner and, if it is modal, takes the owner's input. */
+  makeDialog(owner: NativeWindow | undefined, modal: boolean): Promise<void>
   limitSize(limits: SizeLimits): Promise<void>
   attention(on: boolean): Promise<void>
   /** Bypasses the browser, which would show its own hint about leaving the full screen. */
@@ -128,6 +128,7 @@ async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
 
   let limits: SizeLimits = { width: 0, height: 0 }
   let positioned = false
+  let owned = false
   let modal = false
   let fullScreen = false
   let borders: Borders = { left: 0, right: 0, top: 0, bottom: 0 }
@@ -212,12 +213,13 @@ async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
       // The upper byte is the opacity of a window that has one.
       x.tell(XRequest.changeWindowAttributes, [id, BACKGROUND_PIXEL, Number.parseInt(`ff${background.slice(1)}`, 16)])
       x.tell(XRequest.mapWindow, [id])
-      if (inactive && !modal) await goBehindActive()
+      if (inactive && !owned) await goBehindActive()
       // Metacity follows held windows too, and deletes _NET_WM_STATE when it learns of the release.
       await Promise.all(names.map((name) => setState(name, true)))
     },
-    async makeDialog(owner) {
-      modal = owner !== undefined
+    async makeDialog(owner, takesInput) {
+      owned = owner !== undefined
+      modal = owned && takesInput
       await Promise.all([
         keep('WM_WINDOW_ROLE', 'STRING', 'dialog'),
         keep('_NET_WM_WINDOW_TYPE', 'ATOM', [await x.atom('_NET_WM_WINDOW_TYPE_DIALOG')]),

@@ -3,7 +3,7 @@ import { lazyView } from '#pages/kit/ui'
 import { shareTyped } from '#pages/model/chats'
 import { resolveMainView, useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import type { PagePart } from '#pages/model/parts'
-import { useStore } from '#pages/model/workspaces'
+import { followChange, useStore } from '#pages/model/workspaces'
 import { useYeltBar } from './dock/bar.ts'
 import { YeltAgentView } from './dock/dock.tsx'
 import { DockHost } from './dock/dock-host.tsx'
@@ -48,7 +48,10 @@ export const ownAgentPart: PagePart = {
         icon: 'compass',
         tooltip: 'Поле задачи YeltoAgent внизу воркспейса: задача по линии уплывает в нужный терминал',
         checked: useYeltBar.getState().on[workspaceId] === true,
-        run: () => useYeltBar.getState().toggle(workspaceId),
+        run() {
+          useYeltBar.getState().toggle(workspaceId)
+          followChange(workspaceId)
+        },
       }),
     },
   },

@@ -15,6 +15,8 @@ vi.setConfig({ testTimeout: 1_200_000 })
 
 const SETTINGS = '.config/YeltoCode/settings.json'
 const ENV = { OPENCODE_DISABLE_MODELS_FETCH: '1', CLAUDE_CODE_MAX_RETRIES: '4' }
+const SHIFT_LEFT = '\x1b[1;2D'
+const SHIFT_TAB = '\x1b[Z'
 /** A second call for the same occasion would come within this time. */
 const AFTERWARDS_MS = 5000
 
@@ -76,7 +78,13 @@ test.each(Object.keys(PROGRAMS) as Program[])('%s calls once for each occasion',
       120_000,
     )
   const ask = (text: string) => (id: PaneId) => submit(id, `${text}; панель ${id}`)
-  const allow = (id: PaneId) => page.evaluate((pane) => yelto.ptyInput(pane, '\r'), id)
+  async function press(id: PaneId, ...keys: string[]) {
+    for (const key of keys) {
+      await page.evaluate(([pane = '', data = '']) => yelto.ptyInput(pane, data), [id, key])
+      await page.waitForTimeout(1000)
+    }
+  }
+  const allow = (id: PaneId) => press(id, '\r')
   const asked = (id: PaneId) => model.requests.filter(({ prompts }) => prompts.at(-1)?.endsWith(`панель ${id}`))
 
   async function beginLongTurn(id: PaneId) {
@@ -150,11 +158,15 @@ test.each(Object.keys(PROGRAMS) as Program[])('%s calls once for each occasion',
 
   await occasion('asks for permission', ask('спроси touch a1.txt; ответь 42'), 'ждёт вас')
   await occasion('has finished', allow, 'готово')
-  // Codex asks questions only while it plans.
-  if (program !== 'codex') {
-    await occasion('asks a question', ask('уточни Да или нет?; ответь 43'), 'ждёт вас')
-    await occasion('has its answer', allow, 'готово')
+  if (program === 'codex') {
+    // Only while it plans it waits for the answer to a question.
+    await occasion('asks beside its work', ask('уточни Да или нет?; думай 25; ответь 45'), 'ждёт вас')
+    await occasion('goes on with the answer', (id) => press(id, SHIFT_LEFT, '\r'), 'готово')
+    for (const id of PANES) await press(id, '/plan', '\r')
   }
+  await occasion('asks a question', ask('уточни Да или нет?; ответь 43'), 'ждёт вас')
+  await occasion('has its answer', allow, 'готово')
+  if (program === 'codex') for (const id of PANES) await press(id, SHIFT_TAB)
   await occasion('is refused by its model', ask('откажи 1'), 'ошибка')
   await occasion('tries again, and succeeds', ask('споткнись 2; ответь 44'), 'готово')
   await occasion('has compacted', (id) => submit(id, '/compact'), 'готово')

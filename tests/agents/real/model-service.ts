@@ -92,6 +92,12 @@ function tokensFor({ prompts }: Pick<ModelRequest, 'prompts'>) {
 
 type ResponsesItem = ResponsesBody['input'][number]
 const textOf = ({ content = [] }: ResponsesItem) => content.map(({ text = '' }) => text).join('')
+/** While it plans, Codex waits for the answer to a question; else it works on and asks beside that. */
+const isPlanning = ({ input }: ResponsesBody) =>
+  input
+    .map(textOf)
+    .findLast((text) => text.startsWith('<collaboration_mode>'))
+    ?.includes('# Plan Mode') ?? false
 /** Codex itself tells of the surroundings in the user's name. */
 const isPrompt = (item: ResponsesItem) =>
   item.type === 'message' && item.role === 'user' && !textOf(item).startsWith('<')
@@ -110,7 +116,7 @@ const codex: Dialect<ResponsesBody> = {
   }),
   namesConversation: ({ text }) => text?.format !== undefined,
   toolsAnswered: ({ input }) =>
-    input.slice(input.findLastIndex(isPrompt)).filter(({ type }) => type === 'custom_tool_call_output').length,
+    input.slice(input.findLastIndex(isPrompt)).filter(({ type }) => type.endsWith('_call_output')).length,
   title: JSON.stringify({ title: TITLE }),
   refuse(response, resets_at) {
     const error = { type: 'usage_limit_reached', message: 'The usage limit has been reached', resets_at }
@@ -135,9 +141,19 @@ const codex: Dialect<ResponsesBody> = {
         // Keeps the program from telling the model after half a minute that the call is still under way.
         `// @exec: {"yield_time_ms": 700000}
 text(await tools.mcp__${serverOf(reply.call).replace('-', '_')}__${reply.call.tool}(${JSON.stringify(reply.call.args)}))`
-    const item = script
-      ? { type: 'custom_tool_call', call_id: `call_${id}`, name: 'exec', input: script }
-      : { type: 'message', role: 'assistant', content: [{ type: 'output_text', text: 'say' in reply && reply.say }] }
+    const question = questionOf(codex, body)
+    const item = question
+      ? {
+          type: 'function_call',
+          call_id: `call_${id}`,
+          name: isPlanning(body) ? 'request_user_input' : 'request_user_input_async',
+          arguments: JSON.stringify(
+            isPlanning(body) ? choice(question) : { questions: [{ title: question, options: OPTIONS }] },
+          ),
+        }
+      : script
+        ? { type: 'custom_tool_call', call_id: `call_${id}`, name: 'exec', input: script }
+        : { type: 'message', role: 'assistant', content: [{ type: 'output_text', text: 'say' in reply && reply.say }] }
     const { input, output, cached } = tokensFor(codex.read(body))
     // Here the cached tokens are a part of the input.
     const usage = {
@@ -205,7 +221,7 @@ const opencode: Dialect<ChatBody> = {
   write(response, reply, model, body) {
     const { tools } = body
     const id = `${++replies}`
-    const question = opencode.toolsAnswered(body) === 0 && asked(opencode.read(body).prompts.at(-1) ?? '', 'уточни')
+    const question = questionOf(opencode, body)
     const send = (delta: object, finish_reason: string | null = null) =>
       sent(response, { id, object: 'chat.completion.chunk', model, choices: [{ index: 0, delta, finish_reason }] })
     if (question && tools?.some((tool) => tool.function?.name === 'question')) {
@@ -249,17 +265,22 @@ const userBlocks = ({ messages }: MessagesBody) =>
 /** Claude Code itself adds reminders, the output of commands and notes on stopped turns in the user's name. */
 const isClaudePrompt = ({ text = '' }) => /^(?:<pasted_content|(?!Tool loaded\.)[^<[])/.test(text.trim())
 
-/** What Claude Code's and OpenCode's tools for questions take. */
+const OPTIONS = ['Да', 'Нет']
+/** What the programs' tools for questions take. */
 const choice = (question: string) => ({
   questions: [
     {
+      id: 'choice',
       question,
       header: 'Выбор',
       multiSelect: false,
-      options: ['Да', 'Нет'].map((label) => ({ label, description: label })),
+      options: OPTIONS.map((label) => ({ label, description: label })),
     },
   ],
 })
+/** What the model has to ask the user before it does anything else. */
+const questionOf = <Body>({ toolsAnswered, read }: Dialect<Body>, body: Body) =>
+  toolsAnswered(body) === 0 ? asked(read(body).prompts.at(-1) ?? '', 'уточни') : undefined
 
 /** Tools that only Claude Code has, by the word that asks for them. */
 const CLAUDE_TOOLS: Readonly<Record<string, (text: string) => object>> = {
@@ -434,7 +455,7 @@ export async function startModelService() {
     const begun = asked(prompt, 'размышляй') ? 'thought' : asked(prompt, 'пиши') && 'words'
     // The answer goes on until the program is stopped.
     if (begun) return dialect.begin(response, begun, begun === 'thought' ? THOUGHT : WORDS)
-    await sleep(Number(asked(prompt, 'думай') ?? 0) * 1000)
+    if (!questionOf(dialect, body)) await sleep(Number(asked(prompt, 'думай') ?? 0) * 1000)
     if (asked(prompt, 'упади')) return response.destroy()
     const sameSoFar = requests.filter(
       ({ prompts }) => prompts.length === request.prompts.length && prompts.at(-1) === prompt,

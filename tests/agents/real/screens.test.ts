@@ -22,7 +22,7 @@ const TEST_MS = 600_000
 const ANSWER = 'Скидка считается один раз'
 const QUESTION = 'Считать дважды?'
 /** What an answer or a question says, by state. */
-const WORDS: Readonly<Record<string, string>> = { asking: 'touch made', questioning: QUESTION }
+const WORDS: Readonly<Record<string, string>> = { asking: 'touch made', questioning: QUESTION, wondering: QUESTION }
 /** On a busy machine the first start of a program takes longer than a pane waits. */
 const START_TRIES = 4
 
@@ -33,7 +33,14 @@ interface State {
   status: AgentStatus | undefined
   /** The state lasts until the user stops the program. */
   stays?: true
+  /** what the user types before and after it */
+  around?: readonly [string[], string[]]
+  only?: 'codex'
 }
+
+const ESC = '\x1b'
+const CLEAR_LINE = '\x15'
+const SHIFT_TAB = '\x1b[Z'
 
 const STATES: readonly State[] = [
   { name: 'opened', status: undefined },
@@ -43,6 +50,8 @@ const STATES: readonly State[] = [
   { name: 'writing', prompt: 'пиши ответ', status: 'working', stays: true },
   { name: 'asking', prompt: 'спроси touch made', status: 'waiting', stays: true },
   { name: 'questioning', prompt: `уточни ${QUESTION}`, status: 'waiting', stays: true },
+  // Codex works on beside such a question; only while it plans it waits.
+  { name: 'wondering', prompt: `уточни ${QUESTION}; думай 60`, status: 'waiting', stays: true, only: 'codex' },
   { name: 'retrying', prompt: 'упади 1', status: 'working', stays: true },
   { name: 'refused', prompt: 'откажи 1', status: 'waiting' },
   { name: 'limited', prompt: 'лимит 1', status: 'waiting' },
@@ -51,6 +60,7 @@ const STATES: readonly State[] = [
 ]
 /** OpenCode 1.x tries again until the limit is reset. */
 const LIMITED_OPENCODE1: State = { name: 'limited', prompt: 'лимит 1', status: 'working', stays: true }
+const PLANNING: State['around'] = [['/plan', '\r'], [SHIFT_TAB]]
 /** States after commands that ask the model nothing more. */
 const COMMANDS = ['compacting', 'ended']
 
@@ -82,8 +92,6 @@ beforeEach(async () => {
 })
 afterEach(() => panes.close())
 
-const ESC = '\x1b'
-const CLEAR_LINE = '\x15'
 const paneOf = (width: number) => `w${width}`
 
 test.each<[string, Partial<SpawnOptions>]>([
@@ -121,7 +129,8 @@ test.each<[string, Partial<SpawnOptions>]>([
       }
     }
 
-    async function bringInto({ name, prompt = '', status }: State) {
+    async function bringInto({ name, prompt = '', status, around }: State) {
+      for (const keys of around?.[0] ?? []) await press(keys)
       const before = model.requests.length
       if (name === 'compacting') model.delays.answer = 60_000
       await press(prompt)
@@ -132,12 +141,13 @@ test.each<[string, Partial<SpawnOptions>]>([
       await vi.waitUntil(isTold, { timeout: 10_000 }).catch(() => {}) // `record` says what is wrong
     }
 
-    async function stop() {
+    async function stop({ around }: State) {
       await press(ESC)
       if (program.startsWith('opencode')) await press(ESC)
       await sleep(1000)
       // A prompt that was stopped at once returns to the box.
       await press(CLEAR_LINE)
+      for (const keys of around?.[1] ?? []) await press(keys)
     }
 
     for (const { run } of harness.start) await run() // installs the hooks of Claude Code
@@ -151,12 +161,13 @@ test.each<[string, Partial<SpawnOptions>]>([
       expect(isReady, terminals.mirror.screen(paneId)).toBe(true)
     }
     await sleep(DRAWN_MS)
-    // Codex asks questions only while it plans.
-    for (const each of STATES.filter(({ name }) => program !== 'codex' || name !== 'questioning')) {
-      const state = program === 'opencode1' && each.name === 'limited' ? LIMITED_OPENCODE1 : each
+    for (const each of STATES.filter(({ only = program }) => only === program)) {
+      const limited = program === 'opencode1' && each.name === 'limited'
+      const planned = program === 'codex' && each.name === 'questioning'
+      const state = limited ? LIMITED_OPENCODE1 : planned ? { ...each, around: PLANNING } : each
       if (state.prompt) await bringInto(state)
       await record(state)
-      if (state.stays) await stop()
+      if (state.stays) await stop(state)
     }
     for (const width of WIDTHS) requests['pty:kill']({ paneId: paneOf(width) })
     await vi.waitUntil(() => !WIDTHS.some((width) => requests['pty:has'](paneOf(width))), { timeout: 15_000 })

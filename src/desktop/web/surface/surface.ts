@@ -101,7 +101,7 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
     }
     if (mouse.type === 'mousePressed' || mouse.type === 'mouseReleased') {
       view.notePress(false)
-      events.emit('gesture')
+      events.emit('gesture', false)
     }
     input.mouse({ ...mouse, ...inWebPage(pointer) })
   }
@@ -113,8 +113,9 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
     })
     if (withheld) return
     if (key.type === 'down') {
-      view.notePress(key.text.trim() !== '' || key.text === ' ')
-      events.emit('gesture')
+      const writes = key.text.trim() !== '' || key.text === ' '
+      view.notePress(writes)
+      events.emit('gesture', writes)
     }
     input.key(key)
   }

@@ -435,3 +435,14 @@ test("what the user himself does with a task calls nobody, unless it fails, and 
   await wait()
   expect(user.cards()[2]).toMatchObject({ text: 'Конфликт', reason: 'error' })
 })
+
+test('a window that is just loaded anew plays the call that came meanwhile, once', async () => {
+  const { main, handlers } = user
+  main.page.emit('navigated', { sameDocument: false })
+  prompt('agent')
+  user.report('agent', 'claude', answer('1'))
+  await wait()
+  expect(calls()).toEqual([0, 1, 1])
+  for (let i = 0; i < 2; i++) handlers['notify:inView']('', main.page)
+  expect(calls()).toEqual([1, 1, 1])
+})

@@ -14,6 +14,7 @@ import { createCalls } from './calls.ts'
 import { replyToAgent } from './notice-reply.ts'
 import { createNoticeWindow } from './notice-window.ts'
 import { callForPanes } from './pane-calls.ts'
+import { createSounds } from './sounds.ts'
 import { callForTasks, type TaskCallsDeps } from './task-calls.ts'
 
 const MAX_ADDRESS = 2048
@@ -91,6 +92,10 @@ export function createNotices(deps: NoticesDeps) {
     else shell.broadcast('notify:goto', id)
   }
 
+  const sounds = createSounds(() => {
+    const { windows } = shell.ui()
+    return (windows.main() ?? windows.inUse())?.page
+  })
   const calls = createCalls({
     clock,
     // What ends with the application is no news, and before its windows there is nobody to call.
@@ -102,11 +107,7 @@ export function createNotices(deps: NoticesDeps) {
       return !isLocked && focused !== undefined && inView.get(focused.page) === id
     },
     isElsewhere: () => notices().isElsewhere(),
-    play(sound) {
-      const { windows } = shell.ui()
-      const window = windows.main() ?? windows.inUse()
-      window?.page.send('notify:sound', sound)
-    },
+    play: sounds.play,
     showCard: (notice) => notices().showFinishNotice(notice),
     dropCard: (id) => notices().dropNotice(id),
     notifications: () => shell.ui().desktop.notifications,
@@ -132,6 +133,7 @@ export function createNotices(deps: NoticesDeps) {
       'notify:show': showNotice,
       'notify:inView'(id, page) {
         inView.set(page, id)
+        sounds.listens(page)
         calls.viewChanged()
       },
       'notify:resize': (height, width) => notices().resizeNotify(height, width),
@@ -160,6 +162,7 @@ export function createNotices(deps: NoticesDeps) {
           power.on('lock', lock(true))
           power.on('unlock', lock(false))
           windows.on('focusChanged', calls.viewChanged)
+          shell.ui().windows.onMainCreated(({ page }) => sounds.watch(page))
         },
       },
     ],

@@ -43,7 +43,7 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
   const reserved = new Set<string>()
   let asking = false
 
-  async function pathFor(name: string, asker: DesktopWindow | undefined): Promise<string | undefined> {
+  async function pathFor(name: string, asked: boolean, asker: DesktopWindow | undefined): Promise<string | undefined> {
     const downloads = await folder()
     await mkdir(downloads, { recursive: true })
     const free = uniqueFileName(
@@ -56,7 +56,8 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
     if (!asker || asking) return offered
     asking = true
     try {
-      const chosen = await dialogs.saveFile({ title: 'Сохранить файл', folder: downloads, name: free }, asker)
+      const place = { title: 'Сохранить файл', folder: downloads, name: free }
+      const chosen = await dialogs.saveFile({ ...place, ...(!asked && { careful: true }) }, asker)
       if (chosen) reserved.add(chosen)
       if (chosen !== offered) reserved.delete(offered)
       return chosen
@@ -85,7 +86,7 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
       notify(`Скачивание «${name}» прервалось.`)
       note(`скачивание «${name}» прервалось`)
     }
-    const path = await pathFor(name, asker).catch((error) => {
+    const path = await pathFor(name, download.asked, asker).catch((error) => {
       console.error('[browser] не удалось выбрать путь скачивания:', error)
       interrupted()
       return undefined

@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createMemoryKeychain, type WindowOpenRequest } from '#desktop'
+import { createMemoryKeychain, type MemoryWindow, type WindowOpenRequest } from '#desktop'
 import { createSettingsInForce, loopbackPorts, openOnLoopback } from '#main/base/platform'
 import { loadProfiles } from './profiles.ts'
 import { startBrowser } from './start.ts'
@@ -142,18 +142,33 @@ test('a page opens windows only after a gesture, six in ten seconds, and three p
   const { pane } = browser.show('p', 'https://a.example/')
   const view = lastView()
   expect(opens(view, 'https://b.example/')).toBe(false)
-  view.human('gesture')
+  view.human('gesture', false)
   expect(sites(7).filter((url) => opens(view, url))).toHaveLength(6)
   expect([pane.tabs.length, lastView().load.mock.calls]).toEqual([7, []])
   vi.advanceTimersByTime(11_000)
   expect(opens(view, 'https://b.example/')).toBe(false)
-  view.human('gesture')
+  view.human('gesture', false)
   expect(opens(view, 'file:///etc/passwd')).toBe(false)
   expect(sites(4).filter((url) => opens(view, url, 'new-window'))).toHaveLength(3)
   const popup = lastView()
   expect(opens(popup, 'https://c.example/')).toBe(false)
   browser.manager.tabs.closeTab(pane, pane.activeTabId)
   expect(popup.state.closed).toBe(true)
+})
+
+test('who writes into a page keeps it and the keyboard, whatever it opens', () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  const view = lastView()
+  const inFront = () => [pane.attached === view, (browser.desktop.windows.list().at(-1) as MemoryWindow).options]
+  view.human('gesture', false)
+  view.human('gesture', true)
+  expect(opens(view, 'https://b.example/', 'foreground-tab')).toBe(true)
+  expect(opens(view, 'https://c.example/', 'new-window')).toBe(true)
+  expect(inFront()).toEqual([true, expect.objectContaining({ inactive: true })])
+  view.human('gesture', false)
+  expect(opens(view, 'https://c.example/', 'new-window')).toBe(true)
+  expect(opens(view, 'https://b.example/', 'foreground-tab')).toBe(true)
+  expect(inFront()).toEqual([false, expect.objectContaining({ inactive: false })])
 })
 
 test('a key belongs to the application, the pane or the page', () => {
@@ -189,10 +204,10 @@ test('a key belongs to the application, the pane or the page', () => {
 
 test('downloads are refused by the setting, and two of one name get two files', async () => {
   const { pane, window } = browser.show('p', 'https://a.example/')
-  const download = (name = 'r.pdf') =>
-    lastView().handlers.download({ url: 'https://a.example/r', name, done: new Promise(() => {}) })
-  browser.desktop.dialogs.answer.path = () => '/chosen/r.pdf'
-  expect(await download()).toBe('/chosen/r.pdf')
+  const download = (name = 'r.pdf', asked = true) =>
+    lastView().handlers.download({ url: 'https://a.example/r', name, asked, done: new Promise(() => {}) })
+  browser.desktop.dialogs.answer.path = (_title, careful) => (careful ? '/by-itself/r.pdf' : '/chosen/r.pdf')
+  expect([await download(), await download('r.pdf', false)]).toEqual(['/chosen/r.pdf', '/by-itself/r.pdf'])
   browser.manager.setVisible(window.page, pane, false)
   expect((await Promise.all([download(), download()])).sort()).toEqual([
     join(folder, 'r (1).pdf'),

@@ -67,7 +67,9 @@ export function createWindowRule(
   const { web, tabs, signInWindows, drivers } = deps
   const { pane, tab } = place
   let gestureAt = Number.NEGATIVE_INFINITY
-  let leftAt = Number.NEGATIVE_INFINITY
+  /** The human writes into the page: that asks for nothing. */
+  let isWriting = false
+  let hasLeft = false
   let openStamps: number[] = []
 
   function openPopup({ accept, url, size = POPUP_SIZE }: WindowOpenRequest, opener: WebView, inactive: boolean) {
@@ -96,13 +98,15 @@ export function createWindowRule(
   }
 
   return {
-    noteGesture() {
+    noteGesture(writes: boolean) {
       gestureAt = Date.now()
+      isWriting = writes
+      hasLeft = false
     },
 
     /** The keyboard has gone elsewhere: what the page still opens does not fetch it back. */
     noteLeft() {
-      leftAt = Date.now()
+      hasLeft = true
     },
 
     windowOpen(request: WindowOpenRequest) {
@@ -113,11 +117,12 @@ export function createWindowRule(
       if ((!isAgents && now - gestureAt > POPUP_GESTURE_MS) || !tab.view) return
       openStamps = [...openStamps.filter((at) => now - at <= RATE.withinMs), now].slice(-RATE.most - 1)
       if (openStamps.length > RATE.most) return
-      const isWaitedFor = now - gestureAt <= POPUP_GESTURE_MS && leftAt <= gestureAt
+      const isWaitedFor = now - gestureAt <= POPUP_GESTURE_MS && !isWriting && !hasLeft
       if (kind === 'window' && (!tab.agent || isAuthPopupUrl(request.url)))
         return tab.popups < MAX_POPUPS && openPopup(request, tab.view, !humanFacing(place) || !isWaitedFor)
       const owner = tab.agent && { paneId: tab.agent.paneId, isolated: tab.profileId !== undefined }
-      const activate = !owner && request.disposition !== 'background-tab'
+      // Another tab in front would take the page away in which he writes.
+      const activate = !owner && !(isWriting && !hasLeft) && request.disposition !== 'background-tab'
       const opened = tabs.openTab(pane, request.url, { activate, makeView: request.accept, owner })
       tab.spawned = opened ?? tab.spawned
       // A page that opens a tab by itself leaves the keyboard where it is.

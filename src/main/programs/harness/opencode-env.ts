@@ -34,6 +34,11 @@ const TOOL_TIMEOUT_MS = 660_000
 const ROUTER_MODEL = 'yelto-router/'
 /** OpenCode's own provider. Its free hosted models silently stand in for a model that is not to be had. */
 const VENDOR = 'opencode'
+/**
+ * Where a plugin is to be loaded, 1.x first looks into npm's registry for a package that plugins may use, and shows nothing
+ * until npm gives up: with npm's own pauses of up to a minute, that takes minutes where the registry is out of reach.
+ */
+const SHORT_NPM_PAUSES = { npm_config_fetch_retry_mintimeout: '1000', npm_config_fetch_retry_maxtimeout: '2000' }
 const MODEL_NAME = /^[^\s/]+\/\S+$/
 
 /** Texts in quotes come first, and stay. */
@@ -133,7 +138,7 @@ export function opencodePaneEnv(options: OpencodePaneOptions): Env {
   }
   const config = readConfig(baseEnv.OPENCODE_CONFIG_CONTENT)
   const added = config ? additionsTo(config, options) : {}
-  if (added.plugin) env.YELTO_OC_OWNER = randomUUID()
+  if (added.plugin) Object.assign(env, { YELTO_OC_OWNER: randomUUID() }, legacy && SHORT_NPM_PAUSES)
   // The user's model may be out of reach through us: the pane's model hides it, and may be mistyped or gone; another
   // profile lacks the login for it. The vendor must not get the prompt then.
   if (added.model || ownLogins) {

@@ -41,6 +41,8 @@ describe('the environment of a pane', () => {
     expect(old).toEqual({
       OPENCODE_CONFIG_CONTENT: JSON.stringify({ plugin: [ours] }),
       YELTO_OC_OWNER: expect.any(String),
+      npm_config_fetch_retry_mintimeout: '1000',
+      npm_config_fetch_retry_maxtimeout: '2000',
     })
   })
 

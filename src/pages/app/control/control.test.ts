@@ -212,6 +212,9 @@ test('what is shown of a workspace in a window of its own comes up there, and th
     expect([command, popoutWorkspace.mock.calls, ...shown()]).toEqual([command, [[workspaceId]], 'canvas', true])
   }
   expect(store().workspaces[0]!.activePaneId).toBe(paneId)
+  for (const wanted of [{ paneId }, { workspaceId }]) {
+    await expect(run('addToCanvas', wanted)).rejects.toThrow('открыт в отдельном окне')
+  }
   await run('focusPane', { paneId: (paneIds as string[])[0] })
   expect(shown()).toEqual(['workspace', true])
 })

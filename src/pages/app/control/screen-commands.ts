@@ -1,8 +1,9 @@
 import type { CommandHandlers } from '#bridge'
 import { isTyping } from '#pages/kit/keyboard'
 import { showCodeScreen } from '#pages/model/modes'
-import { useStore, type WorkspaceStore } from '#pages/model/workspaces'
+import { drawsWorkspace, useStore, type WorkspaceStore } from '#pages/model/workspaces'
 import { gotoAttention } from '#pages/window/workspaces'
+import type { Workspace } from '#shared/window/state'
 import { comeForward, placeOf, show, workspaceOf } from './places.ts'
 
 const store = () => useStore.getState()
@@ -31,6 +32,12 @@ function screenNamed(name: string): () => void {
   }
 }
 
+/** The main canvas shows only what the main window draws. */
+function needHere({ id, name }: Workspace): string {
+  if (!drawsWorkspace(id)) throw new Error(`«${name}» открыт в отдельном окне, на главном холсте его панелей не видно`)
+  return id
+}
+
 export const screenCommands = {
   openScreen({ screen, workspaceId }) {
     const open = screen === 'workspace' ? () => showWorkspace(workspaceId || undefined) : screenNamed(screen)
@@ -56,11 +63,10 @@ export const screenCommands = {
 
   addToCanvas({ paneId, workspaceId }) {
     if (paneId) {
-      store().addToMainCanvas(placeOf(paneId).workspace.id, paneId)
+      store().addToMainCanvas(needHere(placeOf(paneId).workspace), paneId)
       return { ok: true, paneId }
     }
     if (!workspaceId) throw new Error('нужен paneId или workspaceId')
-    workspaceOf(workspaceId)
-    return { ok: true, workspaceId, panes: store().addWorkspaceToMainCanvas(workspaceId) }
+    return { ok: true, workspaceId, panes: store().addWorkspaceToMainCanvas(needHere(workspaceOf(workspaceId))) }
   },
 } satisfies Partial<CommandHandlers>

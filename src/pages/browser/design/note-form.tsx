@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Button, Field, Picker, TextArea, Toggle } from '#pages/kit/ui'
+import { useTypedText } from '#pages/model/chats'
 import type { BrowserPaneState } from '#shared/browser'
 import { pickLabel } from '../agents/pick-words.ts'
 import type { Notes } from './use-notes.ts'
@@ -13,7 +14,7 @@ interface NoteFormProps {
 /** A new note on an element that the user has pointed at. Each picture needs its own consent. */
 export function NoteForm({ root, state: { paneId, activeTabId, picks = [] }, notes }: NoteFormProps) {
   const [pickId, setPickId] = useState(picks.at(-1)?.id ?? '')
-  const [text, setText] = useState('')
+  const [text, setText] = useTypedText(`note:${paneId}`)
   const [agreed, setAgreed] = useState(false)
   const options = [
     { value: '', label: 'Выберите элемент' },

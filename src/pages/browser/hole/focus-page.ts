@@ -13,5 +13,11 @@ export function focusPage(paneId: string, pane: Element | null, letter?: string)
     page.focus()
     const typed = letter && new InputEvent('beforeinput', { data: letter, bubbles: true, cancelable: true })
     if (typed) page.contentDocument?.activeElement?.dispatchEvent(typed)
-  } else yelto.browserFocusPage(paneId)
+    return
+  }
+  // By way of the main process it comes late: what a menu opened as it closed, such as the address field, keeps the keyboard.
+  const before = document.activeElement
+  setTimeout(() => {
+    if ([before, document.body].includes(document.activeElement)) yelto.browserFocusPage(paneId)
+  })
 }

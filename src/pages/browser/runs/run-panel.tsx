@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Badge, Button, IconButton, Notice, TextArea, TextInput, useFocusBack } from '#pages/kit/ui'
+import { useTypedText } from '#pages/model/chats'
 import type { BrowserRunConfigInput } from '#shared/browser'
 import type { PaneToolProps } from '../tool-props.ts'
 import { fieldData } from './field-data.ts'
@@ -12,9 +13,9 @@ import './runs.css'
 /** Hands a short goal on the open page to the fast browser, and shows how far it is. */
 export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: PaneToolProps) {
   const { config, local, run, busy, error, act } = useRuns(paneId, tabId)
-  const [goal, setGoal] = useState('')
+  const [goal, setGoal] = useTypedText(`run:${paneId}`)
   const [data, setData] = useState('')
-  const [expected, setExpected] = useState('')
+  const [expected, setExpected] = useTypedText(`run-expected:${paneId}`)
   const [modelOpen, setModelOpen] = useState(false)
   const [dataOpen, setDataOpen] = useState(false)
   const running = run?.state === 'running'

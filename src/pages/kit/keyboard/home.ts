@@ -57,8 +57,23 @@ function yieldsHome(element: Element): boolean {
   return home !== undefined && bar !== null && (!body?.contains(element) || body.contains(bar))
 }
 
-/** For what closes: `before` had the keyboard when it opened. */
-export function giveBack(before: Element | null): void {
+/** Of each view over the page: what had the keyboard when it opened. */
+const openers = new WeakMap<Element, Element | null>()
+
+export const noteOpener = (view: Element, opener: Element | null): unknown => openers.set(view, opener)
+
+/** An entry of a menu has gone with it, when what it opened closes: the menu's own opener is what the user came from. */
+function remaining(element: Element | null): Element | null {
+  for (let around = element; element && !element.isConnected && around; around = around.parentElement) {
+    const opener = openers.get(around)
+    if (opener) return remaining(opener)
+  }
+  return element
+}
+
+/** For what closes: `opener` had the keyboard when it opened. */
+export function giveBack(opener: Element | null): void {
+  const before = remaining(opener)
   const isLost = !before?.isConnected || before === document.body
   if (home && (isLost || (pressed.has(before) && yieldsHome(before)))) home.focus()
   else if (!isLost && before instanceof HTMLElement) before.focus({ preventScroll: true })

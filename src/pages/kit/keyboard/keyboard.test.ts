@@ -91,3 +91,17 @@ test('a field in a pane lets go of the keyboard when the user leads to another p
   enter('two')
   expect(focused()).toBe('two')
 })
+
+test.each([
+  ['Escape', () => press('Escape')],
+  ['a press', () => find('#dock button').click()],
+])('a view beside the panes that closes by %s leaves the keyboard to the active one', (_name, close) => {
+  enter('one')
+  const dock = find('#two')
+  dock.id = 'dock'
+  for (const type of ['keydown', 'click']) dock.addEventListener(type, () => dock.remove())
+  find('#dock textarea').focus()
+  close()
+  vi.advanceTimersByTime(1)
+  expect(focused()).toBe('one')
+})

@@ -12,7 +12,12 @@ interface BackdropProps {
 
 /** Covers the page under a dialog or a menu. */
 export function Backdrop({ onPress, clear, className = '', children }: BackdropProps) {
-  const press = (event: MouseEvent) => event.target === event.currentTarget && onPress(event)
+  function press(event: MouseEvent) {
+    if (event.target !== event.currentTarget) return
+    // The browser would take the keyboard from where the closing view has just put it.
+    event.preventDefault()
+    onPress(event)
+  }
   return (
     <div
       className={`${clear ? 'ui-backdrop-clear' : 'ui-backdrop'} ${className}`}

@@ -1,5 +1,5 @@
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { giveBack } from '#pages/kit/keyboard'
+import { giveBack, noteOpener } from '#pages/kit/keyboard'
 import { cycleFocus } from './focus.ts'
 import { pushOccluder } from './occluders.ts'
 
@@ -43,6 +43,7 @@ export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dial
     }
     let inside = document.activeElement as HTMLElement
     let focusedNext = focusedBefore
+    if (element) noteOpener(element, focusedBefore)
 
     function onKeyDown(event: KeyboardEvent) {
       if (!isTopLayer(container)) return

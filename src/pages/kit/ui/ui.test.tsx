@@ -11,6 +11,8 @@ import {
   explainInvalidFields,
   FIRST_CLICK_ONLY,
   IconButton,
+  ListItem,
+  ListPopover,
   MenuButton,
   modalDepth,
   occluderArea,
@@ -178,6 +180,34 @@ test('a menu is run with the keyboard, and what it opens gives the focus back to
   await press('Escape')
   expect(await answer).toBe(false)
   expect(focused()).toBe('Действия')
+})
+
+test('a dialog that opens in the place of a list gives the focus back to the button of that list', async () => {
+  function View() {
+    const [open, setOpen] = useState<'list' | 'dialog'>()
+    return (
+      <>
+        <button type="button" onClick={() => setOpen('list')}>
+          ещё
+        </button>
+        {open === 'list' && (
+          <ListPopover at={document.body} label="Ещё" onClose={() => setOpen(undefined)}>
+            <ListItem label="Проверки" onClick={() => setOpen('dialog')} />
+          </ListPopover>
+        )}
+        {open === 'dialog' && <Dialog title="Проверки" onClose={() => setOpen(undefined)} children={null} />}
+      </>
+    )
+  }
+  await renderPage(<View />)
+  button('ещё').focus()
+  await act(async () => button('ещё').click())
+  const item = button('Проверки')
+  item.focus()
+  await act(async () => item.click())
+  await press('Escape')
+  expect(focused()).toBe('ещё')
+  await renderPage(null)
 })
 
 test('a question that comes while the user writes waits until he rests', async () => {

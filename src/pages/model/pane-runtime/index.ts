@@ -1,2 +1,2 @@
-export { isPaneRuntimeStale, type PaneRuntime, usePaneRuntime, usePaneRuntimeStore } from './store.ts'
+export { isPaneRuntimeStale, type PaneRuntime, shareOptions, usePaneRuntime, usePaneRuntimeStore } from './store.ts'
 export { touchPane, useTouchedPane } from './touched.ts'

@@ -27,6 +27,19 @@ interface PaneRuntimeStore {
   clearAsleep(paneId: string): void
 }
 
+let windows: BroadcastChannel | undefined
+
+/** A choice made in the program itself is told to one window, and another may show the pane. */
+export function shareOptions(): () => void {
+  const channel = new BroadcastChannel('pane-options')
+  windows = channel
+  channel.onmessage = ({ data: [paneId, options] }: MessageEvent<[string, PaneRuntime]>) => takeOptions(paneId, options)
+  return () => {
+    channel.close()
+    if (windows === channel) windows = undefined
+  }
+}
+
 /** What outlives the terminal views of a window: how each pane's program was started, ended or put to sleep. */
 export const usePaneRuntimeStore = create<PaneRuntimeStore>()((set) => ({
   runtime: {},
@@ -34,11 +47,10 @@ export const usePaneRuntimeStore = create<PaneRuntimeStore>()((set) => ({
   asleep: {},
   noteLaunch: (paneId, { model, effort, permissionMode, accountId }) =>
     set(({ runtime }) => ({ runtime: { ...runtime, [paneId]: { model, effort, permissionMode, accountId } } })),
-  noteOptions: (paneId, options) =>
-    set((state) => {
-      const known = state.runtime[paneId]
-      return known ? { runtime: { ...state.runtime, [paneId]: { ...known, ...options } } } : state
-    }),
+  noteOptions(paneId, options) {
+    takeOptions(paneId, options)
+    windows?.postMessage([paneId, options])
+  },
   noteExit: (paneId, end) => set(({ exited }) => ({ exited: { ...exited, [paneId]: end } })),
   clearExit: (paneId) => set((state) => (paneId in state.exited ? { exited: without(state.exited, paneId) } : state)),
   noteAsleep: (paneId) =>
@@ -50,6 +62,12 @@ export const usePaneRuntimeStore = create<PaneRuntimeStore>()((set) => ({
     }),
   clearAsleep: (paneId) => set((state) => (state.asleep[paneId] ? { asleep: without(state.asleep, paneId) } : state)),
 }))
+
+const takeOptions = (paneId: string, options: PaneRuntime): void =>
+  usePaneRuntimeStore.setState((state) => {
+    const known = state.runtime[paneId]
+    return known ? { runtime: { ...state.runtime, [paneId]: { ...known, ...options } } } : state
+  })
 
 export const usePaneRuntime = (paneId: string): PaneRuntime | undefined =>
   usePaneRuntimeStore(({ runtime }) => runtime[paneId])

@@ -99,6 +99,13 @@ it('brings windows to the front, and counts anew before the numbers grow too lar
   expect(saves).toHaveLength(0)
 })
 
+it('shows the window that becomes the active one above the others', async () => {
+  const panes = [at('a', 0, 0, 1), at('b', 0, 0, 2)]
+  const { get, ws } = await openWindow({ workspaces: [workspace('A', panes, { layoutMode: 'canvas' })] })
+  get().setActivePane('A', 'a')
+  expect(ws('A').panes.map(({ geom }) => geom?.z)).toEqual([3, 2])
+})
+
 it('changes no other pane while one is dragged', async () => {
   const panes = Array.from({ length: 50 }, (_, i) => at(`p${i}`, i, i, i + 1))
   const { get, useStore } = await openWindow({ workspaces: [workspace('A', panes), workspace('B')] })

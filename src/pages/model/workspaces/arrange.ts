@@ -1,4 +1,4 @@
-import { record } from '#pages/kit/system'
+import { commonTable, record } from '#pages/kit/system'
 import {
   areaBounds,
   buildGrid,
@@ -29,8 +29,9 @@ export interface ArrangeActions {
   setSplitSizes(workspaceId: string, splitId: string, sizes: number[], options?: { persist?: boolean }): void
 }
 
-// By workspace; lives as long as the page.
-const lastAgentPanes = new Map<string, string>()
+/** By workspace, in whichever window. */
+const lastAgentPanes = commonTable<string>('last-agent-panes')
+export const shareLastAgentPanes = lastAgentPanes.share
 
 /** The Claude Code or Codex pane of a workspace that had the focus last. */
 export const lastAgentPane = (workspaceId: string): string | undefined => lastAgentPanes.get(workspaceId)
@@ -88,7 +89,9 @@ export function arrangeActions(set: SetStore, get: GetStore): ArrangeActions {
       get().markPaneUsed(paneId)
       // Another window may have closed the pane just now.
       if (!workspace?.panes.some(({ id }) => id === paneId)) return
-      const { activePaneId, maximizedPaneId } = workspace
+      const { activePaneId, maximizedPaneId, layoutMode } = workspace
+      // Nobody should write into a window behind others, and a web page there is not even shown.
+      if (layoutMode === 'canvas') get().bringToFront(workspaceId, paneId)
       const covered = maximizedPaneId !== undefined && maximizedPaneId !== paneId
       if (activePaneId === paneId && !covered) return
       changeWorkspace(set, workspaceId, (present) => ({

@@ -1,4 +1,4 @@
-export { lastAgentPane } from './arrange.ts'
+export { lastAgentPane, shareLastAgentPanes } from './arrange.ts'
 export { mainCanvasSize } from './main-canvas.ts'
 export type { LaunchSpec } from './pane-records.ts'
 export { paneActions } from './panes.ts'

@@ -1,3 +1,4 @@
+import { shareOptions } from '#pages/model/pane-runtime'
 import type { PagePart } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { initRestarts } from './pane/restarts.ts'
@@ -15,6 +16,6 @@ const bumpFont = (delta?: number) => () => {
 }
 
 export const terminalPart: PagePart = {
-  watchers: { uiScale: initUiScale, restarts: initRestarts, leftInput: shareLeftInput },
+  watchers: { uiScale: initUiScale, restarts: initRestarts, leftInput: shareLeftInput, paneOptions: shareOptions },
   actions: { 'font-bigger': bumpFont(+1), 'font-smaller': bumpFont(-1), 'font-reset': bumpFont() },
 }

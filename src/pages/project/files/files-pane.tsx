@@ -2,6 +2,7 @@ import { useEffect, useReducer, useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import { IconButton, TextInput, Toggle, tip } from '#pages/kit/ui'
+import { useTypedText } from '#pages/model/chats'
 import type { PaneBodyProps } from '#pages/model/parts'
 import { DocumentView } from './document-view.tsx'
 import { useFiles } from './documents.ts'
@@ -12,7 +13,7 @@ import './files.css'
 
 function Browser({ paneId, root }: { paneId: string; root: string }) {
   const selected = useFiles((store) => store.selected[paneId])
-  const [query, setQuery] = useState('')
+  const [query, setQuery] = useTypedText(`files:${paneId}`)
   const [inContent, setInContent] = useState(false)
   const [revision, refresh] = useReducer((count: number) => count + 1, 0)
 

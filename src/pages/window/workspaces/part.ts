@@ -1,5 +1,6 @@
 import { lazyView } from '#pages/kit/ui'
 import type { PagePart } from '#pages/model/parts'
+import { shareLastAgentPanes } from '#pages/model/workspaces'
 import { WORKSPACE_ACTIONS } from './actions.ts'
 import { SidebarWorkspaces } from './chrome/workspace-list/sidebar-workspaces.tsx'
 import { countFullScreen } from './counted.ts'
@@ -10,5 +11,10 @@ export const workspacesPart: PagePart = {
   screens: { canvas: lazyView(async () => (await import('./views/main-canvas/main-canvas-view.tsx')).MainCanvasView) },
   sidebarSections: { workspaces: { order: 10, shownIn: ['code'], View: SidebarWorkspaces } },
   actions: WORKSPACE_ACTIONS,
-  watchers: { attention: initAttention, fullScreen: countFullScreen, lastFields: shareLastFields },
+  watchers: {
+    attention: initAttention,
+    fullScreen: countFullScreen,
+    lastFields: shareLastFields,
+    lastAgents: shareLastAgentPanes,
+  },
 }

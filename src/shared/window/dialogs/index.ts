@@ -32,6 +32,8 @@ export interface ChooserView {
   first: Listing
   /** A file is saved into the chosen folder, at first under this name. */
   saveName?: string
+  /** It opens by itself and leaves the keyboard where it is. */
+  careful?: true
 }
 
 export interface Place {

@@ -9,6 +9,7 @@ import { OPENCODE } from '../screens/recorded.ts'
 import { claudeChoices, claudeMode } from './claude.ts'
 import { codexChoices } from './codex.ts'
 import { createOpencodeChoices, modelShown, opencodeChoiceOf } from './opencode.ts'
+import { createProgramChoices } from './program-choices.ts'
 
 const at = (minute: number) => `2026-12-28T14:0${minute}:00.000Z`
 const SINCE = Date.parse(at(2))
@@ -124,7 +125,8 @@ test('what was chosen in OpenCode is kept until a turn begins with it', async ()
   vi.stubEnv('YELTO_DATA_DIR', folder)
   vi.stubEnv('XDG_STATE_HOME', folder)
   mkdirSync(join(folder, 'opencode'))
-  writeFileSync(join(folder, 'opencode/model.json'), JSON.stringify(used('opencode/big-pickle', 'local/second')))
+  const last = { ...used('opencode/big-pickle', 'local/second'), variant: { 'local/second': 'high' } }
+  writeFileSync(join(folder, 'opencode/model.json'), JSON.stringify(last))
 
   // biome-ignore lint/suspicious/noExplicitAny: events of two sources
   const events = createEvents<any>('test')
@@ -145,9 +147,30 @@ test('what was chosen in OpenCode is kept until a turn begins with it', async ()
   events.emit('input', 'p', '\t')
   show('Plan · second local')
   const kept = (choice: object | undefined) => vi.waitFor(() => expect(opencodeChoiceOf('p')).toEqual(choice))
-  await kept({ agent: 'plan', model: 'local/second' })
+  await kept({ agent: 'plan', model: 'local/second', variant: 'high' })
   show('Plan · big-pickle Zen')
   await kept({ agent: 'plan', model: 'opencode/big-pickle' })
   choices.turnBegan('p')
   await kept(undefined)
+})
+
+test.each([
+  ['taken away', 'bypassPermissions', ['auto', '', 'auto'], ['', 'bypassPermissions']],
+  ['given', '', ['', 'auto', ''], []],
+])('full rights that are %s in OpenCode', (_name, permissionMode, shown, taken) => {
+  // biome-ignore lint/suspicious/noExplicitAny: events of two sources
+  const events = createEvents<any>('test')
+  const inPage = vi.fn(async () => ({ ok: true }))
+  const output = { launchOf: () => ({ permissionMode }), noteLaunch: () => {} }
+  const terminals = { on: events.on, mirror: events, output }
+  createProgramChoices({ clock: systemClock, terminals, links: {}, transcriptOf: () => undefined, inPage } as never)
+  setPaneHarness('p', { agent: 'custom', customCommand: 'opencode' })
+  events.emit('spawned', { options: { paneId: 'p' } })
+  for (const auto of shown) {
+    const names = `Build ${auto}`.trim()
+    const rows = OPENCODE.ready.map((row) => row.replace('Build  big-pickle', `${names} · first local`))
+    events.emit('screen', 'p', rows, true)
+  }
+  const told = taken.map((mode) => ['setPaneOpts', { paneId: 'p', permissionMode: mode, restart: false, inUse: true }])
+  expect(inPage.mock.calls).toEqual(told)
 })

@@ -19,6 +19,8 @@ export interface OpencodeChoice {
   agent?: string
   /** provider and model, as the program names them together */
   model?: string
+  /** how much the model is to think; none for its default */
+  variant?: string
 }
 
 const choicesFile = () => yeltoPath('opencode-choices.json')
@@ -33,10 +35,15 @@ function savedChoices(): Record<string, unknown> {
 
 /** The choice that the pane's next program has to be told, because no turn was made with it. */
 export function opencodeChoiceOf(paneId: string): OpencodeChoice | undefined {
-  const { agent, model } = objectOrEmpty(savedChoices()[paneId])
+  const { agent, model, variant } = objectOrEmpty(savedChoices()[paneId])
   const known = { agent: AGENTS.find((each) => each === agent), model: textOrEmpty(model) }
   const isModel = /^[\w.-]+\/[\w./:@-]+$/.test(known.model)
-  const choice = { ...(known.agent && { agent: known.agent }), ...(isModel && { model: known.model }) }
+  const chosenVariant = isModel && typeof variant === 'string' && { variant }
+  const choice = {
+    ...(known.agent && { agent: known.agent }),
+    ...(isModel && { model: known.model }),
+    ...chosenVariant,
+  }
   return Object.keys(choice).length > 0 ? choice : undefined
 }
 
@@ -61,7 +68,13 @@ export function modelShown(shown: string, list: unknown): string | undefined {
   return found && `${found.provider}/${found.model}`
 }
 
-async function recentModels(): Promise<unknown> {
+/** The program keeps it for each model. */
+function variantOf(model: string, list: unknown): string | undefined {
+  const variant = textOrEmpty(objectOrEmpty(objectOrEmpty(list).variant)[model])
+  return variant && variant !== 'default' ? variant : undefined
+}
+
+async function lastModels(): Promise<unknown> {
   const folder = process.env.XDG_STATE_HOME || join(homedir(), '.local/state')
   return parsedOrNothing(await readFile(join(folder, 'opencode/model.json'), 'utf8').catch(() => ''))
 }
@@ -85,10 +98,12 @@ export function createOpencodeChoices({ clock, terminals }: { clock: Clock; term
 
   async function note(paneId: string, names: OpencodeNames) {
     await pause(clock, READ_DELAY_MS)
-    const model = modelShown(names.model, await recentModels())
+    const list = await lastModels()
+    const model = modelShown(names.model, list)
+    const variant = model && variantOf(model, list)
     if (shown.get(paneId) !== names) return
     const agent = names.agent.toLowerCase()
-    keep(paneId, { ...(AGENTS.includes(agent) && { agent }), ...(model && { model }) })
+    keep(paneId, { ...(AGENTS.includes(agent) && { agent }), ...(model && { model }), ...(variant && { variant }) })
   }
 
   terminals.mirror.on('screen', (paneId, rows, live) => {

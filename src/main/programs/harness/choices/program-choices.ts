@@ -6,6 +6,7 @@ import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import type { AgentOpts } from '#shared/window/state'
 import { paneHarness } from '../pane-harness.ts'
+import { opencodeNames } from '../screens/opencode.ts'
 import type { Rows } from '../screens/rows.ts'
 import { TitleDelivery } from '../titles/title-delivery.ts'
 import { CLAUDE_CHOSEN, claudeChoices, claudeMode } from './claude.ts'
@@ -85,23 +86,31 @@ export function createProgramChoices(deps: ProgramChoicesDeps): void {
     }
   }
 
-  /** Claude Code shows its mode at all times, and writes it down only with the next prompt. */
-  function noteMode(paneId: string, program: Program, rows: Rows) {
-    const mode = claudeMode(rows)
-    if (!mode || mode === program.mode) return
+  /** For programs that show their mode at all times, and write it down later or never. */
+  function noteMode(paneId: string, program: Program, mode: string | undefined, beganWithAll = mode === ALL_RIGHTS) {
+    if (mode === undefined || mode === program.mode) return
     const before = program.mode
-    program.mayHaveAll ??= mode === ALL_RIGHTS
+    program.mayHaveAll ??= beganWithAll
     // What a shell prints after the program's end could look like this.
-    if (mode === ALL_RIGHTS && !program.mayHaveAll) return
+    if (mode === ALL_RIGHTS && before !== undefined && !program.mayHaveAll) return
     program.mode = mode
-    if (before) take(paneId, { permissionMode: mode })
+    if (before !== undefined) take(paneId, { permissionMode: mode })
+  }
+
+  function noteOpencodeMode(paneId: string, program: Program, rows: Rows) {
+    const names = opencodeNames(rows)
+    // 2.x may also have full rights by its own settings, which it keeps itself.
+    const beganWithAll = terminals.output.launchOf(paneId)?.permissionMode === ALL_RIGHTS
+    noteMode(paneId, program, names && (names.auto ? ALL_RIGHTS : ''), beganWithAll)
   }
 
   terminals.mirror.on('screen', (paneId, rows, live) => {
     const program = programs.get(paneId)
     const harness = paneHarness(paneId)
-    if (!live || !program || (harness !== 'claude' && harness !== 'codex')) return
-    if (harness === 'claude') noteMode(paneId, program, rows)
+    if (!live || !program) return
+    if (harness === 'opencode') return noteOpencodeMode(paneId, program, rows)
+    if (harness !== 'claude' && harness !== 'codex') return
+    if (harness === 'claude') noteMode(paneId, program, claudeMode(rows))
     const sign = harness === 'claude' ? CLAUDE_CHOSEN : CODEX_CHOSEN
     const told = rows.filter((row) => sign.test(row)).join('\n')
     if (told === program.told) return

@@ -13,6 +13,10 @@ const APPROVAL_OPTION =
 const APPROVAL_TAIL =
   /esc to cancel|No, and tell Codex|Would you like to|Do you want to approve|grant these permissions/i
 const HOOKS_REVIEW = /Hooks need review|Trust all and continue|t trust\s*·\s*esc back/i
+/** Below a question for which Codex waits; in a narrow pane they take a row each. */
+const ANSWER_KEYS = /\benter to submit\b.* esc to interrupt$/
+/** Codex works on beside a question that waits here for its answer, or has been opened for one. */
+const ASKS_BESIDE = /^\? \d+ questions?\b|^enter submit\b/
 const TRUST_OPTION = /^(?:[›❯>]\s*)?\d+\.\s+Trust and continue/i
 const WORKING = /^(?:[•·●◦*]\s*)?.+\((?:.*esc to interrupt\)|(?:\d+[hms]\s?)+•.*…$)/i
 /** A long title may leave no room for the time. */
@@ -20,7 +24,7 @@ const TITLE_ONLY = /^[•◦]\s.*…$/
 /** The only sign of work while an answer is being written: the working line makes room for it. */
 const WORKING_FOOTER = /(?:^|[·•]\s*)esc to interrupt\b/i
 /** Prompts that wait for the end of the turn stand between the working line and the input line. */
-const QUEUED = /^(?:↳\s|[•·●◦*]\s+Messages to be submitted\b)/i
+const QUEUED = /^(?:↳\s|[•·●◦*]\s+(?:Messages to be submitted|Queued follow-up)\b)/i
 const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low|medium|high|xhigh|max|ultra)\s*[·•]/i
 const HEADER = /^\s*>_ OpenAI Codex \(v/
 const WAITS_FOR_START = /^Waiting for startup\b/
@@ -57,6 +61,7 @@ export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
   const question = tailOf(rows, QUESTION_ROWS)
   const shows = (mark: RegExp) => question.some((row) => mark.test(row))
   if ((shows(APPROVAL_OPTION) && shows(APPROVAL_TAIL)) || shows(HOOKS_REVIEW) || shows(TRUST_OPTION)) return 'waiting'
+  if (shows(ASKS_BESIDE) || ANSWER_KEYS.test(question.slice(-3).join(' '))) return 'waiting'
   const tail = question.slice(-STATUS_ROWS)
   const prompt = tail.findLastIndex(isPrompt)
   if (prompt < 0) return undefined

@@ -16,7 +16,8 @@ const OWN_ANSWER = /^\s*┃\s+\d+\. Type your own\b/
 const PLACEHOLDER = /^Ask anything(?:…|\.{3})/
 
 const BLANK_IN_BOX = /^\s*┃\s*$/
-const NAMES = /^\s*┃\s+\S+\s+·/
+/** "auto" stands there while the program uses its tools unasked. */
+const NAMES = /^\s*┃\s+\S+(?:\s+auto)?\s+·/
 /** The box lacks the names of agent and model, and until they are loaded an Enter in it is lost. */
 function isLoading(tail: Rows): boolean {
   const bottom = tail.findLastIndex((row) => BOX_BOTTOM.test(row))
@@ -74,6 +75,8 @@ export function opencodeInputEmpty(rows: Rows): boolean | null {
 
 export interface OpencodeNames {
   agent: string
+  /** It uses its tools without asking. */
+  auto: boolean
   /** followed by the provider's name */
   model: string
 }
@@ -83,8 +86,8 @@ export function opencodeNames(rows: Rows): OpencodeNames | undefined {
   const bottom = rows.findLastIndex((row) => BOX_BOTTOM.test(row))
   const edge = BOX_BOTTOM.exec(rows[bottom] ?? '')
   const row = edge && rows[bottom - 1]?.slice(edge.index + 1, edge.index + edge[0].length)
-  const [, agent, model] = /^\s+(\S+)\s+· (\S.*?)\s*$/.exec(row ?? '') ?? []
-  return agent && model ? { agent, model } : undefined
+  const [, agent, auto, model] = /^\s+(\S+)(\s+auto)?\s+· (\S.*?)\s*$/.exec(row ?? '') ?? []
+  return agent && model ? { agent, auto: auto !== undefined, model } : undefined
 }
 
 const MESSAGE_ROW = /^\s*[┃╹]/

@@ -34,6 +34,7 @@ const STATUS: Record<string, AgentStatus> = {
   writing: 'working',
   asking: 'waiting',
   questioning: 'waiting',
+  wondering: 'waiting',
   retrying: 'working',
   refused: 'idle',
   limited: 'idle',
@@ -57,6 +58,7 @@ test.each(Object.keys(PROGRAMS).flatMap(recorded))(
     expect([status, isReady]).toEqual([due, due === 'idle'])
     const question = shownQuestion(rows)
     if (state === 'asking') expect(question).toContain('touch made')
+    else if (program === 'codex' && status === 'waiting') expect(question).toBe('Считать дважды?')
     else expect(question).toBe('')
     // 2.x may leave the words of an answer undrawn for long.
     if (program === 'opencode1' && state === 'answered') {

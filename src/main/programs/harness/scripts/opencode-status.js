@@ -131,10 +131,10 @@ async function takeChoice({ session }) {
   const { YELTO_OC_SESSION: sessionID, YELTO_OC_CHOICE: choice } = process.env
   delete process.env.YELTO_OC_CHOICE
   if (!sessionID || !choice) return
-  const { agent, model = '' } = JSON.parse(choice)
+  const { agent, model = '', variant } = JSON.parse(choice)
   const [providerID, ...id] = model.split('/')
   if (agent) await session.switchAgent({ sessionID, agent })
-  if (id.length > 0) await session.switchModel({ sessionID, model: { providerID, id: id.join('/') } })
+  if (id.length > 0) await session.switchModel({ sessionID, model: { providerID, id: id.join('/'), variant } })
 }
 
 /** How 2.x loads the plugin. */

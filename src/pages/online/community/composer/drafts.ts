@@ -1,3 +1,4 @@
+import { commonTable } from '#pages/kit/system'
 import { forgetTyped } from '#pages/model/chats'
 import { type MessageExtra, sendMessage, useCommunity } from '#pages/model/community'
 import { CommunityError } from '#shared/online/community'
@@ -11,7 +12,8 @@ export const draftOf = (chat: string): string => `${PLACE}${chat}`
 export const withoutSent = (now: string, sent: string): string => (now.startsWith(sent) ? now.slice(sent.length) : now)
 
 /** The last message of a chat whose outcome is unknown. Sent again, it keeps its id, so that it arrives only once. */
-const unsure = new Map<string, { id: string; content: string }>()
+const unsure = commonTable<{ id: string; content: string }>('unsure-messages')
+export const shareUnsure = unsure.share
 
 let writer = useCommunity.getState().me?.id
 
@@ -20,7 +22,7 @@ useCommunity.subscribe(({ me }) => {
   if (!me || me.id === writer) return
   if (writer !== undefined) {
     forgetTyped((place) => place.startsWith(PLACE))
-    unsure.clear()
+    for (const chat of unsure.keys()) unsure.set(chat)
   }
   writer = me.id
 })
@@ -31,7 +33,7 @@ export async function sendOnce(chat: string, text: string, extra: Omit<MessageEx
   const message = known?.content === content ? known : { id: crypto.randomUUID(), content }
   unsure.set(chat, message)
   const settle = () => {
-    if (unsure.get(chat) === message) unsure.delete(chat)
+    if (unsure.get(chat)?.id === message.id) unsure.set(chat)
   }
   try {
     await sendMessage(chat, text, { ...extra, id: message.id })

@@ -11,6 +11,7 @@ import { useIsOnline } from '../connection.tsx'
 import { ShowGames } from '../conversation/show-games.ts'
 import { UnreadBadge } from '../dock/unread-badge.tsx'
 import { ChatTab } from './chat-tab.tsx'
+import { paneTabs } from './pane-tabs.ts'
 import './pane.css'
 
 /** The dock never repeats the screen beside it. */
@@ -73,10 +74,15 @@ interface CommunityPaneProps {
 /** Chat and games in one pane. */
 export function CommunityPane({ docked, pane, workspaceId, onFocus }: CommunityPaneProps) {
   const dockTab = useDockTab()
-  const [ownTab, setOwnTab] = useState(() => useCommunityDock.getState().tab)
+  const [ownTab, showTab] = useState(() => paneTabs.get(pane?.id ?? '') ?? useCommunityDock.getState().tab)
   const unread = useCommunity(({ chats }) => countUnread(chats))
   const { setTab, pin, collapse } = useCommunityDock.getState()
   const tab = docked ? dockTab : ownTab
+
+  function setOwnTab(next: DockTab) {
+    showTab(next)
+    if (pane) paneTabs.set(pane.id, next)
+  }
 
   function pinThis() {
     setTab(tab)

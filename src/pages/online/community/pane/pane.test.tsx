@@ -9,6 +9,7 @@ import { useStore } from '#pages/model/workspaces'
 import type { Pane } from '#shared/window/state'
 import { CommunityDock } from '../dock/dock.tsx'
 import { CommunityPane, PaneBody } from './community-pane.tsx'
+import { paneTabs } from './pane-tabs.ts'
 
 const geom = { x: 0, y: 0, w: 1, h: 1, z: 0 }
 const chatPane: Pane = { id: 'p', agent: 'community', title: 'Чат', geom }
@@ -21,6 +22,7 @@ const shown = () =>
 beforeEach(() => {
   fakeBridge({ rtRequest: async () => ({ ok: true, data: null }) })
   useStore.setState({ workspaces: [workspace], activeWorkspaceId: 'w', screen: 'workspace' })
+  paneTabs.set('p')
   dock().setTab('chat')
   dock().pin(true)
 })

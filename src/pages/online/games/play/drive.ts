@@ -16,6 +16,10 @@ interface Answer {
   note?: string
 }
 
+/** In which a program's move is computed by this window. */
+const underWay = new WeakSet<LocalGame>()
+export const isDriven = (game: LocalGame): boolean => underWay.has(game)
+
 const pause = () => new Promise<void>((resolve) => setTimeout(resolve, PAUSE_MS + Math.random() * PAUSE_MORE_MS))
 
 async function askAgent({ game, state }: LocalGame, seat: Seat, side: Program & { kind: 'ai' }): Promise<Answer> {
@@ -46,6 +50,7 @@ export async function drive({ get, set }: GamesAccess): Promise<void> {
     if (!program) return
     const [seat, side] = program
     const asked: LocalGame = { ...local, thinking: true }
+    underWay.add(asked)
     set({ local: asked })
     // A game that was resigned, taken back or replaced meanwhile is another record.
     const isCurrent = () => get().local === asked

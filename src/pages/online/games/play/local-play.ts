@@ -11,7 +11,8 @@ import {
 } from '#shared/online/games'
 import { askBot } from '../bots/index.ts'
 import { botTakesDraw } from './draw-answer.ts'
-import { drive } from './drive.ts'
+import { drive, isDriven } from './drive.ts'
+import { lastGame, noteGame } from './last-game.ts'
 import {
   DRAWABLE,
   type GameEngine,
@@ -40,13 +41,14 @@ function agent(engine: GameEngine, character: string): PlayerSide {
 
 /** The game that the page runs itself. */
 export function createLocalPlay({ get, set }: GamesAccess) {
-  /** Grows with each game, so that views can tell one from the next. */
+  /** Grows with each game, so that views can tell one from the next, also one from another window. */
   let epoch = 0
   /** The position for which a hint is on its way. */
   let hinted: GameState | undefined
 
   function begin(game: GameId, sides: Sides, start?: GameState) {
-    set({ local: newGame(++epoch, game, sides, start), remoteId: null, error: '', tab: 'play' })
+    epoch = Math.max(epoch + 1, Date.now())
+    set({ local: newGame(epoch, game, sides, start), remoteId: null, error: '', tab: 'play' })
     void drive({ get, set })
   }
 
@@ -78,6 +80,18 @@ export function createLocalPlay({ get, set }: GamesAccess) {
       const bot: PlayerSide = { kind: 'bot', level }
       set({ game })
       begin(game, seat === 0 ? [ME, bot] : [bot, ME], state)
+    },
+    /** Goes on with the game that was last played in another window, unless one is under way here. */
+    resume() {
+      const { local, remoteId } = get()
+      const last = lastGame()
+      if (!last || remoteId || (local && local.id !== last.id && !resultOf(local))) return
+      if (last === local && (!last.thinking || isDriven(last))) return
+      // The other window may have gone before its program moved.
+      const taken = { ...last, thinking: false }
+      noteGame(taken)
+      set({ local: taken })
+      void drive({ get, set })
     },
     /** The same game once more; the user plays the other seat. */
     rematch() {

@@ -1,12 +1,13 @@
 // @vitest-environment happy-dom
 
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { type ChessState, checkers, chess, fromFen, type GameState, gameDef, gomoku } from '#shared/online/games'
 import { stubBotThread } from '../bots/testing.ts'
 import { useGameHistory } from '../history/index.ts'
 import { botTakesDraw } from './draw-answer.ts'
 import { type LocalGame, mySeat, resultOf, useGames } from './index.ts'
+import { shareLastGame } from './last-game.ts'
 
 const game = () => useGames.getState().local!
 const lastRecord = () => useGameHistory.getState().records[0]
@@ -179,4 +180,27 @@ test.each<[game: LocalGame['game'], state: GameState, moves: number, takes: bool
   const local = { game: id, state, log: Array(moves).fill('') } as unknown as LocalGame
   expect(await botTakesDraw(local, 1)).toBe(takes)
   expect((state as ChessState).result).toBeNull()
+})
+
+test('a game goes on in another window, also when the bot was thinking', async () => {
+  const main = useGames
+  main.getState().start()
+  main.getState().localMove('e2e4')
+  expect(game().thinking).toBe(true)
+  const ends = [shareLastGame()]
+  vi.resetModules()
+  const popout = (await import('./index.ts')).useGames
+  ends.push((await import('./last-game.ts')).shareLastGame())
+  onTestFinished(() => ends.forEach((end) => void end()))
+  const movesIn = ({ getState }: typeof main, count: number) =>
+    vi.waitFor(() => {
+      getState().resume()
+      expect(getState().local).toMatchObject({ thinking: false, log: { length: count } })
+    })
+  await movesIn(popout, 2)
+  popout.getState().localMove('a2a3')
+  await movesIn(popout, 4)
+  await movesIn(main, 4)
+  // Both boards show the one game.
+  await vi.waitFor(() => expect(popout.getState().local).toEqual(game()))
 })

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { onGameElsewhere } from './last-game.ts'
 import { createLocalPlay } from './local-play.ts'
 import { createOnlinePlay } from './online-play.ts'
 import { FIRST_STATE, type GamesSetup, type GamesState } from './state.ts'
@@ -30,6 +31,9 @@ export const useGames = create<Games>((set, get) => {
 })
 
 useGames.subscribe(followLocalGame)
+onGameElsewhere((local) => {
+  if (useGames.getState().local?.id === local.id) useGames.setState({ local })
+})
 useGames.subscribe(({ remoteId, leave }, { remoteId: before }) => {
   if (before && remoteId !== before) leave(before)
 })

@@ -51,6 +51,7 @@ export function Play({ compact = false }: { compact?: boolean }) {
   const live = useLiveGame()
   const [table, change] = useTable(live?.key ?? '')
   useOwnMatches()
+  useEffect(() => useGames.getState().resume(), [])
   useFreshView(area, live?.key, table.lobby ?? false)
 
   const last = live?.moves.length ?? 0

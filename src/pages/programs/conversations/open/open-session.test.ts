@@ -11,7 +11,7 @@ import type { Pane, Workspace } from '#shared/window/state'
 import { openSessionAs } from './open-session.ts'
 
 const initial = useStore.getState()
-const respawn = vi.fn()
+const respawn = vi.fn(() => true)
 const handoff = vi.fn()
 
 const workspace = (id: string, panes: Partial<Pane>[] = [], more: Partial<Workspace> = {}): Workspace => ({
@@ -122,10 +122,10 @@ test('a running pane is restarted once its workspace shows it', async () => {
 })
 
 test.each<[string, string, string | undefined, string[]]>([
-  ['the main window', '#popout=a', 'главном', ['main p']],
+  ['the main window', '#popout=a', undefined, ['main p', 'restart b0']],
   ['another window of its own', '', 'отдельном', ['own b']],
   ['the archive', '#popout=a', undefined, ['main p']],
-])('a window leaves the panes to %s that runs them, and leads there', async (place, hash, refused, shown) => {
+])('a window leaves the panes to %s that runs them, and leads there', async (place, hash, refused, steps) => {
   const sent: string[] = []
   fakeBridge({
     sessionHandoff: handoff,
@@ -133,6 +133,10 @@ test.each<[string, string, string | undefined, string[]]>([
     notifyActivate: () => void sent.push('main p'),
     popoutWorkspace: async (id) => {
       sent.push(`own ${id}`)
+      return true
+    },
+    paneRelaunch: async (id) => {
+      sent.push(`restart ${id}`)
       return true
     },
   })
@@ -144,13 +148,13 @@ test.each<[string, string, string | undefined, string[]]>([
   useStore.setState({ poppedOut: [hash ? 'a' : 'b'] })
   const answer = await open('codex', {}, { allowElsewhere: true })
   expect(answer).toMatchObject(refused ? { ok: false, error: expect.stringContaining(refused) } : { ok: true })
-  expect([sent, panesOf('b')?.[0]?.agent]).toEqual([shown, refused ? 'claude' : 'codex'])
+  expect([sent, panesOf('b')?.[0]?.agent]).toEqual([steps, refused ? 'claude' : 'codex'])
   expect(respawn).not.toHaveBeenCalled()
 
   // As the program that holds it, it only has to be shown.
   sent.length = 0
   expect(await open(refused ? 'claude' : 'codex', {}, { allowElsewhere: true })).toEqual({ ok: true })
-  expect(sent).toEqual(shown)
+  expect(sent).toEqual(steps.slice(0, 1))
 })
 
 test('paths are the same whatever their slashes and letter case', () => {

@@ -2,6 +2,7 @@ import { knows } from '#pages/kit/system'
 import { findPane } from '#pages/model/records'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { drawsWorkspace, gotoPane, useStore } from '#pages/model/workspaces'
+import { restartPane } from '#pages/programs/terminal'
 import { sameFolder } from '#shared/base'
 import type { ConversationLink, SessionListRow } from '#shared/programs/conversations'
 import type { ProviderId } from '#shared/programs/sessions'
@@ -55,12 +56,11 @@ function placeFor(session: SessionListRow, workspace: Workspace, workspaces: rea
   return owner ? { target: owner } : { target: workspace, cwd }
 }
 
-/** Only the window that draws a pane can restart it. In the archive nothing runs. */
+/** The window of a single workspace changes the programs of its panes itself. In the archive nothing runs. */
 function refuseElsewhere({ id, archived }: Workspace, pane: Pane): OpenSessionResult | undefined {
-  if (archived || drawsWorkspace(id)) return undefined
+  if (archived || drawsWorkspace(id) || !useStore.getState().poppedOut.includes(id)) return undefined
   gotoPane(id, pane.id)
-  const there = useStore.getState().poppedOut.includes(id) ? 'отдельном' : 'главном'
-  return { ok: false, error: `Сессия открыта в ${there} окне. Переключите агента в том окне.` }
+  return { ok: false, error: 'Сессия открыта в отдельном окне. Переключите агента в том окне.' }
 }
 
 /** A workspace that is opened only now shows its terminals a moment later. */
@@ -154,5 +154,6 @@ export async function openSessionAs(
   switchPane(home.id, holder.pane.id, targetFor(provider), answer)
   gotoPane(home.id, holder.pane.id)
   if (drawsWorkspace(home.id)) await restart(holder.pane.id, respawn)
+  else if (!home.archived) await restartPane(holder.pane.id)
   return { ok: true, warnings }
 }

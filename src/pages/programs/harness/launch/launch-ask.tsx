@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, reduceMotion, TextArea } from '#pages/kit/ui'
+import { useTypedText } from '#pages/model/chats'
 import type { EngineCard } from '../engines/cards.tsx'
 import './launch-ask.css'
 
@@ -21,9 +22,6 @@ interface LaunchAskProps {
   onClosed(): void
   onSubmit(text: string): void
 }
-
-/** By engine: what was typed and not sent survives the box. */
-const unsent = new Map<string, string>()
 
 /** Wide enough to show the whole shadow. */
 const OPEN_CLIP = 'inset(-80px -80px -80px -80px round 94px)'
@@ -46,7 +44,7 @@ export function LaunchAsk({ ask: { engine, cell, top, closing }, onClose, onClos
   const box = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
-  const [text, setText] = useState(() => unsent.get(id) ?? '')
+  const [text, setText] = useTypedText(`launch:${id}`)
   const [opener] = useState(() => document.activeElement)
 
   // Runs again when the box is reopened while it folds.
@@ -104,7 +102,7 @@ export function LaunchAsk({ ask: { engine, cell, top, closing }, onClose, onClos
       field.current?.focus()
       return
     }
-    unsent.delete(id)
+    setText('')
     onSubmit(prompt)
   }
 
@@ -140,7 +138,6 @@ export function LaunchAsk({ ask: { engine, cell, top, closing }, onClose, onClos
           value={text}
           placeholder={`Что сделать в этом проекте? ${label} начнёт сразу`}
           onChange={(value) => {
-            unsent.set(id, value)
             setText(value)
           }}
           onEnter={send}

@@ -25,6 +25,8 @@ export function watchTextField(core: PaneCore): TextField {
   const { host, signal, widget, debug } = core
   const field = widget.term.textarea
   let composing = false
+  /** The letter of a key that the widget has sent: the field gets it next, however busy the page is. */
+  let pressed: string | undefined
   let duplicates = 0
   let keysToLog = KEYS_LOGGED
   let spaces = { ...NO_SPACES }
@@ -66,8 +68,10 @@ export function watchTextField(core: PaneCore): TextField {
   const takeLeftover = (): void => {
     if (composing) return
     const text = takeText()
+    const isKey = text === pressed
+    pressed = undefined
     if (!text) return
-    if (core.input.isEcho(text)) {
+    if (isKey || core.input.isEcho(text)) {
       countSpace('gateSp', spacesIn(text))
       return
     }
@@ -112,7 +116,14 @@ export function watchTextField(core: PaneCore): TextField {
   // The widget stops events that it has handled; a listener of the same phase still gets them.
   field.addEventListener('input', takeLeftover, early)
   field.addEventListener('keydown', noteKeyDown, early)
-  field.addEventListener('keypress', (event) => event.key === ' ' && countSpace('kp'), early)
+  field.addEventListener(
+    'keypress',
+    ({ key }) => {
+      pressed = key
+      if (key === ' ') countSpace('kp')
+    },
+    early,
+  )
   field.addEventListener('compositionstart', () => (composing = true), early)
   field.addEventListener('compositionend', () => (composing = false), early)
   field.addEventListener('compositionend', dropComposed, { signal })

@@ -2,6 +2,7 @@ import { type RefObject, type SyntheticEvent, useEffect, useState } from 'react'
 import { useMoment } from '#pages/kit/ui'
 import { useWorkspaceVisible } from '#pages/model/panes'
 import { clamp } from '#shared/base'
+import { positions } from './positions.ts'
 import { loadPrefs, nextSpeed, type PlayerPrefs, savePrefs } from './prefs.ts'
 
 /** A file does not tell its frame rate. */
@@ -9,9 +10,6 @@ const FRAME = 1 / 30
 const FLASH_MS = 700
 /** So near to either end a position is not worth coming back to. */
 const EDGE_S = 1
-
-/** By path: where playback was, for as long as the page lives. */
-const positions = new Map<string, number>()
 
 export interface MediaFacts {
   duration: number
@@ -131,7 +129,7 @@ export function usePlayback({ path, audio, box, media, onFacts }: PlaybackOption
     onPlay: () => update({ playing: true, ended: false }),
     onPause: () => update({ playing: false }),
     onEnded() {
-      positions.delete(path)
+      positions.set(path)
       update({ playing: false, ended: true })
     },
   }

@@ -1,5 +1,6 @@
 // What the user does with a case. Every change is followed by a look at the queue.
 
+import { setTyped } from '#pages/model/chats'
 import { useStore } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base'
 import { keep } from './kept.ts'
@@ -8,7 +9,7 @@ import { api, type Query } from './service/api.ts'
 import { load } from './service/load.ts'
 import type { MorningTask, PaneRow } from './service/records.ts'
 import { homeWorkspace, restore, showPane } from './sessions.ts'
-import { foldRow, queueState, setQueue, setText, switchMark } from './state.ts'
+import { answerTo, foldRow, queueState, setQueue, setText, switchMark } from './state.ts'
 import { say } from './toast.tsx'
 
 const REPLY_MS = 90_000
@@ -52,7 +53,7 @@ export async function send(row: PaneRow, text: string, mode: SendMode = 'reply')
   try {
     const answer = await deliver(token, row, text, mode)
     if (answer.ok) {
-      setText('drafts', id)
+      setTyped(answerTo(id), '')
       setText('props', id)
       foldRow(row)
       say(doneText(row, mode, Boolean(answer.closed)))

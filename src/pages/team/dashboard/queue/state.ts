@@ -21,7 +21,6 @@ interface QueueState extends Marks {
   offline: boolean
 
   sending: ReadonlySet<string>
-  drafts: Readonly<Record<string, string>>
   /** Proposals as the user has changed them. */
   props: Readonly<Record<string, string>>
   /** The options that the user has picked, by their `optionKey`: the next question of a pane has others. */
@@ -63,7 +62,6 @@ export const useQueue = create<QueueState>()(() => ({
   msgOpen: NONE,
   wideMedia: NONE,
   sending: NONE,
-  drafts: {},
   props: {},
   picks: {},
   errors: {},
@@ -80,7 +78,7 @@ export const queueState = useQueue.getState
 export const setQueue = useQueue.setState
 
 type SetName = keyof Marks | 'sending'
-type TextsName = 'drafts' | 'props' | 'picks' | 'errors' | 'msgs'
+type TextsName = 'props' | 'picks' | 'errors' | 'msgs'
 
 export function switchMark(name: SetName, key: string, on = !queueState()[name].has(key)): void {
   const marks = new Set(queueState()[name])
@@ -94,6 +92,9 @@ export function setText(name: TextsName, key: string, text?: string): void {
   const rest = without(queueState()[name], key)
   setQueue({ [name]: text === undefined ? rest : { ...rest, [key]: text } })
 }
+
+/** Where the user types his own answer to the agent of a row. */
+export const answerTo = (id: string): string => `answer:${id}`
 
 /** Folds a row wherever it stands, as its case is settled. */
 export function foldRow({ id }: PaneRow): void {

@@ -1,5 +1,6 @@
 import { type MouseEvent, memo } from 'react'
 import { panesCounted } from '#pages/kit/format'
+import { Icon } from '#pages/kit/icons'
 import { FIRST_CLICK_ONLY, IconButton, tip } from '#pages/kit/ui'
 import { modelLabel } from '#pages/model/agent-options'
 import { backgroundName } from '#pages/model/backgrounds'
@@ -49,7 +50,11 @@ export const WorkspaceCard = memo(function WorkspaceCard({ workspace, onBackgrou
           <button type="button" className="dash-card-name ui-label">
             {name}
           </button>
-          {poppedOut && <span {...tip('Открыт в отдельном окне')}>⧉</span>}
+          {poppedOut && (
+            <span className="dash-popped" {...tip('Открыт в отдельном окне')}>
+              <Icon name="popout" size={12} />
+            </span>
+          )}
           <Status workspace={workspace} />
         </header>
         <small className="ui-label">{root}</small>

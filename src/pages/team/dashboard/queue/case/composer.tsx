@@ -1,8 +1,9 @@
 import { useRef } from 'react'
 import { Button, IconButton, TextArea, tip } from '#pages/kit/ui'
+import { useTypedText } from '#pages/model/chats'
 import { send } from '../actions.ts'
 import type { PaneRow } from '../service/records.ts'
-import { setText, useQueue } from '../state.ts'
+import { answerTo, useQueue } from '../state.ts'
 import './composer.css'
 
 const GO_ON = 'продолжай'
@@ -26,7 +27,7 @@ export function focusAtEnd(box: HTMLTextAreaElement): void {
 /** The user's own answer to the agent. */
 export function Composer({ row }: { row: PaneRow }) {
   const { id } = row
-  const draft = useQueue(({ drafts }) => drafts[id] ?? '')
+  const [draft, write] = useTypedText(answerTo(id))
   const busy = useQueue(({ sending }) => sending.has(id))
   const error = useQueue(({ errors }) => errors[id])
   const box = useRef<HTMLTextAreaElement>(null)
@@ -34,7 +35,7 @@ export function Composer({ row }: { row: PaneRow }) {
   const replies = quickReplies(row)
 
   function insert(reply: string) {
-    setText('drafts', id, reply)
+    write(reply)
     requestAnimationFrame(() => box.current && focusAtEnd(box.current))
   }
 
@@ -49,7 +50,7 @@ export function Composer({ row }: { row: PaneRow }) {
           placeholder={placeholder(row, busy)}
           readOnly={busy}
           value={draft}
-          onChange={(text) => setText('drafts', id, text)}
+          onChange={write}
           onEnter={submit}
         />
         <IconButton

@@ -22,10 +22,7 @@ export const PaneWindow = memo(function PaneWindow({ workspaceId, paneId, bounds
   const { root, active, maximized, canMaximize } = usePanePlace(workspaceId, paneId)
   const element = useRef<HTMLElement>(null)
 
-  const focus = useCallback(() => {
-    useStore.getState().bringToFront(workspaceId, paneId)
-    useStore.getState().setActivePane(workspaceId, paneId)
-  }, [workspaceId, paneId])
+  const focus = useCallback(() => useStore.getState().setActivePane(workspaceId, paneId), [workspaceId, paneId])
   const { over, props: drop } = usePaneDropTarget(workspaceId, pane)
   const bubble = useMemo(
     () => [{ closest: '[data-pane-id]', handlers: { onPointerDown: focus, ...drop } }],
