@@ -124,6 +124,20 @@ test('what the user opened gives the keyboard to the pane that it was about', as
   await page.keyboard.press('Control+Alt+KeyW')
   await frame('t3').waitFor({ state: 'detached' })
   await typedInto('t2', 'fifth')
+
+  // A chat has the place of the panes.
+  await page.getByLabel('Режим окна').getByText('Chat').click()
+  await page.getByRole('button', { name: 'Тред без папки' }).click()
+  const field = page.getByRole('textbox', { name: 'Сообщение' })
+  await field.waitFor()
+  for (const name of ['Уведомления', /^Движок беседы/]) {
+    await page.getByRole('button', { name }).first().click()
+    await page.locator('.ui-popover').waitFor()
+    await page.keyboard.press('Escape')
+    await page.locator('.ui-popover').waitFor({ state: 'detached' })
+    await page.keyboard.type('слово')
+  }
+  expect(await field.inputValue()).toBe('словослово')
 })
 
 /** Holds Ctrl+Alt and the key that types "с" on a Russian layout. */

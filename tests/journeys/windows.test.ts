@@ -96,6 +96,8 @@ test('a page that crashes comes back, and from the fourth time on when the user 
 
 test('a workspace in a window of its own comes back at its place, and not without its workspace', async () => {
   const { page, pageWith } = await start()
+  // One that is closed while it opens does not stay.
+  await page.evaluate(() => yelto.popoutWorkspace('ws 1').then(() => yelto.dockWorkspace('ws 1')))
   await page.evaluate(() => yelto.popoutWorkspace('ws 1'))
   const popout = await pageWith('popout')
   expect(popout.url()).toContain('index.html?w=popout%3Dws_201#popout=ws%201')
@@ -147,6 +149,10 @@ test('the main window does not take the unsaved files of other windows with it u
   await until('the end of its window', () => first.popout.isClosed())
   const { popout, editor } = await popOut()
   await editor.getByText('черновик').waitFor()
+  // So he can type on at once, and where he was.
+  await until('the keyboard', () => editor.evaluate((element) => element === document.activeElement))
+  await popout.keyboard.insertText('!')
+  await editor.getByText('черновик!Заметки').waitFor()
   await popout.locator('.files-document .files-name', { hasText: '•' }).waitFor()
   // The driver would answer in the place of the application.
   page.on('dialog', () => {})

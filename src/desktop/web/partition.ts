@@ -77,6 +77,9 @@ export function createPartition({
       onLocalRefused(origin) {
         for (const view of views.keys()) view.takeRefusal(origin)
       },
+      onCovered() {
+        for (const view of views.keys()) view.noteDropping()
+      },
       onPageGone: (targetId) => viewOf(targetId)?.end('page'),
       onExit() {
         running = undefined

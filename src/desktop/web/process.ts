@@ -128,6 +128,8 @@ export interface ProcessDeps {
   /** A worker that belongs to no page was refused a local address. */
   onLocalRefused(origin: string): void
   onPageGone(targetId: string): void
+  /** A window that a page has opened is in front of the others for a moment. */
+  onCovered(): void
   /** The browser has ended, whether it was asked to or not. */
   onExit(): void
 }
@@ -247,6 +249,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
     else if (type.endsWith('worker')) workers.prepare(page, identity)
     else {
       strays.set(targetId, page)
+      if (creating === 0) deps.onCovered()
       matchWindows()
       setTimeout(refuseUnclaimed, WINDOW_MATCH_MS, page).unref()
     }

@@ -47,6 +47,9 @@ export interface EngineView extends Omit<WebView, 'surface' | 'openDevTools'> {
   /** The page waits for an answer of the human, and the engine drops all input. */
   isAsking(): boolean
   whenAnswered(): Promise<void>
+  /** The engine has begun to drop input for the page, somewhat before: a question is open, or another page has come in front. */
+  noteDropping(): void
+  onDropping(listener: () => void): void
   /** The human leaves the page for a question that came by itself. */
   turnToQuestion(): void
   /** The human has pressed a button or key in the page. `types`: it writes text, and so asks for nothing. */
@@ -96,6 +99,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
   let question: { open: AbortController; askAgain?: () => void } | undefined
   /** Called when the page has its answer. */
   let waiting: (() => void)[] = []
+  let onDropping = () => {}
   let pressedAt = Number.NEGATIVE_INFINITY
   const isAsked = () => performance.now() - pressedAt < ASKED_MS
   let closed = false
@@ -160,6 +164,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
         if (!open.signal.aborted) await session.send('Page.handleJavaScriptDialog', reply).catch(() => {})
       }
       void ask(isAsked())
+      view.noteDropping()
     })
     session.on('Page.javascriptDialogClosed', endQuestion)
   }
@@ -280,6 +285,10 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     },
 
     isAsking: () => question !== undefined,
+    noteDropping: () => onDropping(),
+    onDropping(listener) {
+      onDropping = listener
+    },
     whenAnswered: () => new Promise((resolve) => (question ? void waiting.push(resolve) : resolve())),
     turnToQuestion() {
       const again = question?.askAgain

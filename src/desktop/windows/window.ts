@@ -213,7 +213,12 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
   const onDeveloperTools = () =>
     void toggleDeveloperTools().catch((error) => console.error('[desktop] инструменты разработчика:', error.message))
   Object.assign(window, { page: createPage({ ...pageDeps, window, onState, onDeveloperTools }) })
+  window.page.on('closeRefused', () => {
+    closeAsked = false
+  })
   window.page.on('loaded', async () => {
+    // While it was being loaded, the page did not hear that it is to close.
+    if (closeAsked) return window.close()
     applyTitle()
     // Or the mouse's back button, or a swipe, would lead to the window's blank first document.
     tellPage('Page.resetNavigationHistory')

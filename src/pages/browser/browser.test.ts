@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { dropBrowserState, initBrowserStates, openUrlInPane } from '#pages/model/browser'
 import { useSettingsStore } from '#pages/model/settings'
@@ -26,6 +26,17 @@ test('an address opens a browser pane beside its terminal', () => {
     title: 'Браузер · Сборка',
     browser: { scope: 'pane', boundPaneId: 'p', tabs: [{ url: 'https://ya.ru' }] },
   })
+})
+
+test('an address from the main window opens in the window of its workspace', () => {
+  const popoutWorkspace = vi.fn(async () => true as const)
+  fakeBridge({ popoutWorkspace })
+  workspaceWith()
+  useStore.setState({ poppedOut: ['w'] })
+  onTestFinished(() => useStore.setState({ poppedOut: [] }))
+  expect(openUrlInPane('ya.ru', { workspaceId: 'w' })).toBe(true)
+  expect(browser()?.browser?.tabs).toEqual([{ url: 'https://ya.ru' }])
+  expect(popoutWorkspace).toHaveBeenCalledWith('w')
 })
 
 test('an open browser pane gets a new tab, or shows the address in its blank one', () => {

@@ -1,6 +1,5 @@
 // The real programs work while the user is in another one. Each occasion calls him once, and a click on the notice leads to
 // the pane, whichever window shows it.
-import { readdirSync, readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { until } from '../../journeys/support/application.ts'
@@ -8,6 +7,7 @@ import { startNoticeServer } from '../../journeys/support/notice-server.ts'
 import { showTrueFocus } from '../../journeys/support/screen.ts'
 import { savedState, screenOf, shellPane, workspace } from '../../journeys/support/terminal.ts'
 import { createRealUser } from './application.ts'
+import { programOf } from './programs.ts'
 import { OPENCODE } from './turns.ts'
 
 /** A dozen occasions in two panes, on a busy machine. */
@@ -100,7 +100,7 @@ test.each(Object.keys(PROGRAMS) as Program[])('%s calls once for each occasion',
   }
   async function endInTurn(id: PaneId, signal: NodeJS.Signals) {
     await beginLongTurn(id)
-    process.kill(programOf(id), signal)
+    process.kill(programOf(id, user.path('')), signal)
   }
   async function restart(id: PaneId) {
     await pages[id].bringToFront()
@@ -177,23 +177,3 @@ test.each(Object.keys(PROGRAMS) as Program[])('%s calls once for each occasion',
   await occasion('is killed at work', (id) => endInTurn(id, 'SIGKILL'), 'ошибка')
   expect(told).toEqual(due)
 })
-
-/** The largest process in the pane's terminal: the system ends that one first when memory is short. */
-function programOf(paneId: string): number {
-  const sizes = readdirSync('/proc').flatMap((name) => {
-    try {
-      const env = readFileSync(`/proc/${name}/environ`, 'latin1')
-      const stat = readFileSync(`/proc/${name}/stat`, 'latin1')
-      const [, , group, , , foreground] = stat
-        .slice(stat.lastIndexOf(')') + 2)
-        .split(' ')
-        .map(Number)
-      if (!env.includes(`YELTO_PANE_ID=${paneId}\0`) || group !== foreground) return []
-      return [[Number(readFileSync(`/proc/${name}/statm`, 'latin1').split(' ')[1]), Number(name)] as const]
-    } catch {
-      return []
-    }
-  })
-  const [largest] = sizes.sort(([one], [other]) => other - one)
-  return largest?.[1] ?? expect.fail(`No program in ${paneId}`)
-}

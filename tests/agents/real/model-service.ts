@@ -43,6 +43,8 @@ interface Dialect<Body> {
   /** how many tools were run or refused since the last prompt */
   toolsAnswered(body: Body): number
   title: string
+  /** The request has the conversation retold, which is how it is made shorter. */
+  retold?(body: Body): string | undefined
   /** how the vendor refuses who has used up his subscription */
   refuse(response: ServerResponse, resetsAt: number): void
   write(response: ServerResponse, reply: Reply, model: string, body: Body): void
@@ -202,15 +204,22 @@ function asOffered({ tool, args }: AppCall, offered: readonly (string | undefine
   return { name: 'execute', input: { code } }
 }
 
+const saidIn = ({ messages }: ChatBody) =>
+  messages
+    .filter(({ role }) => role === 'user')
+    .map(({ content }) => (typeof content === 'string' ? content : content.map(({ text = '' }) => text).join('')))
+    // While it plans, 1.x reminds the model of that behind the user's words.
+    .map((text) => text.replace(/<system-reminder>.*/s, ''))
+
 const opencode: Dialect<ChatBody> = {
-  read: ({ model, reasoning_effort: effort, messages }) => ({
-    model,
-    effort,
-    prompts: messages
-      .filter(({ role }) => role === 'user')
-      .map(({ content }) => (typeof content === 'string' ? content : content.map(({ text = '' }) => text).join(''))),
+  read: (body) => ({
+    model: body.model,
+    effort: body.reasoning_effort,
+    prompts: opencode.retold?.(body)?.match(/(?<=^\[User\]: ).*/gm) ?? saidIn(body),
   }),
-  namesConversation: ({ tools }) => !tools?.length,
+  namesConversation: (body) => !body.tools?.length && !opencode.retold?.(body),
+  // So 1.x does it; 2.x goes on in the conversation, like the others.
+  retold: (body) => /<conversation>(.*)<\/conversation>/s.exec(saidIn(body).at(-1) ?? '')?.[1],
   toolsAnswered: ({ messages }) =>
     messages.slice(messages.findLastIndex(({ role }) => role === 'user')).filter(({ role }) => role === 'tool').length,
   title: TITLE,
@@ -446,6 +455,8 @@ export async function startModelService() {
     if (dialect.namesConversation(body)) return dialect.write(stream(), { say: dialect.title }, request.model, body)
     requests.push({ ...request, at: Date.now() })
     bodies.push(JSON.stringify(body))
+    const retold = dialect.retold?.(body)
+    if (retold) return dialect.write(stream(), { say: retold }, request.model, body)
     if (asked(prompt, 'лимит')) return dialect.refuse(response, Math.floor(Date.now() / 1000) + LIMIT_S)
     if (asked(prompt, 'откажи')) {
       const error = { type: 'invalid_request_error', message: 'The request was refused' }

@@ -5,6 +5,7 @@ import { statusOf } from '../../journeys/support/agents.ts'
 import { until } from '../../journeys/support/application.ts'
 import { savedState, screenOf, screenShows, workspace } from '../../journeys/support/terminal.ts'
 import { createRealUser } from './application.ts'
+import { programOf } from './programs.ts'
 import { OPENCODE } from './turns.ts'
 
 vi.setConfig({ testTimeout: 600_000 })
@@ -40,6 +41,13 @@ async function open(opencodeMajor: 1 | 2) {
       await pause(1200)
     }
   }
+  /** In its list; on a busy machine that opens late. */
+  const pickInOpencode = async (paneId: string, model: string) => {
+    await press(paneId, '/models', '\r')
+    await screenShows(page, paneId, 'Select model')
+    await press(paneId, model, '\r')
+    await screenShows(page, paneId, `· ${model} local`)
+  }
   /** On a busy machine the programs need long to start. */
   const submit = async (paneId: string, text: string) => {
     let reason: unknown
@@ -63,6 +71,7 @@ async function open(opencodeMajor: 1 | 2) {
     model,
     begin,
     press,
+    pickInOpencode,
     statusOf: (paneId: string) => statusOf(page, paneId),
     /** The panes that the user is asked about after a restart. */
     offers: () => page.evaluate(async () => (await yelto.turnOffers()).map(({ paneId }) => paneId).sort()),
@@ -80,6 +89,8 @@ async function open(opencodeMajor: 1 | 2) {
     launchOf: (paneId: string) => page.evaluate(async (id) => (await yelto.ptySnapshot(id))?.launch, paneId),
     savedPane: (paneId: string) =>
       user.read('.config/YeltoCode/state.json').workspaces[0].panes.find(({ id }: { id: string }) => id === paneId),
+    /** The pane's program alone. */
+    killProgram: (paneId: string) => process.kill(programOf(paneId, user.path('')), 'SIGKILL'),
     /** In the pane's popover, which then restarts the program. */
     async choose(paneId: string, ...options: RegExp[]) {
       await page.locator(`[data-pane-id="${paneId}"]`).getByRole('button', { name: 'Действия панели' }).click()
@@ -100,7 +111,7 @@ test('after a crash each program goes on in its conversation with what was chose
   await app.shows('claude', /accept edits on/)
   await app.press('codex', '/model', '\r', '\x1b[B', '\r', '\r')
   await app.press('codex', '/permissions', '\r', '\x1b[B', '\x1b[B', '\x1b[B', '\r')
-  await app.press('opencode1', '/models', '\r', 'second', '\r')
+  await app.pickInOpencode('opencode1', 'second')
   expect((await app.answers('opencode1', 'два')).used).toBe('second')
   const { used } = await app.answers('codex', 'два')
   expect(used).not.toBe('gpt-6-sol')
@@ -158,56 +169,113 @@ test('what is chosen in the popover holds from the restart on, also after a quit
   expect((await app.answers('opencode2', 'три')).said).toEqual(['opencode2-раз', 'opencode2-два', 'opencode2-три'])
 })
 
-/** What the programs do when the application is killed; `allowed`: the tool runs by then. */
-const STATES: { prompt: string; asks?: true; allowed?: true; only?: string }[] = [
-  { prompt: 'спроси sleep 25', allowed: true },
+interface Occasion {
+  prompt: string
+  asks?: true
+  /** The program may run its tool, and does so by then. */
+  allowed?: true
+  notCodex?: true
+  /** by Ctrl+C, which also ends OpenCode */
+  stopped?: true
+  /** The model has refused the prompt. */
+  refused?: true
+}
+
+/** What the programs are at when they end. */
+const OCCASIONS: readonly Occasion[] = [
+  { prompt: 'спроси sleep 60', allowed: true },
   { prompt: 'пиши ответ' },
   { prompt: 'спроси node -e 1', asks: true },
-  { prompt: 'уточни Да?', asks: true, only: 'claude' },
+  { prompt: 'уточни Да?', asks: true, notCodex: true },
   { prompt: '/compact' },
   { prompt: 'упади 1' },
+  { prompt: 'откажи 1', refused: true },
+  { prompt: 'пиши ответ', stopped: true },
 ]
+const ENDS = ['quit', 'killed', 'killed alone'] as const
 
 test.each([1, 2] as const)(
-  'killed at whatever they do, all are offered to go on in their conversations (OpenCode %s)',
+  'whatever they do, and however they end, all go on in their conversations with what was chosen (OpenCode %s)',
   async (major) => {
     const app = await open(major)
     // They try again themselves when the connection fails.
     const begin = () => app.begin({ ...ENV, CLAUDE_CODE_MAX_RETRIES: '8', npm_config_offline: 'true' })
     await begin()
-    const all = ['claude', 'codex', `opencode${major}`]
-    for (const id of all) await app.answers(id, 'раз')
-    for (const [at, { prompt, asks, allowed, only }] of STATES.entries()) {
-      const ids = all.filter((id) => !only || id === only)
-      const isCommand = prompt.startsWith('/')
-      app.model.delays.answer = isCommand ? 120_000 : 0
-      for (const id of ids) await (isCommand ? app.press(id, prompt, '\r') : app.submit(id, prompt))
-      const becomes = (id: string, status: string) =>
-        until(`${id} is ${status} at "${prompt}"`, async () => (await app.statusOf(id)) === status, 30_000)
-      // Claude Code runs a harmless command unasked.
-      for (const id of allowed ? ids.filter((id) => id !== 'claude') : []) {
-        await becomes(id, 'waiting')
-        await app.press(id, '\r')
+    const opencodeId = `opencode${major}`
+    const all = ['claude', 'codex', opencodeId]
+    const each = <T>(ids: string[], act: (id: string) => Promise<T>) => Promise.all(ids.map(act))
+    await each(all, (id) => app.answers(id, 'раз'))
+    await each(all, async (id) => {
+      if (id === 'claude') return app.press(id, '/model haiku', '\r', '\r', '\x1b[Z')
+      if (id === opencodeId) {
+        // Each of its agents has a model of its own.
+        await app.press(id, major === 1 ? '\t' : '\x1b[Z')
+        return app.pickInOpencode(id, 'second')
       }
-      for (const id of ids) await becomes(id, asks ? 'waiting' : 'working')
+      await app.press(id, '/model', '\r', '\x1b[B', '\r', '\r')
+      await app.press(id, '/permissions', '\r', '\x1b[B', '\x1b[B', '\x1b[B', '\r')
+    })
+    const models = (await each(all, (id) => app.answers(id, 'два'))).map(({ used }) => used)
+    expect(models).toEqual([expect.stringContaining('haiku'), expect.not.stringContaining('sol'), 'second'])
+
+    for (const [at, occasion] of OCCASIONS.entries()) {
+      const { prompt, asks, allowed, notCodex, stopped, refused } = occasion
+      // Each occasion meets two of the three ends. After an unfinished "/compact", OpenCode 1 gives the next prompt no
+      // answer: there it is "Продолжай".
+      const end = ENDS[(at + 2 * major) % ENDS.length]!
+      const ids = all.filter((id) => !notCodex || id !== 'codex')
+      const isCommand = prompt.startsWith('/')
+      const becomes = (id: string, status: string) =>
+        until(`${id} is ${status} at "${prompt}"`, async () => (await app.statusOf(id)) === status, 60_000)
+      app.model.delays.answer = isCommand ? 120_000 : 0
+      await each(ids, async (id) => {
+        await (isCommand ? app.press(id, prompt, '\r') : app.submit(id, prompt))
+        // Claude Code runs a harmless command unasked.
+        if (allowed && id !== 'claude') {
+          await becomes(id, 'waiting')
+          await app.press(id, '\r')
+        }
+        await becomes(id, asks || refused ? 'waiting' : 'working')
+        if (stopped) {
+          await pause(2000)
+          await app.press(id, '\x03')
+          await becomes(id, 'idle')
+        }
+      })
       await pause(2000)
       const before = app.model.requests.length
       app.model.delays.answer = 0
-      await user.crash()
-      await begin()
-      expect(await app.offers()).toEqual([...ids].sort())
-      expect(await app.resume(ids)).toBe(ids.length)
-      for (const id of ids) {
-        await until(
+      if (end === 'killed alone') {
+        for (const id of ids.filter((id) => !(stopped && id === opencodeId))) app.killProgram(id)
+        await each(ids, (id) => becomes(id, 'idle'))
+        for (const id of ids) await app.choose(id)
+      } else {
+        await (end === 'quit' ? user.quit() : user.crash())
+        await begin()
+      }
+
+      const offered = end === 'killed alone' || stopped || refused ? [] : ids
+      expect([prompt, end, await app.offers()]).toEqual([prompt, end, [...offered].sort()])
+      if (offered.length > 0) expect(await app.resume(offered)).toBe(offered.length)
+      await each(offered, (id) =>
+        until(
           `${id} goes on after "${prompt}"`,
           () =>
             app.model.requests
               .slice(before)
               .some(({ prompts }) => prompts.at(-1)?.includes('Продолжай') && prompts.join().includes(`${id}-раз`)),
           120_000,
-        )
+        ),
+      )
+      const answers = await each(all, (id) => app.answers(id, `после${at}`))
+      expect(answers.map(({ used }) => used)).toEqual(models)
+      // What was said first may have been made shorter since.
+      for (const id of all) {
+        expect(app.model.bodies.findLast((body) => body.includes(`${id}-после${at}`))).toContain(`${id}-раз`)
       }
-      for (const id of all) expect((await app.answers(id, `после${at}`)).said[0]).toBe(`${id}-раз`)
+      await app.shows('claude', /accept edits on/)
+      expect(await app.launchOf('codex')).toMatchObject({ permissionMode: 'plan' })
+      await app.shows(opencodeId, /Plan +· second/)
     }
   },
   1_800_000,

@@ -158,20 +158,22 @@ export function watchPointer(): FrameTools {
     if (opens || event.key === 'Enter') pick(event, listOf(path) ?? (opens ? pickedInputOf(path) : undefined))
   })
 
-  const KEPT_KEYS = 200
+  const KEPT_KEYS = 500
   const keys: number[] = []
+  let mark = 0
   for (const type of ['keydown', 'keyup'] as const)
     addEventListener(
       type,
-      ({ timeStamp }) => {
+      ({ key, timeStamp }) => {
         keys.push(performance.timeOrigin + timeStamp)
+        if (key === 'Unidentified') mark = keys.at(-1)!
         if (keys.length > KEPT_KEYS) keys.shift()
       },
       true,
     )
 
   return {
-    readKeys: () => keys,
+    readKeys: () => ({ since: performance.timeOrigin, times: keys, mark }),
     picked(value) {
       if (picking instanceof HTMLSelectElement) picking.selectedIndex = Number(value)
       else if (picking) picking.value = suggested?.[Number(value)] ?? value

@@ -1,11 +1,12 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
-import { settledWithin } from '#shared/base'
+import { settledWithin, withDeadline } from '#shared/base'
 import type { WebSurface } from '../../web-types.ts'
+import type { Frame } from '../frames.ts'
 import type { EngineView, LivePage } from '../view.ts'
 import type { bridgeClipboard } from './clipboard.ts'
 import { SURFACE_WORLD } from './frame-script.ts'
-import type { KeyInput, MouseInput } from './messages.ts'
+import type { KeyInput, MouseInput, ReadKeys } from './messages.ts'
 
 type Command = Parameters<WebSurface['edit']>[0]
 
@@ -14,9 +15,17 @@ const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const
 const MOVES_IN_FLIGHT = 2
 /** A page that hangs in its paste listener must not hold back all keys. */
 const PASTE_MS = 3000
-/** A page that has its answer reads the keys before it within this time. */
-const DROPPED_MS = 500
-const KEPT_KEYS = 100
+/** The engine may have dropped keys for so long before it tells of what has kept them from the page. */
+const DROPPED_MS = 3000
+const KEPT_KEYS = 500
+/** Types nothing. A page that has read it has read all that came before it, except what was dropped. */
+const MARK = { type: 'keyUp', key: 'Unidentified' } as const
+const MARK_MS = 300
+const LOOK_MS = 20
+/** The page's clock and ours drift apart. */
+const CLOCKS_APART_MS = 100
+/** A page that is busy for longer than they take gets the next keys without a look at the last ones. */
+const MOST_MARKS = 30
 /** The page rounds the time of a key. */
 const KEYS_APART_MS = 2
 
@@ -53,44 +62,62 @@ function keyEvent(input: KeyInput): Protocol.Input.DispatchKeyEventRequest {
 
 /** Hands the human's input to the page, in its order. */
 export function createInput(view: EngineView, clipboard: ReturnType<typeof bridgeClipboard>) {
-  /** What comes after a paste waits until the clipboard has been fetched, and all until the page has its answer. */
+  /** What comes after a paste waits until the clipboard has been fetched, and all until the page takes keys again. */
   let before: Promise<unknown> = Promise.resolve()
   let moves = 0
   let lateMove: MouseInput | undefined
 
   /** The last keys that were sent, oldest first, each with a time of its own: by that the page tells which it got. */
   let sent: { at: number; event: Protocol.Input.DispatchKeyEventRequest }[] = []
-  let unread = 0
   async function press({ session, process }: LivePage, event: Protocol.Input.DispatchKeyEventRequest) {
     const at = Math.max(process.now(), (sent.at(-1)?.at ?? 0) + KEYS_APART_MS)
     sent = [...sent.slice(1 - KEPT_KEYS), { at, event }]
-    unread++
-    await session.send('Input.dispatchKeyEvent', { ...event, timestamp: at / 1000 }).finally(() => unread--)
+    await session.send('Input.dispatchKeyEvent', { ...event, timestamp: at / 1000 })
   }
 
-  async function droppedOf(keys: typeof sent): Promise<typeof sent> {
-    const frames = view.frames.inWorld(SURFACE_WORLD)
-    const times = await Promise.all(frames.map((frame) => frame.evaluate('tools.readKeys()').catch(() => [])))
-    const read = times.flat() as number[]
-    const isRead = ({ at }: (typeof sent)[0]) => read.some((time) => Math.abs(time - at) < KEYS_APART_MS / 2)
-    // Of a page that got none of them nothing is known, and a key must not come twice.
-    return sent.some(isRead) ? keys.filter((key) => !isRead(key)) : []
+  const readKeys = async (): Promise<ReadKeys[]> => {
+    const ask = (frame: Frame) => withDeadline(frame.evaluate('tools.readKeys()'), MARK_MS, () => undefined)
+    const answers = await Promise.all(view.frames.inWorld(SURFACE_WORLD).map((frame) => ask(frame).catch(() => {})))
+    return answers.filter(Boolean) as ReadKeys[]
   }
 
-  /** The engine drops keys from the moment in which a question opens, somewhat before it tells of that. */
-  async function waitForAnswer() {
-    if (!view.isAsking()) return
-    const latest = sent.at(-1)?.at ?? 0
-    const last = sent.filter(({ at }) => at > latest - DROPPED_MS)
+  /** Answers what the page has read up to the mark, or nothing when it doesn't read that soon. */
+  async function sendMark(page: LivePage) {
+    press(page, MARK).catch(() => {})
+    const { at } = sent.at(-1)!
+    for (const end = performance.now() + MARK_MS; performance.now() < end && !view.isAsking(); await pause(LOOK_MS)) {
+      const frames = await readKeys()
+      const reader = frames.find(({ mark }) => Math.abs(mark - at) < CLOCKS_APART_MS)
+      if (reader) return { since: reader.since, times: frames.flatMap(({ times }) => times), late: reader.mark - at }
+    }
+  }
+
+  /** Sends again what the engine has dropped while a question was open or another page in front, and before it told of that. */
+  async function catchUp(beganAt: number) {
+    const page = await view.page()
+    const isTyped = ({ at, event }: (typeof sent)[0]) => event !== MARK && at > beganAt - DROPPED_MS
+    let read: Awaited<ReturnType<typeof sendMark>>
     await view.whenAnswered()
-    if (unread > 0) await pause(DROPPED_MS)
-    for (const { event } of await droppedOf(last)) view.withPage((page) => press(page, event))
+    for (let marks = 0; !read && sent.some(isTyped); marks++) {
+      if (marks === MOST_MARKS || view.isClosed()) return
+      read = await sendMark(page)
+      // One question may follow another.
+      await view.whenAnswered()
+    }
+    if (!read) return
+    const { since, times, late } = read
+    const isRead = ({ at }: (typeof sent)[0]) => times.some((time) => Math.abs(time - late - at) < KEYS_APART_MS / 2)
+    // A document that came later was not meant.
+    const dropped = sent.filter((key) => isTyped(key) && key.at > since && !isRead(key))
+    sent = []
+    for (const { event } of dropped) press(page, event).catch(() => {})
   }
+  view.onDropping(() => {
+    const began = view.page().then(({ process }) => process.now())
+    before = before.then(async () => catchUp(await began)).catch(() => {}) // the page has gone
+  })
 
-  const send = (job: (page: LivePage) => unknown) => {
-    before = before.then(waitForAnswer)
-    void before.then(() => view.withPage(job))
-  }
+  const send = (job: (page: LivePage) => unknown) => void before.then(() => view.withPage(job))
 
   function paste(event: Protocol.Input.DispatchKeyEventRequest) {
     const lend = (page: LivePage) =>

@@ -71,10 +71,19 @@ export interface Display {
   files: File[]
 }
 
+/** Times in milliseconds since 1970. */
+export interface ReadKeys {
+  /** Of the frame's document. */
+  since: number
+  /** When the last keys that reached it were sent. */
+  times: number[]
+  /** The same of the last key that stands for nothing. */
+  mark: number
+}
+
 /** What the main process may call in a frame of the web page. */
 export interface FrameTools {
-  /** When the last keys that reached the frame were sent, in milliseconds since 1970. */
-  readKeys(): number[]
+  readKeys(): ReadKeys
   picked(value: string): void
   /** The element that was last clicked with the right button. */
   clicked(): unknown

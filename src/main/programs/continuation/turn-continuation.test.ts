@@ -16,6 +16,7 @@ let pending: Map<string, string>
 let alive: Set<string>
 let typed: string[]
 let raised: string[]
+let onRaise: () => void
 let refusal: Awaited<ReturnType<PaneHands['raise']>> | undefined
 let blocked: string
 let notes: string[]
@@ -29,6 +30,7 @@ beforeEach(() => {
   alive = new Set(['p'])
   typed = []
   raised = []
+  onRaise = () => {}
   refusal = undefined
   blocked = ''
   notes = []
@@ -51,6 +53,7 @@ beforeEach(() => {
       },
       async raise(paneId) {
         raised.push(paneId)
+        onRaise()
         return refusal ?? { ok: true }
       },
     },
@@ -103,6 +106,17 @@ test('accepted turns go on where they are, or raise their panes', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   refusal = { ok: false, reason: 'Таймаут команды ensurePane' }
   expect(await continuation.resumeOfferedTurns(['watched', 'hidden'])).toBe(1)
+})
+
+test('an accepted turn whose window starts its pane meanwhile goes on once, and counts', async () => {
+  alive.clear()
+  onRaise = () => {
+    alive.add('p')
+    continuation.resume(pane, false)
+  }
+  expect(await continuation.resumeOfferedTurns(['hidden', 'p'])).toBe(2)
+  await wait(5000)
+  expect([raised, typed]).toEqual([['hidden'], ['Продолжай']])
 })
 
 test.each([

@@ -63,7 +63,8 @@ export class TurnContinuation {
     const { turns, terminals } = this.deps
     let count = 0
     for (const paneId of turns.accept(paneIds)) {
-      if (terminals.has(paneId)) count += this.resumeRunning(paneId) ? 1 : 0
+      // Its window may have started it while another was raised.
+      if (terminals.has(paneId)) count += this.isRunning(paneId) || this.resumeRunning(paneId) ? 1 : 0
       // The pane is raised also when a window shows it: its program may be asleep.
       else if (await this.raise(paneId)) count++
     }

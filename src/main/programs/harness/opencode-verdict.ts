@@ -13,6 +13,8 @@ export type OpencodeVerdict =
   | { kind: 'waiting'; message: string }
   | { kind: 'done'; id: string; text: string }
   | { kind: 'stopped' }
+  /** Stopped by the human, or by the end of the program: 1.x tells both alike. */
+  | { kind: 'aborted' }
   /** The turn ended without a word. */
   | { kind: 'silent' }
   | { kind: 'failed'; net?: OpencodeNetFailure; error?: string; message: string; limit?: true }
@@ -36,7 +38,7 @@ const LIMIT_ERRORS = ['provider.rate-limit', 'provider.quota']
 
 function failure(post: OpencodePost): OpencodeVerdict {
   const type = textOrEmpty(post.errorType).trim()
-  if (type === 'aborted') return { kind: 'stopped' }
+  if (type === 'aborted') return { kind: 'aborted' }
   const message = textOrEmpty(post.message).slice(0, 500)
   const net = OPENCODE_NET_ERRORS.get(type)
   if (net) return { kind: 'failed', net, message }

@@ -1,11 +1,12 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { Keychain } from '#desktop'
 import { createOpenCodeConnection } from './opencode-connection.ts'
 import { opencodePaneEnv } from './opencode-env.ts'
 import { type OpencodePost, opencodeVerdict } from './opencode-verdict.ts'
+import script from './scripts/opencode-status.js?raw'
 
 let folder: string
 beforeEach(() => {
@@ -138,7 +139,7 @@ it.each<[OpencodePost, ReturnType<typeof opencodeVerdict>]>([
     { event: 'session.execution.failed', errorType: 'x' },
     { kind: 'failed', error: 'Ход OpenCode упал', message: '' },
   ],
-  [{ event: 'session.execution.failed', errorType: 'aborted' }, { kind: 'stopped' }],
+  [{ event: 'session.execution.failed', errorType: 'aborted' }, { kind: 'aborted' }],
 ])('reads the post %j', (post, verdict) => {
   expect(opencodeVerdict(post)).toEqual(verdict)
 })
@@ -242,4 +243,31 @@ describe('the model connection', () => {
       expect(() => create().openCodeConnectionView()).toThrow('Повреждено подключение OpenCode')
     }
   })
+})
+
+it('tells the last words of a turn of 1.x, but not those to which a conversation was made shorter', async () => {
+  vi.stubEnv('YELTO_PANE_ID', 'p1')
+  vi.stubEnv('YELTO_OC_OWNER', 'o')
+  vi.stubEnv('YELTO_CONTROL_FILE', join(folder, 'control.json'))
+  writeFileSync(join(folder, 'control.json'), '{"port":1,"token":"t"}')
+  const post = vi.fn((_url: string, _request: { body: string }) => Promise.resolve())
+  vi.stubGlobal('fetch', post)
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const { default: plugin } = await import(`data:text/javascript,${encodeURIComponent(script)}`)
+  const { event } = await plugin.server()
+  const sessionID = 'ses_1'
+  async function turn(summary?: true) {
+    const part = { type: 'text', text: 'Готово', messageID: `m${summary}`, sessionID, time: { end: 1 } }
+    for (const [type, properties] of [
+      ['session.status', { sessionID, status: { type: 'busy' } }],
+      ['message.updated', { info: { role: 'assistant', id: part.messageID, summary } }],
+      ['message.part.updated', { part }],
+      ['session.status', { sessionID, status: { type: 'idle' } }],
+    ]) {
+      await event({ event: { type, properties } })
+    }
+    return JSON.parse(post.mock.lastCall?.[1].body ?? '{}')
+  }
+  expect(await turn()).toMatchObject({ status: 'idle', text: 'Готово' })
+  expect(await turn(true)).toMatchObject({ status: 'idle', text: '' })
 })

@@ -223,6 +223,25 @@ test('the screens of agents are read at once after a quiet while, then once a se
   expect(onLiveScreen.mock.lastCall?.[1][0]).toMatch(/^abcd/)
 })
 
+test('what a program drew last is not taken for the state of the next one', async () => {
+  const isLive: boolean[] = []
+  const mirror = new ScrollbackMirror()
+  mirror.on('screen', (_paneId, _rows, live) => isLive.push(live))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  for (const text of ['Allow', ' once?']) {
+    mirror.feed('t1', text)
+    await parsed(mirror)
+  }
+  mirror.feed('t1', ' Reject?')
+  mirror.noteEnd('t1')
+  await parsed(mirror)
+  vi.advanceTimersByTime(1000)
+  mirror.feed('t1', '$ ')
+  await parsed(mirror)
+  vi.advanceTimersByTime(1000)
+  expect(isLive).toEqual([true, false, true])
+})
+
 test('the last lines are whole, plain, and as the program has redrawn them', async () => {
   const mirror = new ScrollbackMirror()
   mirror.resize('t1', 20, 5)

@@ -71,6 +71,8 @@ interface MirrorEntry extends Emulator {
   scanPending: boolean
   /** some of it came from the running process */
   scanLive: boolean
+  /** how many processes have ended in the pane */
+  ended: number
   /** fingerprint of what was last serialised for the disk */
   savedPrint: string
   /** that text left out old lines, which a full save must bring */
@@ -142,11 +144,12 @@ export class ScrollbackMirror {
       entry.historyOnly = false
       entry.liveFrame = true
     }
+    const { ended } = entry
     entry.resizeQueued = undefined
     entry.dirty = true
     entry.queue.push(data, () => {
       entry.seq = seq ?? entry.seq
-      this.planScan(paneId, entry, live)
+      this.planScan(paneId, entry, live && entry.ended === ended)
     })
   }
 
@@ -199,6 +202,14 @@ export class ScrollbackMirror {
         console.error(`[mirror] размер панели ${paneId} не изменён:`, error)
       }
     })
+  }
+
+  /** The pane's process has ended: what it drew last would be taken for the state of the next one. */
+  noteEnd(paneId: string): void {
+    const entry = this.panes.get(paneId)
+    if (!entry) return
+    entry.ended += 1
+    entry.scanLive = false
   }
 
   /** A new process is about to start in the pane. */
@@ -365,6 +376,7 @@ export class ScrollbackMirror {
       scanAt: Number.NEGATIVE_INFINITY,
       scanPending: false,
       scanLive: false,
+      ended: 0,
       savedPrint: '',
       savedCut: false,
       historyOnly: false,

@@ -167,9 +167,10 @@ export class PaneOutput {
   }
 
   private exit(event: PtyExitEvent) {
-    const { watchers, events, quitting } = this.deps
+    const { mirror, watchers, events, quitting } = this.deps
     const { paneId } = event
     if (quitting()) return
+    mirror.noteEnd(paneId)
     const { suspended, deleted, killed } = this.live.get(paneId) ?? {}
     this.live.delete(paneId)
     watchers.paneEnded(paneId)

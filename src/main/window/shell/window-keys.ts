@@ -34,6 +34,9 @@ export function attachWindowKeys(window: DesktopWindow, mac: boolean) {
   window.page.on('keyDown', (key, withhold) => {
     if (claims.get(window)?.(key)) return withhold()
     const action = windowActionOf(key, mac)
-    if (action && !key.repeat) actions[action]()
+    if (!action) return
+    // A terminal would type it: Ctrl+R makes a shell search for an old command with whatever is typed next.
+    withhold()
+    if (!key.repeat) actions[action]()
   })
 }

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { Button, IconButton, Notice, Progress, useHomeField } from '#pages/kit/ui'
+import { setTyped, typedIn, useTypedText } from '#pages/model/chats'
 import type { GlobalChat } from '#shared/assistant'
 import { Message, TaskCard } from './messages.tsx'
 import { globalAction, isPending, useGlobalAgentStore } from './store.ts'
@@ -11,6 +12,9 @@ const BOTTOM_PX = 100
 const TEXT_MAX = 40_000
 const SUGGESTIONS = ['Продолжим работу над одним из проектов', 'Создай новый проект', 'Поручи агентам несколько задач']
 
+/** Where the user types into a chat; it waits for him while he looks at another screen. */
+const placeOf = (chatId: string): string => `global:${chatId}`
+
 /** The one conversation that reaches every workspace. */
 export function GlobalAgentView() {
   const { chats, activeId, busy, contextChars, loaded } = useGlobalAgentStore()
@@ -18,13 +22,11 @@ export function GlobalAgentView() {
   const thinking = chat !== undefined && busy.includes(chat.id)
   const size = (chat && contextChars[chat.id]) || 0
   const key = chat?.id ?? 'new'
-  const [drafts, setDrafts] = useState<Readonly<Record<string, string>>>({})
+  const [draft, write] = useTypedText(placeOf(key))
   const [sending, setSending] = useState(false)
   const input = useRef<HTMLTextAreaElement>(null)
   const list = useHomeField(input)
   const atEnd = useRef(true)
-  const draft = drafts[key] ?? ''
-  const write = (text: string, of = key) => setDrafts((all) => ({ ...all, [of]: text }))
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another chat is read from its end and written into
   useLayoutEffect(() => {
@@ -46,11 +48,12 @@ export function GlobalAgentView() {
       if (!chat) {
         useGlobalAgentStore.getState().select(id)
         // The new chat is on screen from now on, and shows the text again if it is refused.
-        setDrafts(({ [key]: begun = '', ...others }) => ({ ...others, [id]: begun }))
+        setTyped(placeOf(id), typedIn(placeOf(key)))
+        write('')
       }
       await yelto.yeltGlobalSubmit(id, text)
       // What was typed meanwhile stays.
-      setDrafts((all) => (all[id]?.trim() === text ? { ...all, [id]: '' } : all))
+      if (typedIn(placeOf(id)).trim() === text) setTyped(placeOf(id), '')
       atEnd.current = true
     })
     setSending(false)

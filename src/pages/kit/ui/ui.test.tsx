@@ -182,24 +182,30 @@ test('a menu is run with the keyboard, and what it opens gives the focus back to
   expect(focused()).toBe('Действия')
 })
 
+function ListWithDialog() {
+  const [open, setOpen] = useState<'list' | 'dialog'>()
+  const close = () => setOpen(undefined)
+  return (
+    <>
+      <button type="button" onClick={() => setOpen('list')}>
+        ещё
+      </button>
+      {open === 'list' && (
+        <ListPopover at={document.body} label="Ещё" onClose={close}>
+          <ListItem label="Проверки" onClick={() => setOpen('dialog')} />
+        </ListPopover>
+      )}
+      {open === 'dialog' && (
+        <Dialog title="Проверки" onClose={close}>
+          текст
+        </Dialog>
+      )}
+    </>
+  )
+}
+
 test('a dialog that opens in the place of a list gives the focus back to the button of that list', async () => {
-  function View() {
-    const [open, setOpen] = useState<'list' | 'dialog'>()
-    return (
-      <>
-        <button type="button" onClick={() => setOpen('list')}>
-          ещё
-        </button>
-        {open === 'list' && (
-          <ListPopover at={document.body} label="Ещё" onClose={() => setOpen(undefined)}>
-            <ListItem label="Проверки" onClick={() => setOpen('dialog')} />
-          </ListPopover>
-        )}
-        {open === 'dialog' && <Dialog title="Проверки" onClose={() => setOpen(undefined)} children={null} />}
-      </>
-    )
-  }
-  await renderPage(<View />)
+  await renderPage(<ListWithDialog />)
   button('ещё').focus()
   await act(async () => button('ещё').click())
   const item = button('Проверки')

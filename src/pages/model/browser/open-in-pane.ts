@@ -1,6 +1,6 @@
 import { findPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
-import { drawsWorkspace, gotoWorkspace, shownWorkspaceId, useStore } from '#pages/model/workspaces'
+import { gotoWorkspace, shownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { normalizeUrl } from '#shared/base'
 import type { BrowserPaneState } from '#shared/browser'
 import type { Pane, Workspace } from '#shared/window/state'
@@ -78,8 +78,8 @@ function openInAppBrowser(url: string, { workspaceId, paneId, background }: Link
   const { workspaces } = useStore.getState()
   const wanted = workspaceId ?? (paneId && findPane(workspaces, paneId)?.workspace.id) ?? shownWorkspaceId()
   const workspace = workspaces.find(({ id }) => id === wanted)
-  if (!workspace || (!background && !drawsWorkspace(workspace.id))) return false
-  // The address may come from a screen that shows no workspace.
+  if (!workspace) return false
+  // The address may come from a screen that shows no workspace, or from another window.
   if (!background) gotoWorkspace(workspace.id)
   const target = browserPaneFor(workspace, paneId)
   if (!target) {

@@ -116,7 +116,11 @@ test.each([
   ['Kimi K2 OpenRouter', ['router/moonshotai/kimi-k2'], 'router/moonshotai/kimi-k2'],
   ['GPT-5 Codex OpenAI', ['openai/gpt-5', 'openai/gpt-5-codex'], 'openai/gpt-5-codex'],
   ['Another', ['local/first'], undefined],
-])('the model that OpenCode shows as "%s"', (shown, ids, id) => expect(modelShown(shown, used(...ids))).toBe(id))
+])('the model that OpenCode shows as "%s"', (shown, ids, id) => {
+  expect(modelShown(shown, used(...ids))).toBe(id)
+  // The default model, of which only a variant was chosen.
+  expect(modelShown(shown, { variant: Object.fromEntries(ids.map((each) => [each, 'high'])) })).toBe(id)
+})
 
 test('what was chosen in OpenCode is kept until a turn begins with it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'choices-'))

@@ -36,25 +36,35 @@ function savedChoices(): Record<string, unknown> {
 /** The choice that the pane's next program has to be told, because no turn was made with it. */
 export function opencodeChoiceOf(paneId: string): OpencodeChoice | undefined {
   const { agent, model, variant } = objectOrEmpty(savedChoices()[paneId])
-  const known = { agent: AGENTS.find((each) => each === agent), model: textOrEmpty(model) }
+  const known = {
+    agent: AGENTS.find((each) => each === agent),
+    model: textOrEmpty(model),
+    variant: textOrEmpty(variant),
+  }
   const isModel = /^[\w.-]+\/[\w./:@-]+$/.test(known.model)
-  const chosenVariant = isModel && typeof variant === 'string' && { variant }
   const choice = {
     ...(known.agent && { agent: known.agent }),
     ...(isModel && { model: known.model }),
-    ...chosenVariant,
+    ...(isModel && known.variant && { variant: known.variant }),
   }
   return Object.keys(choice).length > 0 ? choice : undefined
 }
 
 const plain = (name: string) => name.toLowerCase().replace(/[^a-z0-9]/g, '')
 
-/** The box shows only the model's title; the list of those used last has its id. */
+/** The box shows only the model's title; the list of those that were chosen, or got a variant, has its id. */
 export function modelShown(shown: string, list: unknown): string | undefined {
-  const recent = onlyObjects(objectOrEmpty(list).recent).map(({ providerID, modelID }) => ({
-    provider: textOrEmpty(providerID),
-    model: textOrEmpty(modelID),
-  }))
+  const { recent, variant } = objectOrEmpty(list)
+  const known = [
+    ...onlyObjects(recent).map(({ providerID, modelID }) => ({
+      provider: textOrEmpty(providerID),
+      model: textOrEmpty(modelID),
+    })),
+    ...Object.keys(objectOrEmpty(variant)).map((id) => {
+      const [provider = '', ...model] = id.split('/')
+      return { provider, model: model.join('/') }
+    }),
+  ]
   const nameOf = (model: string) =>
     plain(
       model
@@ -62,7 +72,7 @@ export function modelShown(shown: string, list: unknown): string | undefined {
         .at(-1)!
         .replace(/-\d{8}$/, ''),
     )
-  const named = recent.filter(({ model }) => nameOf(model) !== '' && plain(shown).startsWith(nameOf(model)))
+  const named = known.filter(({ model }) => nameOf(model) !== '' && plain(shown).startsWith(nameOf(model)))
   // "GPT-5 Codex" also begins like "gpt-5".
   const [found] = named.sort((one, other) => nameOf(other.model).length - nameOf(one.model).length)
   return found && `${found.provider}/${found.model}`

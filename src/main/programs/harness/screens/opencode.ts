@@ -11,7 +11,7 @@ const BOX_BOTTOM = /╹▀+/
 const PROGRESS = /^\s*[⬝■]/
 const LIST_TITLE = /(?<= {4})\S(?:\S| (?! ))* {4,}esc(?: {2}|$)/
 /** The last choice of a question. */
-const OWN_ANSWER = /^\s*┃\s+\d+\. Type your own\b/
+const OWN_ANSWER = /^\s*┃\s+\d+\.\s*Type your\b/
 /** The placeholder is grey, not dim: only its words tell it from a draft. */
 const PLACEHOLDER = /^Ask anything(?:…|\.{3})/
 

@@ -163,6 +163,8 @@ const OLD_STATUS_CODES = {
 function createTranslation() {
   const running = new Set()
   const errors = new Map()
+  /** The messages to which conversations were made shorter: nobody has asked for these words. */
+  const summaries = new Set()
 
   function ended(sessionID) {
     if (!running.delete(sessionID)) return undefined
@@ -190,9 +192,12 @@ function createTranslation() {
       case 'session.error':
         if (sessionID && properties.error) errors.set(sessionID, properties.error)
         return undefined
+      case 'message.updated':
+        if (info?.role === 'assistant' && info.summary) summaries.add(info.id)
+        return undefined
       case 'message.part.updated':
         // The user's own words have no time.
-        if (part?.type !== 'text' || !part.time?.end) return undefined
+        if (part?.type !== 'text' || !part.time?.end || summaries.has(part.messageID)) return undefined
         return { type: 'session.text.ended', data: { sessionID: part.sessionID, text: part.text } }
       case 'permission.asked':
         return { type, data: { sessionID, action: properties.permission, resources: properties.patterns } }

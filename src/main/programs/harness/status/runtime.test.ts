@@ -293,6 +293,22 @@ it('tells posts of OpenCode from the same millisecond apart by their numbers', (
   expect(statuses.agentStatusOf('p')).toBe('working')
 })
 
+it.each([
+  ['by a key of the human', ['\x1b'], 0, false, 'idle', ['unanswered stopped']],
+  ['by itself, for a moment', [], 4000, false, 'working', []],
+  ['by itself, for good', [], 6000, false, 'idle', ['unanswered stopped']],
+  ['because the program ends', [], 6000, true, 'idle', ['unanswered lost']],
+])('a turn of OpenCode 1.x is broken off %s', (_, keys, after, ends, status, news) => {
+  runtime.attach('p', OPENCODE_PANE)
+  plugin('session.execution.started')
+  for (const key of keys) runtime.input('p', key)
+  told = []
+  plugin('session.execution.failed', { errorType: 'aborted' })
+  if (ends) runtime.programLost('p')
+  wait(after)
+  expect([statuses.agentStatusOf('p'), told]).toEqual([status, news])
+})
+
 it('Claude Code works while it makes the conversation shorter, until it takes prompts again', () => {
   runtime.attach('p', CLAUDE_PANE)
   claudeHook('PreCompact', { source: 'auto' })

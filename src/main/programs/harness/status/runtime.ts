@@ -13,10 +13,15 @@ import { opencodeAnswer, opencodeTerminalTitle } from '../screens/opencode.ts'
 import { screenOf } from '../screens/programs.ts'
 import type { Rows } from '../screens/rows.ts'
 import type { PaneTitles } from '../titles/pane-titles.ts'
-import { ClaudeScreenStatus } from './claude-screen.ts'
+import { ClaudeScreenStatus, STOP_KEYS } from './claude-screen.ts'
 import { HarnessScreenStatus, type ScreenAnswer } from './screen-status.ts'
 import { type AgentStatuses, isOpenQuestion } from './statuses.ts'
 import { BROKE_OFF } from './stop-failure.ts'
+
+/** A turn that breaks off within this time after Esc or Ctrl+C was stopped by that key. */
+const STOP_KEY_MS = 10_000
+/** A program that is ended breaks off its turn and is gone before this time is over, also on a busy machine. */
+const ENDING_MS = 5000
 
 export interface HarnessRuntimeDeps {
   clock: Clock
@@ -43,6 +48,7 @@ export interface FailedTurn {
 export class HarnessRuntime {
   /** the newest post of the plugin; `seq` orders posts of the same millisecond */
   private readonly opencodeAt = new Map<string, { at: number; seq: number }>()
+  private readonly stopKeyAt = new Map<string, number>()
   private readonly titles = new Map<string, string>()
   private readonly screen: HarnessScreenStatus
   private readonly claude: ClaudeScreenStatus
@@ -77,7 +83,7 @@ export class HarnessRuntime {
 
   private follow(paneId: string): HarnessId | undefined {
     const harness = paneHarness(paneId)
-    for (const table of [this.opencodeAt, this.titles]) table.delete(paneId)
+    for (const table of [this.opencodeAt, this.stopKeyAt, this.titles]) table.delete(paneId)
     this.claude.forget(paneId)
     this.screen.track(paneId, harness)
     this.scan(paneId, harness)
@@ -145,6 +151,7 @@ export class HarnessRuntime {
 
   input(paneId: string, data: string): void {
     this.screen.input(paneId, data)
+    if (STOP_KEYS.includes(data)) this.stopKeyAt.set(paneId, this.deps.clock.now())
     if (paneHarness(paneId) === 'claude') this.claude.input(paneId, data)
   }
 
@@ -220,9 +227,20 @@ export class HarnessRuntime {
       case 'stopped':
       case 'silent':
         return this.endTurn(paneId, verdict.kind, 'OpencodePlugin')
+      case 'aborted':
+        return this.aborted(paneId)
       case 'failed':
         return this.opencodeFailed(paneId, verdict)
     }
+  }
+
+  /** Without a key that stops, it may be the program that ends: then the turn counts as lost, not as stopped. */
+  private aborted(paneId: string) {
+    const { clock, statuses } = this.deps
+    const stopped = () => this.endTurn(paneId, 'stopped', 'OpencodePlugin')
+    if (clock.now() - (this.stopKeyAt.get(paneId) ?? Number.NEGATIVE_INFINITY) < STOP_KEY_MS) return stopped()
+    const turn = statuses.agentStatusEventOf(paneId)
+    clock.after(ENDING_MS, () => statuses.agentStatusEventOf(paneId) === turn && stopped())
   }
 
   private opencodeFailed(paneId: string, { limit, net, error, message }: Extract<OpencodeVerdict, { kind: 'failed' }>) {

@@ -81,11 +81,12 @@ export function createLocalPlay({ get, set }: GamesAccess) {
       set({ game })
       begin(game, seat === 0 ? [ME, bot] : [bot, ME], state)
     },
-    /** Goes on with the game that was last played in another window, unless one is under way here. */
+    /** Goes on with the game that is under way in another window, unless this one has its own. */
     resume() {
       const { local, remoteId } = get()
       const last = lastGame()
-      if (!last || remoteId || (local && local.id !== last.id && !resultOf(local))) return
+      if (!last || remoteId) return
+      if (local?.id !== last.id && (resultOf(last) || (local && !resultOf(local)))) return
       if (last === local && (!last.thinking || isDriven(last))) return
       // The other window may have gone before its program moved.
       const taken = { ...last, thinking: false }
