@@ -32,10 +32,7 @@ const server = createServer(({ url = '' }, response) => {
     <script>
       const tell = (what) => fetch('/' + what)
       const field = document.querySelector('textarea')
-      field.oninput = () => {
-        tell('written?' + encodeURIComponent(field.value))
-        if (field.value.length === 60) open('/plain')
-      }
+      field.oninput = () => tell('written?' + encodeURIComponent(field.value))
       field.onclick = () => tell('clicked?')
       if (location.pathname === '/asks') {
         field.addEventListener('click', () => setTimeout(() => tell('answer?' + confirm('Удалить все данные?')), 4000), { once: true })

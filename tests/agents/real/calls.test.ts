@@ -14,7 +14,7 @@ import { OPENCODE } from './turns.ts'
 vi.setConfig({ testTimeout: 1_200_000 })
 
 const SETTINGS = '.config/YeltoCode/settings.json'
-const ENV = { OPENCODE_DISABLE_MODELS_FETCH: '1', CLAUDE_CODE_MAX_RETRIES: '4' }
+const ENV = { OPENCODE_DISABLE_MODELS_FETCH: '1', CLAUDE_CODE_MAX_RETRIES: '4', npm_config_offline: 'true' }
 const SHIFT_LEFT = '\x1b[1;2D'
 const SHIFT_TAB = '\x1b[Z'
 /** A second call for the same occasion would come within this time. */

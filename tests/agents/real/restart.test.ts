@@ -247,7 +247,8 @@ test.each([1, 2] as const)(
       app.model.delays.answer = 0
       if (end === 'killed alone') {
         for (const id of ids.filter((id) => !(stopped && id === opencodeId))) app.killProgram(id)
-        await each(ids, (id) => becomes(id, 'idle'))
+        // Codex keeps the error of its last turn.
+        if (!refused) await each(ids, (id) => becomes(id, 'idle'))
         for (const id of ids) await app.choose(id)
       } else {
         await (end === 'quit' ? user.quit() : user.crash())

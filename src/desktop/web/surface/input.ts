@@ -24,7 +24,7 @@ const MARK_MS = 300
 const LOOK_MS = 20
 /** The page's clock and ours drift apart. */
 const CLOCKS_APART_MS = 100
-/** A page that is busy for longer than they take gets the next keys without a look at the last ones. */
+/** A page that answers but reads none of so many gets the next keys without a look at the last ones. */
 const MOST_MARKS = 30
 /** The page rounds the time of a key. */
 const KEYS_APART_MS = 2
@@ -81,36 +81,39 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
     return answers.filter(Boolean) as ReadKeys[]
   }
 
-  /** Answers what the page has read up to the mark, or nothing when it doesn't read that soon. */
+  /** Answers what the page has read up to the mark, or whether it was too busy to tell. */
   async function sendMark(page: LivePage) {
     press(page, MARK).catch(() => {})
     const { at } = sent.at(-1)!
+    let isBusy = true
     for (const end = performance.now() + MARK_MS; performance.now() < end && !view.isAsking(); await pause(LOOK_MS)) {
       const frames = await readKeys()
       const reader = frames.find(({ mark }) => Math.abs(mark - at) < CLOCKS_APART_MS)
       if (reader) return { since: reader.since, times: frames.flatMap(({ times }) => times), late: reader.mark - at }
+      if (frames.length > 0) isBusy = false
     }
+    return isBusy
   }
 
   /** Sends again what the engine has dropped while a question was open or another page in front, and before it told of that. */
   async function catchUp(beganAt: number) {
     const page = await view.page()
     const isTyped = ({ at, event }: (typeof sent)[0]) => event !== MARK && at > beganAt - DROPPED_MS
-    let read: Awaited<ReturnType<typeof sendMark>>
-    await view.whenAnswered()
-    for (let marks = 0; !read && sent.some(isTyped); marks++) {
-      if (marks === MOST_MARKS || view.isClosed()) return
-      read = await sendMark(page)
+    for (let unread = 0; unread < MOST_MARKS; ) {
       // One question may follow another.
       await view.whenAnswered()
+      if (view.isClosed() || !sent.some(isTyped)) return
+      const read = await sendMark(page)
+      if (read === false) unread++
+      if (typeof read === 'boolean') continue
+      const isRead = ({ at }: (typeof sent)[0]) =>
+        read.times.some((time) => Math.abs(time - read.late - at) < KEYS_APART_MS / 2)
+      // A document that came later was not meant.
+      const dropped = sent.filter((key) => isTyped(key) && key.at > read.since && !isRead(key))
+      sent = []
+      for (const { event } of dropped) press(page, event).catch(() => {})
+      return
     }
-    if (!read) return
-    const { since, times, late } = read
-    const isRead = ({ at }: (typeof sent)[0]) => times.some((time) => Math.abs(time - late - at) < KEYS_APART_MS / 2)
-    // A document that came later was not meant.
-    const dropped = sent.filter((key) => isTyped(key) && key.at > since && !isRead(key))
-    sent = []
-    for (const { event } of dropped) press(page, event).catch(() => {})
   }
   view.onDropping(() => {
     const began = view.page().then(({ process }) => process.now())

@@ -87,9 +87,9 @@ test('a turn that lost its connection goes on by itself', async () => {
 })
 
 test.each([
-  ['begins to type', ' сам'],
-  ['presses Ctrl+C', '\x03'],
-])('no Enter follows the continue when the human %s', async (_what, data) => {
+  ['what he types comes behind its Enter', ' сам', { ok: true }, 'Продолжай\r сам'],
+  ['no Enter follows his Ctrl+C', '\x03', { ok: false, reason: 'остановлено' }, 'Продолжай\x03'],
+])('a human who presses keys while the continue is typed: %s', async (_what, data, answer, all) => {
   expect(await submit('упади 1')).toEqual({ ok: true })
   await settled(() => expect(terminals.getBuffer(PANE)).toMatch(/API Error/))
   const { sendText: send } = terminals
@@ -101,7 +101,6 @@ test.each([
   const submitted = vi.spyOn(harness.prompts, 'submit')
   const failure = { error: 'unknown', lastAssistantMessage: 'Unable to connect to API (ECONNREFUSED)' }
   harness.hooks.claude({ paneId: PANE, event: 'StopFailure', firedAt: Date.now(), ...failure })
-  await settled(() => expect(submitted).toHaveResolvedWith({ ok: false, reason: 'остановлено' }))
-  await settled(async () => expect((await typed()).map(({ data }) => data).join('')).toContain(`Продолжай${data}`))
-  expect((await typed()).at(-1)?.data).not.toMatch(/\r$/)
+  await settled(() => expect(submitted).toHaveResolvedWith(answer))
+  await settled(async () => expect((await typed()).map(({ data }) => data).join('')).toMatch(new RegExp(`${all}$`)))
 })

@@ -4,12 +4,12 @@ import type { PaneLinks } from '#main/programs/conversations'
 import type { Network } from '#main/programs/network'
 import type { Terminals } from '#main/programs/terminals'
 import { type HarnessId, harnessCaps } from '#shared/programs/harness'
+import { STOP_KEYS } from '#shared/programs/terminals'
 import { paneHarness } from './pane-harness.ts'
 import { PromptDelivery } from './prompts/delivery.ts'
 import { createReadinessProbe } from './prompts/probe.ts'
 import { StartStages } from './prompts/start-stages.ts'
 import { AutoContinue } from './resume/auto-continue.ts'
-import { STOP_KEYS } from './status/claude-screen.ts'
 import type { AgentStatuses } from './status/statuses.ts'
 
 export interface AgentControlDeps {
@@ -32,7 +32,7 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
     readBuffer: terminals.getBuffer,
     afterParsed: (paneId, action) => mirror.afterParsed(paneId, action),
   })
-  const prompts = new PromptDelivery(probe, clock, (...typed) => terminals.sendText(...typed))
+  const prompts = new PromptDelivery(probe, clock, terminals)
   const starts = new StartStages({ rows: (paneId) => mirror.rows(paneId) ?? [], probe, prompts, clock })
   terminals.on('launching', (paneId) => starts.begin(paneId))
   terminals.on('spawned', ({ options }) => starts.spawned(options.paneId))
@@ -58,7 +58,7 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
     onRouter: router.onRouter,
     async send(paneId, text) {
       const typed = new AbortController()
-      // An Enter after the human's first letters would send them as well, and one after his Ctrl+C an empty line.
+      // The human goes on by himself. Once the text is typed, his letters come behind its Enter.
       const stopListening = terminals.on('input', (id, data, typesText) => {
         if (id === paneId && (typesText || STOP_KEYS.includes(data))) typed.abort()
       })

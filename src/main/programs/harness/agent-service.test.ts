@@ -201,11 +201,16 @@ test.each([
   rows.mockRestore()
 })
 
-test.each(['claude', 'codex'] as const)('%s that breaks off in the middle of a turn works no more', async (agent) => {
+test.each([
+  ['claude', 'думай 60', 'working'],
+  ['codex', 'думай 60', 'working'],
+  // The error of its turn goes along with it.
+  ['codex', 'лимит 5:00 PM', 'waiting'],
+] as const)('%s that is gone after "%s" neither works nor waits', async (agent, prompt, status) => {
   await syncClaudeHooks(true)
   await start({ agent, ...(agent === 'claude' && { agentSessionId: SESSION }) })
-  type('думай 60\r')
-  await isNow('working')
+  type(`${prompt}\r`)
+  await isNow(status)
   process.kill(agents.runs(agent).at(-1)!.pid, 'SIGKILL')
   await isNow('idle')
   // What the agent left on the screen still says that it works.

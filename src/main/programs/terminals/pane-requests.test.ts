@@ -73,6 +73,30 @@ test.each([
   expect(input.mock.calls).toEqual(human ? [['t1', data, touched]] : [])
 })
 
+test('keys wait in order while the application types, unless they are to stop the program', () => {
+  const { requests, backend, holdKeys, on } = start()
+  const heard: string[] = []
+  on('input', (_paneId, data) => heard.push(data))
+  const type = (...keys: string[]) => {
+    for (const data of keys) requests['pty:input']({ paneId: 't1', data, binary: false })
+  }
+  const written = () => backend.write.mock.calls.map(([, data]: unknown[]) => data)
+  const [first, second] = [holdKeys('t1'), holdKeys('t1')]
+  type('a', '\x1b[I', 'b')
+  first()
+  first()
+  expect([heard, written()]).toEqual([[], ['\x1b[I']])
+  second()
+  expect([heard, written()]).toEqual([
+    ['a', 'b'],
+    ['\x1b[I', 'a', 'b'],
+  ])
+  const third = holdKeys('t1')
+  type('c', '\x03', 'd')
+  third()
+  expect(heard).toEqual(['a', 'b', 'c', '\x03', 'd'])
+})
+
 test('only an Enter that reached a program counts as submitted', () => {
   const { sendText, on } = start()
   const submitted = vi.fn()

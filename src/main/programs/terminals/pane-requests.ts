@@ -4,17 +4,17 @@ import type { Events } from '#shared/base'
 import { isTypedByHuman, type SpawnOptions, typesText } from '#shared/programs/terminals'
 import type { PtyBackend } from './backend.ts'
 import { appendTermDebug } from './debug-log.ts'
-import type { EarlyInput } from './early-input.ts'
 import type { TerminalEvents } from './events.ts'
 import type { Launcher } from './launcher.ts'
 import type { ScrollbackMirror } from './mirror.ts'
 import type { PageWatchers } from './page-watchers.ts'
+import type { PaneInput } from './pane-input.ts'
 import type { PaneOutput } from './pane-output.ts'
 import type { ScrollbackFiles } from './scrollback-files.ts'
 
 export interface PaneRequestDeps {
   backend(): PtyBackend
-  input: EarlyInput
+  input: PaneInput
   mirror: ScrollbackMirror
   output: PaneOutput
   watchers: PageWatchers
@@ -46,8 +46,12 @@ export function paneRequests({ backend, input, mirror, output, watchers, files, 
   return {
     'pty:input'({ paneId, data, binary }) {
       if (!paneId || !data) return
-      if (isTypedByHuman(data)) events.emit('input', paneId, data, typesText(data))
-      input.write(paneId, binary ? Buffer.from(data, 'latin1') : data)
+      const write = () => input.write(paneId, binary ? Buffer.from(data, 'latin1') : data)
+      if (!isTypedByHuman(data)) return write()
+      input.inTurn(paneId, data, () => {
+        events.emit('input', paneId, data, typesText(data))
+        write()
+      })
     },
 
     'pty:resize'({ paneId, cols, rows }) {

@@ -6,13 +6,13 @@ import { createEvents } from '#shared/base'
 import type { AdoptedOutput } from './adopted-output.ts'
 import type { BackendDeps, BuildSpawnSpec, PtyBackend } from './backend.ts'
 import { startTerminalDaemon, warnOfMissingDaemon } from './daemon-start.ts'
-import { EarlyInput } from './early-input.ts'
 import type { TerminalEvents } from './events.ts'
 import type { LaunchStage } from './launch.ts'
 import { Launcher } from './launcher.ts'
 import { ScrollbackMirror } from './mirror.ts'
 import { dim, green, ownLine, yellow } from './notes.ts'
 import { type PageSender, PageWatchers } from './page-watchers.ts'
+import { PaneInput } from './pane-input.ts'
 import { PaneOutput } from './pane-output.ts'
 import { launchRequests, paneRequests } from './pane-requests.ts'
 import { PtyManager } from './pty-manager.ts'
@@ -63,7 +63,7 @@ export function createTerminals(deps: TerminalsDeps) {
     lastInputAt: () => lastInputAt,
     saved: (paneId, seq) => backend().noteSaved?.(paneId, seq),
   })
-  const input = new EarlyInput(backend, events)
+  const input = new PaneInput(backend, events)
   const parts = { backend, input, mirror, output, watchers, files, pages, events }
   settings.on('changed', ({ scrollback }) => mirror.setScrollback(scrollback))
 
@@ -137,6 +137,9 @@ export function createTerminals(deps: TerminalsDeps) {
 
     /** Sends bytes as the keyboard does. */
     write: (paneId: string, data: string) => input.write(paneId, data),
+
+    /** Lets the keys of the human wait while the application types; ends with the answered function. */
+    holdKeys: (paneId: string) => input.hold(paneId),
 
     /** Types into the pane for the application; false when it has no process. */
     sendText(paneId: string, text: string, enter: boolean): boolean {

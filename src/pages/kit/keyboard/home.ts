@@ -88,7 +88,9 @@ function afterPress({ type, detail, target }: MouseEvent): void {
   // A click without a pointer comes from a key: that user goes on from the button.
   if (type === 'click' && detail === 0) return
   const focused = document.activeElement
-  const left = focused === document.body ? target : focused?.matches('button:not(:focus-visible)') && focused
+  // A button that was not pressed has got the keyboard from what the press opened.
+  const isLeft = focused && pressed.has(focused) && focused.matches('button:not(:focus-visible)')
+  const left = focused === document.body ? target : isLeft && focused
   if (left instanceof Element && yieldsHome(left)) focusActivePane()
 }
 

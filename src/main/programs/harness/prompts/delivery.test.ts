@@ -19,11 +19,14 @@ const undisturbed = {
 const screen = { ...blank, ...undisturbed }
 let typed: { at: number; text: string; enter: boolean }[]
 let prompts: PromptDelivery
+/** from when to when the human's keys had to wait */
+let held: [number, number] | undefined
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 })
   Object.assign(screen, blank, undisturbed)
   typed = []
+  held = undefined
   prompts = new PromptDelivery(
     {
       promptReady: () => screen.ready,
@@ -40,7 +43,15 @@ beforeEach(() => {
       isShellPane: () => screen.isShellPane,
     },
     systemClock,
-    (_paneId, text, enter) => typed.push({ at: Date.now(), text, enter }) > 0,
+    {
+      sendText: (_paneId, text, enter) => typed.push({ at: Date.now(), text, enter }) > 0,
+      holdKeys() {
+        const from = Date.now()
+        return () => {
+          held ??= [from, Date.now()]
+        }
+      },
+    },
   )
 })
 afterEach(() => void vi.useRealTimers())
@@ -236,6 +247,28 @@ test('the Enter for a program that was restarted meanwhile does not go to the ne
   expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toEqual(refused('завершилась'))
   expect(typed.map(({ enter }) => enter)).toEqual([false])
   expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toEqual(OK)
+})
+
+test("the human's keys wait until the Enter is out, but not when he is asked something", async () => {
+  const submit = () => timed(prompts.submit('p', 'задача', { skipWait: true }))
+  await submit()
+  expect([typed.map(({ at }) => at), held]).toEqual([
+    [0, 450],
+    [0, 900],
+  ])
+  held = undefined
+  const from = Date.now()
+  setTimeout(() => Object.assign(screen, { asksHuman: true }), 100)
+  setTimeout(() => Object.assign(screen, { asksHuman: false }), 5000)
+  await submit()
+  expect(held).toEqual([from, from + 450])
+})
+
+test('what the human began just before, and no screen shows yet, is not glued to the prompt', async () => {
+  prompts.noteTyped('p', 'почини')
+  setTimeout(() => Object.assign(screen, { rows: ['  ┃ почини'] }), 200)
+  expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toEqual(refused('текст человека'))
+  expect(typed).toEqual([])
 })
 
 test.each([

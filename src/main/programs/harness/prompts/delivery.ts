@@ -16,6 +16,8 @@ const QUIET_UNCHANGED_MS = 2 * QUIET_MS
 const SUBMIT_DELAY_MS = 450
 /** A busy machine may hold a program up for longer, which then reads text and Enter at once. */
 const TAKEN_CEILING_MS = 5000
+/** A program shows within this time what the human has typed. */
+const SHOWN_MS = 300
 /** The same pause for a short command. */
 const COMMAND_ENTER_DELAY_MS = 350
 /** A command of the program itself begins no turn. */
@@ -80,13 +82,23 @@ export interface ReadinessProbe {
   isShellPane(paneId: string): boolean
 }
 
-/** Types a text into a pane; false when it has no process. */
-type SendText = (paneId: string, text: string, enter: boolean) => boolean
+interface Keyboard {
+  /** Types a text into a pane; false when it has no process. */
+  sendText(paneId: string, text: string, enter: boolean): boolean
+  /** Lets the human's keys wait until the answered function is called. */
+  holdKeys(paneId: string): () => void
+}
 
 interface Look {
   /** A shell would run what is typed. */
   atShell: boolean
   obstacle?: Obstacle
+}
+
+interface Typing {
+  atShell: boolean
+  signal?: AbortSignal
+  letHumanType: () => void
 }
 
 export interface SubmitOptions {
@@ -108,6 +120,8 @@ export class PromptDelivery {
   private readonly promptSeen = new Set<string>()
   /** when the program of each pane was started */
   private readonly startedAt = new Map<string, number>()
+  /** when the human last typed into a pane */
+  private readonly typedAt = new Map<string, number>()
   /** the line that the human has begun in a pane and not sent */
   private readonly drafts = new Map<string, string>()
   /** panes with a line that the human has not only typed */
@@ -122,7 +136,7 @@ export class PromptDelivery {
   constructor(
     private readonly probe: ReadinessProbe,
     private readonly clock: Clock,
-    private readonly sendText: SendText,
+    private readonly keyboard: Keyboard,
   ) {}
 
   /** A program was started in the pane; until it is up there is only its shell. */
@@ -159,6 +173,7 @@ export class PromptDelivery {
   forgetPane(paneId: string): void {
     this.ready.delete(paneId)
     this.promptSeen.delete(paneId)
+    this.typedAt.delete(paneId)
     this.drafts.delete(paneId)
     this.edited.delete(paneId)
     this.typed.delete(paneId)
@@ -168,6 +183,7 @@ export class PromptDelivery {
 
   /** The human typed into the pane. */
   noteTyped(paneId: string, data: string): void {
+    this.typedAt.set(paneId, this.clock.now())
     const draft = afterKeys(this.drafts.get(paneId) ?? '', data)
     if (draft) this.drafts.set(paneId, draft)
     else this.drafts.delete(paneId)
@@ -204,11 +220,14 @@ export class PromptDelivery {
    */
   submitCommand(paneId: string, command: string): Promise<boolean> {
     const takes = async (text: string) => this.probe.restsWith(paneId, text) && !(await this.probe.atShell(paneId))
-    return this.deliveries.run(paneId, async () => {
-      if (!(await takes('')) || !this.sendText(paneId, command, false)) return false
-      await pause(this.clock, COMMAND_ENTER_DELAY_MS)
-      return (await takes(command)) && this.sendText(paneId, '', true)
-    })
+    return this.deliveries.run(paneId, () =>
+      this.undisturbed(paneId, async () => {
+        await this.lastKeysShown(paneId)
+        if (!(await takes('')) || !this.keyboard.sendText(paneId, command, false)) return false
+        await pause(this.clock, COMMAND_ENTER_DELAY_MS)
+        return (await takes(command)) && this.keyboard.sendText(paneId, '', true)
+      }),
+    )
   }
 
   /** The pane's program waits for an answer of the human: what is typed now would give it. */
@@ -241,25 +260,54 @@ export class PromptDelivery {
     const { obstacle, atShell } = await this.settled(() => this.look(paneId, forAgent))
     if (signal?.aborted) return refused(STOPPED)
     if (obstacle) return refused(obstacle)
+    return this.undisturbed(paneId, async (letHumanType) => {
+      if (await this.lastKeysShown(paneId)) {
+        const begun = await this.look(paneId, forAgent)
+        if (begun.obstacle) return refused(begun.obstacle)
+      }
+      return this.type(paneId, prompt, { atShell, signal, letHumanType })
+    })
+  }
 
+  private async type(paneId: string, prompt: string, { atShell, signal, letHumanType }: Typing): Promise<Submitted> {
     const before = this.probe.readBuffer(paneId)
-    if (!this.sendText(paneId, prompt, false)) return refused(NO_PROGRAM)
+    if (!this.keyboard.sendText(paneId, prompt, false)) return refused(NO_PROGRAM)
     this.typed.add(paneId)
     await pause(this.clock, SUBMIT_DELAY_MS)
     await this.textTaken(paneId, before)
     if (!atShell) {
       // A program that was ending when the text was typed has left it to its shell.
       if (await this.probe.atShell(paneId)) return refused(ENDED)
+      if (this.probe.asksHuman(paneId)) letHumanType()
       if (!(await this.questionAnswered(paneId))) return refused(ASKED_MEANWHILE)
       if (await this.probe.asksForTrust(paneId)) return refused({ reason: TRUST_IS_ASKED.reason })
     }
     // After a restart the text is gone, and the Enter would go to whatever the new program shows.
     if (!this.typed.delete(paneId)) return refused(ENDED)
     if (signal?.aborted) return refused(STOPPED)
-    if (!this.sendText(paneId, '', true)) return refused(NO_PROGRAM)
+    if (!this.keyboard.sendText(paneId, '', true)) return refused(NO_PROGRAM)
     const taken = this.promptTaken(paneId).finally(() => this.taking.delete(paneId))
     this.taking.set(paneId, taken)
     return { ok: true }
+  }
+
+  /** The human's keys come after what `action` types: within it, they would tear it apart or be sent with it. */
+  private async undisturbed<T>(paneId: string, action: (letHumanType: () => void) => Promise<T>): Promise<T> {
+    const letHumanType = this.keyboard.holdKeys(paneId)
+    try {
+      return await action(letHumanType)
+    } finally {
+      // What follows an Enter at once counts as one paste with it.
+      void pause(this.clock, SUBMIT_DELAY_MS).then(letHumanType)
+    }
+  }
+
+  /** Waits until the program has drawn what the human typed just now; false when that was nothing. */
+  private async lastKeysShown(paneId: string): Promise<boolean> {
+    const rest = (this.typedAt.get(paneId) ?? Number.NEGATIVE_INFINITY) + SHOWN_MS - this.clock.now()
+    if (rest <= 0) return false
+    await pause(this.clock, rest)
+    return true
   }
 
   /** Waits for a program that may still be starting; answers what it shows in place of an input line. */

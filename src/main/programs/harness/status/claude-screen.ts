@@ -1,5 +1,6 @@
 import type { Clock } from '#main/base/timing'
 import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
+import { STOP_KEYS } from '#shared/programs/terminals'
 import {
   claudeBusy,
   claudeInputBox,
@@ -22,7 +23,6 @@ const LOOK_MS = 300
 /** A turn that left no mark has ended when the screen stands still for so long. */
 const STILL_MS = 900
 
-export const STOP_KEYS: readonly string[] = ['\x1b', '\x03']
 const ANSWER_KEY = /^[\r\n1-9yY]$/
 /** The hook event that begins it. */
 export const COMPACTION = 'PreCompact'

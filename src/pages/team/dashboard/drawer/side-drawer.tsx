@@ -48,12 +48,11 @@ export function SideDrawer({ tab, panel, hidden }: DrawerProps & { hidden: boole
   }, [])
 
   const tabs = useRef<HTMLElement>(null)
-  // Who opened it by keyboard goes on in it, and closes it with Escape. A panel with a field has taken the focus already.
+  // Escape closes it and does not reach the agent, letters go to the pane. A panel with a field has taken the focus already.
   useEffect(() => {
     const from = document.activeElement
-    const byMouse = from?.matches('button:not(:focus-visible)')
     const inPanel = from?.closest('[data-side-drawer]') && !from.matches('button')
-    if (byMouse || inPanel) return
+    if (inPanel) return
     tabs.current?.querySelectorAll('button')[TABS.findIndex(({ value }) => value === tab)]?.focus()
   }, [tab])
 
