@@ -127,7 +127,7 @@ export class Simulation {
         scrollbackDelete() {},
         browserDetach() {},
         browserClosePane() {},
-        popoutWorkspace: async () => true,
+        raiseWorkspace() {},
         statsRecord() {},
       }),
       said: [],

@@ -28,6 +28,8 @@ const notice = fields<FinishNotice>({
 
 export const desktop = {
   popoutWorkspace: request('window:popout', list({ workspaceId: text })).answers<true>(),
+  /** Brings up the window that shows the workspace: its own or, once that has closed, the main one. */
+  raiseWorkspace: message('window:raise', list({ workspaceId: text })),
   /** Brings this window before the application's other ones, but not before other programs. */
   comeForward: message('window:comeForward'),
   dockWorkspace: request('window:dock', list({ workspaceId: text })).answers<boolean>(),

@@ -54,8 +54,8 @@ export interface EngineView extends Omit<WebView, 'surface' | 'openDevTools'> {
   turnToQuestion(): void
   /** The human has pressed a button or key in the page. `types`: it writes text, and so asks for nothing. */
   notePress(types: boolean): void
-  /** What the page does now may be its answer to a press of the human. */
-  isAsked(): boolean
+  /** What the page does now may be its answer to a press of the human, `withinMs` ago at most. */
+  isAsked(withinMs?: number): boolean
   /** Gives the view its page, which has not run yet. */
   attach(process: WebProcess, page: AttachedPage): void
   takeFacts(facts: TabFacts): void
@@ -101,7 +101,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
   let waiting: (() => void)[] = []
   let onDropping = () => {}
   let pressedAt = Number.NEGATIVE_INFINITY
-  const isAsked = () => performance.now() - pressedAt < ASKED_MS
+  const isAsked = (withinMs = ASKED_MS) => performance.now() - pressedAt < withinMs
   let closed = false
   let crashed = false
   let shown = false

@@ -264,7 +264,8 @@ export function createPlacement({ options, displays, emit }: PlacementDeps) {
       unseenId = 0
     },
 
-    isUnseen: () => unseenId !== 0,
+    /** Also while the window has yet to open. */
+    isUnseen: () => windowId === 0,
     /** Brings an unseen window to the screen. */
     appear({ background, inactive }: { background(): string; inactive: boolean }, onAppeared: () => void) {
       const unseen = native

@@ -29,14 +29,14 @@ test('an address opens a browser pane beside its terminal', () => {
 })
 
 test('an address from the main window opens in the window of its workspace', () => {
-  const popoutWorkspace = vi.fn(async () => true as const)
-  fakeBridge({ popoutWorkspace })
+  const raiseWorkspace = vi.fn()
+  fakeBridge({ raiseWorkspace })
   workspaceWith()
   useStore.setState({ poppedOut: ['w'] })
   onTestFinished(() => useStore.setState({ poppedOut: [] }))
   expect(openUrlInPane('ya.ru', { workspaceId: 'w' })).toBe(true)
   expect(browser()?.browser?.tabs).toEqual([{ url: 'https://ya.ru' }])
-  expect(popoutWorkspace).toHaveBeenCalledWith('w')
+  expect(raiseWorkspace).toHaveBeenCalledWith('w')
 })
 
 test('an open browser pane gets a new tab, or shows the address in its blank one', () => {

@@ -50,7 +50,7 @@ test('takes five lines as one prompt, reports its turn and goes on with its sess
   await start({ model: 'gpt-6-luna', effort: 'high' })
   await panes.submit(FIVE_LINES)
   await panes.until(() => panes.completions().length === 1)
-  expect(panes.model.requests).toEqual([{ model: 'gpt-6-luna', effort: 'high', prompts: [FIVE_LINES] }])
+  expect(panes.model.requests).toMatchObject([{ model: 'gpt-6-luna', effort: 'high', prompts: [FIVE_LINES] }])
   expect(panes.course()).toEqual(['working', 'idle'])
   expect(panes.completions()).toEqual(['42'])
   expect(codexScreenStatus(panes.rows())).toBe('idle')

@@ -46,6 +46,10 @@ async function open(opencodeMajor: 1 | 2) {
     await press(paneId, '/models', '\r')
     await screenShows(page, paneId, 'Select model')
     await press(paneId, model, '\r')
+    if (opencodeMajor === 2) {
+      await screenShows(page, paneId, 'Select variant')
+      await press(paneId, '\r')
+    }
     await screenShows(page, paneId, `· ${model} local`)
   }
   /** On a busy machine the programs need long to start. */
@@ -247,8 +251,7 @@ test.each([1, 2] as const)(
       app.model.delays.answer = 0
       if (end === 'killed alone') {
         for (const id of ids.filter((id) => !(stopped && id === opencodeId))) app.killProgram(id)
-        // Codex keeps the error of its last turn.
-        if (!refused) await each(ids, (id) => becomes(id, 'idle'))
+        await each(ids, (id) => becomes(id, 'idle'))
         for (const id of ids) await app.choose(id)
       } else {
         await (end === 'quit' ? user.quit() : user.crash())

@@ -158,7 +158,7 @@ export function watchPointer(): FrameTools {
     if (opens || event.key === 'Enter') pick(event, listOf(path) ?? (opens ? pickedInputOf(path) : undefined))
   })
 
-  const KEPT_KEYS = 500
+  const KEPT_KEYS = 5000
   const keys: number[] = []
   let mark = 0
   for (const type of ['keydown', 'keyup'] as const)
@@ -174,6 +174,11 @@ export function watchPointer(): FrameTools {
 
   return {
     readKeys: () => ({ since: performance.timeOrigin, times: keys, mark }),
+    isWriting() {
+      let focused = document.activeElement
+      while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement
+      return document.hasFocus() && isEditable(focused ?? undefined)
+    },
     picked(value) {
       if (picking instanceof HTMLSelectElement) picking.selectedIndex = Number(value)
       else if (picking) picking.value = suggested?.[Number(value)] ?? value

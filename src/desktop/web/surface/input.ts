@@ -17,7 +17,7 @@ const MOVES_IN_FLIGHT = 2
 const PASTE_MS = 3000
 /** The engine may have dropped keys for so long before it tells of what has kept them from the page. */
 const DROPPED_MS = 3000
-const KEPT_KEYS = 500
+const KEPT_KEYS = 5000
 /** Types nothing. A page that has read it has read all that came before it, except what was dropped. */
 const MARK = { type: 'keyUp', key: 'Unidentified' } as const
 const MARK_MS = 300

@@ -84,6 +84,8 @@ export interface ReadKeys {
 /** What the main process may call in a frame of the web page. */
 export interface FrameTools {
   readKeys(): ReadKeys
+  /** The focus is in a text of this frame. */
+  isWriting(): boolean
   picked(value: string): void
   /** The element that was last clicked with the right button. */
   clicked(): unknown

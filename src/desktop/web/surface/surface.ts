@@ -23,6 +23,8 @@ const CAPTURE_MS = 2000
 const SHARP_CAPTURE_MS = 10_000
 const USUAL_PICTURE_MS = 150
 const MOST_NUDGES = 10
+/** A frame of another site may hang. */
+const FRAMES_MS = 1000
 /** A part of the page would be cheaper, but taking it moves the page before the user's eyes. */
 const CHEAP_PICTURE = { format: 'jpeg', quality: 1, optimizeForSpeed: true } as const
 const IMAGE_BYTES = 50 * 1024 * 1024
@@ -48,6 +50,7 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
   /** The last bounds that had an area. */
   let sized: Screen | undefined
   let visible = true
+  let hasKeyboard = false
   let pointer: Point = { x: 0, y: 0 }
   let zoomDelta = 0
   let lastMenu: { frame: Frame; srcURL: string } | undefined
@@ -126,6 +129,7 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
     else if ('insert' in human) input.insert(human.insert)
     else if ('compose' in human) input.compose(human.compose)
     else if ('focused' in human) {
+      hasKeyboard = human.focused
       // Whoever has gone on elsewhere no longer waits for an answer to his press.
       if (!human.focused) view.notePress(true)
       events.emit(human.focused ? 'focus' : 'blur')
@@ -145,9 +149,19 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
     if (value !== undefined) await frame.evaluate(callOf('tools.picked', value), { gesture: true })
   }
 
+  /** The user's last press asked for something, or was a key on a button: letters and blanks press those too. */
+  async function mayTakeKeyboard() {
+    if (view.isAsked(Number.POSITIVE_INFINITY)) return true
+    if (!hasKeyboard) return false
+    const answers = view.frames.inWorld(SURFACE_WORLD).map((frame) => frame.evaluate('tools.isWriting()').catch(gone))
+    const isWriting = Promise.all(answers).then((all) => all.includes(true))
+    return !(await withDeadline(isWriting, FRAMES_MS, () => false))
+  }
+
   async function chooseFiles(session: Session, { mode, backendNodeId }: Protocol.Page.FileChooserOpenedEvent) {
     const display = visible ? mounted?.display : undefined
-    if (!display || !backendNodeId) return
+    // The engine lets a page ask for files some seconds after any key. It would take the next ones from who writes.
+    if (!display || !backendNodeId || !(await mayTakeKeyboard())) return
     const { attributes = [] } = (await session.send('DOM.describeNode', { backendNodeId })).node
     const accept = attributes.find((_value, place) => place % 2 === 1 && attributes[place - 1] === 'accept') ?? ''
     const files = await display.pathsOf((await display.call('chooseFiles', mode === 'selectMultiple', accept)) ?? 0)

@@ -31,7 +31,10 @@ export function createAnswers(deps: AnswersDeps) {
           deps.answerForAgent(place, question, signal) ?? askInTab(place, dialogs, question, signal),
       },
       follow(view) {
-        view.surface.on('gesture', windows.noteGesture)
+        view.surface.on('gesture', (writes) => {
+          if (writes) tab.writtenAt = Date.now()
+          windows.noteGesture(writes)
+        })
         view.surface.on('blur', windows.noteLeft)
         view.on('external', onExternal)
         view.on('navigated', ({ sameDocument }) => sameDocument || dialogs.reset())

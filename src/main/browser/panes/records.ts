@@ -13,6 +13,8 @@ export interface BrowserTabRecord {
   canGoForward: boolean
   /** When the human last looked at it. */
   lastActiveAt: number
+  /** When the human last wrote into its page. */
+  writtenAt?: number
   error?: LoadError
   /** In percent. */
   zoom: number

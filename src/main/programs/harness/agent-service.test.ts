@@ -1,5 +1,7 @@
 // The agent programs run in real panes; what they report and show becomes one status for each.
 
+import { appendFileSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { codexSessionIds, resetClaudeSessionCache } from '#main/programs/sessions'
 import type { SpawnOptions } from '#main/programs/terminals'
@@ -201,6 +203,15 @@ test.each([
   rows.mockRestore()
 })
 
+/** Codex had written the end of its turn, which is read only now. */
+function tellLate(end: object) {
+  const sessions = join(agents.home, '.codex', 'sessions')
+  const file = readdirSync(sessions, { recursive: true, encoding: 'utf8' }).find((path) => path.endsWith('.jsonl'))!
+  const payload = { type: 'task_complete', turn_id: 'late', last_agent_message: null, ...end }
+  const line = { timestamp: new Date().toISOString(), type: 'event_msg', payload }
+  appendFileSync(join(sessions, file), `${JSON.stringify(line)}\n`)
+}
+
 test.each([
   ['claude', 'думай 60', 'working'],
   ['codex', 'думай 60', 'working'],
@@ -213,6 +224,8 @@ test.each([
   await isNow(status)
   process.kill(agents.runs(agent).at(-1)!.pid, 'SIGKILL')
   await isNow('idle')
+  if (status === 'waiting')
+    tellLate({ error: { message: 'You’ve hit your usage limit.', codex_error_info: 'usage_limit_exceeded' } })
   // What the agent left on the screen still says that it works.
   type('ls')
   await settled(() => expect(terminals.getBuffer('p')).toMatch(/ls$/))

@@ -37,7 +37,7 @@ test('pop-outs come back when the whole desktop went away, and not when the user
 
 test('what an agent shows comes before our other windows, but not before other programs', async () => {
   const { shell, main, popout } = await withPopout()
-  const { 'window:popout': show, 'window:comeForward': comeForward } = windowRequests(shell.ui, shell.inNewMain)
+  const { 'window:raise': show, 'window:comeForward': comeForward } = windowRequests(shell.ui, shell.inNewMain)
   const raised = (window: MemoryWindow, ask: () => void) => {
     window.blur()
     ask()
@@ -70,4 +70,23 @@ test('whoever brings a workspace back from its own window goes on with it in the
   windows.openPopout('new')
   await dock('new', main.page)
   expect(main.page.sent.at(-1)).toEqual(['popouts:changed', []])
+})
+
+test('whoever goes to a workspace whose own window is closing, or has just closed, finds it in the main one', async () => {
+  const { shell, desktop, main, popout, windows } = await withPopout()
+  const { 'window:raise': show } = windowRequests(shell.ui, shell.inNewMain)
+  const there = () => [main.isFocused(), main.page.sent.at(-1), desktop.windows.list().length]
+  const end = popout.close
+  popout.close = vi.fn()
+  const closed = windows.closePopout('new')
+  await vi.waitFor(() => expect(popout.close).toHaveBeenCalled())
+  show('new')
+  end()
+  await closed
+  expect(there()).toEqual([true, ['notify:goto', 'new'], 1])
+
+  main.blur()
+  main.page.sent.length = 0
+  show('new')
+  expect(there()).toEqual([true, ['notify:goto', 'new'], 1])
 })

@@ -79,6 +79,8 @@ export interface AppWindows {
   /** Whether it has closed: the user may want to keep it for what he has not saved. */
   closePopout(workspaceId: string): Promise<boolean>
   popoutIds(): string[]
+  /** Goes on there with a workspace whose own window has closed; false without a main window. */
+  showInMain(workspaceId: string): boolean
   setChromeColors(window: DesktopWindow, colors: { color?: unknown; symbolColor?: unknown }): void
   /** Called with the main window that there is, and with each new one before its page loads. */
   onMainCreated(listener: (window: DesktopWindow) => void): void
@@ -87,6 +89,8 @@ export interface AppWindows {
 export function createAppWindows(deps: WindowsDeps): AppWindows {
   const { host, displays, pages, geometry, quitting } = deps
   const popouts = new Map<string, DesktopWindow>()
+  /** A busy machine takes seconds to close a window. */
+  const closing = new Set<DesktopWindow>()
   const mainListeners: ((window: DesktopWindow) => void)[] = []
   let main: DesktopWindow | undefined
   let booted = false
@@ -102,12 +106,17 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
   const mayClose = createUnsavedGuard(deps.dialogs, all)
   const reportClosing = (error: unknown) => console.error('[windows] закрытие:', error)
 
+  const close = (window: DesktopWindow) => {
+    closing.add(window)
+    window.close()
+  }
+
   /** The application ends with its main window: then the other windows must agree too, while all are still there. */
   const closeIfAllowed = async (window: DesktopWindow) => {
     const ends = window === main && !deps.mac
     if (!(await mayClose(ends ? [window, ...popouts.values()] : [window]))) return
     if (ends) deps.quit()
-    else window.close()
+    else close(window)
   }
   /** A main window whose page hangs or has crashed closes without a word. */
   const quitIfAllowed = async () => {
@@ -118,7 +127,11 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
   }
 
   const equip = (window: DesktopWindow, tag: string) => {
-    window.page.on('closeRefused', () => void closeIfAllowed(window).catch(reportClosing))
+    window.on('closed', () => closing.delete(window))
+    window.page.on('closeRefused', () => {
+      closing.delete(window)
+      void closeIfAllowed(window).catch(reportClosing)
+    })
     window.page.on('console', ({ text, source, line }) => {
       if (!isTimingWarning(text)) console.error(tag, text, `(${source}:${line})`)
     })
@@ -199,6 +212,13 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
     pages.load(window)
   }
 
+  const showInMain = (workspaceId: string) => {
+    if (!main || main.isDestroyed()) return false
+    raise(main)
+    pages.broadcast('notify:goto', workspaceId)
+    return true
+  }
+
   return {
     main: () => main,
     inUse: () => [...popouts.values()].find((window) => window.isFocused()) ?? all()[0],
@@ -213,8 +233,11 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
     openPopout(workspaceId, restored) {
       const open = popouts.get(workspaceId)
       if (open && !open.isDestroyed()) {
-        if (open.isMinimized()) open.restore()
-        open.focus()
+        if (closing.has(open)) open.on('closed', () => showInMain(workspaceId))
+        else {
+          if (open.isMinimized()) open.restore()
+          open.focus()
+        }
         return
       }
       const bounds = restored?.bounds ?? newPopoutBounds()
@@ -249,11 +272,12 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
       if (window.isDestroyed()) return true
       await new Promise<void>((closed) => {
         window.on('closed', closed)
-        window.close()
+        close(window)
       })
       return true
     },
     popoutIds,
+    showInMain,
 
     setChromeColors(window, colors) {
       if (window.isDestroyed()) return

@@ -192,8 +192,8 @@ test.each([
 })
 
 test('what is shown of a workspace in a window of its own comes up there, and the main window stays where it is', async () => {
-  const popoutWorkspace = vi.fn(async () => true as const)
-  fakeBridge({ ...bridge, popoutWorkspace })
+  const raiseWorkspace = vi.fn()
+  fakeBridge({ ...bridge, raiseWorkspace })
   const { workspaceId, paneId } = await withShell()
   const { paneIds } = await run('createWorkspace', { root: '/work/other', panes: [{ agent: 'shell' }] })
   store().openMainCanvas()
@@ -201,15 +201,15 @@ test('what is shown of a workspace in a window of its own comes up there, and th
   const shown = () => [store().screen, store().workspaces[1]!.id === store().activeWorkspaceId]
 
   const { paneId: added } = await run('createPane', { workspaceId, agent: 'shell' })
-  expect([popoutWorkspace.mock.calls, store().workspaces[0]!.activePaneId]).toEqual([[], added])
+  expect([raiseWorkspace.mock.calls, store().workspaces[0]!.activePaneId]).toEqual([[], added])
   for (const [command, payload] of [
     ['focusPane', { paneId }],
     ['setActiveWorkspace', { workspaceId }],
     ['openScreen', { screen: 'workspace', workspaceId }],
   ] as const) {
-    popoutWorkspace.mockClear()
+    raiseWorkspace.mockClear()
     expect(await run(command, payload)).toMatchObject({ shown: true })
-    expect([command, popoutWorkspace.mock.calls, ...shown()]).toEqual([command, [[workspaceId]], 'canvas', true])
+    expect([command, raiseWorkspace.mock.calls, ...shown()]).toEqual([command, [[workspaceId]], 'canvas', true])
   }
   expect(store().workspaces[0]!.activePaneId).toBe(paneId)
   for (const wanted of [{ paneId }, { workspaceId }]) {

@@ -22,19 +22,19 @@ const page = joinParts(PARTS)
 const MAIN_ONLY = 'main window only'
 /** What each action does in the window of a single workspace, and in the main window while that one has its own. */
 const EFFECTS: Record<ActionId, string | [own: string, main: string]> = {
-  'new-claude': ['workspace a', 'workspace a, popoutWorkspace'],
-  'new-codex': ['workspace a', 'workspace a, popoutWorkspace'],
-  'new-opencode': ['workspace a', 'workspace a, popoutWorkspace'],
-  'new-shell': ['workspace a', 'workspace a, popoutWorkspace'],
-  'new-browser': ['workspace a', 'workspace a, popoutWorkspace'],
-  'new-phone': ['workspace a', 'workspace a, popoutWorkspace'],
+  'new-claude': ['workspace a', 'workspace a, raiseWorkspace'],
+  'new-codex': ['workspace a', 'workspace a, raiseWorkspace'],
+  'new-opencode': ['workspace a', 'workspace a, raiseWorkspace'],
+  'new-shell': ['workspace a', 'workspace a, raiseWorkspace'],
+  'new-browser': ['workspace a', 'workspace a, raiseWorkspace'],
+  'new-phone': ['workspace a', 'workspace a, raiseWorkspace'],
   worktree: 'wsModal',
-  'pane-next': ['workspace a', 'workspace a, popoutWorkspace'],
-  'pane-prev': ['workspace a', 'workspace a, popoutWorkspace'],
-  'pane-max': ['workspace a', 'workspace a, popoutWorkspace'],
-  'pane-close': ['workspace a, ptyKill, scrollbackDelete', 'popoutWorkspace'],
-  layout: ['workspace a', 'workspace a, popoutWorkspace'],
-  'layout-tile': ['workspace a', 'workspace a, popoutWorkspace'],
+  'pane-next': ['workspace a', 'workspace a, raiseWorkspace'],
+  'pane-prev': ['workspace a', 'workspace a, raiseWorkspace'],
+  'pane-max': ['workspace a', 'workspace a, raiseWorkspace'],
+  'pane-close': ['workspace a, ptyKill, scrollbackDelete', 'raiseWorkspace'],
+  layout: ['workspace a', 'workspace a, raiseWorkspace'],
+  'layout-tile': ['workspace a', 'workspace a, raiseWorkspace'],
   'new-workspace': [MAIN_ONLY, 'activeWorkspaceId, workspace new'],
   'ws-next': [MAIN_ONLY, 'activeWorkspaceId'],
   'ws-prev': [MAIN_ONLY, 'activeWorkspaceId'],
@@ -135,6 +135,7 @@ beforeEach(() => {
     saveState: async () => undefined,
     statsRecord() {},
     popoutWorkspace: async () => true,
+    raiseWorkspace() {},
     dockWorkspace: async () => true,
     settingsSave: async () => SETTINGS,
     enginesDetect: async () => [],
@@ -271,7 +272,7 @@ const SEEN_AT_ONCE = /^(Окна не мешают друг другу|Закр�
 test('what the main window changes in a workspace elsewhere is seen, since its window comes up', async () => {
   const isSeen = (effects: string[], name: string) =>
     !effects.includes('workspace a') ||
-    effects.includes('popoutWorkspace') ||
+    effects.includes('raiseWorkspace') ||
     effects.includes('dockWorkspace') ||
     SEEN_AT_ONCE.test(name)
   expect(await pressAll('main', isSeen)).toEqual([])

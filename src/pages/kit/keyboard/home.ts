@@ -91,7 +91,7 @@ function afterPress({ type, detail, target }: MouseEvent): void {
   // A button that was not pressed has got the keyboard from what the press opened.
   const isLeft = focused && pressed.has(focused) && focused.matches('button:not(:focus-visible)')
   const left = focused === document.body ? target : isLeft && focused
-  if (left instanceof Element && yieldsHome(left)) focusActivePane()
+  if (left instanceof Element && yieldsHome(left) && !left.closest('[data-keeps-press]')) focusActivePane()
 }
 
 /** A view that closes may take the element with the keyboard along, whatever the view is made of. */

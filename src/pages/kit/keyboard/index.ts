@@ -2,7 +2,7 @@ import { watchPresses } from './home.ts'
 import { watchTyping } from './typing.ts'
 
 export { enterHome, focusActivePane, giveBack, isForPane, noteOpener, takeHome } from './home.ts'
-export { isInField, KEEPS_KEYBOARD, YIELDS_KEYBOARD } from './marks.ts'
+export { isInField, KEEPS_KEYBOARD, KEEPS_PRESS, YIELDS_KEYBOARD } from './marks.ts'
 export { afterWriting, endTyping, endWriting, isTyping, isWriting } from './typing.ts'
 
 /** The one owner of the keyboard in a window; the returned function ends it. */

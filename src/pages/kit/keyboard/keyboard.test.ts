@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { afterWriting, endWriting, enterHome, isWriting, watchKeyboard, YIELDS_KEYBOARD } from './index.ts'
+import { afterWriting, endWriting, enterHome, isWriting, KEEPS_PRESS, watchKeyboard, YIELDS_KEYBOARD } from './index.ts'
 
 const REST_MS = 3000
 
@@ -90,6 +90,18 @@ test('a field in a pane lets go of the keyboard when the user leads to another p
   press('ArrowRight', { ctrlKey: true, altKey: true })
   enter('two')
   expect(focused()).toBe('two')
+})
+
+test('a press gives the keyboard back to the active pane, but not on the tabs of a panel that stays open', () => {
+  enter('one')
+  const afterPress = () => {
+    find('#one textarea').blur()
+    find('#two button').dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+    return focused()
+  }
+  expect(afterPress()).toBe('one')
+  find('#two').setAttribute(Object.keys(KEEPS_PRESS)[0]!, '')
+  expect(afterPress()).toBeUndefined()
 })
 
 test.each([

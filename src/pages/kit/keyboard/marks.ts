@@ -4,6 +4,9 @@ export const YIELDS_KEYBOARD = { 'data-yields-keyboard': true }
 /** On a view that shares the window with panes: one that comes into view doesn't take the keyboard from it. */
 export const KEEPS_KEYBOARD = { 'data-keeps-keyboard': true }
 
+/** On the tabs of a panel that stays open, within such a bar: after a press its keys go on working, as Escape does. */
+export const KEEPS_PRESS = { 'data-keeps-press': true }
+
 export const yieldingBar = (element: Element): Element | null => element.closest('[data-yields-keyboard]')
 
 /** The keyboard is in a field outside the terminals, or in the settings beside them: it stays there. */

@@ -14,8 +14,7 @@ export function gotoActions(get: GetStore): GotoActions {
     const { poppedOut, screen, activeWorkspaceId, setWorkspaceArchived, setActiveWorkspace } = get()
     const own = getPopoutWorkspaceId()
     if (own === workspaceId) return
-    // A window that can't be raised is no reason to fail: the pane is there all the same.
-    if (poppedOut.includes(workspaceId)) yelto.popoutWorkspace(workspaceId).catch(() => {})
+    if (poppedOut.includes(workspaceId)) yelto.raiseWorkspace(workspaceId)
     else if (own !== null) yelto.notifyActivate(target)
     else {
       showCodeScreen()

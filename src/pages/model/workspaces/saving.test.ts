@@ -199,3 +199,14 @@ it('recovers sessions and titles of Codex panes after the start', async () => {
   expect(paneOf('known')?.title).toBe('Отчёт')
   expect(saves.length).toBeGreaterThan(0)
 })
+
+it('does not go back to a pane that the user has left again, when another window has seen only half of that', async () => {
+  const { get, saves } = await openWindow({
+    workspaces: [workspace('A', [pane('a'), pane('b')], { activePaneId: 'a' })],
+  })
+  get().setActivePane('A', 'b')
+  get().setActivePane('A', 'a')
+  // That comes before the answers to the two saves.
+  get().applyExternalState(structuredClone(saves[0]!), 1)
+  expect(get().workspaces[0]?.activePaneId).toBe('a')
+})

@@ -118,9 +118,17 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
         }
       }
       const theirs = adopted(received)
-      const unsaved = shared && (Object.keys(shared) as (keyof SharedPart)[]).some((key) => own[key] !== shared?.[key])
-      const next = shared && unsaved ? adopted(joinStates(shared, sharedPart(own), theirs)) : theirs
-      underWay = underWay.map((part) => adopted(joinStates(shared ?? part, part, theirs)))
+      let before = shared
+      let joined = theirs
+      // One save after the other: what the user has changed and changed back must not come again.
+      const redo = (part: SharedPart): SharedPart => {
+        const changed = before && (Object.keys(part) as (keyof SharedPart)[]).some((key) => part[key] !== before?.[key])
+        if (before && changed) joined = adopted(joinStates(before, part, joined))
+        before = part
+        return joined
+      }
+      underWay = underWay.map(redo)
+      const next = redo(sharedPart(own))
       shared = theirs
       takenUp = revision
       set({

@@ -42,10 +42,7 @@ export async function openWindow(saved: StoredState = {}, sessions: Partial<Sess
     browserDetach: note('detach'),
     browserClosePane: note('closeBrowser'),
     notifyActivate: note('main window to'),
-    popoutWorkspace: async (id) => {
-      note('raise')(id)
-      return true
-    },
+    raiseWorkspace: note('raise'),
     sessionList: async () => ({ exists: true, degraded: false, sessions: sessions as SessionListRow[] }),
     statsRecord: (name, payload) => {
       events.push([name, payload])

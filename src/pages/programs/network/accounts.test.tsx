@@ -23,12 +23,12 @@ test.each([
 ])('the login of an account opens in a workspace: %s', async (_, poppedOut, activeWorkspaceId, wanted) => {
   const workspaces = [workspace('none', [], { root: '' }), workspace('a'), workspace('b')]
   useStore.setState({ workspaces, activeWorkspaceId, poppedOut })
-  const popoutWorkspace = vi.fn(async () => true as const)
-  fakeBridge({ popoutWorkspace, netLoginCommand: async () => ({ command: 'claude setup-token', title: 'Вход' }) })
+  const raiseWorkspace = vi.fn()
+  fakeBridge({ raiseWorkspace, netLoginCommand: async () => ({ command: 'claude setup-token', title: 'Вход' }) })
   const closed = vi.fn()
   await renderPage(<Accounts snapshot={snapshot} onClose={closed} />)
   await press('Войти')
   const at = useStore.getState().workspaces.find(({ panes }) => panes.length > 0)
   expect([at?.id, at?.panes[0]?.accountId, closed.mock.calls.length]).toEqual([wanted, 'claude:2', 1])
-  expect(popoutWorkspace.mock.calls).toEqual(poppedOut.includes(wanted) ? [[wanted]] : [])
+  expect(raiseWorkspace.mock.calls).toEqual(poppedOut.includes(wanted) ? [[wanted]] : [])
 })

@@ -84,6 +84,14 @@ test('the human’s free tab goes to the first agent, and nobody ever gets anoth
   expect(urlsAndOwners()).toEqual([['https://a.example/', undefined]])
 })
 
+test('an agent leaves the page alone in which the human is writing', () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  browser.views[0]!.human('gesture', true)
+  expect(tools().tabForAgent('p', { paneId: 'anna' })).not.toBe(pane.activeTabId)
+  vi.advanceTimersByTime(3000)
+  expect(tools().tabForAgent('p', { paneId: 'boris' })).toBe(pane.activeTabId)
+})
+
 test('a pane that an agent raised gets the saved tabs when a window shows it, and none twice', () => {
   const [a, b] = ['https://a.example/', 'https://b.example/']
   const saved = [{ url: a }, { url: b, agent: { paneId: 'anna' } }, { url: b, agent: { paneId: 'boris' } }]

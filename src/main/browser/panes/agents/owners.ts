@@ -6,6 +6,9 @@ import type { Tabs } from '../tabs.ts'
 import { isoProfileId, markOwner } from './ownership.ts'
 import type { AgentOwner } from './types.ts'
 
+/** What the human is writing would go with the page that an agent leaves. */
+const WRITING_MS = 3000
+
 export interface OwnersDeps {
   panes: Panes
   reports: Pick<Reports, 'broadcast' | 'schedulePersist'>
@@ -33,7 +36,7 @@ export function createOwners({ panes, reports, tabs }: OwnersDeps) {
   }
 
   return {
-    /** A single agent works in the tab that the human sees; all further ones get a tab in the background. */
+    /** A single agent works in the tab that the human sees, unless he is writing there; all further ones get a tab in the background. */
     tabForAgent(pane: BrowserPaneRecord, owner: AgentOwner): string | undefined {
       const own = pane.tabs.find(({ agent }) => agent?.paneId === owner.paneId)
       if (own?.agent) {
@@ -41,7 +44,8 @@ export function createOwners({ panes, reports, tabs }: OwnersDeps) {
         return own.id
       }
       const active = activeTab(pane)
-      if (owner.isolated || active.agent) return tabs.openTab(pane, undefined, { activate: false, owner })
+      const isWriting = Date.now() - (active.writtenAt ?? 0) < WRITING_MS
+      if (owner.isolated || active.agent || isWriting) return tabs.openTab(pane, undefined, { activate: false, owner })
       markOwner(active, owner)
       active.seenByHuman ||= pane.owner !== undefined
       changed(pane)

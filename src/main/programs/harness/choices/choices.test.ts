@@ -71,6 +71,7 @@ const managed = (access: string) => ({
   type: 'managed',
   file_system: { entries: [{ access: 'read' }, { access }] },
 })
+const PLANS = { collaboration_mode: { mode: 'plan' } }
 const settings = (minute: number, more: object = {}) =>
   JSON.stringify({
     timestamp: at(minute),
@@ -102,6 +103,12 @@ test.each([
     { permissionMode: '' },
   ],
   ['nothing new', {}, {}],
+  ['nothing: it plans, with an effort of its own', { reasoning_effort: 'medium', ...PLANS }, {}],
+  [
+    'a model while it plans',
+    { model: 'gpt-6-luna', reasoning_effort: 'medium', ...PLANS },
+    { model: 'gpt-6-luna', effort: '' },
+  ],
 ])('what was chosen in Codex: %s', (_name, more, chosen) => {
   expect(codexChoices([settings(1), settings(3), settings(4, more)], SINCE)).toEqual(chosen)
   expect(codexChoices([settings(1, more)], SINCE)).toEqual({})

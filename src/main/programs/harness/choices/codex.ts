@@ -21,18 +21,23 @@ function modeOf(settings: Record<string, unknown>): string {
   return entries.some((entry) => objectOrEmpty(entry).access === 'write') ? 'acceptEdits' : 'plan'
 }
 
+const effortOf = (word: unknown): string =>
+  HARNESS_CAPS.codex.efforts.some((known) => known === word) ? `${word}` : ''
+
 /** What the human has chosen in Codex since then, by the end of its session's file. */
 export function codexChoices(lines: readonly string[], since: number): AgentOpts {
+  let effort: string | undefined
   const applied = lines.flatMap((line) => {
     if (!line.includes(SETTINGS)) return []
     const { timestamp, payload } = objectOrEmpty(parsedOrNothing(line))
     const settings = objectOrEmpty(objectOrEmpty(payload).thread_settings)
-    const effort = textOrEmpty(settings.reasoning_effort)
+    // While it plans, Codex has an effort of its own, which nobody need have chosen.
+    if (objectOrEmpty(settings.collaboration_mode).mode !== 'plan') effort = effortOf(settings.reasoning_effort)
     return [
       {
         at: Date.parse(textOrEmpty(timestamp)),
         model: textOrEmpty(settings.model),
-        effort: HARNESS_CAPS.codex.efforts.some((known) => known === effort) ? effort : '',
+        effort,
         permissionMode: modeOf(settings),
         rights: JSON.stringify([settings.approval_policy, settings.approvals_reviewer, settings.permission_profile]),
       },
@@ -42,8 +47,10 @@ export function codexChoices(lines: readonly string[], since: number): AgentOpts
   if (!last || !(last.at >= since)) return {}
   // Only what differs was chosen: the rest may be the user's defaults, which the pane follows.
   const before = applied.findLast(({ at }) => at < since) ?? applied[0] ?? last
+  const { model, effort: lastEffort } = last
+  const isOther = model !== before.model || lastEffort !== before.effort
   return {
-    ...((last.model !== before.model || last.effort !== before.effort) && { model: last.model, effort: last.effort }),
+    ...(isOther && { model, ...(lastEffort !== undefined && { effort: lastEffort }) }),
     ...(last.rights !== before.rights && { permissionMode: last.permissionMode }),
   }
 }

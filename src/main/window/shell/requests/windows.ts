@@ -15,9 +15,14 @@ export function windowRequests(ui: () => Ui, inNewMain: InPage) {
 
   return {
     'window:popout': (workspaceId) => {
-      const { windows } = ui()
-      if (isInUse() || !windows.popoutIds().includes(workspaceId)) windows.openPopout(workspaceId)
+      ui().windows.openPopout(workspaceId)
       return true
+    },
+    'window:raise': (workspaceId) => {
+      const { windows } = ui()
+      // The page may not have heard yet that it has closed.
+      if (!windows.popoutIds().includes(workspaceId)) windows.showInMain(workspaceId)
+      else if (isInUse()) windows.openPopout(workspaceId)
     },
     'window:comeForward': ({ window }) => {
       if (!isInUse() || window.isFocused()) return
@@ -25,15 +30,11 @@ export function windowRequests(ui: () => Ui, inNewMain: InPage) {
       window.focus()
     },
     'window:dock': async (workspaceId, { window }) => {
-      const { windows, pages } = ui()
+      const { windows } = ui()
       if (!(await windows.closePopout(workspaceId))) return false
-      if (window.isDestroyed()) {
-        // The user asked there, and goes on in the main window.
-        if (!windows.main()) await inNewMain('setActiveWorkspace', { workspaceId })
-        else {
-          windows.raiseMain()
-          pages.broadcast('notify:goto', workspaceId)
-        }
+      // Who asked in the window that has closed goes on in the main one.
+      if (window.isDestroyed() && !windows.showInMain(workspaceId)) {
+        await inNewMain('setActiveWorkspace', { workspaceId })
       }
       return true
     },

@@ -114,16 +114,16 @@ test.each([
   ['restarts it and comes forward', true, undefined, [['w']]],
   ['does not restart it', false, expect.stringContaining('«b» открыт в другом окне'), []],
 ])('a copy goes into the target pane, and the window that shows it %s', async (_, restarts, told, raised) => {
-  const popoutWorkspace = vi.fn(async () => true as const)
+  const raiseWorkspace = vi.fn()
   const paneRelaunch = vi.fn(async () => restarts)
-  fakeBridge({ sessionPlan, sessionTransfer: write, paneRelaunch, popoutWorkspace })
+  fakeBridge({ sessionPlan, sessionTransfer: write, paneRelaunch, raiseWorkspace })
   await dropOnto({})
   useStore.setState({ poppedOut: ['w'] })
   await press('Перенести и перезапустить «b»')
   expect(paneOf('b')).toMatchObject({ agent: 'claude', agentSessionId: 's2', conversationId: 'c2' })
   expect(paneOf('a')).toMatchObject({ agentSessionId: 's1', conversationId: 'c1' })
   expect(paneRelaunch).toHaveBeenCalledExactlyOnceWith('b')
-  expect([said(), popoutWorkspace.mock.calls]).toEqual([told, raised])
+  expect([said(), raiseWorkspace.mock.calls]).toEqual([told, raised])
 })
 
 test('an empty conversation is not copied', async () => {

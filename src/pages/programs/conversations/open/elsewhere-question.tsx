@@ -1,3 +1,5 @@
+import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { isInField, isWriting } from '#pages/kit/keyboard'
 import { Button } from '#pages/kit/ui'
 import type { SessionListRow } from '#shared/programs/conversations'
 import { providerLabel } from '../programs.ts'
@@ -15,8 +17,20 @@ export function ElsewhereQuestion({ row, asking, actions }: Props) {
   const { archived, workspaceName, switchAgent, provider } = asking
   const place = `${archived ? 'В архивном воркспейсе' : 'Открыта в'} «${workspaceName}»`
   const text = switchAgent ? `${place} — переключить на ${providerLabel(provider)}?` : place
+  const question = useRef<HTMLDivElement>(null)
+  // The press on the row has left the keyboard with the active pane, which the user's answer is not for.
+  useEffect(() => {
+    if (!isInField() && !isWriting()) question.current?.querySelector('button')?.focus({ preventScroll: true })
+  }, [])
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key !== 'Escape') return
+    event.preventDefault()
+    actions.dismissAsk()
+  }
+
   return (
-    <div className="session-question" role="alertdialog" aria-label={text}>
+    <div ref={question} className="session-question" role="alertdialog" aria-label={text} onKeyDown={onKeyDown}>
       <span>{text}</span>
       <Button size="small" kind="primary" onClick={() => void actions.open(row, provider, true)}>
         {archived ? 'Открыть там' : 'Перейти'}

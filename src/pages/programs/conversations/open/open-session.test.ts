@@ -36,7 +36,7 @@ const open = (provider: ProviderId, more: Partial<SessionListRow> = {}, options 
 
 beforeEach(() => {
   vi.clearAllMocks()
-  fakeBridge({ sessionHandoff: handoff, ptyHas: async () => true, popoutWorkspace: vi.fn(async () => true as const) })
+  fakeBridge({ sessionHandoff: handoff, ptyHas: async () => true, raiseWorkspace: vi.fn() })
   handoff.mockResolvedValue({ ok: true, sessionId: 'new', conversationId: 'c', warnings: ['без вложений'] })
   useAgentStatusStore.getState().applyAll([])
 })
@@ -131,10 +131,7 @@ test.each<[string, string, string | undefined, string[]]>([
     sessionHandoff: handoff,
     ptyHas: async () => true,
     notifyActivate: () => void sent.push('main p'),
-    popoutWorkspace: async (id) => {
-      sent.push(`own ${id}`)
-      return true
-    },
+    raiseWorkspace: (id) => void sent.push(`own ${id}`),
     paneRelaunch: async (id) => {
       sent.push(`restart ${id}`)
       return true

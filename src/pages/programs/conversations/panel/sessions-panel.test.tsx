@@ -133,6 +133,14 @@ test('a conversation of another workspace is gone to only when the user agrees',
     ['Открыта в «other»'],
     'w',
   ])
+  await click('Отмена')
+  // The press has taken the keyboard from the search; the next key answers the question.
+  field().blur()
+  await click('Почини вход')
+  expect(document.activeElement).toBe(screen.getByText('Перейти'))
+  fireEvent.keyDown(screen.getByText('Перейти'), { key: 'Escape' })
+  expect(texts('[role=alertdialog]')).toEqual([])
+  await click('Почини вход')
   await click('Перейти')
   expect(useStore.getState().activeWorkspaceId).toBe('other')
 })

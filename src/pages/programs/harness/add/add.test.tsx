@@ -67,11 +67,11 @@ test('what a workspace has once comes forward instead of coming twice', async ()
 })
 
 test('a pane for a workspace in a window of its own is shown there', async () => {
-  const popoutWorkspace = vi.fn(async () => true as const)
-  fakeBridge({ statsRecord, popoutWorkspace })
+  const raiseWorkspace = vi.fn()
+  fakeBridge({ statsRecord, raiseWorkspace })
   await act(async () => useStore.getState().setPoppedOut(['w']))
   for (const name of ['Терминал', 'Браузер', 'Браузер']) await choose(name)
-  expect([kinds(), popoutWorkspace.mock.calls]).toEqual([
+  expect([kinds(), raiseWorkspace.mock.calls]).toEqual([
     ['shell', 'browser'],
     [['w'], ['w'], ['w']],
   ])

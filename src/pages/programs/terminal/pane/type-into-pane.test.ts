@@ -19,14 +19,14 @@ test('a text goes to the program, or to the pane when none runs', () => {
 })
 
 test('the user finds the text in the window that shows the pane', () => {
-  const popoutWorkspace = vi.fn(async () => true as const)
-  fakeBridge({ ptyInput: vi.fn(), popoutWorkspace, saveState: async () => undefined, markPaneFresh: vi.fn() })
+  const raiseWorkspace = vi.fn()
+  fakeBridge({ ptyInput: vi.fn(), raiseWorkspace, saveState: async () => undefined, markPaneFresh: vi.fn() })
   const { createWorkspace, setPoppedOut } = useStore.getState()
   const [here, there] = ['/work/app', '/work/other'].map((root) =>
     createWorkspace({ name: root, root, panes: [{ agent: 'shell' }] }),
   )
   setPoppedOut([there!])
   for (const { panes } of useStore.getState().workspaces) typeIntoPane(panes[0]!.id, 'Проверь')
-  expect(popoutWorkspace.mock.calls).toEqual([[there]])
+  expect(raiseWorkspace.mock.calls).toEqual([[there]])
   expect(useStore.getState().workspaces.map(({ id }) => id)).toEqual([here, there])
 })

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
-import { focusActivePane } from '#pages/kit/keyboard'
+import { focusActivePane, KEEPS_PRESS } from '#pages/kit/keyboard'
 import { ErrorBoundary, IconButton, type Option, Segmented, tip } from '#pages/kit/ui'
 import { currentWorkspace } from '#pages/model/actions'
 import { type DrawerTab, useChromeStore } from '#pages/model/modes'
@@ -73,7 +73,7 @@ export function SideDrawer({ tab, panel, hidden }: DrawerProps & { hidden: boole
       onKeyDown={onKeyDown}
     >
       <div className="drawer-strip" {...tip('Потяните, чтобы изменить ширину · двойной клик — как было')} {...strip} />
-      <header ref={tabs} className="drawer-tabs">
+      <header ref={tabs} className="drawer-tabs" {...KEEPS_PRESS}>
         <Segmented<DrawerTab> label="Вкладки ящика" value={tab} options={TABS} onChange={setDrawer} />
         <IconButton icon="close" label="Закрыть панель" aria-label="Закрыть" onClick={() => setDrawer(null)} />
       </header>

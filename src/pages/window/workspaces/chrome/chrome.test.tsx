@@ -17,7 +17,7 @@ import { TitleBar } from './title-bar/title-bar.tsx'
 
 const initial = useStore.getState()
 const bridge = {
-  popoutWorkspace: vi.fn(async () => true as const),
+  raiseWorkspace: vi.fn(),
   notifyActivate: vi.fn(),
   ptyKill: vi.fn(),
   crashReport: vi.fn(),
@@ -96,6 +96,20 @@ test('a row shows its workspace, its toggle only the panes', async () => {
   expect(useStore.getState().workspaces[1]?.panes).toEqual([])
 })
 
+test('a row that the keys move keeps the keyboard, and does not take it back from where the user went next', async () => {
+  await renderPage(withParts(<Sidebar />, workspacesPart))
+  const opener = query('[data-ws-id="a"] .ws-open')
+  opener.focus()
+  await act(async () => {
+    opener.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', altKey: true, bubbles: true }))
+    expect(document.activeElement).toBe(opener)
+    query('[data-ws-id="b"] .ws-open').focus()
+    await new Promise(requestAnimationFrame)
+  })
+  expect(useStore.getState().workspaces.map(({ id }) => id)).toEqual(['b', 'a', 'c'])
+  expect(document.activeElement).toBe(query('[data-ws-id="b"] .ws-open'))
+})
+
 test('the keyboard stays in the list when the row under it goes', async () => {
   await renderPage(withParts(<Sidebar />, workspacesPart))
   query('.ws-actions [aria-label^="В архив"]').focus()
@@ -128,7 +142,7 @@ test('a workspace is deleted only after the question', async () => {
 test('going to a pane raises the window that has it, or takes its workspace out of the archive', () => {
   useStore.setState({ poppedOut: ['b'] })
   gotoPane('b', 'b1')
-  expect(bridge.popoutWorkspace).toHaveBeenCalledWith('b')
+  expect(bridge.raiseWorkspace).toHaveBeenCalledWith('b')
   expect(useStore.getState().activeWorkspaceId).toBe('a')
   gotoPane('c', 'c1')
   const { activeWorkspaceId, workspaces } = useStore.getState()
@@ -145,7 +159,7 @@ test('the window of one workspace leaves the others to the windows that show the
   gotoPane('b', 'b1')
   gotoPane('c', 'c1')
   gotoWorkspace('c')
-  expect(bridge.popoutWorkspace.mock.calls).toEqual([['b']])
+  expect(bridge.raiseWorkspace.mock.calls).toEqual([['b']])
   expect(bridge.notifyActivate.mock.calls).toEqual([['c1'], ['c']])
   const { activeWorkspaceId, workspaces } = useStore.getState()
   expect([activeWorkspaceId, workspaces[2]?.archived]).toEqual(['a', true])

@@ -1,4 +1,5 @@
 import { type DragEvent, type KeyboardEvent, type MouseEvent, type SyntheticEvent, useEffect, useRef } from 'react'
+import { flushSync } from 'react-dom'
 import { Icon } from '#pages/kit/icons'
 import { Badge, EditableLabel, IconButton, tip } from '#pages/kit/ui'
 import { useWorkspaceStatus } from '#pages/model/statuses'
@@ -74,9 +75,9 @@ export function WorkspaceRow(props: Props) {
     } else if (key === (open ? 'ArrowLeft' : 'ArrowRight') && panes.length > 0) {
       onToggle()
     } else if (step && altKey && !archived) {
-      moveBy(id, step)
       // A row that changes its place on the page loses the focus.
-      requestAnimationFrame(() => currentTarget.focus())
+      flushSync(() => moveBy(id, step))
+      currentTarget.focus()
     } else return
     event.preventDefault()
   }
