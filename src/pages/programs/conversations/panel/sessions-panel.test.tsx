@@ -157,3 +157,25 @@ test("rows stay put under the pointer, except for the user's own change", async 
   await click('Закрепить')
   expect(listed().slice(0, 5)).toEqual(['Закреплённые 2', 'Почини вход', 'Старое', 'Сегодня 1', 'Новая'])
 })
+
+test('the search takes the keyboard from the drawer that was opened, never from where the user writes', async () => {
+  await renderPage(
+    <>
+      <textarea aria-label="терминал" />
+      <aside data-side-drawer>
+        <button type="button">Сессии</button>
+        <Drawer />
+      </aside>
+    </>,
+  )
+  const showOther = () =>
+    act(async () =>
+      useStore.setState(({ activeWorkspaceId }) => ({ activeWorkspaceId: activeWorkspaceId === 'w' ? 'other' : 'w' })),
+    )
+  screen.getByLabelText('терминал').focus()
+  await showOther()
+  expect(document.activeElement).toBe(screen.getByLabelText('терминал'))
+  screen.getByText('Сессии').focus()
+  await showOther()
+  expect(document.activeElement).toBe(field())
+})

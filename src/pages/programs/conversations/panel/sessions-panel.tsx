@@ -69,7 +69,8 @@ export function SessionsPanel({ workspace }: { workspace: Workspace }) {
 
   useEffect(() => {
     void loadProviders()
-    search.current?.focus({ preventScroll: true })
+    // The list of another workspace comes by itself, while the user writes elsewhere.
+    if (document.activeElement?.closest('[data-side-drawer]')) search.current?.focus({ preventScroll: true })
     return () => useSessionStore.setState({ picker: false })
   }, [])
 

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { focusActivePane, KEEPS_PRESS } from '#pages/kit/keyboard'
 import { ErrorBoundary, IconButton, type Option, Segmented, tip } from '#pages/kit/ui'
 import { currentWorkspace } from '#pages/model/actions'
@@ -48,11 +48,8 @@ export function SideDrawer({ tab, panel, hidden }: DrawerProps & { hidden: boole
   }, [])
 
   const tabs = useRef<HTMLElement>(null)
-  // Escape closes it and does not reach the agent, letters go to the pane. A panel with a field has taken the focus already.
-  useEffect(() => {
-    const from = document.activeElement
-    const inPanel = from?.closest('[data-side-drawer]') && !from.matches('button')
-    if (inPanel) return
+  // Escape closes it and does not reach the agent, letters go to the pane. A panel with a field takes the focus from here.
+  useLayoutEffect(() => {
     tabs.current?.querySelectorAll('button')[TABS.findIndex(({ value }) => value === tab)]?.focus()
   }, [tab])
 
