@@ -312,8 +312,12 @@ test('a view follows its bounds, rests while hidden, and lives on in a window of
   expect(Buffer.from((await view.surface.capture()) ?? []).toString('latin1', 6, 10)).toBe('JFIF')
 
   view.surface.setVisible(true)
+  // As after the click that opens it.
+  await click(0)
+  const active = await xdotool('getactivewindow')
   const own = (await desktop.web()).openWindow(view, { title: 'Окно', width: 420, height: 360 })
   await webHas('innerWidth', own.contentSize().width)
+  await soon(async () => expect(await xdotool('getactivewindow')).not.toBe(active))
   expect(desktop.windows.list()).toEqual([window])
   await soon(async () => expect(await application.locator('iframe').count()).toBe(0))
   own.close()

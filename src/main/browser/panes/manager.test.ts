@@ -138,6 +138,16 @@ function opens(view: FakeView, url: string, disposition: WindowOpenRequest['disp
   return accept.mock.calls.length === 1
 }
 
+test('a page fills the screen only while it has the keyboard', () => {
+  const { sent } = browser.show('p', 'https://a.example/')
+  const view = lastView()
+  view.emit('fullscreen', true)
+  expect([view.exitFullscreen.mock.calls.length, sent('browser:fullscreenToggle').length]).toEqual([1, 0])
+  view.human('focus')
+  view.emit('fullscreen', true)
+  expect(sent('browser:fullscreenToggle')).toEqual([{ paneId: 'p', on: true }])
+})
+
 test('a page opens windows only after a gesture, six in ten seconds, and three pop-ups that end with it', () => {
   const { pane } = browser.show('p', 'https://a.example/')
   const view = lastView()

@@ -94,8 +94,16 @@ export function createViews({ reports, sessionFor, answersFor, searchTemplate }:
       if (audible && tab.agent && agentActive(tab) && view !== pane.attached) view.setMuted(true)
     })
     view.on('zoom', (factor) => change({ zoom: Math.round(factor * 100) }))
+    let hasKeyboard = false
+    view.surface.on('focus', () => {
+      hasKeyboard = true
+    })
+    view.surface.on('blur', () => {
+      hasKeyboard = false
+    })
     view.on('fullscreen', (on) => {
-      if (on && !humanFacing(place)) return view.exitFullscreen()
+      // It would cover what the human is at, and take his keys.
+      if (on && !(humanFacing(place) && hasKeyboard)) return view.exitFullscreen()
       tab.htmlFullscreen = on
       if (tab === activeTab(pane)) pane.owner?.page.send('browser:fullscreenToggle', { paneId: pane.paneId, on })
     })

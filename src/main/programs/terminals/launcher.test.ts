@@ -65,4 +65,13 @@ test('a program starts with the size that its pane got while the start was prepa
   await until(() => stages.length === panes.length)
   for (const go of stages) go()
   for (const { paneId } of panes) await until(() => terminals.getBuffer(paneId).includes('11 41'))
+
+  // The view may ask for it only when it runs already.
+  const early = shellPane('early', "trap 'stty size' WINCH; echo up; while :; do sleep 0.1; done")
+  unseen(early)
+  await until(() => stages.length > panes.length)
+  stages.at(-1)!()
+  await until(() => terminals.getBuffer('early').includes('up\r\n'))
+  shown(early)
+  await until(() => terminals.getBuffer('early').includes('11 41'))
 })

@@ -8,6 +8,7 @@ import type { ScrollbackMirror } from './mirror.ts'
 import { ownLine, yellow } from './notes.ts'
 import type { PageSender } from './page-watchers.ts'
 import type { PaneOutput } from './pane-output.ts'
+import { resizePane } from './pane-size.ts'
 import type { ScrollbackFiles } from './scrollback-files.ts'
 import { PaneSpawnGate } from './spawn-gate.ts'
 import { SpawnTrace } from './spawn-trace.ts'
@@ -71,12 +72,17 @@ export class Launcher {
     const options = { ...wanted, freshSession, resume }
     if (!asPaneId(paneId)) return this.showFailure(paneId, INVALID_ID)
     if (this.removed.has(paneId)) return
-    if (backend().has(paneId)) return events.emit('alreadyRunning', paneId)
+    const isMeasured = !background && cols > 0 && rows > 0
+    if (backend().has(paneId)) {
+      // A program that was started out of sight has a size of its own, and its view takes the one it asked for as given.
+      if (isMeasured) resizePane(this.deps, paneId, { cols, rows })
+      return events.emit('alreadyRunning', paneId)
+    }
     const info = { agent, bg: background, resume, fresh: freshSession, size: `${cols}x${rows}` }
     const trace = new SpawnTrace(paneId, info)
     const extras = { env: {}, settingsEnv: {}, configOverrides: [], trace }
     // The view of a pane that is being started out of sight asks as well. Only views know its size, whoever asks first.
-    if (!background && cols && rows) this.deps.events.emit('measured', paneId, { cols, rows })
+    if (isMeasured) events.emit('measured', paneId, { cols, rows })
     await this.gate.run(paneId, async (current) => {
       this.measured.delete(paneId)
       trace.mark('gate')

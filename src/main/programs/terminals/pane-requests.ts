@@ -10,6 +10,7 @@ import type { ScrollbackMirror } from './mirror.ts'
 import type { PageWatchers } from './page-watchers.ts'
 import type { PaneInput } from './pane-input.ts'
 import type { PaneOutput } from './pane-output.ts'
+import { resizePane } from './pane-size.ts'
 import type { ScrollbackFiles } from './scrollback-files.ts'
 
 export interface PaneRequestDeps {
@@ -55,11 +56,7 @@ export function paneRequests({ backend, input, mirror, output, watchers, files, 
     },
 
     'pty:resize'({ paneId, cols, rows }) {
-      if (!paneId || !cols || !rows) return
-      events.emit('measured', paneId, { cols, rows })
-      const redraws = output.kindOf(paneId) === 'claude' && backend().has(paneId)
-      mirror.resize(paneId, cols, rows, redraws)
-      backend().resize(paneId, cols, rows)
+      if (paneId && cols && rows) resizePane({ backend, mirror, output, events }, paneId, { cols, rows })
     },
 
     'pty:has': (paneId) => backend().has(paneId),

@@ -31,7 +31,7 @@ test('three crashes are waited out ever longer, the fourth is asked about, and t
   expect([await crash(), await crash(), await crash()]).toEqual([500, 1000, 1500])
   expect(message).not.toHaveBeenCalled()
   await crash()
-  expect(message).toHaveBeenCalledOnce()
+  expect(message).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ careful: true }), expect.anything())
   expect(reload).toHaveBeenCalledTimes(4)
   expect(await crash()).toBe(500)
 })

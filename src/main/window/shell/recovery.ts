@@ -36,7 +36,8 @@ export function attachRecovery(window: DesktopWindow, deps: RecoveryDeps) {
     if (asking) return
     asking = true
     try {
-      const answer = await dialogs.message(box, window)
+      // The user types on into a page that is only slow.
+      const answer = await dialogs.message({ ...box, careful: true }, window)
       if (!idle() && answer === (onSecondButton ? 1 : 0)) action()
     } catch (error) {
       console.error('[renderer]', error)

@@ -1,8 +1,9 @@
-import { isTyping, watchKeyboard } from '#pages/kit/keyboard'
+import { expectHome, isTyping, watchKeyboard } from '#pages/kit/keyboard'
 import { isPopoutWindow } from '#pages/kit/system'
+import { currentWorkspace } from '#pages/model/actions'
 import { openLink } from '#pages/model/browser'
 import { useChromeStore } from '#pages/model/modes'
-import { findPane } from '#pages/model/records'
+import { activePaneId, findPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { drawsWorkspace, gotoPane, gotoWorkspace, shownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { gotoAttention } from '#pages/window/workspaces'
@@ -48,6 +49,20 @@ function showReturn({ since, awayMs }: { since: number; awayMs: number }): void 
   }
 }
 
+/** Tells the keyboard at once which pane is the active one: a new one has yet to be drawn. */
+function followActivePane(): () => void {
+  const active = () => {
+    const workspace = currentWorkspace()
+    return workspace && activePaneId(workspace)
+  }
+  let before = active()
+  return useStore.subscribe(() => {
+    const now = active()
+    if (now && now !== before) expectHome(now)
+    before = now
+  })
+}
+
 /** Acts on what the main process tells and no single view owns; the returned function ends it. */
 export function followMainProcess(): () => void {
   const store = useStore.getState()
@@ -62,6 +77,7 @@ export function followMainProcess(): () => void {
 
   const ends = [
     watchKeyboard(),
+    followActivePane(),
     yelto.onStateChanged(store.applyExternalState),
     yelto.onPopoutsChanged((ids) => {
       popoutsKnown = true

@@ -1,5 +1,5 @@
 import { isInField, yieldingBar } from './marks.ts'
-import { afterWriting, isWriting } from './typing.ts'
+import { afterWriting, isTyping, isWriting } from './typing.ts'
 
 /** Where the keyboard belongs unless the user has led it elsewhere: the pane or chat that he works in, while it is in view. */
 interface Home {
@@ -10,6 +10,17 @@ interface Home {
   body?: Element | null
   /** Puts the keyboard where the letters go that are typed on such a control. */
   write?(letter: string): void
+  /** Takes what was typed for the pane before it was drawn. */
+  type?(text: string): void
+}
+
+/** The pane that has become the active one and is still being drawn. */
+interface Coming {
+  paneId: string
+  /** It became so by itself while the user wrote. */
+  strays: boolean
+  /** What he has typed for it meanwhile. */
+  text: string
 }
 
 let home: Home | undefined
@@ -20,11 +31,18 @@ let last: Home | undefined
  * must not go on there: it is for nobody until he rests.
  */
 let strayed = false
+let coming: Coming | undefined
+
+/** For the pane that is the active one from now on; it takes its home once it is drawn. */
+export function expectHome(paneId: string): void {
+  coming = { paneId, strays: isWriting(), text: '' }
+}
 
 /** For the active pane. The returned function ends it. */
 export function takeHome(own: Home): () => void {
   const isOther = own.paneId !== last?.paneId
-  strayed = isOther && isWriting()
+  strayed = isOther && (coming?.paneId === own.paneId ? coming.strays : isWriting())
+  if (coming?.paneId === own.paneId) coming = undefined
   const focused = document.activeElement
   // A field of the pane that the user has left: what he types now is not for it.
   if (isOther && !strayed && focused instanceof HTMLElement && last?.body?.contains(focused)) focused.blur()
@@ -41,7 +59,9 @@ const isNowhere = (): boolean => document.activeElement === null || document.act
 
 /** For an active pane that takes the keyboard at once. */
 export function enterHome(own: Home): () => void {
+  const early = coming?.paneId === own.paneId && isTyping() && coming.text
   const leave = takeHome(own)
+  if (early) own.type?.(early)
   if (isInField()) return leave
   if (!strayed) own.focus()
   else afterWriting(() => home === own && isNowhere() && own.focus())
@@ -126,9 +146,18 @@ function beforeKey(event: KeyboardEvent): void {
   lettered = isForPane(event) ? document.activeElement : null
 }
 
+/** What is typed as soon as the user has opened a pane is for it. */
+function typeEarly(event: KeyboardEvent, { text }: Coming): string {
+  if (isLetter(event)) return text + event.key
+  const isPlain = !event.ctrlKey && !event.altKey && !event.metaKey && !event.shiftKey
+  if (event.key === 'Enter' && isPlain) return `${text}\r`
+  return event.key === 'Backspace' ? [...text].slice(0, -1).join('') : text
+}
+
 /** By now the pane may have become the active one. */
 function onKey(event: KeyboardEvent): void {
   if (event.key === 'Tab' || event.key === 'F6') pressed = new WeakSet()
+  if (!home && coming && !coming.strays && isNowhere()) coming.text = typeEarly(event, coming)
   if (!isLetter(event)) return
   if (lettered && home?.body?.contains(lettered) && !yieldsHome(lettered)) home.write?.(event.key)
   else if (lettered || (isNowhere() && !(strayed && isWriting()))) home?.focus(event.key)

@@ -1,7 +1,16 @@
 // @vitest-environment happy-dom
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { afterWriting, endWriting, enterHome, isWriting, KEEPS_PRESS, watchKeyboard, YIELDS_KEYBOARD } from './index.ts'
+import {
+  afterWriting,
+  endWriting,
+  enterHome,
+  expectHome,
+  isWriting,
+  KEEPS_PRESS,
+  watchKeyboard,
+  YIELDS_KEYBOARD,
+} from './index.ts'
 
 const REST_MS = 3000
 
@@ -65,6 +74,25 @@ test('the rest of a text whose pane has gone is for nobody', () => {
   }
   vi.advanceTimersByTime(REST_MS + 1)
   expect(focused()).toBe('two')
+})
+
+test('what is typed for a new pane before it is drawn reaches it, unless it came by itself', () => {
+  const type = vi.fn()
+  const open = (paneId: string, keys: string[]) => {
+    type.mockClear()
+    const leave = enter('one')
+    leave()
+    find('#one textarea').blur()
+    expectHome(paneId)
+    for (const key of keys) press(key)
+    enterHome({ paneId, focus: () => find('#two textarea').focus(), type })()
+    return [type.mock.calls, focused()]
+  }
+  press('t', { ctrlKey: true, altKey: true })
+  expect(open('new', ['l', 'ы', 'Backspace', 's', 'Enter'])).toEqual([[['ls\r']], 'two'])
+  find('#one textarea').focus()
+  press('a')
+  expect(open('strange', ['b', 'Enter'])).toEqual([[], undefined])
 })
 
 test('a pane that the user leads to has the keyboard at once', () => {

@@ -50,7 +50,11 @@ export function followFocus(core: PaneCore): (active: boolean) => void {
     if (now === active) return
     active = now
     if (active) {
-      leaveHome = enterHome({ paneId: core.paneId, focus: () => term.focus() })
+      leaveHome = enterHome({
+        paneId: core.paneId,
+        focus: () => term.focus(),
+        type: (text) => term.input(text, true),
+      })
       blink()
     } else {
       leaveHome()
