@@ -1,1 +1,2 @@
 export { installControlBridge } from './control-bridge.ts'
+export { show } from './places.ts'

@@ -1,3 +1,4 @@
+import { show } from '#pages/app/control'
 import { expectHome, isTyping, watchKeyboard } from '#pages/kit/keyboard'
 import { isPopoutWindow } from '#pages/kit/system'
 import { currentWorkspace } from '#pages/model/actions'
@@ -72,7 +73,7 @@ export function followMainProcess(): () => void {
   function callForHelp({ paneId, quiet }: { paneId: string; quiet?: boolean }) {
     const place = placeOf(paneId)
     if (quiet || !place || !drawsWorkspace(place.workspace.id)) return
-    if (!isTyping()) gotoPane(place.workspace.id, paneId)
+    if (!isTyping()) show(place.workspace.id, paneId)
   }
 
   const ends = [

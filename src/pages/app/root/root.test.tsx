@@ -3,6 +3,7 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
+import { endTyping } from '#pages/kit/keyboard'
 import { renderPage } from '#pages/kit/ui/testing'
 import { useChromeStore } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
@@ -102,6 +103,24 @@ test('the window of one workspace follows no call that is for another', async ()
   // An answer would come back to this window, and so on without an end.
   expect(notifyActivate).not.toHaveBeenCalled()
   expect(useStore.getState().workspaces[1]?.activePaneId).toBeUndefined()
+})
+
+test('the window with a pane whose agent needs help comes forward, unless the user types', async () => {
+  const comeForward = vi.fn()
+  main = fakeBridge({ ...bridge, comeForward })
+  bridge.loadState.mockResolvedValueOnce({
+    version: 1,
+    workspaces: [{ ...notes, panes: [pane('p'), pane('q')] }],
+    activeWorkspaceId: 'w',
+  })
+  await renderPage(<MainApp />)
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+  dispatchEvent(new KeyboardEvent('keydown', { key: 'a' }))
+  tell('onBrowserHumanRequest', { paneId: 'p', reason: 'Войдите' })
+  expect(comeForward).not.toHaveBeenCalled()
+  endTyping()
+  tell('onBrowserHumanRequest', { paneId: 'p', reason: 'Войдите' })
+  expect([comeForward.mock.calls.length, useStore.getState().workspaces[0]?.activePaneId]).toEqual([1, 'p'])
 })
 
 test('who comes back by a notice sees the place that he chose, and not what else has happened', async () => {

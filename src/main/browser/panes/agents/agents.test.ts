@@ -137,23 +137,22 @@ test('one agent at a time waits for the human, and takes back only its own call'
   ])
 })
 
-test('agents bring the window forward once in three minutes, and never out of another program', () => {
-  const raiseMain = vi.fn()
+test('an agent calls once in three minutes, and tears nobody out of another program', () => {
   const broadcast = vi.fn()
   const window = browser.desktop.windows.create({ title: '', width: 9, height: 9, backgroundColor: '' })
   const flash = vi.spyOn(window, 'flash')
-  const ui = () => ({ desktop: browser.desktop, windows: { raiseMain, main: () => window } }) as never
+  const ui = () => ({ desktop: browser.desktop, windows: { main: () => window } }) as never
   const called = vi.fn()
   const call = createHumanCalls({ ui, broadcast }, called)
   call('away', 'код')
-  expect([raiseMain.mock.calls, flash.mock.calls]).toEqual([[], [[true]]])
+  expect(flash.mock.calls).toEqual([[true]])
   window.show()
   window.focus()
   for (const wait of [0, 179_000, 1000]) {
     vi.advanceTimersByTime(wait)
     call('p', 'код')
   }
-  expect(raiseMain).toHaveBeenCalledTimes(2)
+  expect(flash).toHaveBeenCalledOnce()
   expect(broadcast.mock.calls.map(([, { quiet }]) => quiet)).toEqual([undefined, undefined, true, undefined])
   expect(called.mock.calls.map(([paneId]) => paneId)).toEqual(['away', 'p', 'p'])
 })

@@ -1,9 +1,12 @@
 import type { Shell } from '#main/window/shell'
 
-/** An agent that asks again and again brings the window forward once in that time. */
+/** An agent that asks again and again is heard once in that time. */
 const QUIET_MS = 180_000
 
-/** Tells all windows that an agent waits. This is the one place where an agent's browser may take the focus. */
+/**
+ * Tells all windows that an agent waits. The one that shows its pane comes forward, unless the user types: this is the one
+ * place where an agent's browser may take the focus.
+ */
 export function createHumanCalls(
   { ui, broadcast }: Pick<Shell, 'ui' | 'broadcast'>,
   called: (paneId: string, reason: string) => void,
@@ -16,8 +19,8 @@ export function createHumanCalls(
       lastLoudAt.set(paneId, Date.now())
       called(paneId, reason)
       const { desktop, windows } = ui()
-      if (desktop.windows.focused()) windows.raiseMain()
-      else windows.main()?.flash(true) // nobody is torn away from another program
+      // Nobody is torn away from another program.
+      if (!desktop.windows.focused()) windows.main()?.flash(true)
     }
     broadcast('browser:humanRequest', { paneId, reason, ...(quiet && { quiet }) })
   }
