@@ -204,11 +204,11 @@ test.each([
 })
 
 /** Codex had written the end of its turn, which is read only now. */
-function tellLate(end: object) {
+function tellLate(at: Date, end: object) {
   const sessions = join(agents.home, '.codex', 'sessions')
   const file = readdirSync(sessions, { recursive: true, encoding: 'utf8' }).find((path) => path.endsWith('.jsonl'))!
   const payload = { type: 'task_complete', turn_id: 'late', last_agent_message: null, ...end }
-  const line = { timestamp: new Date().toISOString(), type: 'event_msg', payload }
+  const line = { timestamp: at.toISOString(), type: 'event_msg', payload }
   appendFileSync(join(sessions, file), `${JSON.stringify(line)}\n`)
 }
 
@@ -222,10 +222,11 @@ test.each([
   await start({ agent, ...(agent === 'claude' && { agentSessionId: SESSION }) })
   type(`${prompt}\r`)
   await isNow(status)
+  const killedAt = new Date()
   process.kill(agents.runs(agent).at(-1)!.pid, 'SIGKILL')
   await isNow('idle')
   if (status === 'waiting')
-    tellLate({ error: { message: 'You’ve hit your usage limit.', codex_error_info: 'usage_limit_exceeded' } })
+    tellLate(killedAt, { error: { message: 'You’ve hit your usage limit.', codex_error_info: 'usage_limit_exceeded' } })
   // What the agent left on the screen still says that it works.
   type('ls')
   await settled(() => expect(terminals.getBuffer('p')).toMatch(/ls$/))

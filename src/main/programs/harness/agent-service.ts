@@ -136,9 +136,6 @@ export function createAgentService(deps: AgentServiceDeps) {
     return codexScreen.sessionRef(paneId) || (link?.provider === 'codex' && link.sessionId) || ''
   }
 
-  /** File and hooks may tell of the last turn when its program has already been missed. */
-  const isMissed = (paneId: string, status: AgentStatus) => lostPrograms.isLeftOver(paneId, status)
-
   const codex = createCodexIntake({
     clock,
     statuses,
@@ -146,7 +143,10 @@ export function createAgentService(deps: AgentServiceDeps) {
     asks: (paneId) => asksHuman('codex', mirror.rows(paneId) ?? []),
     sessionRef: codexSession,
     bindSession: titles.codexSession,
-    onStatus: (paneId, status) => !isMissed(paneId, status) && onCodexStatus(paneId, status),
+    onStatus(paneId, status) {
+      // Hooks may tell of the last turn when its program has already been missed.
+      if (!lostPrograms.isLeftOver(paneId, status)) onCodexStatus(paneId, status)
+    },
     onCompletion(record, text) {
       // Resets the count of network failures; the screen reports only failures, never a success.
       autoContinue.completed(record.paneId)
@@ -154,9 +154,8 @@ export function createAgentService(deps: AgentServiceDeps) {
       events.emit('answered', record.paneId, text, clock.now())
     },
     onUnanswered: (paneId, end) => events.emit('unanswered', paneId, end),
-    onNetFailure: (paneId, failure) => !isMissed(paneId, 'waiting') && runtime.onCodexNetFailure(paneId, failure),
-    onFailure: (paneId, error) =>
-      !isMissed(paneId, 'waiting') && runtime.turnFailed(paneId, { event: 'CodexSession', text: error, error }),
+    onNetFailure: (paneId, failure) => runtime.onCodexNetFailure(paneId, failure),
+    onFailure: (paneId, error) => runtime.turnFailed(paneId, { event: 'CodexSession', text: error, error }),
   })
 
   const codexTurns = createCodexTurns({
@@ -184,7 +183,10 @@ export function createAgentService(deps: AgentServiceDeps) {
     statusOf: (paneId) => statuses.agentStatusOf(paneId),
     // Of other programs it is only guessed that they work; they may also end when they are done.
     gone: (paneIds) => panesLeftToShell(paneIds.filter((paneId) => reportsTurns(paneHarness(paneId)))),
-    onLost: (paneId) => runtime.programLost(paneId),
+    onLost(paneId) {
+      codex.missed(paneId)
+      runtime.programLost(paneId)
+    },
     isHandStarted,
     onHandStartedGone(paneId) {
       runtime.handStartedEnded(paneId)

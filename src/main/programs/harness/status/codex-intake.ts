@@ -43,6 +43,8 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
   const pausedAt = new Map<string, number>()
   /** the panes whose session files tell of their turns, and whether one runs */
   const turns = new Map<string, boolean>()
+  /** when a pane's program was missed, which had reported nothing of its end */
+  const missedAt = new Map<string, number>()
 
   function completed(paneId: string, threadId: string, turnId: string, answer: string) {
     const full = fullText(answer)
@@ -101,6 +103,9 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
     /** The session file tells of a turn. */
     turn(paneId: string, event: CodexTurnEvent, threadId: string): void {
       const { kind, turnId } = event
+      // Its file may be read late. Only an answer is still worth telling.
+      const isLate = event.at <= (missedAt.get(paneId) ?? Number.NEGATIVE_INFINITY)
+      if (isLate && !(kind === 'ended' && event.answer.trim())) return
       turns.set(paneId, kind === 'started')
       if (kind !== 'started') pausedAt.delete(paneId)
       if (kind === 'started') {
@@ -116,6 +121,7 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
       }
     },
 
+    missed: (paneId: string): unknown => missedAt.set(paneId, deps.clock.now()),
     /** Whether the pane's session file tells of its turns, and the screen no longer has to. */
     hasTurns: (paneId: string): boolean => turns.has(paneId),
     /** Another session, or another process: what runs there is unknown. */
