@@ -100,6 +100,7 @@ export function giveBack(opener: Element | null): void {
 }
 
 function onPress({ target }: Event): void {
+  if (coming) coming.text = ''
   const button = target instanceof Element && target.closest('button')
   if (button) pressed.add(button)
 }
@@ -146,11 +147,11 @@ function beforeKey(event: KeyboardEvent): void {
   lettered = isForPane(event) ? document.activeElement : null
 }
 
-/** What is typed as soon as the user has opened a pane is for it. */
+/** What is typed as soon as the user has opened a pane is for it, unless he does something else meanwhile. */
 function typeEarly(event: KeyboardEvent, { text }: Coming): string {
   if (isLetter(event)) return text + event.key
-  const isPlain = !event.ctrlKey && !event.altKey && !event.metaKey && !event.shiftKey
-  if (event.key === 'Enter' && isPlain) return `${text}\r`
+  if (event.ctrlKey || event.altKey || event.metaKey) return ''
+  if (event.key === 'Enter' && !event.shiftKey) return `${text}\r`
   return event.key === 'Backspace' ? [...text].slice(0, -1).join('') : text
 }
 

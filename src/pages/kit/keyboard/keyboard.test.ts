@@ -78,18 +78,23 @@ test('the rest of a text whose pane has gone is for nobody', () => {
 
 test('what is typed for a new pane before it is drawn reaches it, unless it came by itself', () => {
   const type = vi.fn()
-  const open = (paneId: string, keys: string[]) => {
+  const open = (paneId: string, keys: string[], act = () => {}) => {
     type.mockClear()
     const leave = enter('one')
     leave()
     find('#one textarea').blur()
     expectHome(paneId)
     for (const key of keys) press(key)
+    act()
     enterHome({ paneId, focus: () => find('#two textarea').focus(), type })()
     return [type.mock.calls, focused()]
   }
   press('t', { ctrlKey: true, altKey: true })
   expect(open('new', ['l', 'ы', 'Backspace', 's', 'Enter'])).toEqual([[['ls\r']], 'two'])
+  const pointAway = () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  for (const act of [pointAway, () => void press('2', { ctrlKey: true, altKey: true })]) {
+    expect(open(`left by ${act}`, ['r', 'm', 'Enter'], act)).toEqual([[], 'two'])
+  }
   find('#one textarea').focus()
   press('a')
   expect(open('strange', ['b', 'Enter'])).toEqual([[], undefined])

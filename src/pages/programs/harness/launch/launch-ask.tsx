@@ -137,9 +137,7 @@ export function LaunchAsk({ ask: { engine, cell, top, closing }, onClose, onClos
           rows={3}
           value={text}
           placeholder={`Что сделать в этом проекте? ${label} начнёт сразу`}
-          onChange={(value) => {
-            setText(value)
-          }}
+          onChange={setText}
           onEnter={send}
         />
         <footer>
