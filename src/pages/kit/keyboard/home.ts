@@ -1,5 +1,5 @@
 import { isInField, yieldingBar } from './marks.ts'
-import { afterWriting, isTyping, isWriting } from './typing.ts'
+import { afterWriting, isFresh, isWriting } from './typing.ts'
 
 /** Where the keyboard belongs unless the user has led it elsewhere: the pane or chat that he works in, while it is in view. */
 interface Home {
@@ -21,6 +21,7 @@ interface Coming {
   strays: boolean
   /** What he has typed for it meanwhile. */
   text: string
+  typedAt: number
 }
 
 let home: Home | undefined
@@ -35,7 +36,7 @@ let coming: Coming | undefined
 
 /** For the pane that is the active one from now on; it takes its home once it is drawn. */
 export function expectHome(paneId: string): void {
-  coming = { paneId, strays: isWriting(), text: '' }
+  coming = { paneId, strays: isWriting(), text: '', typedAt: 0 }
 }
 
 /** For the active pane. The returned function ends it. */
@@ -59,7 +60,8 @@ const isNowhere = (): boolean => document.activeElement === null || document.act
 
 /** For an active pane that takes the keyboard at once. */
 export function enterHome(own: Home): () => void {
-  const early = coming?.paneId === own.paneId && isTyping() && coming.text
+  // Who went elsewhere before it was drawn, and comes back to it much later, has long typed that anew.
+  const early = coming?.paneId === own.paneId && isFresh(coming.typedAt) && coming.text
   const leave = takeHome(own)
   if (early) own.type?.(early)
   if (isInField()) return leave
@@ -100,7 +102,6 @@ export function giveBack(opener: Element | null): void {
 }
 
 function onPress({ target }: Event): void {
-  if (coming) coming.text = ''
   const button = target instanceof Element && target.closest('button')
   if (button) pressed.add(button)
 }
@@ -147,10 +148,11 @@ function beforeKey(event: KeyboardEvent): void {
   lettered = isForPane(event) ? document.activeElement : null
 }
 
-/** What is typed as soon as the user has opened a pane is for it, unless he does something else meanwhile. */
+/** What is typed as soon as the user has opened a pane is for it. */
 function typeEarly(event: KeyboardEvent, { text }: Coming): string {
   if (isLetter(event)) return text + event.key
-  if (event.ctrlKey || event.altKey || event.metaKey) return ''
+  // The application's own hotkey, or one with which a program would drop the line.
+  if (event.ctrlKey || event.altKey || event.metaKey) return event.defaultPrevented ? text : ''
   if (event.key === 'Enter' && !event.shiftKey) return `${text}\r`
   return event.key === 'Backspace' ? [...text].slice(0, -1).join('') : text
 }
@@ -158,7 +160,9 @@ function typeEarly(event: KeyboardEvent, { text }: Coming): string {
 /** By now the pane may have become the active one. */
 function onKey(event: KeyboardEvent): void {
   if (event.key === 'Tab' || event.key === 'F6') pressed = new WeakSet()
-  if (!home && coming && !coming.strays && isNowhere()) coming.text = typeEarly(event, coming)
+  if (!home && coming && !coming.strays && isNowhere()) {
+    coming = { ...coming, text: typeEarly(event, coming), typedAt: performance.now() }
+  }
   if (!isLetter(event)) return
   if (lettered && home?.body?.contains(lettered) && !yieldsHome(lettered)) home.write?.(event.key)
   else if (lettered || (isNowhere() && !(strayed && isWriting()))) home?.focus(event.key)

@@ -33,7 +33,7 @@ const find = (selector: string) => document.querySelector<HTMLElement>(selector)
 const focused = () => document.activeElement?.closest('section')?.id
 const press = (key: string, options?: KeyboardEventInit) =>
   (document.activeElement ?? document.body).dispatchEvent(
-    new KeyboardEvent('keydown', { key, bubbles: true, ...options }),
+    new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...options }),
   )
 const leaveWindow = () => {
   vi.spyOn(document, 'hasFocus').mockReturnValueOnce(false)
@@ -82,7 +82,7 @@ test('what is typed for a new pane before it is drawn reaches it, unless it came
     type.mockClear()
     const leave = enter('one')
     leave()
-    find('#one textarea').blur()
+    for (const field of document.querySelectorAll('textarea')) field.blur()
     expectHome(paneId)
     for (const key of keys) press(key)
     act()
@@ -91,8 +91,12 @@ test('what is typed for a new pane before it is drawn reaches it, unless it came
   }
   press('t', { ctrlKey: true, altKey: true })
   expect(open('new', ['l', 'ы', 'Backspace', 's', 'Enter'])).toEqual([[['ls\r']], 'two'])
-  const pointAway = () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
-  for (const act of [pointAway, () => void press('2', { ctrlKey: true, altKey: true })]) {
+  const pressHotkey = () => {
+    addEventListener('keydown', (event) => event.preventDefault(), { capture: true, once: true })
+    press('m', { ctrlKey: true, altKey: true })
+  }
+  expect(open('left by a hotkey', ['l', 's', 'Enter'], pressHotkey)).toEqual([[['ls\r']], 'two'])
+  for (const act of [() => void vi.advanceTimersByTime(REST_MS + 1), () => void press('c', { ctrlKey: true })]) {
     expect(open(`left by ${act}`, ['r', 'm', 'Enter'], act)).toEqual([[], 'two'])
   }
   find('#one textarea').focus()

@@ -10,6 +10,9 @@ let lastKeyAt = Number.NEGATIVE_INFINITY
 let lastLetterAt = Number.NEGATIVE_INFINITY
 let windows: BroadcastChannel | undefined
 
+/** Whether a key of that time still belongs to what the user is doing. */
+export const isFresh = (at: number): boolean => performance.now() - at < TYPING_MS
+
 const noteKey = () => {
   lastKeyAt = performance.now()
 }
@@ -18,10 +21,10 @@ const noteKey = () => {
  * The user types, in whichever window and field, terminal or web page. What opens by itself then leaves the keyboard, and
  * with it the view, where they are.
  */
-export const isTyping = (): boolean => performance.now() - lastKeyAt < TYPING_MS
+export const isTyping = (): boolean => isFresh(lastKeyAt)
 
 /** The last that the user did in this window was to write: what changes now does so by itself. */
-export const isWriting = (): boolean => performance.now() - lastLetterAt < TYPING_MS
+export const isWriting = (): boolean => isFresh(lastLetterAt)
 
 /** The user did something else, such as to press a hotkey: what opens now is his. */
 export function endWriting(): void {

@@ -35,3 +35,18 @@ test('a page that is loaded anew goes on alone', () => {
   dispatchEvent(new Event('pagehide'))
   expect(openWindow().values).toEqual({ a: 'раз' })
 })
+
+test('a page that has crashed goes on with what it knew last, not with what it left when it was loaded anew', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  openWindow().set('a', 'раз')
+  dispatchEvent(new Event('pagehide'))
+  const page = openWindow()
+  page.set('b', 'два')
+  page.set('a', undefined)
+  vi.advanceTimersByTime(1000)
+  expect(openWindow().values).toEqual({ b: 'два' })
+  page.set('b', 'три')
+  vi.advanceTimersByTime(1000)
+  expect(openWindow().values).toEqual({ b: 'три' })
+})

@@ -5,6 +5,8 @@ import { ofPage } from './storage.ts'
 
 /** The other windows hear at most so often of a value that changes with every key. */
 const TELL_MS = 200
+/** A page that crashes has no last words: it goes on with what it had so long before. */
+const KEEP_MS = 1000
 /** So long after its last words a page has gone, or stays after all. */
 export const GOES_MS = 5000
 
@@ -35,6 +37,7 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
   const untold = new Set<string>()
   const windows = new BroadcastChannel(`common:${name}`)
   let timer: ReturnType<typeof setTimeout> | undefined
+  let keeping: ReturnType<typeof setTimeout> | undefined
   let isTakingOver = false
   let isLeaving = false
 
@@ -56,6 +59,7 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
     if (!isNewer(entry, known.get(key))) return
     known.set(key, entry)
     untold.delete(key)
+    keepSoon(entry)
     isTakingOver = true
     try {
       changed(key, entry.value)
@@ -68,19 +72,27 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
     if (data !== 'ask') for (const [key, entry] of data) take(key, entry)
     else if (known.size > 0) tell(known)
   }
-  // When the only page is loaded anew, or all are at once, nobody else could answer.
+  // When the only page crashes or is loaded anew, or all are at once, nobody else could answer.
   const ownNote = `yelto.common:${name}` as const
   function leave() {
     isLeaving = true
     setTimeout(() => {
       isLeaving = false
     }, GOES_MS)
+    tellNow()
     keep()
   }
   function keep() {
-    tellNow()
+    clearTimeout(keeping)
+    keeping = undefined
     const present = [...known].filter(([, { value }]) => value !== undefined)
-    ofPage.write(ownNote, present.length > 0 ? JSON.stringify(present) : null)
+    const isKept = ofPage.write(ownNote, present.length > 0 ? JSON.stringify(present) : null)
+    // Older values must not come back when there is no room for these.
+    if (!isKept) ofPage.write(ownNote, null)
+  }
+  function keepSoon({ value }: Entry<T>) {
+    if (value === undefined) keep()
+    else keeping ??= setTimeout(keep, KEEP_MS)
   }
   for (const [key, entry] of (ofPage.readJson(ownNote) ?? []) as [string, Entry<T>][]) take(key, entry)
   tell('ask')
@@ -93,14 +105,21 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
       if (value === undefined && known.get(key)?.value === undefined) return
       // Never older than what it replaces, whatever happens to the clock.
       const at = Math.max(Date.now(), (known.get(key)?.at ?? 0) + 1)
-      known.set(key, { value, at, by: PAGE })
+      const entry = { value, at, by: PAGE }
+      known.set(key, entry)
       untold.add(key)
       // Others of the page have last words too.
-      if (isLeaving) keep()
-      else tellSoon()
+      if (isLeaving) {
+        tellNow()
+        keep()
+        return
+      }
+      tellSoon()
+      keepSoon(entry)
     },
     end() {
       clearTimeout(timer)
+      clearTimeout(keeping)
       tellNow()
       windows.close()
       removeEventListener('pagehide', leave)
