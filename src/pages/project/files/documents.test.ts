@@ -76,6 +76,18 @@ test('what is typed during a save stays an edit, and the save is no conflict', a
   expect(doc()).toMatchObject({ text: 'mine, more', saved: 'mine', conflict: false })
 })
 
+test('what is typed and saved during a save is saved too', async () => {
+  edit(PATH, 'one')
+  beforeAnswer = [
+    async () => {
+      edit(PATH, 'one, two')
+      await save(PATH)
+    },
+  ]
+  await save(PATH)
+  expect([doc(), disk?.text]).toMatchObject([{ saved: 'one, two', conflict: false }, 'one, two'])
+})
+
 test('a change that is reported during a read is not missed', async () => {
   beforeAnswer = [
     () => {

@@ -57,13 +57,19 @@ export const useFiles = create<FilesStore>()((set, get) => {
   const reads = new Map<string, number>()
   /** Changed on disk during a read or write, whose answer may be older than that change. */
   const toFollow = new Set<string>()
+  /** By path: whether by force. The user saved what he had typed during a read or write. */
+  const toSave = new Map<string, boolean>()
   /** By path: the version last read unasked. One that cannot be read is not tried again at every change nearby. */
   const tried = new Map<string, number | undefined>()
 
   const docOf = (path: string): FilesDoc => get().docs[path] ?? { path, text: '', saved: '', mtime: 0 }
   const put = (doc: FilesDoc) => set(({ docs }) => ({ docs: { ...docs, [doc.path]: doc } }))
   const change = (path: string, fields: Partial<FilesDoc>) => put({ ...docOf(path), ...fields })
-  const catchUp = (path: string) => (toFollow.delete(path) ? get().follow(path) : undefined)
+  async function catchUp(path: string): Promise<void> {
+    const force = toSave.get(path)
+    if (toSave.delete(path)) await get().save(path, force)
+    if (toFollow.delete(path)) await get().follow(path)
+  }
 
   return {
     docs: {},
@@ -106,7 +112,11 @@ export const useFiles = create<FilesStore>()((set, get) => {
 
     async save(path, force = false) {
       const doc = docOf(path)
-      if (isBusy(doc) || !isEditable(doc) || !isEdited(doc)) return
+      if (!isEditable(doc) || !isEdited(doc)) return
+      if (isBusy(doc)) {
+        toSave.set(path, force)
+        return
+      }
       change(path, { saving: true, error: undefined })
       const written = await yelto
         .fsWrite(path, doc.text, force ? undefined : doc.mtime)
