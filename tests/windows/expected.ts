@@ -52,6 +52,8 @@ function fieldsOf(work: Work): Fields {
 export class Expected {
   private readonly values = new Map<string, (string | undefined)[]>()
   private readonly removed = new Set<string>()
+  /** By value: the windows that changed it since all agreed. */
+  private readonly writers = new Map<string, Set<unknown>>()
   /** What whoever wrote a text had read before, from one text to the one that it replaced. */
   private readonly replaced = new Map<string, string | undefined>()
 
@@ -60,7 +62,7 @@ export class Expected {
   }
 
   /** A window did something by itself. */
-  changed(before: Work, after: Work): void {
+  changed(before: Work, after: Work, window: unknown): void {
     const [old, now] = [fieldsOf(before), fieldsOf(after)]
     for (const key of new Set([...old.keys(), ...now.keys()])) {
       const [was, is] = [old.get(key), now.get(key)]
@@ -68,7 +70,11 @@ export class Expected {
       if (is === undefined && was === '') this.removed.add(key)
       if (is && TEXT.test(is)) this.replaced.set(`${key}${is}`, was)
       const known = this.values.get(key) ?? [undefined]
-      const seen = known.indexOf(was)
+      const writers = (this.writers.get(key) ?? new Set()).add(window)
+      this.writers.set(key, writers)
+      // A switch that another window has moved there and back looks as this one saw it, and was still moved later.
+      const isUnclear = writers.size > 1 && !(is && TEXT.test(is))
+      const seen = isUnclear ? -1 : known.indexOf(was)
       this.values.set(key, [...(seen < 0 ? known : known.toSpliced(seen, 1)), is])
     }
   }
@@ -101,6 +107,7 @@ export class Expected {
       throw new Error(`${where}: ${key} is ${fields.get(key)}, not ${this.isGone(key) ? 'removed' : wanted}`)
     }
     // What all windows agree on now is what the next ones change.
+    this.writers.clear()
     for (const key of this.values.keys()) {
       if (this.isGone(key)) this.values.delete(key)
       else this.values.set(key, [fields.get(key)])

@@ -214,7 +214,7 @@ export class Simulation {
       // Every gesture ends.
       if (window.said.length === said && store.getState() !== before) store.getState().persist()
     })
-    this.expected.changed(before, store.getState())
+    this.expected.changed(before, store.getState(), window)
   }
 
   /** The page takes the next thing that it was told. */

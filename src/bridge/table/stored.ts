@@ -31,9 +31,12 @@ const copyOrder = fields<ProfileCopyOrder>({ from: text, to: text, categories: t
 
 export const stored = {
   loadState: request('state:load').answers<LoadedState>(),
-  /** `takenUp`: the revision of the last state that came from another window since this one saved. */
+  /**
+   * `takenUp`: the revision of the last state that came from another window since this one saved. Answers the revision
+   * that the save has made, with the state when that holds changes of other windows too.
+   */
   saveState: request('state:save', list({ state: passedOn<SavedState>() }, { takenUp: optional(numberOnly) })).answers<
-    [state: LoadedState, revision: number] | undefined
+    { revision: number; state?: LoadedState } | undefined
   >(),
   retryStateSave: request('state:retrySave').answers<void>(),
   /** What to tell the user, or null once the latest state is on disk. */

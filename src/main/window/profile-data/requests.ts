@@ -42,7 +42,7 @@ export function storedRequests({ state, settingsFile, settings, shell, accepted 
       if (newest !== saved) state.saveState(newest)
       accepted(newest)
       shell.broadcast('state:changed', [newest, revision], page)
-      return joined ? [newest, revision] : undefined
+      return { revision, ...(joined && { state: newest }) }
     },
 
     'settings:load': () => settingsFile.loadSettings(),

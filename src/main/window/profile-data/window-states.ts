@@ -12,18 +12,13 @@ interface Numbered {
   revision: number
 }
 
-interface Saved extends Numbered {
-  /** Whose save made it, and what that page had before. */
-  by?: { page: AppPage; base: LoadedState }
-}
-
 /**
  * The state as all windows know it. Each saves the whole of it, also by itself, such as when an agent begins to work.
  * Two that do so in the same moment know nothing of each other's change, and both changes must hold.
  */
 export class WindowStates {
-  private readonly recent: Saved[] = []
-  /** From what each page goes on, unless it takes up the state of another. */
+  private readonly recent: Numbered[] = []
+  /** What each page saved last, from which it goes on unless it has taken up the state of another since. */
   private readonly known = new WeakMap<AppPage, Numbered>()
 
   /** What a page begins with once any page has loaded it. */
@@ -52,26 +47,15 @@ export class WindowStates {
     const newest = this.recent.at(-1)
     const state = isMain ? saved : { ...saved, ...mainWindowPart(newest?.state ?? {}) }
     const revision = (newest?.revision ?? 0) + 1
-    const base = this.baseOf(page, takenUp)
+    // A window that hung has taken up what nobody remembers any more.
+    const base = this.recent.find((one) => one.revision === takenUp) ?? this.known.get(page)
     const joined = base !== undefined && base.revision !== newest?.revision
     const next = joined ? { ...state, ...joinStates(base.state, state, newest!.state) } : state
     // What hasn't changed is kept only once.
     const kept = newest && !joined ? { ...state, ...joinStates(newest.state, state, newest.state) } : next
-    this.recent.push({ state: kept, revision, by: { page, base: base?.state ?? kept } })
+    this.recent.push({ state: kept, revision })
     if (this.recent.length > KEPT) this.recent.shift()
     this.known.set(page, joined ? { state, revision: base.revision } : { state: kept, revision })
     return { state: next, revision, joined }
-  }
-
-  /** What the page had before the changes that it saves now. */
-  private baseOf(page: AppPage, takenUp: number | undefined): Numbered | undefined {
-    const last = this.known.get(page)
-    const heard = this.recent.find(({ revision }) => revision === takenUp)
-    // A window that hung has taken up what nobody remembers any more.
-    if (!heard) return last
-    // Saves that were still on their way when that was sent to the page: it has put both together.
-    const crossing = this.recent.find(({ revision, by }) => revision > heard.revision && by?.page === page)?.by
-    if (!crossing || !last) return heard
-    return { state: { ...last.state, ...joinStates(crossing.base, last.state, heard.state) }, revision: heard.revision }
   }
 }

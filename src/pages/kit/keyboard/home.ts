@@ -10,8 +10,6 @@ interface Home {
   body?: Element | null
   /** Puts the keyboard where the letters go that are typed on such a control. */
   write?(letter: string): void
-  /** Takes what was typed for the pane before it was drawn. */
-  type?(text: string): void
 }
 
 /** The pane that has become the active one and is still being drawn. */
@@ -19,9 +17,6 @@ interface Coming {
   paneId: string
   /** It became so by itself while the user wrote. */
   strays: boolean
-  /** What he has typed for it meanwhile. */
-  text: string
-  typedAt: number
 }
 
 let home: Home | undefined
@@ -33,10 +28,12 @@ let last: Home | undefined
  */
 let strayed = false
 let coming: Coming | undefined
+/** By pane: what the user has typed for it before it was drawn. */
+const early = new Map<string, { text: string; at: number }>()
 
 /** For the pane that is the active one from now on; it takes its home once it is drawn. */
 export function expectHome(paneId: string): void {
-  coming = { paneId, strays: isWriting(), text: '', typedAt: 0 }
+  coming = { paneId, strays: isWriting() }
 }
 
 /** For the active pane. The returned function ends it. */
@@ -44,6 +41,7 @@ export function takeHome(own: Home): () => void {
   const isOther = own.paneId !== last?.paneId
   strayed = isOther && (coming?.paneId === own.paneId ? coming.strays : isWriting())
   if (coming?.paneId === own.paneId) coming = undefined
+  early.delete(own.paneId)
   const focused = document.activeElement
   // A field of the pane that the user has left: what he types now is not for it.
   if (isOther && !strayed && focused instanceof HTMLElement && last?.body?.contains(focused)) focused.blur()
@@ -60,10 +58,7 @@ const isNowhere = (): boolean => document.activeElement === null || document.act
 
 /** For an active pane that takes the keyboard at once. */
 export function enterHome(own: Home): () => void {
-  // Who went elsewhere before it was drawn, and comes back to it much later, has long typed that anew.
-  const early = coming?.paneId === own.paneId && isFresh(coming.typedAt) && coming.text
   const leave = takeHome(own)
-  if (early) own.type?.(early)
   if (isInField()) return leave
   if (!strayed) own.focus()
   else afterWriting(() => home === own && isNowhere() && own.focus())
@@ -148,8 +143,16 @@ function beforeKey(event: KeyboardEvent): void {
   lettered = isForPane(event) ? document.activeElement : null
 }
 
+/** For a pane that is drawn now, whether the user is still there or not. */
+export function takeEarlyText(paneId: string): string {
+  const typed = early.get(paneId)
+  early.delete(paneId)
+  // After a while he has long typed that anew.
+  return typed && isFresh(typed.at) ? typed.text : ''
+}
+
 /** What is typed as soon as the user has opened a pane is for it. */
-function typeEarly(event: KeyboardEvent, { text }: Coming): string {
+function withKey(text: string, event: KeyboardEvent): string {
   if (isLetter(event)) return text + event.key
   // The application's own hotkey, or one with which a program would drop the line.
   if (event.ctrlKey || event.altKey || event.metaKey) return event.defaultPrevented ? text : ''
@@ -161,7 +164,8 @@ function typeEarly(event: KeyboardEvent, { text }: Coming): string {
 function onKey(event: KeyboardEvent): void {
   if (event.key === 'Tab' || event.key === 'F6') pressed = new WeakSet()
   if (!home && coming && !coming.strays && isNowhere()) {
-    coming = { ...coming, text: typeEarly(event, coming), typedAt: performance.now() }
+    const before = early.get(coming.paneId)?.text ?? ''
+    early.set(coming.paneId, { text: withKey(before, event), at: performance.now() })
   }
   if (!isLetter(event)) return
   if (lettered && home?.body?.contains(lettered) && !yieldsHome(lettered)) home.write?.(event.key)

@@ -1,7 +1,16 @@
 import { watchPresses } from './home.ts'
 import { watchTyping } from './typing.ts'
 
-export { enterHome, expectHome, focusActivePane, giveBack, isForPane, noteOpener, takeHome } from './home.ts'
+export {
+  enterHome,
+  expectHome,
+  focusActivePane,
+  giveBack,
+  isForPane,
+  noteOpener,
+  takeEarlyText,
+  takeHome,
+} from './home.ts'
 export { isInField, KEEPS_KEYBOARD, KEEPS_PRESS, YIELDS_KEYBOARD } from './marks.ts'
 export { afterWriting, endTyping, endWriting, isTyping, isWriting } from './typing.ts'
 

@@ -8,6 +8,7 @@ import {
   expectHome,
   isWriting,
   KEEPS_PRESS,
+  takeEarlyText,
   watchKeyboard,
   YIELDS_KEYBOARD,
 } from './index.ts'
@@ -77,31 +78,31 @@ test('the rest of a text whose pane has gone is for nobody', () => {
 })
 
 test('what is typed for a new pane before it is drawn reaches it, unless it came by itself', () => {
-  const type = vi.fn()
   const open = (paneId: string, keys: string[], act = () => {}) => {
-    type.mockClear()
     const leave = enter('one')
     leave()
     for (const field of document.querySelectorAll('textarea')) field.blur()
     expectHome(paneId)
     for (const key of keys) press(key)
     act()
-    enterHome({ paneId, focus: () => find('#two textarea').focus(), type })()
-    return [type.mock.calls, focused()]
+    const text = takeEarlyText(paneId)
+    enterHome({ paneId, focus: () => find('#two textarea').focus() })()
+    return [text, focused()]
   }
   press('t', { ctrlKey: true, altKey: true })
-  expect(open('new', ['l', 'ы', 'Backspace', 's', 'Enter'])).toEqual([[['ls\r']], 'two'])
+  expect(open('new', ['l', 'ы', 'Backspace', 's', 'Enter'])).toEqual(['ls\r', 'two'])
   const pressHotkey = () => {
     addEventListener('keydown', (event) => event.preventDefault(), { capture: true, once: true })
     press('m', { ctrlKey: true, altKey: true })
+    expectHome('another')
   }
-  expect(open('left by a hotkey', ['l', 's', 'Enter'], pressHotkey)).toEqual([[['ls\r']], 'two'])
+  expect(open('left by a hotkey', ['l', 's', 'Enter'], pressHotkey)).toEqual(['ls\r', 'two'])
   for (const act of [() => void vi.advanceTimersByTime(REST_MS + 1), () => void press('c', { ctrlKey: true })]) {
-    expect(open(`left by ${act}`, ['r', 'm', 'Enter'], act)).toEqual([[], 'two'])
+    expect(open(`left by ${act}`, ['r', 'm', 'Enter'], act)).toEqual(['', 'two'])
   }
   find('#one textarea').focus()
   press('a')
-  expect(open('strange', ['b', 'Enter'])).toEqual([[], undefined])
+  expect(open('strange', ['b', 'Enter'])).toEqual(['', undefined])
 })
 
 test('a pane that the user leads to has the keyboard at once', () => {

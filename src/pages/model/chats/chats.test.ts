@@ -214,9 +214,13 @@ test.each(['live', 'loaded'])(
   },
 )
 
+/** The first list is there. */
+const listed = () => vi.waitFor(() => expect(threads().loaded).toBe(true))
+
 test('while the user is asked before his message is sent, the chat waits for him', async () => {
-  const bridge = fakeBridge({ chatsList: held<ChatMeta[]>().ask, chatSend: held<ChatSendResult>().ask })
+  const bridge = fakeBridge({ chatsList: async () => [thread('c')], chatSend: held<ChatSendResult>().ask })
   stores.initThreads()
+  await listed()
   const { result, rerender } = renderHook(() => [stores.useChatStatus('c'), stores.useChatView('c')] as const)
   act(() => void sessions().send('c', 'вопрос'))
   expect(result.current).toMatchObject(['working', { status: 'working' }])
@@ -230,12 +234,15 @@ test('a remembered thread is dropped only by a list that lacks it', async () => 
   localStorage.setItem('yelto.activeThread', 'c')
   vi.useRealTimers()
   stores = await freshStores()
-  const bridge = fakeBridge({ chatsList: held<ChatMeta[]>().ask })
+  const { answers, ask } = held<ChatMeta[]>()
+  const bridge = fakeBridge({ chatsList: ask })
   stores.initThreads()
+  bridge.emit('onChatsChanged', [thread('other')])
   expect(threads()).toMatchObject({ activeId: 'c', loaded: false })
-  bridge.emit('onChatsChanged', [thread('c'), thread('mate', { kind: 'agent' })])
+  answers[0]?.resolve([thread('c'), thread('mate', { kind: 'agent' })])
+  await listed()
   expect(threads()).toMatchObject({ activeId: 'c', threads: [{ id: 'c' }] })
-  bridge.emit('onChatsChanged', [])
+  bridge.emit('onChatsGone', ['c'])
   expect([threads().activeId, localStorage.getItem('yelto.activeThread')]).toEqual([null, null])
 })
 
@@ -243,7 +250,7 @@ test('a new thread whose list came first is there once, open and read', async ()
   const made = thread('c', { unread: true })
   const chatUpdate = vi.fn(async () => made)
   const bridge = fakeBridge({
-    chatsList: held<ChatMeta[]>().ask,
+    chatsList: async () => [],
     chatUpdate,
     async threadCreate() {
       bridge.emit('onChatsChanged', [made])
@@ -251,6 +258,7 @@ test('a new thread whose list came first is there once, open and read', async ()
     },
   })
   stores.initThreads()
+  await listed()
   await threads().create({})
   threads().setActive('c')
   expect(threads()).toMatchObject({ activeId: 'c', threads: [{ unread: undefined }] })
@@ -259,9 +267,9 @@ test('a new thread whose list came first is there once, open and read', async ()
 
 test('another engine takes the model of the former one away; a refusal changes nothing but the error', async () => {
   const chatUpdate = vi.fn().mockRejectedValueOnce(new Error('Перенос уже выполняется'))
-  const bridge = fakeBridge({ chatsList: held<ChatMeta[]>().ask, chatUpdate })
+  fakeBridge({ chatsList: async () => [thread('c', { model: 'opus' })], chatUpdate })
   stores.initThreads()
-  bridge.emit('onChatsChanged', [thread('c', { model: 'opus' })])
+  await listed()
   sessions().applyMany([stamped({ type: 'session.init', engine: 'claude', sessionId: 's', model: 'opus' })])
   const shown = () => [threads().threads[0]?.model, sessions().views.c?.model, sessions().lastError.c]
   await threads().setOptions('c', { engine: 'codex' })
@@ -273,9 +281,9 @@ test('another engine takes the model of the former one away; a refusal changes n
 
 test('a message sent right after a choice of rights goes with them; a refused choice is taken back', async () => {
   const { answers, ask } = held<ChatMeta>()
-  const bridge = fakeBridge({ chatsList: held<ChatMeta[]>().ask, chatUpdate: ask })
+  fakeBridge({ chatsList: async () => [thread('c', { permissionMode: 'acceptEdits' })], chatUpdate: ask })
   stores.initThreads()
-  bridge.emit('onChatsChanged', [thread('c', { permissionMode: 'acceptEdits' })])
+  await listed()
   const mode = () => threads().threads[0]?.permissionMode
   const choosing = threads().setOptions('c', { permissionMode: 'plan' })
   expect(mode()).toBe('plan')

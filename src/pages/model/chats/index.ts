@@ -1,4 +1,4 @@
-export { changeChat, leaveToNextList, useChatMetas } from './metas.ts'
+export { changeChat, takeBack, useChatMetas } from './metas.ts'
 export {
   type Attachments,
   initChatEvents,

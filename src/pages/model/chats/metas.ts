@@ -9,31 +9,48 @@ interface ChatMetas {
   /** The main process has no chats. */
   unavailable: boolean
   setAll(metas: readonly ChatMeta[]): void
+  /** Some are new or have changed. */
+  take(changed: readonly ChatMeta[]): void
   patch(id: string, fields: Partial<ChatMeta>): void
   add(meta: ChatMeta): void
-  remove(id: string): void
+  remove(...ids: string[]): void
 }
+
+const inOrder = (a: ChatMeta, b: ChatMeta) => Number(!a.pinned) - Number(!b.pinned) || b.updatedAt - a.updatedAt
 
 export const useChatMetas = create<ChatMetas>()((set, get) => ({
   metas: [],
   loaded: false,
   unavailable: false,
-  setAll: (metas) => set({ metas, loaded: true }),
+  setAll: (metas) => set({ metas: [...metas].sort(inOrder), loaded: true }),
+  take(changed) {
+    const ids = new Set(changed.map(({ id }) => id))
+    get().setAll([...changed, ...get().metas.filter(({ id }) => !ids.has(id))])
+  },
   patch: (id, fields) => set({ metas: get().metas.map((meta) => (meta.id === id ? { ...meta, ...fields } : meta)) }),
   add(meta) {
     // The list that holds a new chat may come before the answer that made it.
     if (!get().metas.some(({ id }) => id === meta.id)) set({ metas: [meta, ...get().metas] })
   },
-  remove: (id) => set({ metas: get().metas.filter((meta) => meta.id !== id) }),
+  remove: (...ids) => set({ metas: get().metas.filter(({ id }) => !ids.includes(id)) }),
 }))
 
-/** The next list from the main process takes back what it has refused. */
-export const leaveToNextList = (): void => {}
+let hasList = false
+
+async function loadMetas(): Promise<void> {
+  const metas = await yelto.chatsList().catch(() => undefined)
+  hasList ||= metas !== undefined
+  if (metas) useChatMetas.getState().setAll(metas)
+  else useChatMetas.setState({ loaded: true })
+}
+
+/** The list of the main process takes back what it has refused. */
+export const takeBack = (): void => void loadMetas()
 
 /** Shows a change at once, and asks for it. */
 export function changeChat(id: string, shown: Partial<ChatMeta>, patch: ChatPatch): void {
   useChatMetas.getState().patch(id, shown)
-  yelto.chatUpdate(id, patch).catch(leaveToNextList)
+  yelto.chatUpdate(id, patch).catch(takeBack)
 }
 
 let end: (() => void) | undefined
@@ -45,12 +62,18 @@ export function initChatMetas(): () => void {
     useChatMetas.setState({ unavailable: true, loaded: true })
     return () => {}
   }
-  const { setAll } = useChatMetas.getState()
-  // After a failure the next change brings the whole list.
-  yelto.chatsList().then(setAll, () => useChatMetas.setState({ loaded: true }))
-  const unsubscribe = yelto.onChatsChanged(setAll)
+  const { take, remove } = useChatMetas.getState()
+  void loadMetas()
+  const ends = [
+    yelto.onChatsChanged((changed) => {
+      if (hasList) take(changed)
+      // What comes before the first list is in it. When that has failed, it is asked for again.
+      else if (useChatMetas.getState().loaded) void loadMetas()
+    }),
+    yelto.onChatsGone((ids) => remove(...ids)),
+  ]
   end = () => {
-    unsubscribe()
+    for (const stop of ends) stop()
     end = undefined
   }
   return end

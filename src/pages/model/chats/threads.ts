@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { ofWindow, record } from '#pages/kit/system'
 import { closeSettingsAndFlush, setUiMode, useSettingsOpen } from '#pages/model/modes'
 import type { ChatMeta, ChatPatch, ThreadSpec } from '#shared/programs/chats'
-import { changeChat, initChatMetas, leaveToNextList, useChatMetas } from './metas.ts'
+import { changeChat, initChatMetas, takeBack, useChatMetas } from './metas.ts'
 import { useChatSessions } from './sessions.ts'
 
 interface Threads {
@@ -63,7 +63,7 @@ export const useThreads = create<Threads>()((set, get) => ({
   remove(id) {
     useChatMetas.getState().remove(id)
     useChatSessions.getState().forget(id)
-    yelto.chatDelete(id).catch(leaveToNextList)
+    yelto.chatDelete(id).catch(takeBack)
   },
 
   markRead(id) {

@@ -99,6 +99,31 @@ test('another window changes everything but what is being changed here', async (
   expect(state().settings).toMatchObject({ fontSize: 14, themeId: 'nord' })
 })
 
+test('what another window tells during a save or while the settings load does not bring back older values', async () => {
+  const state = await openPage()
+  let answer = () => {}
+  settingsSave.mockImplementationOnce(async (change) => {
+    await new Promise<void>((resolve) => {
+      answer = resolve
+    })
+    return save(change)
+  })
+  state().update({ fontSize: 14 })
+  const first = state().flush()
+  await vi.advanceTimersByTimeAsync(0)
+  main.emit('onSettingsChanged', { ...defaults, fontSize: 13 })
+  state().update({ themeId: 'nord' })
+  answer()
+  await first
+  expect(state().settings).toMatchObject({ fontSize: 14, themeId: 'nord' })
+  await state().flush()
+
+  const loading = state().load()
+  main.emit('onSettingsChanged', { ...stored, fontSize: 20 })
+  await loading
+  expect(state().settings).toMatchObject({ fontSize: 20, themeId: 'nord' })
+})
+
 test('a page that closes sends its last changes at once, even behind a save that is still running', async () => {
   const state = await openPage()
   settingsSave.mockReturnValueOnce(new Promise(() => {}))

@@ -29,9 +29,13 @@ let timer: ReturnType<typeof setTimeout> | undefined
 let pending: Change = {}
 /** Changes whose saves wait for the answer to an earlier one, oldest first. */
 const queued = new Set<Change>()
+/** The save that the main process has not answered. */
+let underWay: Change = {}
+/** What another window has changed since this one began to load. */
+let told: AppSettings | undefined
 /** The last of the saves, which run one after another. */
 const saves = serialQueue()
-/** Tells an answer whether the user has gone on meanwhile. */
+/** Tells a failure whether the user has gone on meanwhile. */
 let editRevision = 0
 /** By key: the revision of its last change. */
 const editedAt = new Map<string, number>()
@@ -40,13 +44,18 @@ const editedAt = new Map<string, number>()
 const typedText = (change: Change): Change =>
   Object.fromEntries(Object.entries(change).filter(([, value]) => typeof value === 'string'))
 
+/** What the main process has, together with all that it hasn't heard or answered yet. */
+const withOwn = (saved: AppSettings): AppSettings => Object.assign({}, saved, underWay, ...queued, pending)
+
 async function save(change: Change, revision: number): Promise<void> {
+  underWay = change
   try {
     const answer = await yelto.settingsSave(change)
     if (!answer) throw new Error('Нет связи с приложением')
-    const settings = { ...answer, ...typedText(change), ...pending }
-    useSettingsStore.setState(revision === editRevision ? { settings, saveError: null } : { saveError: null })
+    underWay = {}
+    useSettingsStore.setState({ settings: withOwn({ ...answer, ...typedText(change) }), saveError: null })
   } catch (error) {
+    underWay = {}
     // A key that was changed again has its newer value pending, or already in a later save.
     const unsaved = Object.entries(change).filter(([key]) => editedAt.get(key)! <= revision)
     pending = { ...Object.fromEntries(unsaved), ...pending }
@@ -78,10 +87,11 @@ export const useSettingsStore = create<SettingsState>()((set) => ({
   loaded: false,
   saveError: null,
   async load() {
+    told = undefined
     try {
-      const settings = await yelto.settingsLoad()
-      if (!settings) throw new Error('Нет связи с приложением')
-      set({ settings, loaded: true })
+      const stored = await yelto.settingsLoad()
+      if (!stored) throw new Error('Нет связи с приложением')
+      set({ settings: withOwn(told ?? stored), loaded: true })
     } catch (error) {
       set({ loaded: false })
       throw error
@@ -113,9 +123,10 @@ function saveBeforeLeaving(): void {
 
 /** Takes over what other windows change, and saves the last change when the page goes. Returns what ends both. */
 export function followSettings(): () => void {
-  const end = yelto.onSettingsChanged((settings) =>
-    useSettingsStore.setState({ settings: { ...settings, ...pending } }),
-  )
+  const end = yelto.onSettingsChanged((settings) => {
+    told = settings
+    useSettingsStore.setState({ settings: withOwn(settings) })
+  })
   addEventListener('pagehide', saveBeforeLeaving)
   return () => {
     end?.()

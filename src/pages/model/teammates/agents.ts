@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import { create } from 'zustand'
 import { knows, ofWindow, record } from '#pages/kit/system'
 import { tellUser } from '#pages/kit/ui'
-import { changeChat, leaveToNextList, useChatMetas, useChatSessions } from '#pages/model/chats'
+import { changeChat, takeBack, useChatMetas, useChatSessions } from '#pages/model/chats'
 import { closeSettingsAndFlush, setUiMode, useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { messageOf } from '#shared/base'
 import type { ChatMeta } from '#shared/programs/chats'
@@ -160,7 +160,7 @@ export const useAgents = create<Agents>()((set, get) => ({
     if (agentId && get().activeChat[agentId] === chatId) {
       get().openChat(agentId, chatsOf(useChatMetas.getState().metas, agentId)[0]?.id ?? null)
     }
-    yelto.chatDelete(chatId).catch(leaveToNextList)
+    yelto.chatDelete(chatId).catch(takeBack)
   },
 
   markRead(chatId) {

@@ -1,4 +1,5 @@
 export { lastAgentPane, shareLastAgentPanes } from './arrange.ts'
+export { useProjectFolders } from './folders.ts'
 export { mainCanvasSize } from './main-canvas.ts'
 export type { LaunchSpec } from './pane-records.ts'
 export { paneActions } from './panes.ts'

@@ -138,6 +138,9 @@ it('lets two windows work on one state', async () => {
   two.get().setActiveWorkspace('B')
   two.get().renameWorkspace('B', 'Сайт')
   one.get().applyExternalState(two.saves.at(-1)!)
+  // Not before it knows that its own change has arrived.
+  expect(one.ws('B').name).toBe('B')
+  await vi.advanceTimersByTimeAsync(0)
   expect(one.get().activeWorkspaceId).toBe('A')
   expect(one.get().workspaces.map((ws) => ws.name)).toEqual(['A', 'Сайт'])
   expect(one.get().paneUsedAt).toEqual({ a1: 900, b: 100 })

@@ -40,12 +40,27 @@ const sharedPart = (state: StoreState): SharedPart => {
 
 export function savingActions(set: SetStore, get: GetStore): SavingActions {
   let usageTimer: ReturnType<typeof setTimeout> | undefined
-  /** What the main process has, as far as this page has heard. */
+  /** What the main process has of this page, or gave it last. */
   let shared: SharedPart | undefined
   /** The revision of what came from another window since the last save. */
   let takenUp: number | undefined
-  /** The saves that the main process has not answered, oldest first, together with what has come meanwhile. */
-  let underWay: SharedPart[] = []
+  /**
+   * The saves that the main process has not answered. What comes from other windows meanwhile may lack them, and the
+   * answer to the last has all of it.
+   */
+  let underWay = 0
+  let waiting: { state: StoredState; revision?: number } | undefined
+
+  /** `own`: the revision that the save has made, if it was heard. */
+  function answered(own?: number, state?: StoredState): void {
+    underWay--
+    const isNewest = own !== undefined && !(waiting?.revision !== undefined && waiting.revision > own)
+    if (isNewest) waiting = state && { state, revision: own }
+    if (underWay > 0 || !waiting) return
+    const newest = waiting
+    waiting = undefined
+    get().applyExternalState(newest.state, newest.revision)
+  }
 
   return {
     async init() {
@@ -94,18 +109,25 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
         paneUsedAt: prunePaneMap(paneUsedAt, workspaces),
         mainCanvasAutoHidden: prunePaneMap(mainCanvasAutoHidden, workspaces),
       }
-      underWay.push(part)
+      underWay++
+      const before = shared
       yelto.saveState(isPopoutWindow() ? saved : { ...saved, activeWorkspaceId }, takenUp).then(
-        (joined) => {
-          shared = underWay.shift()
-          if (joined) get().applyExternalState(...joined)
+        (answer) => answered(answer?.revision, answer?.state),
+        () => {
+          // The next save has it all again.
+          if (shared === part) shared = before
+          answered()
         },
-        () => void underWay.shift(), // The next save has it all again.
       )
+      shared = part
       takenUp = undefined
     },
 
     applyExternalState(received, revision) {
+      if (underWay > 0) {
+        waiting = { state: received, revision }
+        return
+      }
       const own = get()
       const adopted = (state: StoredState): SharedPart => {
         const workspaces = reuseUnchangedWorkspaces(own.workspaces, normalizeWorkspaces(state.workspaces))
@@ -118,21 +140,13 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
         }
       }
       const theirs = adopted(received)
-      let before = shared
-      let joined = theirs
-      // One save after the other: what the user has changed and changed back must not come again.
-      const redo = (part: SharedPart): SharedPart => {
-        const changed = before && (Object.keys(part) as (keyof SharedPart)[]).some((key) => part[key] !== before?.[key])
-        if (before && changed) joined = adopted(joinStates(before, part, joined))
-        before = part
-        return joined
-      }
-      underWay = underWay.map(redo)
-      const next = redo(sharedPart(own))
+      const mine = sharedPart(own)
+      const before = shared
+      const isChanged = before && (Object.keys(mine) as (keyof SharedPart)[]).some((key) => mine[key] !== before[key])
       shared = theirs
       takenUp = revision
       set({
-        ...next,
+        ...(isChanged ? adopted(joinStates(before, mine, theirs)) : theirs),
         paneUsedAt: mergeLatest(own.paneUsedAt, received.paneUsedAt),
         mainCanvasAutoHidden: mergeLatest(own.mainCanvasAutoHidden, received.mainCanvasAutoHidden),
         loaded: true,

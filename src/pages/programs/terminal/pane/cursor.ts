@@ -1,4 +1,4 @@
-import { enterHome } from '#pages/kit/keyboard'
+import { enterHome, takeEarlyText } from '#pages/kit/keyboard'
 import { CURSOR_BLINK_MS } from './constants.ts'
 import type { PaneCore } from './core.ts'
 
@@ -46,15 +46,15 @@ export function followFocus(core: PaneCore): (active: boolean) => void {
     leaveHome()
   })
 
+  let isNew = true
   return (now) => {
+    const early = isNew && takeEarlyText(core.paneId)
+    isNew = false
+    if (early) term.input(early, true)
     if (now === active) return
     active = now
     if (active) {
-      leaveHome = enterHome({
-        paneId: core.paneId,
-        focus: () => term.focus(),
-        type: (text) => term.input(text, true),
-      })
+      leaveHome = enterHome({ paneId: core.paneId, focus: () => term.focus() })
       blink()
     } else {
       leaveHome()
