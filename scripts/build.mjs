@@ -36,6 +36,7 @@ function buildPrograms() {
           'token-reader': join(root, 'src/main/online/statistics/tokens/worker.ts'),
           'game-bot': join(root, 'src/main/online/games/worker.ts'),
           'router-bridge': join(root, 'src/main/online/router/bridge/worker.ts'),
+          'copy-contents': join(root, 'src/main/project/copies/contents/worker.ts'),
           'project-packer': join(root, 'src/main/online/hosting/project/worker.ts'),
           'mcp-probe': join(root, 'src/main/library/discovery/probe/program.ts'),
         },

@@ -1,7 +1,7 @@
 // The task board with a long past, while agents work on ten tasks.
 import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { TaskRecord, TaskStatus } from '#shared/team/tasks'
@@ -11,7 +11,9 @@ import { startDisplay } from '../journeys/support/display.ts'
 import { SETTLED, savedState, workspace } from '../journeys/support/terminal.ts'
 import { atMost, benchmark, median, percentile } from './support/measure.ts'
 
-const TASKS = 500
+/** A year of use: half of the tasks ran in the background. */
+const TASKS = 2000
+const CHATS = 1000
 const RUNNING = 10
 const OPENINGS = 9
 const KEYS = 300
@@ -19,9 +21,19 @@ const KEY_PAUSE_MS = 30
 const REST_MS = 2000
 const STATUSES: readonly TaskStatus[] = ['queued', 'ready', 'paused', 'done', 'done', 'archived']
 
+function storeChat(place: Place, folder: string, id: string, fields: object) {
+  const more = { id, kind: 'thread', engine: 'claude', status: 'idle', createdAt: 1, updatedAt: 1 }
+  place.write(join(folder, id, 'meta.json'), { cwd: place.home, lastText: 'Готово. '.repeat(50), ...more, ...fields })
+}
+
 function store(place: Place, root: string) {
+  for (let index = 0; index < CHATS; index++) storeChat(place, 'threads', randomUUID(), { title: `Беседа ${index}` })
   for (let index = 0; index < TASKS; index++) {
     const id = randomUUID()
+    const inBackground = index % 2 === 1
+    const chatId = inBackground ? `rt-${id}` : `chat-${id}`
+    const title = `Задача ${index}`
+    storeChat(place, inBackground ? 'execution/chats' : 'threads', chatId, { title, gitBranch: `yelto/task-${id}` })
     const status = STATUSES[index % STATUSES.length]!
     const output = 'ok 1 - корзина считает скидку\n'.repeat(300)
     const task: TaskRecord = {
@@ -29,7 +41,7 @@ function store(place: Place, root: string) {
       version: 1,
       requestHash: '',
       root,
-      title: `Задача ${index}`,
+      title,
       instruction: 'Исправь расчёт скидки. '.repeat(20),
       engine: 'claude',
       mode: 'agent',
@@ -41,7 +53,7 @@ function store(place: Place, root: string) {
       createdAt: index + 1,
       updatedAt: index + 1,
       fixAttempts: 0,
-      chatId: `chat-${id}`,
+      chatId,
       result: 'Скидка считалась дважды. '.repeat(40),
       checks: [{ command: 'npm test', ok: true, output, durationMs: 900 }],
       events: Array.from({ length: 12 }, (_, event) => ({
@@ -51,7 +63,7 @@ function store(place: Place, root: string) {
         message: 'Все проверки точного кандидата прошли',
       })),
     }
-    place.write(`development-tasks/${id}.json`, task)
+    place.write(`${inBackground ? 'execution/tasks' : 'development-tasks'}/${id}.json`, task)
   }
 }
 
@@ -89,7 +101,7 @@ const openingMs = (page: Page): Promise<number> =>
 async function keyDelays(page: Page): Promise<number[]> {
   const toggle = page.locator('.task-board > header > button')
   await toggle.click()
-  const field = page.getByRole('textbox', { name: 'Результат задачи' })
+  const field = page.getByRole('textbox', { name: 'Что нужно сделать' })
   const delays = await field.evaluateHandle((field: HTMLTextAreaElement) => {
     const delays: number[] = []
     let pressedAt = 0

@@ -43,6 +43,9 @@ await benchmark(async (atEnd) => {
     createChat: async ({ id }) => `chat-${id}`,
     send: async () => ({ ok: true, turnId: 'turn' }),
     stop: async () => {},
+    hasChat: () => true,
+    hasPlace: () => true,
+    readChat: async () => [],
     changed: ({ status }) => status === 'done' && merged(),
   })
 

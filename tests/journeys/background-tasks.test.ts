@@ -66,7 +66,8 @@ test('a task in the background outlives window and application, and ends in a ch
   const done = await reaches(page, input.id, 'done')
   expect(endpoint().pid).toBe(pid)
   expect(user.git('rev-parse', 'main')).toBe(done.mergedCommit)
-  expect(done.events.slice(-4).map(({ message }) => message)).toEqual([
+  const { events } = await page.evaluate((id) => yelto.taskDetails(id), input.id)
+  expect(events.slice(-4).map(({ message }) => message)).toEqual([
     'OK: test -f hello.txt',
     'Все проверки точного кандидата прошли',
     'Интеграция проверенного кандидата',

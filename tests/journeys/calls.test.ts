@@ -86,3 +86,29 @@ test('who saw a question and leaves without an answer is called once he is gone'
   await leave(page)
   await called('Агент — ждёт вас')
 })
+
+test('a background agent that asks calls the user too, and once more when the application has died meanwhile', async () => {
+  user.makeRepository()
+  let page = await start([])
+  await leave(page)
+  const quality = { commands: ['true'], timeoutMs: 60_000, maxFixAttempts: 0 }
+  const wanted = {
+    title: 'Задача',
+    instruction: 'начни; спроси ls',
+    engine: 'claude',
+    execution: 'background',
+  } as const
+  const input = { id: crypto.randomUUID(), root: user.agents.project, quality, confirmedQuality: true, ...wanted }
+  await page.evaluate(async (input) => {
+    await yelto.taskCreate(input)
+    await yelto.taskStart(input.id)
+  }, input)
+  await called('Задача — ждёт вас')
+
+  server.shown.length = 0
+  await user.crashMain()
+  page = await user.start(server.env)
+  const waiting = () => page.evaluate(async () => (await yelto.attentionList()).map(({ reason }) => reason))
+  await until('the question', async () => (await waiting()).includes('permission'))
+  await user.quit()
+})

@@ -31,6 +31,8 @@ const release = ({ env, cwd }: AgentRun, ...args: string[]) =>
 
 test('two agents work in copies of their own, release in turn, and find their copies again after a restart', async () => {
   const main = project()
+  // The user is in the middle of a line, and has a token that nobody told git to ignore.
+  main.write({ 'a.txt': 'one\ntwo\nthree\nprice = ', '.npmrc': '//example.invalid/:_authToken=x' })
   const pane = { id: 'pane-a', agent: 'claude', title: 'Форма', agentSessionId: randomUUID() }
   user.write(STATE, savedState(workspace('w1', main.root, [pane])))
   const page = await user.start()
@@ -64,6 +66,11 @@ test('two agents work in copies of their own, release in turn, and find their co
   expect([main.committed(), main.read('deps/keep.txt')]).toEqual([
     ['.gitignore', 'a.txt', 'form.txt', 'menu.txt'],
     'keep',
+  ])
+  expect([first.read('a.txt'), first.read('.npmrc')]).toEqual([main.read('a.txt'), main.read('.npmrc')])
+  expect([main.git('log', '--format=%s'), main.git('status', '--porcelain')]).toEqual([
+    expect.not.stringContaining('снимок'),
+    ' M a.txt',
   ])
 
   await page.evaluate(() => yelto.paneAwaitReady('pane-a'))

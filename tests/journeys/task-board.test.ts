@@ -13,12 +13,11 @@ test('a task goes from the form over its check into the main branch', async () =
   user.write(SETTINGS, { ...user.read(SETTINGS), startOnDashboard: true })
   const page = await user.start()
   await button(page, '+ Новая задача').click()
-  await page.getByLabel(/^Отдельный исполнитель/).uncheck()
+  await page.getByLabel(/^В фоне/).uncheck()
   for (const [label, text] of [
-    ['Git-проект', user.agents.project],
     ['Название', 'Привет'],
     [
-      'Результат задачи',
+      'Что нужно сделать',
       'начни; выполни echo привет > hello.txt && git add -A && git commit -qm привет; ответь сделано',
     ],
     ['Команды проверки — по одной на строку', 'test -f hello.txt'],
@@ -64,7 +63,6 @@ test('a folder without a repository gets its first commit, and then takes tasks'
   user.write(SETTINGS, { ...user.read(SETTINGS), startOnDashboard: true })
   const page = await user.start()
   await button(page, '+ Новая задача').click()
-  await page.getByRole('textbox', { name: 'Git-проект' }).fill(user.agents.project)
   await button(page, 'Нет Git / работать без копии…').click()
   await button(page, 'Выбрать доступные (2)').click()
   expect(await page.getByLabel(/^\.env · /).isDisabled()).toBe(true)

@@ -31,7 +31,9 @@ export const chats = {
 
   /** Pinned chats first, then the newest. */
   chatsList: request('chats:list').answers<ChatMeta[]>(),
+  /** Those that are new or have changed. */
   onChatsChanged: event('chats:changed', { skipsAuxiliary: true }).carries<ChatMeta[]>(),
+  onChatsGone: event('chats:gone', { skipsAuxiliary: true }).carries<string[]>(),
 
   threadCreate: request('thread:create', list({ spec: threadSpec })).answers<ChatMeta>(),
 

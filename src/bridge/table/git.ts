@@ -1,6 +1,8 @@
-import { fields, flag, numberOr, pathText, type Result, text, textOnly } from '#shared/base'
+import { fields, flag, idOrNothing, numberOr, onlyTexts, pathText, type Result, text, textOnly } from '#shared/base'
 import type {
   AgentConfigFile,
+  CommitRange,
+  CommittedChanges,
   CreatedWorktrees,
   GitActionRequest,
   GitActionResult,
@@ -10,6 +12,7 @@ import type {
   ListedComment,
   ParallelPaneView,
   ReviewInput,
+  UnreleasedWork,
   WorkspaceGitInfo,
   WorktreeList,
   WorktreeOrder,
@@ -21,10 +24,15 @@ import { event, request } from '../members.ts'
 const root = { root: pathText }
 const order = fields<WorktreeOrder>({ count: numberOr(0), prefix: textOnly })
 const removal = fields<WorktreeRemoval>({ path: text, branch: textOnly, deleteBranch: Boolean, force: Boolean })
+const range = fields<CommitRange>({ from: idOrNothing, to: text })
 const side = optional(fields<{ staged: boolean }>({ staged: flag }))
 
 export const git = {
   parallelList: request('parallel:list').answers<ParallelPaneView[]>(),
+  /** Why no pane of this folder can get a copy of its own; empty when they can. */
+  parallelObstacle: request('parallel:obstacle', list(root)).answers<string>(),
+  /** Those of the panes whose work would be out of sight without them. */
+  parallelUnreleased: request('parallel:unreleased', list({ paneIds: onlyTexts })).answers<UnreleasedWork[]>(),
   onParallelState: event('parallel:state').carries<ParallelPaneView[]>(),
   /** The pane works in this folder from now on. */
   onParallelPaneCwd: event('parallel:paneCwd').carries<{ paneId: string; cwd: string }>(),
@@ -38,6 +46,9 @@ export const git = {
   gitAction: request('git:action', list({ request: passedOn<GitActionRequest>() })).answers<GitActionResult>(),
   gitStatus: request('git:status', list(root)).answers<GitStatusSnapshot>(),
   gitDiff: request('git:diff', list(root, { path: text }, { side })).answers<GitDiffRecord>(),
+  /** What commits have changed, and in one file of them: its earlier name comes second. */
+  gitCommitted: request('git:committed', list(root, { range })).answers<CommittedChanges>(),
+  gitCommittedDiff: request('git:committedDiff', list(root, { range }, { paths: onlyTexts })).answers<GitDiffRecord>(),
   gitLog: request('git:log', list(root, { limit: optional(numberOr(30)) })).answers<GitLogEntry[]>(),
 
   reviewList: request('review:list', list(root, { path: optional(passedOn<string>()) })).answers<ListedComment[]>(),

@@ -17,6 +17,7 @@ import type {
   ProjectSetupPreview,
   ProjectSetupResult,
   RecoveryIssue,
+  TaskChanges,
   TaskCreateInput,
   TaskMode,
   TaskModeInput,
@@ -25,23 +26,26 @@ import type {
   TeamRecord,
   WorkspaceProfile,
 } from '#shared/team/tasks'
-import { list, objectOf, passedOn } from '../arguments.ts'
+import { list, objectOf, optional, passedOn } from '../arguments.ts'
 import { event, request } from '../members.ts'
 
 const taskId = { id: text }
 const teamId = { id: text }
 
 export const tasks = {
-  /** The newest first, those of the executor at the end. In brief: without outputs, and with long texts cut. */
+  /** The newest first. In brief: without outputs, and with long texts cut. */
   tasksList: request('tasks:list').answers<TaskRecord[]>(),
   /** The whole record. */
   taskDetails: request('tasks:details', list(taskId)).answers<TaskRecord>(),
+  /** Of the task in whose chat the user is; nothing for other chats, and before there is a copy. */
+  taskChanges: request('tasks:changes', list({ chatId: text })).answers<TaskChanges | undefined>(),
   taskRecoveryIssues: request('tasks:recoveryIssues').answers<RecoveryIssue[]>(),
   taskResumeSetup: request('tasks:resumeSetup', list(taskId, { digest: text }, { confirmed: flag })).answers<void>(),
   /** What a writing task in the folder would use, for the user's review. */
   taskWorkspace: request('tasks:workspace', list({ root: pathText })).answers<WorkspaceProfile>(),
   taskCreate: request('tasks:create', list({ input: objectOf<TaskCreateInput>() })).answers<TaskRecord>(),
-  taskStart: request('tasks:start', list(taskId)).answers<TaskRecord>(),
+  /** `text` is what the user writes to the agent, if anything. */
+  taskStart: request('tasks:start', list(taskId, { text: optional(text) })).answers<TaskRecord>(),
   taskModeProfile: request(
     'tasks:modeProfile',
     list(taskId, { mode: passedOn<TaskMode>() }),
@@ -61,6 +65,9 @@ export const tasks = {
   taskRestore: request('tasks:restore', list(taskId)).answers<void>(),
   /** What the user must answer before the task that he has ordered begins; empty when he has. */
   onTaskQuestion: event('tasks:question', { skipsAuxiliary: true }).carries<string>(),
+  /** Some task would stop with the application. */
+  tasksAtWork: request('tasks:atWork').answers<boolean>(),
+  onTasksAtWork: event('tasks:atWorkChanged', { skipsAuxiliary: true }).carries<boolean>(),
   /** The tasks that have changed, in brief. None ever goes away. */
   onTasksChanged: event('tasks:changed', { skipsAuxiliary: true }).carries<TaskRecord[]>(),
 

@@ -106,6 +106,17 @@ test('an operation that its executor did not survive is unknown until it is reco
   ])
 })
 
+test('an operation that holds up its target is listed first, however many have come since', async () => {
+  const { store, settled, made } = coordinator({ execute: ({ input }) => Promise.reject(input) })
+  const lost = request({ scope: 'task:lost' })
+  await settled(lost)
+  const later = request()
+  store.claim(later)
+  expect(store.list().map(({ id }) => id)).toEqual([lost.id, later.id])
+  await made.review(lost.id, store.get(lost.id)!.digest, true)
+  expect(store.list().map(({ id }) => id)).toEqual([later.id, lost.id])
+})
+
 test('a cancelled operation is told, and may still end as it likes', async () => {
   const { made, store } = coordinator({
     execute: (_request, { signal, emit }) =>

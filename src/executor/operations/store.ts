@@ -93,6 +93,8 @@ const SUMMARY = 'id, scope, kind, digest, state, created_at, updated_at, message
 export class ExecutionStore {
   /** the real path */
   readonly directory: string
+  /** What the log has up to here a client has read. */
+  heard = 0
   private readonly owner: Database
   private readonly database: Database
   private readonly log: EventLog
@@ -162,11 +164,12 @@ export class ExecutionStore {
     return row && operationOf(row)
   }
 
-  /** The newest first. */
+  /** The newest first, but before them those that keep their targets from other commands, whatever their age. */
   list(scope = ''): ExecutionSummary[] {
     return this.database
       .prepare<[string, string], SummaryRow>(
-        `SELECT ${SUMMARY} FROM operations WHERE ? = '' OR scope = ? ORDER BY created_at DESC, rowid DESC LIMIT 500`,
+        `SELECT ${SUMMARY} FROM operations WHERE ? = '' OR scope = ?
+         ORDER BY state = 'unknown' DESC, created_at DESC, rowid DESC LIMIT 500`,
       )
       .all(scope, scope)
       .map(summaryOf)
@@ -194,7 +197,9 @@ export class ExecutionStore {
   }
 
   events(after = 0, limit = 250): ExecutionEvents {
-    return this.log.read(after, limit)
+    const events = this.log.read(after, limit)
+    this.heard = Math.max(this.heard, after)
+    return events
   }
 
   cursor(): number {

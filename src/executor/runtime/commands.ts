@@ -107,7 +107,10 @@ function carryOut({ kind, id, value, args = [] }: Command, { chats, tasks, teams
   const patch = isRecord(value) ? value : {}
   const actions: Record<CommandKind, () => Promise<unknown>> = {
     'task.create': () => brief(tasks.create(patch as Partial<TaskCreateInput>)),
-    'task.start': () => brief(tasks.start(id)),
+    'task.start'() {
+      const said = textOrEmpty(args[0])
+      return brief(said ? tasks.say(id, said) : tasks.start(id))
+    },
     'task.changeMode': () => brief(tasks.changeMode({ ...(patch as Partial<TaskModeInput>), id })),
     'task.resumeSetup': () => tasks.resumeSetup(id, textOrEmpty(args[0]), args[1] === true),
     'task.check': () => tasks.check(id),

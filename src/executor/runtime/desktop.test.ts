@@ -11,11 +11,18 @@ import {
 } from '#executor/operations'
 import { createExecutorClient } from '#main/team/executor-client'
 import { DesktopExecutionBridge, NOTHING } from '#main/team/executor-client/testing'
-import { COMMAND_KINDS, type ExecutorEndpoint, type ExecutorSnapshot, type ExecutorTask } from '#shared/team/executor'
+import {
+  COMMAND_KINDS,
+  type ExecutorEndpoint,
+  type ExecutorSnapshot,
+  type ExecutorTask,
+  type Unheard,
+} from '#shared/team/executor'
 
 // The main process's side of the connection, against an executor whose commands do what the test says.
 
 const ID = crypto.randomUUID()
+const NOTHING_UNHEARD: Unheard<unknown> = { attention: [], tasks: [] }
 
 function createExecutor(handler: Partial<OperationHandler>) {
   const directory = mkdtempSync(join(tmpdir(), 'desktop-'))
@@ -44,9 +51,10 @@ function createExecutor(handler: Partial<OperationHandler>) {
       executor.starts++
       store = new ExecutionStore(directory)
       const coordinator = new ExecutionCoordinator(store, Object.fromEntries(COMMAND_KINDS.map((kind) => [kind, full])))
-      server = new ExecutionServer(coordinator, async (method) =>
-        method === 'runtime.snapshot' ? { ...snapshot, cursor: store?.cursor() } : true,
-      )
+      server = new ExecutionServer(coordinator, async (method) => {
+        if (method === 'runtime.unheard') return NOTHING_UNHEARD
+        return method === 'runtime.snapshot' ? { ...snapshot, cursor: store?.cursor() } : true
+      })
       endpoint = await server.listen()
     },
     stop: () => server?.close(),
@@ -76,6 +84,7 @@ function createExecutor(handler: Partial<OperationHandler>) {
         attention: (item) => told.push(item),
         attentionDrop: (chatId) => told.push(chatId),
         changed: () => {},
+        unheard: () => {},
         online: () => {},
         offline: (message) => told.push(message),
       })
@@ -110,19 +119,25 @@ test.each(['task.stop', 'chat.update'] as const)('%s is done as often as it is w
 
 /** The application's client as a whole. */
 async function startClient(
-  read: ConstructorParameters<typeof ExecutionServer>[1],
+  read: NonNullable<ConstructorParameters<typeof ExecutionServer>[1]>,
   handlers: Record<string, OperationHandler> = {},
 ) {
   const data = mkdtempSync(join(tmpdir(), 'desktop-'))
   vi.stubEnv('YELTO_DATA_DIR', data)
   const store = new ExecutionStore(join(data, 'execution'))
-  const server = new ExecutionServer(new ExecutionCoordinator(store, handlers), read)
+  const server = new ExecutionServer(new ExecutionCoordinator(store, handlers), async (method, params) => {
+    const answer = await read(method, params)
+    return method === 'runtime.unheard' && answer === true ? NOTHING_UNHEARD : answer
+  })
   await server.listen()
+  const pushed: unknown[] = []
+  const sent: unknown[][] = []
   const deps = {
     settings: { current: () => ({}) },
-    shell: { broadcast() {} },
+    shell: { broadcast: (...message: unknown[]) => sent.push(message) },
     network: { waysLeft() {}, getPolicy: () => ({ mode: 'system' }) },
     extensionSessions: { choices: () => '', on() {}, async loaded() {}, planProgram: async () => ({ env: {} }) },
+    harness: { attention: { attentionPush: (item: unknown) => pushed.push(item) } },
   }
   const client = createExecutorClient(deps as unknown as Parameters<typeof createExecutorClient>[0])
   onTestFinished(async () => {
@@ -131,7 +146,7 @@ async function startClient(
     vi.unstubAllEnvs()
     rmSync(data, { recursive: true, force: true })
   })
-  return { ...client, store }
+  return { ...client, store, pushed, sent }
 }
 
 test('a task whose project is gone can be put away, and its agent gets no turn', async () => {
@@ -146,6 +161,50 @@ test('a task whose project is gone can be put away, and its agent gets no turn',
   await tasks.runtimeTaskCommand('task.archive', ID)
   await expect(tasks.runtimeTaskCommand('task.start', ID)).rejects.toThrow('Папка не найдена')
   expect(done).toEqual(['task.archive'])
+})
+
+test('however many answers its lists take, the application has them whole, and without what is gone', async () => {
+  const task = (id: string) => ({ id, createdAt: Number(id), events: [{ seq: 1 }] })
+  const parts = [
+    { tasks: [task('1'), task('2')], revision: 2, more: true },
+    { tasks: [task('3')], revision: 3 },
+    { gone: [{ kind: 'tasks', id: '2' }], revision: 4 },
+  ]
+  const asked: unknown[] = []
+  const { tasks } = await startClient(async (method, { after }) => {
+    if (method !== 'runtime.snapshot') return true
+    asked.push(after)
+    return { ...NOTHING, revision: after, ...parts.shift() }
+  })
+  const idsOf = async () => (await tasks.list()).tasks.map(({ id }) => id)
+  expect([await idsOf(), await idsOf()]).toEqual([
+    ['3', '1'],
+    ['3', '1'],
+  ])
+  expect(asked).toEqual([0, 2, 3, 4])
+})
+
+test('an application that has just started calls for what nobody could tell since the last one died', async () => {
+  const task = { id: ID, createdAt: 1, status: 'done', events: [{ seq: 1 }] }
+  const question = { refId: 'rt-a', reason: 'question' }
+  const { tasks, pushed } = await startClient(async (method) => {
+    if (method === 'runtime.unheard') return { attention: [question], tasks: [ID] }
+    return method === 'runtime.snapshot' ? { ...NOTHING, tasks: [task] } : true
+  })
+  const statuses: string[] = []
+  tasks.on('taskChanged', ({ status }) => statuses.push(status))
+  await tasks.list()
+  expect([pushed, statuses]).toEqual([[question], ['done', 'running', 'done']])
+})
+
+test('a chat that is opened comes after all that was said in it before, which then counts once', async () => {
+  const { chats, tasks, store, sent } = await startClient(async (method) => {
+    if (method === 'runtime.chat.load') store.publish('runtime', 'chat.event', { chatId: 'rt-a' })
+    return method === 'runtime.snapshot' ? { ...NOTHING, cursor: store.cursor() } : true
+  })
+  await tasks.list()
+  await Promise.all([chats.load('rt-a'), chats.load('rt-a')])
+  expect(sent.filter(([channel]) => channel === 'chat:event')).toHaveLength(2)
 })
 
 test('the same answer reaches a chat as often as it is given, and no journal keeps it', async () => {

@@ -11,7 +11,7 @@ import {
   frameOf,
   type TaskGrant,
 } from '#shared/team/executor'
-import type { TaskCreateInput, TaskRecord } from '#shared/team/tasks'
+import { sequenceOf, type TaskCreateInput, type TaskRecord } from '#shared/team/tasks'
 import { HeadlessTaskRuntime } from './runtime.ts'
 
 const SETTINGS = { chatIdleEvictMin: 1, chatMaxConcurrent: 1, chatBare: false, claudeEffort: '' }
@@ -89,7 +89,7 @@ test('a command is refused at the door unless it is about what its sender has se
   await expect(run('task.create', id, { value })).rejects.toThrow('Цель с этим ID уже создана')
 
   const [task] = (await snapshot()).tasks
-  const sequence = task!.events.length
+  const sequence = sequenceOf(task!)
   const chatId = task!.chatId!
   expect(chatId).toMatch(/^rt-/)
   const stale = { id, expectedSequence: sequence - 1 }
@@ -118,6 +118,12 @@ test('a command is refused at the door unless it is about what its sender has se
     chats: [],
   })
 
+  const { revision: before } = await snapshot()
+  await runtime.read('runtime.chat.remove', { id: chatId })
+  expect(await runtime.read('runtime.snapshot', { after: before })).toMatchObject({
+    gone: [{ kind: 'chats', id: chatId }],
+  })
+
   const answer = { id: chatId, requestId: 'r', decision: { behavior: 'allow' } }
   expect(await runtime.read('runtime.chat.permission', answer)).toBe(false) // nothing was asked
   expect(JSON.stringify(await snapshot())).not.toContain('секрет')
@@ -132,12 +138,12 @@ test('a task that needs the application waits while that is away', async () => {
   await configure(grantFor(id, project.root, { background: false }))
   await run('task.create', id, { value })
   await runtime.read('runtime.desktopClosed', {})
-  const expectedSequence = (await snapshot()).tasks[0]!.events.length
+  const expectedSequence = sequenceOf((await snapshot()).tasks[0]!)
   const error = 'Для продолжения откройте Desktop: задача зависит от его сети или расширений.'
   expect(await run('task.start', id, { id, expectedSequence })).toMatchObject({ result: { status: 'paused', error } })
 })
 
-test('however much has been done, answers fit into a frame and the snapshot knows every count of events', async () => {
+test('however much has been done, answers fit into frames, and the application gets every task', async () => {
   const project = taskProject()
   const folder = join(project.home, 'execution', 'tasks')
   mkdirSync(folder, { recursive: true })
@@ -149,22 +155,28 @@ test('however much has been done, answers fit into a frame and the snapshot know
     type: 'done',
     message: output.slice(0, 6000),
   }))
-  for (let at = 0; at < 100; at++) {
+  for (let at = 0; at < 2000; at++) {
     const id = crypto.randomUUID()
-    const { quality, ...input } = taskInput(project.root, { id })
+    const { quality, ...input } = taskInput(project.root, { id, instruction: 'я'.repeat(1000) })
     const record = { ...input, quality, version: 1, requestHash: 'a', mode: 'agent', teamMode: 'solo', status: 'done' }
     const more = { createdAt: at, updatedAt: at, fixAttempts: 0, target: { kind: 'local' }, result: output }
-    const done = at < 99 ? { checks, events: events.slice(0, 5) } : { checks: Array(40).fill(checks[0]), events }
+    const done = at > 0 ? { events: events.slice(0, 5) } : { checks: Array(40).fill(checks[0]), events }
     const journal = { ...record, ...more, ...done }
     writeFileSync(join(folder, `${id}.json`), JSON.stringify(journal))
   }
-  const { snapshot, runtime } = await startRuntime(project)
-  const { tasks, ...rest } = await snapshot()
-  expect(() => frameOf({ tasks, ...rest })).not.toThrow()
-  expect(tasks.map(({ events }) => events.length)).toEqual([20, ...Array(99).fill(5)])
-  const details = (at: number) => runtime.read('runtime.task.details', { id: tasks[at]?.id }) as Promise<TaskRecord>
-  expect((await details(99)).checks?.[0]?.output).toBe(output)
-  const longest = await details(0)
+  const { runtime } = await startRuntime(project)
+  const tasks: TaskRecord[] = []
+  let answer = { revision: 0, more: true }
+  while (answer.more) {
+    const part = (await runtime.read('runtime.snapshot', { after: answer.revision })) as ExecutorSnapshot
+    expect(() => frameOf(part)).not.toThrow()
+    tasks.push(...part.tasks)
+    answer = part
+  }
+  expect(new Set(tasks.map(({ id }) => id)).size).toBe(2000)
+  expect(tasks.map(sequenceOf).sort((a, b) => b - a)).toEqual([20, ...Array(1999).fill(5)])
+  const { id } = tasks.find((task) => sequenceOf(task) === 20)!
+  const longest = (await runtime.read('runtime.task.details', { id })) as TaskRecord
   expect(() => frameOf(longest)).not.toThrow()
   expect(longest.checks).toHaveLength(40)
 })

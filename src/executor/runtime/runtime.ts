@@ -1,28 +1,25 @@
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { ExecutionStore } from '#executor/operations'
 import { ChatManager, isolatedChatStorage, type NetPlan } from '#main/programs/chats'
+import { missingPackages, treesInThread } from '#main/project/copies'
 import { runQualityCommand, TaskService, TeamService, taskChat } from '#main/team/tasks'
 import { textOrEmpty } from '#shared/base'
+import { isInside } from '#shared/platform'
 import type { ChatEngineId, PermissionDecision } from '#shared/programs/chats'
 import {
   type ExecutorConfiguration,
   type ExecutorSnapshot,
   newExecutorChatId,
+  type RecordKind,
   type TaskGrant,
 } from '#shared/team/executor'
 import { type TaskRecord, taskIsReadOnly } from '#shared/team/tasks'
 import { Changes } from './changes.ts'
 import { commandHandlers, isWriteFailure } from './commands.ts'
 import { Grants } from './grants.ts'
-import {
-  chatForReply,
-  chatsForSnapshot,
-  eventForLog,
-  taskForReply,
-  tasksForSnapshot,
-  teamsForSnapshot,
-} from './sizes.ts'
+import { chatForReply, eventForLog, pageOf, taskForReply } from './sizes.ts'
+import { UnheardNews } from './unheard.ts'
 
 const STREAM = 'runtime'
 const DISPOSE_GRACE_MS = 300
@@ -37,13 +34,15 @@ export class HeadlessTaskRuntime {
   onShutdown = () => {}
 
   private failed = false
-  private readonly changes = new Changes()
+  private readonly changes = new Changes<RecordKind>()
+  private readonly unheard: UnheardNews
   private readonly chats: ChatManager
   private readonly tasks: TaskService
   private readonly teams: TeamService
 
   constructor(private readonly store: ExecutionStore) {
     const { directory } = store
+    this.unheard = new UnheardNews(store)
     this.chats = new ChatManager({
       storage: isolatedChatStorage(join(directory, 'chats')),
       newChatId: newExecutorChatId,
@@ -56,20 +55,33 @@ export class HeadlessTaskRuntime {
           if (event) this.publish('chat.event', event)
         }
       },
-      attention: (item, { id: chatId }) => this.publish('attention', { item, chatId }),
-      attentionDrop: (chatId) => this.publish('attention.drop', { chatId }),
+      attention: (item, { id: chatId }) => {
+        this.publish('attention', { item, chatId })
+        this.unheard.called(chatId, item)
+      },
+      attentionDrop: (chatId) => {
+        this.publish('attention.drop', { chatId })
+        this.unheard.goesOn(chatId)
+      },
       // Only a change of the program asks for it, and that is the task's to decide.
       handoff: () => Promise.reject(new Error('Политику задачи меняют на доске между ходами')),
       onTurnEnd: (_chat, end) => void this.tasks.turnEnded(end).catch(this.onFault('turn end')),
     })
+    const trees = treesInThread(dirname(process.argv[1] ?? '')) // it is built beside this program
     this.tasks = new TaskService({
       directory: join(directory, 'tasks'),
+      brokenOffBy: 'Работа в фоне прервалась.',
       createChat: async (task) => (await this.chats.create(taskChat(task))).id,
       send: async (chatId, text) => this.send(chatId, text),
       stop: (chatId) => this.chats.stop(chatId),
+      hasChat: (chatId) => this.chats.get(chatId) !== undefined,
+      hasPlace: (chatId) => this.chats.hasPlaceFor(chatId),
+      readChat: async (chatId) => (await this.chats.load(chatId)).events,
       runCheck: async (...command) => this.runCheck(...command),
+      missingPackages: (from, copy) => missingPackages(trees, from, copy),
       changed: ({ id, status, events }) => {
         this.publish('tasks.changed', [{ id, sequence: events.length, status }])
+        this.unheard.changed(id)
         if (!this.failed) this.teams.changed().catch(this.onFault('teams'))
       },
     })
@@ -88,6 +100,8 @@ export class HeadlessTaskRuntime {
     await this.chats.init()
     await this.tasks.init()
     await this.teams.init()
+    // What an earlier executor has left is no news of this one.
+    this.store.heard = this.store.cursor()
   }
 
   handlers() {
@@ -119,8 +133,12 @@ export class HeadlessTaskRuntime {
         return true
       case 'runtime.snapshot':
         return this.snapshot(Number(params.after) || 0)
+      case 'runtime.unheard':
+        return this.unheard.among(this.tasks.list())
       case 'runtime.chat.load':
         return chatForReply(await this.chats.load(id, Number(params.limit) || undefined))
+      case 'runtime.chat.remove':
+        return this.chats.remove(id)
       case 'runtime.chat.permission':
         return this.chats.permission(id, textOrEmpty(params.requestId), params.decision as PermissionDecision)
       case 'runtime.task.details':
@@ -142,17 +160,10 @@ export class HeadlessTaskRuntime {
   private async snapshot(after: number): Promise<ExecutorSnapshot> {
     // Before the lists: what changes meanwhile comes as an event too.
     const cursor = this.store.cursor()
-    const teams = await this.teams.list()
-    const { changes } = this
+    const lists = { teams: await this.teams.list(), tasks: this.tasks.list(), chats: this.chats.list() }
     return {
       cursor,
-      tasks: tasksForSnapshot(changes.since(after, 'task', this.tasks.list())).map((task) => ({
-        ...task,
-        executor: 'background',
-      })),
-      teams: teamsForSnapshot(changes.since(after, 'team', teams)),
-      chats: chatsForSnapshot(changes.since(after, 'chat', this.chats.list())),
-      revision: changes.revision,
+      ...pageOf(this.changes.since(after, lists), after),
       failed: this.failed,
       grants: this.grants.list(),
       recovery: [...this.tasks.recoveryIssues(), ...this.teams.recoveryIssues()],
@@ -234,7 +245,9 @@ export class HeadlessTaskRuntime {
   ) {
     const task = this.tasks
       .list()
-      .find(({ workspace, candidate }) => workspace?.worktree === folder || candidate?.worktree === folder)
+      .find(({ workspace, candidate }) =>
+        [workspace, candidate].some((copy) => copy && isInside(copy.worktree, folder)),
+      )
     if (!task && approved.length > 0) throw new Error('Нет согласованных переменных для проверки')
     const environment = task ? this.grantOf(task).environment : {}
     return runQualityCommand(folder, command, timeoutMs, signal, approved, ports, environment)

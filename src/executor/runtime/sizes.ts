@@ -1,51 +1,19 @@
 import { MOST_JSON } from '#executor/operations'
 import type { ChatEvent, ChatMeta, LoadedChat } from '#shared/programs/chats'
-import { MAX_FRAME } from '#shared/team/executor'
+import { type ExecutorSnapshot, MAX_FRAME, type RecordKind } from '#shared/team/executor'
 import { briefTask, type CommandResult, type TaskRecord, type TeamRecord } from '#shared/team/tasks'
+import type { Change } from './changes.ts'
 
 // One answer is one frame of at most `MAX_FRAME` bytes, and histories have no limit: what would be too much is shortened.
 
-const TASKS_BYTES = 2_000_000
-const TEAMS_BYTES = 1_000_000
-const CHATS_BYTES = 700_000
+/** Of the records in one answer: there may be thousands. */
+const PAGE_BYTES = 2_000_000
 const CHAT_BYTES = MAX_FRAME - 500_000
 const MOST_INSTRUCTION = 1000
 /** Of each command, when all of them are too much: there may be eighty. */
 const MOST_OUTPUT = 8000
 
 const sizeOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value))
-
-/** The first half of the room is for items as they are, the rest for short ones. What then still is too much stays out. */
-function fitted<T>(items: readonly T[], room: number, short: (item: T) => T): T[] {
-  let used = 0
-  const fits = (item: T, limit: number) => {
-    const size = sizeOf(item)
-    if (used + size > limit) return false
-    used += size
-    return true
-  }
-  return items.flatMap((item) => {
-    if (fits(item, room / 2)) return [item]
-    const shortened = short(item)
-    return fits(shortened, room) ? [shortened] : []
-  })
-}
-
-function shortTask(task: TaskRecord): TaskRecord {
-  const last = task.events.length - 1
-  return {
-    ...task,
-    instruction: task.instruction.slice(0, 100),
-    result: undefined,
-    // All events stay: their number tells whether a command is based on what the task is now.
-    events: task.events.map((event, i) => ({ ...event, message: i === last ? event.message.slice(0, 300) : '' })),
-    error: task.error?.slice(0, 300),
-    setupChecks: undefined,
-    candidateSetup: undefined,
-    checks: undefined,
-    archiveChecks: undefined,
-  }
-}
 
 const lastOf = (results: CommandResult[] | undefined) =>
   results?.map((result) => ({ ...result, output: result.output.slice(-MOST_OUTPUT) }))
@@ -63,28 +31,33 @@ export function taskForReply(task: TaskRecord): TaskRecord {
   }
 }
 
-const isOver = ({ status }: TaskRecord) => status === 'done' || status === 'archived'
-
-/** Tasks that may still go on come first, then the newest. */
-export function tasksForSnapshot(tasks: readonly TaskRecord[]): TaskRecord[] {
-  const ordered = [...tasks].sort((a, b) => Number(isOver(a)) - Number(isOver(b)) || b.createdAt - a.createdAt)
-  return fitted(ordered.map(briefTask), TASKS_BYTES, shortTask)
-}
-
-const withInstructions = (team: TeamRecord, length: number): TeamRecord => ({
+const briefTeam = (team: TeamRecord): TeamRecord => ({
   ...team,
-  steps: team.steps.map((step) => ({ ...step, instruction: step.instruction.slice(0, length) })),
+  steps: team.steps.map((step) => ({ ...step, instruction: step.instruction.slice(0, MOST_INSTRUCTION) })),
 })
 
-export const teamsForSnapshot = (teams: readonly TeamRecord[]): TeamRecord[] =>
-  fitted(
-    teams.map((team) => withInstructions(team, MOST_INSTRUCTION)),
-    TEAMS_BYTES,
-    (team) => withInstructions(team, 0),
-  )
-
-export const chatsForSnapshot = (chats: readonly ChatMeta[]): ChatMeta[] =>
-  fitted(chats, CHATS_BYTES, (chat) => ({ ...chat, lastText: undefined }))
+/** As many of the changes as one answer holds. `revision`: what to go on from. */
+export function pageOf(
+  changes: readonly Change<RecordKind>[],
+  revision: number,
+): Pick<ExecutorSnapshot, RecordKind | 'gone' | 'revision' | 'more'> {
+  const page: ReturnType<typeof pageOf> = { tasks: [], teams: [], chats: [], gone: [], revision, more: false }
+  const add = {
+    tasks: (task: TaskRecord) => page.tasks.push({ ...briefTask(task), executor: 'background' }),
+    teams: (team: TeamRecord) => page.teams.push(briefTeam(team)),
+    chats: (chat: ChatMeta) => page.chats.push(chat),
+  }
+  let room = PAGE_BYTES
+  for (const { kind, id, record, revision } of changes) {
+    if (room <= 0) return { ...page, more: true }
+    if (record) {
+      add[kind](record as never)
+      room -= sizeOf(page[kind].at(-1))
+    } else page.gone.push({ kind, id })
+    page.revision = revision
+  }
+  return page
+}
 
 function withShortTexts(value: unknown, most: number): unknown {
   if (typeof value === 'string') return value.length > most ? `${value.slice(0, most)}…` : value

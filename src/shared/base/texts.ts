@@ -5,8 +5,8 @@ export const foldSpaces = (text: string): string => text.replace(/\s+/g, ' ').tr
 export const cut = (text: string, most: number): string =>
   text.length <= most ? text : `${text.slice(0, most - 1).toWellFormed()}…`
 
-/** As texts are searched: nobody types "ё" where "е" will do. */
-export const searchable = (text: string): string => text.toLowerCase().replaceAll('ё', 'е')
+/** As texts are searched: nobody types "ё" where "е" will do, and macOS writes "й" and "ё" as two characters. */
+export const searchable = (text: string): string => text.normalize('NFC').toLowerCase().replaceAll('ё', 'е')
 
 /** The words of a text, for long lists that are easier to read as one. */
 export const words = (text: string): string[] => text.trim().split(/\s+/)

@@ -6,6 +6,17 @@ export const DEFAULT_SEARCH_URL = `${DEFAULT_HOMEPAGE}?q=%s`
 const WITH_SCHEME = /^(?:[a-z][a-z\d+.-]*:\/\/|(?:about|data|mailto|file|blob|view-source|chrome):)/i
 const HOST = /^(?:[^/]+\.[^/.]{2,}(?:[:/?#].*)?|localhost(?::\d+)?(?:[/?#].*)?)$/i
 
+/** With a folder in it: a text that only begins with a slash is searched for. */
+const FILE_PATH = /^(?:\/[^/\s][^/]*\/|[a-z]:[\\/])/i
+
+const fileUrl = (path: string): string =>
+  `file://${encodeURI(
+    path
+      .toWellFormed()
+      .replace(/^[a-z]:/i, '/$&')
+      .replaceAll('\\', '/'),
+  ).replace(/[?#]/g, encodeURIComponent)}`
+
 /** For whoever reads it. The address of a picture may be the picture itself, and take seconds to draw. */
 export const readableUrl = (url: string): string => cut(url, 2000)
 
@@ -26,6 +37,7 @@ export function resolveNavigation(typed: string, searchTemplate: string): string
   const input = typed.trim()
   if (!input || /^javascript:/i.test(input)) return ''
   if (WITH_SCHEME.test(input)) return input
+  if (FILE_PATH.test(input)) return fileUrl(input)
   return !/\s/.test(input) && HOST.test(input) ? normalizeUrl(input) : searchUrl(input, searchTemplate)
 }
 

@@ -39,6 +39,10 @@ export function createQuestions() {
         signal.addEventListener('abort', () => reject(signal.reason), { once: true })
       }).finally(() => open.delete(id)),
     answer: (id, answer) => open.get(id)?.(answer),
+    /** Nobody can answer any more. */
+    refuseAll() {
+      for (const answer of open.values()) answer({ behavior: 'deny' })
+    },
   }
 }
 

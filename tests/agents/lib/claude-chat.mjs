@@ -169,7 +169,8 @@ export async function serveChat(session, log) {
       return perform(text, { type: 'user', message })
     })
   })
-  // As the real one, it plays its turn to the end although nobody listens.
+  // As the real one, it plays its turn to the end although nobody listens, and takes its questions for refused.
+  questions.refuseAll()
   await turns
   session.append({ type: 'cost-state', sessionId, totalCostUSD: cost })
   await new Promise(() => process.stdout.write('', () => process.exit(0)))

@@ -72,6 +72,12 @@ export function serve(store, log) {
       garbage: () => GARBAGE.forEach(sendData),
       words: {
         оборви: breakStreams,
+        /** The model service has refused the request, which is repeated after so many seconds. */
+        async откажи(seconds) {
+          const wait = Number(seconds) * 1000
+          emit('session.status', { status: { type: 'retry', attempt: 1, message: 'Quota', next: Date.now() + wait } })
+          await new Promise((resolve) => setTimeout(resolve, wait))
+        },
         /** A helper agent asks from a session of its own. */
         поручи(command) {
           const helper = newId('ses')

@@ -52,6 +52,9 @@ test.each(CHAT_ENGINES)('%s does a task, repairs what its check found, and the r
     },
     send: (chatId, text) => chats.send({ chatId, text }),
     stop: (chatId) => chats.stop(chatId),
+    hasChat: (chatId) => chats.get(chatId) !== undefined,
+    hasPlace: (chatId) => chats.hasPlaceFor(chatId),
+    readChat: async (chatId) => (await chats.load(chatId)).events,
     changed() {},
   })
   onTestFinished(async () => {

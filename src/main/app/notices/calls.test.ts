@@ -411,6 +411,8 @@ test("a task calls when it is through, not after each turn of its agent, and the
   become({ status: 'running' }, { status: 'paused', error: 'Лимит исправлений исчерпан' })
   await wait()
   expect(user.cards()[1]).toMatchObject({ text: 'Лимит исправлений исчерпан', reason: 'error' })
+  expect(user.cards()).toHaveLength(2)
+  expect(user.attention.attentionList()[0]).toMatchObject({ refId: 'c', text: 'Лимит исправлений исчерпан' })
   user.attention.attentionPush({ kind: 'chat', refId: 'c', title: 'Вход', text: 'Ещё', reason: 'done' })
   expect(user.cards()).toHaveLength(3)
 })

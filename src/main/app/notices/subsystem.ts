@@ -115,7 +115,7 @@ export function createNotices(deps: NoticesDeps) {
   })
 
   callForPanes({ clock, harness, terminals, paneOf: (paneId) => findPane(workspaces, paneId)?.pane, calls })
-  const taskCalls = callForTasks({ clock, sources: tasks, calls })
+  const taskCalls = callForTasks({ clock, sources: tasks, calls, attention: harness.attention })
   harness.on('attention', ({ kind, refId: id, agentId, workspaceId, title, text, reason, inDialog }, isNews) => {
     const isOver = reason === 'done' || reason === 'error'
     if (kind !== 'chat' || !isNews || (isOver && taskCalls.isStep(id))) return

@@ -1,4 +1,5 @@
 import type { Clock } from '#main/base/timing'
+import type { Harness } from '#main/programs/harness'
 import type { EventSource } from '#shared/base'
 import type { NoticeReason } from '#shared/programs/notices'
 import { isExecutorChat } from '#shared/team/executor'
@@ -24,16 +25,24 @@ export interface TaskCallsDeps {
   /** The tasks of this process and those of the executor. */
   sources: readonly EventSource<{ taskChanged: [task: TaskRecord] }>[]
   calls: Pick<Calls, 'call' | 'settle'>
+  attention: Pick<Harness['attention'], 'attentionPush' | 'attentionList'>
 }
 
 /** Calls the user when a task is through or can't go on: the turns of its agent are only steps on the way there. */
-export function callForTasks({ clock, sources, calls }: TaskCallsDeps) {
+export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps) {
   /** The busy tasks, and whether their agents have worked since the user last heard of them. */
   const busy = new Map<string, { chatId?: string; hasWorked: boolean }>()
   const settling = new Map<string, { cancel(): void }>()
 
+  /** What its agent has said is on the list already; why the task doesn't go on may not be. */
+  function list({ chatId: refId = '', title, error: text = '' }: TaskRecord) {
+    const isListed = attention.attentionList().some((item) => item.refId === refId && item.text === text)
+    if (refId && !isListed) attention.attentionPush({ kind: 'chat', refId, title, text, reason: 'error' })
+  }
+
   function ended(task: TaskRecord, reason: NoticeReason) {
     const { id, title, error, chatId = '', ownerTeamId, result, events } = task
+    if (reason === 'error' && error) list(task)
     busy.delete(id)
     const isStep = ownerTeamId !== undefined && ownerTeamId !== id
     if (reason === 'error' ? !error : isStep) return

@@ -42,7 +42,7 @@ import { createSkills } from '#main/programs/skills'
 import { createSleep } from '#main/programs/sleep'
 import { createSubAgents } from '#main/programs/sub-agents'
 import { createTerminals, type LaunchStage } from '#main/programs/terminals'
-import { createCopies } from '#main/project/copies'
+import { createCopies, treesInThread } from '#main/project/copies'
 import { createDesignNotes } from '#main/project/design-notes'
 import { createFiles } from '#main/project/files'
 import { createIntegrations } from '#main/project/integrations'
@@ -57,6 +57,7 @@ import { createTeammates } from '#main/team/teammates'
 import { createVoice } from '#main/voice'
 import { createProfileData } from '#main/window/profile-data'
 import { createShell } from '#main/window/shell'
+import type { ChatSendResult } from '#shared/programs/chats'
 
 export interface ApplicationPlace {
   /** The folder of the built programs and pages. */
@@ -89,7 +90,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   add(createFiles({ userData, settings, trash: systemOpener.moveToTrash }))
   add(createSessions({ settings }))
   add(createEngines({ settings }))
-  const shell = add(createShell({ userData, settings, life }))
+  const shell = add(createShell({ userData, settings, life, atWork: (): string[] => taskBoard.atWork() }))
   add(createGit({ trusts: shell.trusts }))
   const stored = add(createProfileData({ userData, settings, shell, life }))
   const terminals = add(
@@ -128,7 +129,8 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   const continuation = add(createContinuation({ shell, terminals, harness, paneHands }))
   add(createRenewal({ network, terminals, harness, paneHands }))
   add(createSleep({ settings, shell, terminals, network, harness, paneHands, limitFallback, continuation }))
-  const copies = add(createCopies({ shell, stored, terminals, harness }))
+  const trees = treesInThread(dist)
+  const copies = add(createCopies({ shell, stored, terminals, harness, trees }))
   const extensions = add(
     createExtensions({
       dist,
@@ -181,6 +183,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       skills,
       agentSession: (agentId): Promise<AgentSession | undefined> => appTools.agentSession(agentId),
       executorChats: executor.chats,
+      sendToTask: (chatId, text): Promise<ChatSendResult | undefined> => taskBoard.send(chatId, text),
     }),
   )
   const router = add(
@@ -195,8 +198,8 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     }),
   )
   const routines = add(createRoutines({ settings, shell, agents, threads }))
-  const tasks = add(createTasks({ threads, backgroundWorktrees: executor.worktrees }))
-  add(createTaskBoard({ shell, tasks, background: executor.tasks }))
+  const tasks = add(createTasks({ threads, trees, backgroundTasks: executor.tasks.known }))
+  const taskBoard = add(createTaskBoard({ shell, tasks, background: executor.tasks }))
   const appTools = add(
     createAppTools({
       settings,
@@ -257,6 +260,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       links: conversations.panes,
       keychain: stored.keychain,
       account,
+      copies,
       routerKey: router.routerAppKey,
     }),
   )
@@ -315,7 +319,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   const { handleShotArgv } = add(createScreenshots({ settings, shell, harness, paneHands, notices }))
   add(createUpdates({ userData, shell }))
   add(createTelemetry({ userData, settings, terminals }))
-  add(createProjectNotes())
+  add(createProjectNotes({ join: copies.joinMemory }))
   add(createProjectSetup())
   add(createIntegrations({ keychain: stored.keychain }))
   add(createStatistics({ dist, userData, shell, network, account, terminals, skills, library }))

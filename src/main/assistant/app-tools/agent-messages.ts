@@ -49,8 +49,14 @@ export function createAgentMessages({ agents: { registry }, threads }: MessageDe
 
   return async function sendAgentMessage(from: string, to: string, given: unknown): Promise<{ chatId: string }> {
     const { chats, chatId, text } = await run(() => openChat(from, to, given))
-    const sent = await chats.send({ chatId, text }, 'agent')
-    if (!sent.ok) throw new Error(sent.error || 'Сообщение не отправлено')
+    try {
+      const sent = await chats.send({ chatId, text }, 'agent')
+      if (!sent.ok) throw new Error(sent.error || 'Сообщение не отправлено')
+    } catch (error) {
+      // An empty chat would count as a message to this agent.
+      await chats.remove(chatId).catch((failure) => console.error('[agents] пустой чат не удалён:', failure))
+      throw error
+    }
     return { chatId }
   }
 }

@@ -48,6 +48,16 @@ test('messages that are sent at once count against each other', async () => {
   expect(turns()).toHaveLength(4)
 })
 
+test('a message that is refused leaves no empty chat behind', async () => {
+  const { send, manager } = startTeam()
+  for (let busy = 0; busy < 8; busy++) {
+    const { id: chatId } = await manager.create({ kind: 'agent', agentId: 'mute' })
+    await manager.send({ chatId, text: 'работай' })
+  }
+  await expect(send('ann', 'bob')).rejects.toThrow('уже 8 чатов')
+  expect(manager.list({ kind: 'agent', agentId: 'bob' })).toEqual([])
+})
+
 test("a teammate's chat reaches two tools, in its own name, until it ends", async () => {
   const { agentSession, turns } = startTeam()
   expect(await agentSession('mute')).toBeUndefined()

@@ -5,17 +5,19 @@ import { objectOrEmpty } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import type { GitAction, GitActionResult } from '#shared/project/git'
 import type { OwnStep } from './guard.ts'
+import { runGitWithoutHooks } from './hooks.ts'
 import { gitHunkPatches, textDiff } from './hunks.ts'
 import { requireNoObstacle } from './obstacles.ts'
 import { push } from './push.ts'
 import { discardDirOf, headOf } from './repository.ts'
-import { gitFileRevision, gitRevision, MISSING, repoPath, safeFile } from './revisions.ts'
+import { gitFileRevision, gitRevision, MISSING, pathIn, safeFile } from './revisions.ts'
 import { gitFailure, gitLine, runGit, runGitOnPaths, runGitWithHooks } from './runner.ts'
 import { withGitWrite } from './write-lock.ts'
 
 const MOST_PATHS = 1000
 const MESSAGE_LENGTH = 10_000
 const ERROR_LENGTH = 1500
+const WANTS_TERMINAL = /\/dev\/tty/
 
 interface Running {
   repo: string
@@ -32,7 +34,7 @@ async function expectFile({ repo, action }: Running, path: string, otherwise: st
 
 async function moveHunk(running: Running, staged: boolean) {
   const { repo, revision, action } = running
-  const path = repoPath(action.path)
+  const path = pathIn(repo, action.path)
   await expectFile(running, path, 'Файл изменился. Снова откройте diff.')
   const hunk = gitHunkPatches(await textDiff(repo, path, staged)).find(({ id }) => id === action.hunkId)
   if (!hunk) throw new Error('Фрагмент изменился или требует действия над всем файлом. Обновите diff.')
@@ -46,7 +48,7 @@ async function moveHunk(running: Running, staged: boolean) {
 
 async function pathsOf({ repo, action: { paths } }: Running): Promise<string[]> {
   if (!Array.isArray(paths) || paths.length === 0 || paths.length > MOST_PATHS) throw new Error('Выберите файлы')
-  const checked = paths.map(repoPath)
+  const checked = paths.map((path) => pathIn(repo, path))
   for (const path of checked) await safeFile(repo, path)
   return checked
 }
@@ -74,14 +76,19 @@ async function commit({ repo, action: { message }, done }: Running) {
   }
   if (!(await runGit(repo, ['diff', '--cached', '--name-only']))) throw new Error('В индексе нет изменений')
   await requireNoObstacle(repo)
-  await runGitWithHooks(repo, ['commit', '-m', message.trim()])
+  const args = ['commit', '-m', message.trim()]
+  await runGitWithHooks(repo, args).catch((error: unknown) => {
+    if (!WANTS_TERMINAL.test(gitFailure(error))) throw error
+    // Such a hook asks for the message, which is there already.
+    return runGitWithoutHooks(repo, ['prepare-commit-msg'], args)
+  })
   done.committed = await headOf(repo)
 }
 
 async function discard(running: Running) {
   const { repo, action, done } = running
   const { fileRevision } = action
-  const path = repoPath(action.path)
+  const path = pathIn(repo, action.path)
   await expectFile(running, path, 'Файл изменился. Снова откройте diff перед отменой.')
   const file = await safeFile(repo, path)
   const tracked = await runGit(repo, ['ls-files', '--', path])
@@ -93,9 +100,12 @@ async function discard(running: Running) {
     done.backup = join(folder, 'content')
     await expectFile(running, path, 'Файл изменился во время операции. Исходная копия сохранена.')
   }
-  if (tracked) await runGit(repo, ['restore', '--worktree', '--', path])
-  else if (done.backup) await rm(file)
-  else throw new Error('Файл не найден')
+  // Only announced by `git add -N`, it has no earlier content.
+  const announced = tracked && (await runGit(repo, ['diff', '--name-only', '--diff-filter=A', '--', path]))
+  if (tracked && !announced) return void (await runGit(repo, ['restore', '--worktree', '--', path]))
+  if (announced) await runGit(repo, ['rm', '-q', '--cached', '-f', '--', path])
+  if (done.backup) await rm(file)
+  else if (!announced) throw new Error('Файл не найден')
 }
 
 async function revert({ repo, action: { commit: id }, done }: Running) {

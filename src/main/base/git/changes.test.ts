@@ -114,7 +114,7 @@ test('a folder of another user is no missing repository: every view tells how to
   expect(await gitStatus(repo.root)).toMatchObject({ repo: true, files: [{ path: 'a.txt' }] })
 })
 
-test.each(ODD_NAMES)(
+test.each([...ODD_NAMES, 'dev-disk\\x2dby.swap'])(
   'the file %j is listed, shown, staged, committed and taken back, and no other with it',
   async (path) => {
     const repo = withIdentity(testRepo(A))
@@ -210,6 +210,30 @@ describe('actions', () => {
     expect([...readFileSync((await discard(repo, 'new.bin')).backup ?? '')]).toEqual([0, 255])
     expect(await discard(repo, 'keep.txt')).toEqual({ ok: true })
     expect(repo.git('status', '--porcelain')).toBe('R  a.txt -> b.txt')
+  })
+
+  test('a new file that was only announced to git is discarded as a whole', async () => {
+    const repo = testRepo({ ...A, 'new.txt': '' })
+    repo.git('rm', '-q', '--cached', 'new.txt')
+    repo.git('commit', '-q', '-m', 'x')
+    repo.write({ 'new.txt': 'новое' })
+    repo.git('add', '-N', 'new.txt')
+    expect(readFileSync((await discard(repo, 'new.txt')).backup ?? '', 'utf8')).toBe('новое')
+    expect([repo.has('new.txt'), repo.git('status', '--porcelain')]).toEqual([false, ''])
+  })
+
+  test('a commit says what git lacks to know the user, and gets past a hook that would ask him in a terminal', async () => {
+    const repo = testRepo(A)
+    await trustFolder(repo.root)
+    repo.write({ 'a.txt': 'новое' })
+    repo.git('add', '-A')
+    expect((await act(repo, { kind: 'commit', message: 'x' })).error).toMatch('Git не знает, от чьего имени коммит.')
+    withIdentity(repo)
+    repo.hook('prepare-commit-msg', 'exec < /dev/tty && echo спросил > "$1"')
+    repo.hook('commit-msg', `grep -q '^feat' "$1" || { echo 'без типа' >&2; exit 1; }`)
+    expect((await act(repo, { kind: 'commit', message: 'x' })).error).toBe('без типа')
+    expect(await act(repo, { kind: 'commit', message: 'feat: x' })).toMatchObject({ ok: true })
+    expect(repo.git('log', '-1', '--format=%s')).toBe('feat: x')
   })
 
   test('a push sends one commit and no tag; a refused one keeps the commit, which can be reverted', async () => {

@@ -3,13 +3,13 @@ import { sha256 } from '#shared/platform'
 import type { GitDiffRecord } from '#shared/project/git'
 import { DIFF_LIMIT, gitHunkPatches, textDiff } from './hunks.ts'
 import { topLevelOrNone } from './repository.ts'
-import { gitFileRevision, gitRevision, repoPath, safeFile } from './revisions.ts'
+import { gitFileRevision, gitRevision, pathIn, repoPath, safeFile } from './revisions.ts'
 import { gitLineOrEmpty } from './runner.ts'
 import { errText, READ } from './status.ts'
 
 /** Git looks this far for a zero byte to call a file binary. */
 const BINARY_PROBE_BYTES = 8000
-const BINARY_LINE = /\n(?:Binary files [^\n]* differ|GIT binary patch)\n/
+export const BINARY_LINE = /\n(?:Binary files [^\n]* differ|GIT binary patch)\n/
 
 type DiffBody = Pick<GitDiffRecord, 'diff' | 'truncated' | 'binary' | 'error' | 'hunkIds'>
 
@@ -24,7 +24,7 @@ function untrackedDiffText(path: string, content: string): string {
   return `${head}@@ -0,0 +1,${lines.length} @@\n+${lines.join('\n+')}\n${end}`
 }
 
-function clipDiff(text: string): DiffBody {
+export function clipDiff(text: string): DiffBody {
   if (text.length <= DIFF_LIMIT) return { diff: text, truncated: false }
   const lineEnd = text.lastIndexOf('\n', DIFF_LIMIT)
   return { diff: `${text.slice(0, lineEnd < 0 ? DIFF_LIMIT : lineEnd)}\n`, truncated: true }
@@ -63,6 +63,7 @@ export async function gitDiff(root: string, asked: string, { staged }: { staged:
     record.path = repoPath(asked)
     const repo = await topLevelOrNone(root.trim())
     if (!repo) return { ...record, error: 'не git-репозиторий' }
+    record.path = pathIn(repo, asked)
     const before = await revisionsOf(repo, record.path)
     const { hunkIds = [], ...body } = await readDiff(repo, record.path, staged)
     const after = await revisionsOf(repo, record.path)

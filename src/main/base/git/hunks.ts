@@ -4,7 +4,7 @@ import type { GitOptions } from './process.ts'
 import { runGitBytes } from './runner.ts'
 
 /** No setting of the user's changes this form, so one state of a file always gives one text. */
-const TEXT_DIFF_ARGS = [
+export const TEXT_DIFF_ARGS = [
   'diff',
   '--no-color',
   '--no-ext-diff',

@@ -1,9 +1,12 @@
+export { committedChanges } from './committed.ts'
+export { withGitTurn } from './git-turn.ts'
 export { agentGitEnvironment, guardFor, leavesOutHooks, type OwnStep } from './guard.ts'
 export { openJournal } from './journal.ts'
 export { gitToTrust, obstacleTo } from './obstacles.ts'
 export { requireOwnRepository } from './ownership.ts'
 export { GIT_SAFE_ARGS, type GitGuard, gitBin } from './process.ts'
 export {
+  besideWhich,
   branchOf,
   commonDirOf,
   discardDirOf,
@@ -20,10 +23,14 @@ export {
   gitLineOrEmpty,
   gitList,
   runGit,
+  runGitBytes,
   runGitOnPaths,
   runGitWithHooks,
 } from './runner.ts'
 export { gitStatus } from './status.ts'
+export { fillSubmodules } from './submodules.ts'
 export { createGit } from './subsystem.ts'
-export { listWorktrees } from './worktrees.ts'
-export { GitBusyError, withGitWrite } from './write-lock.ts'
+export { committable, commitUnasked, isOutputFolder, type LeftOut, sayLeftOut } from './unasked.ts'
+export { changedEntries, conflictedFiles, identityFor, LONG_PATHS, looseEntries, runAsAuthor } from './working-tree.ts'
+export { addWorktree, listWorktrees, removeCheckout } from './worktrees.ts'
+export { GitBusyError, underLock, withGitWrite } from './write-lock.ts'

@@ -22,7 +22,7 @@ type LineCounts = Pick<ChangedFile, 'add' | 'del' | 'binary'>
 /** How many fields stand before the path: in a change, a rename and a conflict. */
 const FIELDS_BEFORE_PATH: Record<string, number> = { 1: 8, 2: 9, u: 10 }
 
-const STATUS_OF: Record<string, FileStatus> = {
+export const STATUS_OF: Record<string, FileStatus> = {
   M: 'modified',
   T: 'modified',
   A: 'added',

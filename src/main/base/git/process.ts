@@ -29,8 +29,11 @@ export interface GitOptions {
   timeoutMs?: number
   /** The credential manager opens no window. */
   noPrompt?: boolean
-  input?: string
+  input?: string | Buffer
   outputLimit?: number
+  /** Takes the output as it comes, however much that is. */
+  onOutput?(chunk: Buffer): void
+  env?: Readonly<Record<string, string>>
 }
 
 /** Environment variables that keep git from what a repository says. */
@@ -70,10 +73,16 @@ const ANOTHER_USER =
 
 export const isOfAnotherUser = (said: string): boolean => OF_ANOTHER_USER.test(said)
 
+const NO_IDENTITY =
+  'Git не знает, от чьего имени коммит. Выполните в терминале и повторите: ' +
+  'git config --global user.name "Ваше имя" и git config --global user.email "ваша@почта"'
+
 /** What git says most often, in words for the user; all else as it is. */
 export function inWords(said: string): string {
   if (/^fatal: not a git repository/m.test(said)) return 'Папка не является git-репозиторием.'
   if (/^fatal: ref HEAD is not a symbolic ref/m.test(said)) return 'В репозитории не выбрана ветка (detached HEAD).'
+  if (/^(?:Author|Committer) identity unknown|^fatal: (?:empty ident name|unable to auto-detect email)/m.test(said))
+    return NO_IDENTITY
   const allow = OF_ANOTHER_USER.exec(said)?.[1]
   if (allow) return `${ANOTHER_USER} ${allow}`
   const lock = LOCKED.exec(said)?.[1]
@@ -112,13 +121,13 @@ export function spawnGit(
   options: GitOptions = {},
   guard?: GitGuard,
 ): Promise<Buffer> {
-  const { long, noPrompt, input, outputLimit = OUTPUT_LIMIT } = options
+  const { long, noPrompt, input, outputLimit = OUTPUT_LIMIT, onOutput } = options
   const { timeoutMs = long ? LONG_GIT_TIMEOUT : GIT_TIMEOUT } = options
   return new Promise((resolve, reject) => {
     if (!isFolder(root)) throw new Error(`Папка не найдена: ${root.slice(0, SHOWN_ROOT)}`)
     const child = spawn(gitBin(), [...GIT_SAFE_ARGS, '--literal-pathspecs', ...args], {
       cwd: root,
-      env: { ...process.env, ...GIT_ENV, ...(noPrompt && { GCM_INTERACTIVE: 'never' }), ...guard },
+      env: { ...process.env, ...GIT_ENV, ...(noPrompt && { GCM_INTERACTIVE: 'never' }), ...options.env, ...guard },
       windowsHide: true,
       // When the application is killed, git finishes its step and leaves neither half a checkout nor its locks.
       detached: !platform.isWindows,
@@ -144,7 +153,8 @@ export function spawnGit(
       clearTimeout(timer)
       timer = setTimeout(() => setImmediate(closePipes), HOOK_PIPES_MS)
     })
-    const stdout = collect(child.stdout, outputLimit, () => stop(TOO_MUCH))
+    if (onOutput) child.stdout.on('data', onOutput)
+    const stdout = onOutput ? () => Buffer.alloc(0) : collect(child.stdout, outputLimit, () => stop(TOO_MUCH))
     const stderr = collect(child.stderr, outputLimit, () => stop(TOO_MUCH))
     child.stdin.on('error', () => {}) // git ended before it had read all; its exit code tells
     child.stdin.end(input)

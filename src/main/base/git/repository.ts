@@ -1,5 +1,8 @@
+import { accessSync, constants, existsSync, statSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
-import { basename, dirname, join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
+import { globalPath } from '#main/base/platform'
+import { isInside, platform } from '#shared/platform'
 import { placeAround } from './place.ts'
 import { GitError, isFolder, isOfAnotherUser } from './process.ts'
 import { gitLine, gitLineOrEmpty } from './runner.ts'
@@ -39,8 +42,35 @@ export const headOf = (repo: string): Promise<string> => gitLineOrEmpty(repo, ['
 export const branchOf = async (repo: string): Promise<string> =>
   (await gitLineOrEmpty(repo, ['symbolic-ref', '-q', 'HEAD'])).replace(/^refs\/heads\//, '')
 
-/** Beside the repository: the folder of the panes' copies and of all other worktrees that the application makes. */
-export const worktreesDirOf = (repo: string): string => join(dirname(resolve(repo)), `${basename(repo)}-worktrees`)
+function mayWriteIn(folder: string): boolean {
+  try {
+    accessSync(folder, constants.W_OK)
+    return statSync(folder).isDirectory()
+  } catch {
+    return false
+  }
+}
+
+/** Names the repository by its whole path, so that it can be told from the folder. */
+const awayFrom = (repo: string): string => globalPath('worktrees', repo.replace(/^([a-z]):/i, '$1'))
+
+/**
+ * The folder of the panes' copies and of all other worktrees that the application makes: beside the repository, or in our own
+ * data where the user may not write there, as in /var/www.
+ */
+export function worktreesDirOf(repo: string): string {
+  const beside = `${resolve(repo)}-worktrees`
+  const canBeside = existsSync(beside) ? mayWriteIn(beside) : mayWriteIn(dirname(beside))
+  return canBeside ? beside : `${awayFrom(resolve(repo))}-worktrees`
+}
+
+/** The repository to which a folder of worktrees belongs, by its path without the ending. */
+export function besideWhich(path: string): string {
+  const away = globalPath('worktrees')
+  if (!isInside(away, path, false)) return path
+  const named = path.slice(away.length)
+  return platform.isWindows ? named.replace(/^\\([a-z])(?=\\)/i, '$1:') : named
+}
 
 /** Where files are kept that the application took away. Nothing there is ever removed. */
 export const discardDirOf = async (repo: string): Promise<string> => join(await commonDirOf(repo), 'yelto-discard')

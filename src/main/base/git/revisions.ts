@@ -1,9 +1,10 @@
 // What the user was shown is named by digests, and an action is carried out only while they still hold.
 
 import { createHash } from 'node:crypto'
+import { lstatSync } from 'node:fs'
 import { lstat, realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, sep } from 'node:path'
-import { fileDigest, isMissing } from '#shared/platform'
+import { fileDigest, isMissing, platform } from '#shared/platform'
 import { headOf } from './repository.ts'
 import { runGitBytes } from './runner.ts'
 
@@ -11,14 +12,23 @@ import { runGitBytes } from './runner.ts'
 const FILE_MAX_BYTES = 32 * 1024 * 1024
 export const MISSING = 'missing'
 
-/** A path inside a repository and outside its git folder, with forward slashes; throws for anything else. */
-export function repoPath(value: unknown): string {
-  const path = typeof value === 'string' ? value.replaceAll('\\', '/') : ''
+function checkedPath(path: string): string {
   const forbidden = (name: string) => ['', '.', '..', '.git'].includes(name.toLowerCase())
   if (path.includes('\0') || /^[a-z]:/i.test(path) || path.split('/').some(forbidden)) {
     throw new Error('Недопустимый путь')
   }
   return path
+}
+
+/** A path inside a repository and outside its git folder, with forward slashes; throws for anything else. */
+export const repoPath = (value: unknown): string =>
+  checkedPath(typeof value === 'string' ? value.replaceAll('\\', '/') : '')
+
+/** The same for a file that may be there: except on Windows a backslash may be part of its name. */
+export function pathIn(repo: string, value: unknown): string {
+  const mayBeName = !platform.isWindows && typeof value === 'string' && value.includes('\\')
+  const isName = mayBeName && lstatSync(join(repo, checkedPath(value)), { throwIfNoEntry: false })
+  return isName ? value : repoPath(value)
 }
 
 async function nearestRealFolder(folder: string): Promise<string> {
@@ -32,7 +42,7 @@ async function nearestRealFolder(folder: string): Promise<string> {
 
 /** The file's absolute path; throws when a link among its folders leads out of the repository. */
 export async function safeFile(repo: string, path: string): Promise<string> {
-  const file = join(repo, repoPath(path))
+  const file = join(repo, pathIn(repo, path))
   const way = relative(await realpath(repo), await nearestRealFolder(dirname(file)))
   if (way.split(sep)[0] === '..' || isAbsolute(way)) throw new Error('Путь выходит за пределы репозитория')
   return file
@@ -51,9 +61,9 @@ export async function gitFileRevision(repo: string, path: string): Promise<strin
 
 /** Changes with HEAD and with the index, never with a working file. */
 export async function gitRevision(repo: string): Promise<string> {
-  const [head, index] = await Promise.all([headOf(repo), runGitBytes(repo, ['ls-files', '--stage', '-z'])])
-  return createHash('sha256')
-    .update(head ? `${head}\n\0` : 'unborn\0')
-    .update(index)
-    .digest('hex')
+  const head = await headOf(repo)
+  const revision = createHash('sha256').update(head ? `${head}\n\0` : 'unborn\0')
+  // In a large repository the index alone is longer than what git may answer.
+  await runGitBytes(repo, ['ls-files', '--stage', '-z'], { onOutput: (chunk) => void revision.update(chunk) })
+  return revision.digest('hex')
 }

@@ -1,3 +1,4 @@
+import { StringDecoder } from 'node:string_decoder'
 import { messageOf } from '#shared/base'
 import { pathFailure } from '#shared/platform'
 import { guardFor } from './guard.ts'
@@ -48,6 +49,26 @@ export const gitLine = async (root: string, args: readonly string[]): Promise<st
 export const gitLineOrEmpty = (root: string, args: readonly string[]): Promise<string> =>
   gitLine(root, args).catch(() => '')
 
+/** Visits the records of a command that was given `-z`, of which there may be any number. */
+export async function eachRecord(
+  root: string,
+  args: readonly string[],
+  visit: (record: string) => void,
+  options?: GitOptions,
+): Promise<void> {
+  const decoder = new StringDecoder()
+  let rest = ''
+  const onOutput = (chunk: Buffer) => {
+    const records = (rest + decoder.write(chunk)).split('\0')
+    rest = records.pop() ?? ''
+    records.forEach(visit)
+  }
+  await runGitBytes(root, args, { ...options, onOutput })
+}
+
 /** The records of a command that was given `-z`. */
-export const gitList = async (root: string, args: readonly string[]): Promise<string[]> =>
-  (await runGit(root, args)).split('\0').filter(Boolean)
+export async function gitList(root: string, args: readonly string[], options?: GitOptions): Promise<string[]> {
+  const records: string[] = []
+  await eachRecord(root, args, (record) => record && records.push(record), options)
+  return records
+}

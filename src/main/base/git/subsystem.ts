@@ -2,6 +2,7 @@ import { yeltoPath } from '#main/base/platform'
 import { lazy, type Subsystem } from '#main/base/subsystem'
 import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import { gitAction, stepsOf } from './actions.ts'
+import { committedChanges, committedDiff } from './committed.ts'
 import { listConfigFiles } from './config-files.ts'
 import { gitDiff } from './diff.ts'
 import type { OwnStep } from './guard.ts'
@@ -26,6 +27,8 @@ export function createGit({ trusts }: GitDeps) {
     requests: {
       'git:status': (root) => gitStatus(root),
       'git:diff': (root, path, side) => gitDiff(root, path, side),
+      'git:committed': (root, range) => committedChanges(root, range),
+      'git:committedDiff': (root, range, paths) => committedDiff(root, range, paths),
       'git:log': (root, limit) => gitLog(root, limit),
       'git:action': async (request) => {
         const { root, action } = objectOrEmpty(request)

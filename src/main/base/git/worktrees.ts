@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Result } from '#shared/base'
+import { pathKey } from '#shared/platform'
 import {
   type CreatedWorktree,
   type CreatedWorktrees,
@@ -19,6 +20,8 @@ import { requireNoObstacle } from './obstacles.ts'
 import { requireOwnRepository } from './ownership.ts'
 import { branchOf, commonDirOf, headOf, prefixOf, topLevelOrNone, worktreesDirOf } from './repository.ts'
 import { briefFailure, gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
+import { emptySubmodules, fillSubmodules } from './submodules.ts'
+import { LONG_PATHS } from './working-tree.ts'
 
 /** Programs that were just closed may still hold files of the folder. */
 const REMOVE_AGAIN_MS = 450
@@ -76,6 +79,45 @@ export async function listWorktrees(root: string): Promise<WorktreeList> {
   }
 }
 
+/** The copies of a submodule lie in the project around it, for which they are no new files. */
+async function hideFromProjectAround(folder: string): Promise<void> {
+  if (!(await topLevelOrNone(folder).catch(() => ''))) return
+  await writeFile(join(folder, '.gitignore'), '*\n', { flag: 'wx' }).catch(() => {}) // there already
+}
+
+/**
+ * Runs `git worktree add` with these options, of which the copy's path is one. The project's hook for checkouts runs when the
+ * copy is whole: one that fails there, for want of installed packages, say, takes nothing away from it. Its submodules
+ * are those of the main folder.
+ */
+export async function addWorktree(repo: string, copy: string, options: readonly string[]): Promise<void> {
+  await hideFromProjectAround(dirname(copy))
+  try {
+    await runGitWithHooks(repo, [...LONG_PATHS, 'worktree', 'add', '-q', ...options])
+  } catch (error) {
+    const { items } = await listWorktrees(repo)
+    const made = items.find(({ path }) => pathKey(path) === pathKey(copy))
+    if (!made || made.locked || !existsSync(copy)) throw error
+    console.warn(`[git] копия ${copy} готова, но хук проекта завершился с ошибкой: ${gitError(error)}`)
+  }
+  await fillSubmodules({ from: repo, to: copy }).catch((error: unknown) =>
+    console.warn(`[git] копия ${copy} без подмодулей: ${gitError(error)}`),
+  )
+}
+
+/** Git refuses, unless forced, for new files, and so do we for commits in submodules that the main folder lacks. */
+export async function removeCheckout(repo: string, copy: string, force = false): Promise<void> {
+  if (!force) await emptySubmodules({ from: copy, to: repo })
+  // Git asks its own status whether files would be lost, and the user may have told that to hide new ones.
+  const remove = [...LONG_PATHS, '-c', 'status.showUntrackedFiles=normal', 'worktree', 'remove']
+  try {
+    await runGit(repo, [...remove, ...(force ? ['--force'] : []), '--', copy], { long: true })
+  } catch (error) {
+    if (!force) await fillSubmodules({ from: repo, to: copy }).catch(() => {}) // the first failure is told
+    throw error
+  }
+}
+
 const branchName = (wanted: string) =>
   wanted
     .replace(/[^A-Za-z0-9._/]+/g, '-')
@@ -107,7 +149,7 @@ export async function createWorktrees(root: string, { count, prefix }: WorktreeO
     const wanted = Math.max(1, Math.min(MAX_WORKTREES, Math.trunc(count) || 1))
     for (let number = 1; number <= wanted; number++) {
       const { branch, path } = firstFree(branchName(`${prefix?.trim() || WORKTREE_PREFIX}${number}`), folder, taken)
-      await runGitWithHooks(repo, ['worktree', 'add', '-q', '-b', branch, path, 'HEAD'])
+      await addWorktree(repo, path, ['-b', branch, path, 'HEAD'])
       created.push({ path, branch, terminalCwd: join(path, sub) })
     }
     return { ok: true, created }
@@ -146,17 +188,7 @@ export async function removeWorktree(
     if (!force && (await holdsCommitsOfNoBranch(path))) {
       throw new Error('В копии есть коммиты вне веток. Создайте для них ветку или удалите принудительно.')
     }
-    // Git asks its own status whether files would be lost, and the user may have told that to hide new ones.
-    const args = [
-      '-c',
-      'status.showUntrackedFiles=normal',
-      'worktree',
-      'remove',
-      ...(force ? ['--force'] : []),
-      '--',
-      path,
-    ]
-    const remove = () => runGit(repo, args, { long: true })
+    const remove = () => removeCheckout(repo, path, force)
     await remove().catch(() => pause(REMOVE_AGAIN_MS).then(remove))
     const deleted = deleteBranch && branch && (await gitLineOrEmpty(repo, ['branch', '-d', '--', branch]))
     return { ok: true, branchDeleted: !!deleted }

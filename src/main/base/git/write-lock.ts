@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { link, open, readFile, rename, rm, stat } from 'node:fs/promises'
+import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { objectOrEmpty, parsedOrNothing, serialQueues } from '#shared/base'
 import { pathKey, pidAlive } from '#shared/platform'
@@ -17,6 +18,8 @@ export class GitBusyError extends Error {
 
 /** A writer names itself within moments: a lock without a name that is this old was left by a crash. */
 const NAMELESS_MS = 60_000
+/** The clock may be set right some time after a start. */
+const CLOCK_ERROR_MS = 10 * 60_000
 
 const lookups = serialQueues()
 const writes = serialQueues()
@@ -28,10 +31,16 @@ function pidIn(text: string): number | undefined {
   return Number.isInteger(pid) && Number(pid) > 0 ? Number(pid) : undefined
 }
 
+/** The machine has been started since, and the id belongs to another program by now. */
+function isFromEarlierStart(text: string): boolean {
+  const { createdAt } = objectOrEmpty(parsedOrNothing(text))
+  return Number(createdAt) < Date.now() - uptime() * 1000 - CLOCK_ERROR_MS
+}
+
 /** Our own id counts as stale: within this process the queue lets no second writer come this far. */
 async function staleWriteLock(path: string, text: string): Promise<boolean> {
   const pid = pidIn(text)
-  if (pid) return pid === process.pid || !pidAlive(pid)
+  if (pid) return pid === process.pid || !pidAlive(pid) || isFromEarlierStart(text)
   const file = await stat(path).catch(() => undefined)
   return file !== undefined && Date.now() - file.mtimeMs > NAMELESS_MS
 }
@@ -69,7 +78,8 @@ async function create(path: string, record: string): Promise<boolean> {
   return true
 }
 
-async function underLock<T>(path: string, operation: () => Promise<T>): Promise<T> {
+/** Rejects with a `GitBusyError` while another process has the lock. In this one, callers take turns themselves. */
+export async function underLock<T>(path: string, operation: () => Promise<T>): Promise<T> {
   const record = JSON.stringify({ pid: process.pid, operationId: randomUUID(), createdAt: Date.now() })
   if (!(await create(path, record))) {
     await clearIfStale(path)

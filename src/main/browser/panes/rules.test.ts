@@ -18,6 +18,9 @@ test.each([
   ['пример.рф/путь', 'https://пример.рф/путь'],
   ['два слова.рф', 's?q=%D0%B4%D0%B2%D0%B0%20%D1%81%D0%BB%D0%BE%D0%B2%D0%B0.%D1%80%D1%84'],
   ['a.b', 's?q=a.b'],
+  ['/home/anna/мой сайт/a#1.html', 'file:///home/anna/%D0%BC%D0%BE%D0%B9%20%D1%81%D0%B0%D0%B9%D1%82/a%231.html'],
+  ['C:\\site\\index.html', 'file:///C:/site/index.html'],
+  ['/ и //', 's?q=%2F%20%D0%B8%20%2F%2F'],
   ["$&'\ud83d", "s?q=%24%26'"],
 ])('typed %j goes to %j', (typed, url) => expect(resolveNavigation(typed, 's?q=%s')).toBe(url))
 

@@ -4,6 +4,7 @@ import type { ToolFamily } from '#main/base/rpc'
 import type { Subsystem } from '#main/base/subsystem'
 import type { AccountService } from '#main/online/account'
 import type { PaneLinks } from '#main/programs/conversations'
+import type { Copies } from '#main/project/copies'
 import { askConsent, listedPane, type Shell } from '#main/window/shell'
 import { platform } from '#shared/platform'
 import type { HostingFamilyDeps } from './agents/family.ts'
@@ -20,10 +21,11 @@ export interface HostingDeps {
   shell: Pick<Shell, 'ui' | 'broadcast' | 'inPage'>
   keychain: Keychain
   account: Pick<AccountService, 'on' | 'getAccount' | 'readSession'>
+  copies: Pick<Copies, 'refreshSettings'>
 }
 
 /** Publishes projects to servers and keeps them running there. */
-export function createHosting({ dist, settings, shell, links, keychain, account, routerKey }: HostingDeps) {
+export function createHosting({ dist, settings, shell, links, keychain, account, routerKey, copies }: HostingDeps) {
   const { cloud: cloudNames, hosting } = configuration
   const folder = globalPath('hosting')
   let loading: ReturnType<typeof load> | undefined
@@ -35,6 +37,7 @@ export function createHosting({ dist, settings, shell, links, keychain, account,
       import('./project/thread.ts'),
     ])
     const { address, token: fixedToken, tokenPrefix: prefix, paymentHosts, passes } = cloudNames
+    const openProject = createProjectReader(dist)
     const cloud = createCloud({ address, fixedToken, prefix, passes, folder, keychain, account })
     const service = createHostingService({
       ...hosting,
@@ -43,7 +46,10 @@ export function createHosting({ dist, settings, shell, links, keychain, account,
       cloud: cloud.cloud,
       sshBinary: () => platform.findExecutable('ssh', process.env),
       runtime: () => import('./server/index.ts'),
-      openProject: createProjectReader(dist),
+      async openProject(place) {
+        await copies.refreshSettings(place)
+        return openProject(place)
+      },
       emit: (progress) => shell.broadcast('hosting:progress', progress),
       openUrl: (page) => shell.ui().opener.openExternalSafe(page),
     })

@@ -6,13 +6,15 @@ import {
   normalizeChatEngine,
   type ThreadSpec,
 } from '#shared/programs/chats'
+import { isTaskWorktree } from '#shared/project/git'
 import { metaWith, shortText, TITLE_LENGTH } from './meta.ts'
 import { asEffort, asModel, asPermissionMode, givenOptions, OPTION_NAMES } from './options.ts'
 import type { AgentCard } from './teammate.ts'
 
 // How a chat's record is made, and what a caller may change in it.
 
-const MAX_THREADS = 500
+/** Several years of them. */
+const MAX_THREADS = 5000
 export const MAX_AGENT_CHATS = 200
 
 export const DEFAULT_TITLES: Record<ChatKind, string> = { thread: 'Новый тред', agent: 'Новый чат' }
@@ -28,10 +30,13 @@ export interface NewChat extends ThreadSpec {
 
 export type ChatChange = ChatPatch & Partial<Pick<ChatMeta, 'workspaceId' | 'gitBranch' | 'cwd' | 'fullMode'>>
 
-/** Chats of routine runs count apart, so that routines cannot use up the room for the user's own. */
-export function requireRoom(chats: readonly ChatMeta[], { agentId, routineRunId }: ChatMeta): void {
+/** Chats of tasks and of routine runs count apart, so that these cannot use up the room for the user's own. */
+export function requireRoom(chats: readonly ChatMeta[], made: ChatMeta): void {
+  const { agentId, routineRunId } = made
   const own = chats.filter((chat) => chat.agentId === agentId)
-  if (!agentId && own.length >= MAX_THREADS) throw new Error(`тредов уже ${MAX_THREADS} — удали старые`)
+  const isOwnThread = ({ cwd, gitBranch }: ChatMeta) => !isTaskWorktree(cwd, gitBranch)
+  if (!agentId && isOwnThread(made) && own.filter(isOwnThread).length >= MAX_THREADS)
+    throw new Error(`тредов уже ${MAX_THREADS} — удали старые`)
   if (agentId && own.filter((chat) => !chat.routineRunId === !routineRunId).length >= MAX_AGENT_CHATS) {
     throw new Error(`у агента уже ${MAX_AGENT_CHATS} чатов — удали старые`)
   }

@@ -1,10 +1,10 @@
-import { readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import { execArgs } from './engines/codex/exec-arguments.ts'
-import { createTestManager } from './testing.ts'
+import { createDataFolder, createTestManager } from './testing.ts'
 
 test('what was chosen for the project counts for a task in its copy', async () => {
   const main = testRepo({ '.agents/skills/demo/SKILL.md': '' })
@@ -27,4 +27,19 @@ test('what was chosen for the project counts for a task in its copy', async () =
   await trustFolder(main.root) // else the user's own hooks are off
   const inProject = await say(await thread({ cwd: main.root }))
   expect(inProject.config).toMatchObject({ settingsFile: undefined, providerConfig: undefined })
+})
+
+test('whoever signs Claude Code in by its settings is signed in where these are left out, too', async () => {
+  const home = join(createDataFolder(), 'claude')
+  vi.stubEnv('CLAUDE_CONFIG_DIR', home)
+  mkdirSync(home)
+  const signIn = { apiKeyHelper: 'echo KEY', env: { ANTHROPIC_BASE_URL: 'http://a', ANTHROPIC_MODEL: 'm' } }
+  writeFileSync(join(home, 'settings.json'), JSON.stringify({ ...signIn, hooks: {}, permissions: { allow: ['Bash'] } }))
+  const netPlan = async () => ({ env: {}, settingsEnv: { ANTHROPIC_BASE_URL: 'http://b' } })
+  const { thread, say } = createTestManager({ netPlan })
+  const { config } = await say(await thread({ readOnly: true }))
+  expect(JSON.parse(readFileSync(config.settingsFile ?? '', 'utf8'))).toEqual({
+    ...signIn,
+    env: { ANTHROPIC_BASE_URL: 'http://b', ANTHROPIC_MODEL: 'm' },
+  })
 })

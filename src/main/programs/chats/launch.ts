@@ -5,13 +5,14 @@ import { claudeHome, pathOutsideProjects } from '#main/base/platform'
 import { ownEnvironment } from '#main/base/processes'
 import { isTrusted } from '#main/base/trust'
 import { projectSwitches } from '#main/programs/skills'
+import { objectOrEmpty } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 import type { ChatMeta } from '#shared/programs/chats'
 import { isTaskWorktree } from '#shared/project/git'
 import type { ChatManagerDeps, NetPlan } from './deps.ts'
 import type { ChatEngineConfig } from './engine.ts'
 import { buildSystemPrompt, fitMemory } from './system-prompt.ts'
-import { NOTHING_OWN, type UsersOwn, usersOwn } from './users-own.ts'
+import { NOTHING_OWN, signInSettings, type UsersOwn, usersOwn } from './users-own.ts'
 
 const DEFAULT_MEMORY_TOKENS = 4000
 
@@ -81,12 +82,14 @@ export async function prepareLaunch(
       ? { readOnly, addDirs: [] }
       : { addDirs, untrustedDirs, mcpUrl: session?.url, mcpServers: plan.mcpServers }
     const skills = project === cwd ? { claude: {}, codex: [] } : projectSwitches({ cwd, mainFolder: project })
+    const home = env.CLAUDE_CONFIG_DIR || claudeHome()
+    const signIn = readOnly && engine === 'claude' ? await signInSettings(home) : {}
     const added = Object.entries({
       skillOverrides: skills.claude,
-      env: plan.settingsEnv ?? {},
+      env: { ...objectOrEmpty(signIn.env), ...plan.settingsEnv },
       permissions: !readOnly && untrustedDirs.length > 0 ? { additionalDirectories: untrustedDirs } : {},
     }).filter(([, part]) => Object.keys(part).length > 0)
-    const settings = { ...own.settings, ...Object.fromEntries(added) }
+    const settings = { ...own.settings, ...signIn, ...Object.fromEntries(added) }
     const surroundings: Surroundings = {
       ...reach,
       env,
@@ -96,7 +99,7 @@ export async function prepareLaunch(
         Object.keys(settings).length > 0 ? await writeSecret(join(dir, 'settings.json'), settings) : undefined,
       providerConfig:
         skills.codex.length > 0 ? { ...plan.providerConfig, skills: { config: skills.codex } } : plan.providerConfig,
-      claudeHome: env.CLAUDE_CONFIG_DIR || claudeHome(),
+      claudeHome: home,
     }
     return { surroundings, session }
   } catch (error) {

@@ -26,6 +26,9 @@ export interface LiveChat {
 
 const isInUse = ({ engine, isReserved }: LiveChat) => Boolean(isReserved || engine?.alive || engine?.busy)
 
+/** An agent that waits for the user does nothing, and may do so all night: others take its place meanwhile. */
+const holdsPlace = (place: LiveChat) => isInUse(place) && !place.engine?.pendingRequests.length
+
 /** The programs of all chats: not more than the user allows, and none that has long been idle. */
 export class LiveChats {
   private readonly places = new Map<string, LiveChat>()
@@ -65,6 +68,12 @@ export class LiveChats {
     this.places.set(chatId, place)
     this.evictTimer ??= setInterval(() => this.evictIdle(), EVICT_TICK_MS).unref()
     return place
+  }
+
+  hasPlaceFor(chatId: string): boolean {
+    return (
+      Boolean(this.engineOf(chatId)?.alive) || this.held() - this.resting().length < this.settings().chatMaxConcurrent
+    )
   }
 
   async setOptions(chatId: string, options: EngineOptions): Promise<void> {
@@ -137,12 +146,18 @@ export class LiveChats {
       .sort((a, b) => a.since - b.since)
   }
 
+  /** More than there are when answered agents go on, whose places others have taken. */
+  private held(): number {
+    return [...this.places.values()].filter(holdsPlace).length
+  }
+
   private makeRoom() {
     const limit = this.settings().chatMaxConcurrent
-    if ([...this.places.values()].filter(isInUse).length < limit) return
-    const [oldest] = this.resting()
-    if (!oldest) throw new Error(`уже ${limit} чатов работают одновременно — дождись или останови один`)
-    this.sleep(oldest.chatId, 'уступил место другому чату')
+    const resting = this.resting()
+    const surplus = this.held() + 1 - limit
+    if (surplus > resting.length)
+      throw new Error(`уже ${limit} чатов работают одновременно — дождись или останови один`)
+    for (const { chatId } of resting.slice(0, Math.max(surplus, 0))) this.sleep(chatId, 'уступил место другому чату')
   }
 
   private evictIdle() {

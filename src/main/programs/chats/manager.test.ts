@@ -39,6 +39,7 @@ test.each<[object, object]>([
     { engine: 'codex', model: 'gpt', effort: 'high', permissionMode: 'acceptEdits', title: 'Новый чат' },
   ],
   [{ kind: 'agent', agentId: 'ann', engine: 'claude' }, { permissionMode: 'acceptEdits' }],
+  [{ model: `a/global.${'b'.repeat(60)}-v1:0` }, { model: `a/global.${'b'.repeat(60)}-v1:0` }],
 ])('a new chat from %j', async (input, made) => {
   const meta = await createTestManager({ agentContext }).manager.create(input)
   expect(meta).toMatchObject(made)
@@ -51,14 +52,17 @@ test('there is a limit to threads, and to each kind of chats of an agent', async
   const many = (count: number, fields: object) =>
     Array.from({ length: count }, (_, index) => normalizeChatMeta({ id: `${count}-${index}`, cwd: '/', ...fields })!)
   const ann = { kind: 'agent', agentId: 'ann' } as const
-  const storage = { ...profileChatStorage, scan: async () => [...many(500, {}), ...many(200, ann)] }
+  const storage = { ...profileChatStorage, scan: async () => [...many(5000, {}), ...many(200, ann)] }
   const { manager } = createTestManager({ storage, agentContext })
-  await expect(manager.create({})).rejects.toThrow('тредов уже 500 — удали старые')
+  await expect(manager.create({})).rejects.toThrow('тредов уже 5000 — удали старые')
+  const task = await manager.create({ gitBranch: 'yelto/task-1' })
   await expect(manager.create(ann)).rejects.toThrow('у агента уже 200 чатов — удали старые')
   await expect(manager.create({ ...ann, agentId: 'bob' })).rejects.toThrow('агент не найден')
   await manager.create({ ...ann, routineRunId: 'run' })
   expect(await manager.removeAgentChats('ann')).toBe(201)
-  expect(manager.list()).toHaveLength(500)
+  expect(manager.list()).toHaveLength(5001)
+  await manager.remove(manager.list().find(({ id }) => id !== task.id)!.id)
+  await manager.create({})
 })
 
 test('many changes are one list for the pages and one write; pinned chats lead, and reading moves none', async () => {

@@ -11,6 +11,7 @@ import {
   reduceChatEvents,
   type TurnSource,
 } from '#shared/programs/chats'
+import { isTaskWorktree } from '#shared/project/git'
 import {
   type ChatChange,
   changeByCard,
@@ -80,6 +81,11 @@ export class ChatManager {
     return this.live.engineOf(chatId)?.alive ?? false
   }
 
+  /** Whether a turn of the chat would be taken now, as far as the number of agents at work goes. */
+  hasPlaceFor(chatId: string): boolean {
+    return this.live.hasPlaceFor(chatId)
+  }
+
   async create(input: NewChat): Promise<ChatMeta> {
     await this.init()
     const agentId = input.kind === 'agent' ? safeChatId(input.agentId) : undefined
@@ -111,6 +117,8 @@ export class ChatManager {
     const meta = this.get(chatId)
     if (!meta) return false
     const { storage } = this.deps
+    // Its task waits for the end of the turn.
+    if (isTaskWorktree(meta.cwd, meta.gitBranch) && isAtWork(meta.status)) await this.stop(chatId)
     const removal = this.forget(chatId, worksIn(meta, storage.dir(meta)))
       .then(() => storage.remove(meta))
       .catch((error) => console.error('[chat] не удалось удалить папку чата:', error))

@@ -51,7 +51,7 @@ const storedMeta = fields<ChatMeta>({
   gitBranch: upTo(200),
   engine: normalizeChatEngine,
   readOnly: onlyTrue,
-  model: upTo(80),
+  model: upTo(200),
   effort: upTo(10),
   permissionMode: upTo(30),
   fullMode: upTo(30),

@@ -1,8 +1,9 @@
-import { oneOf, textOrEmpty } from '#shared/base'
+import { oneOf } from '#shared/base'
 import type { EngineOptions } from '#shared/programs/chats'
+import { isModelName } from '#shared/programs/harness'
 
 // These values end up on command lines.
-export const asModel = (value: unknown) => /^[\w.\-[\]/:]{1,60}$/.exec(textOrEmpty(value))?.[0]
+export const asModel = (value: unknown) => (isModelName(value) ? value : undefined)
 export const asEffort = oneOf(['low', 'medium', 'high', 'xhigh', 'max'], undefined)
 export const asPermissionMode = oneOf(
   ['default', 'auto', 'dontAsk', 'acceptEdits', 'plan', 'bypassPermissions'],

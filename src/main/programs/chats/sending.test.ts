@@ -196,6 +196,26 @@ test('places are limited, also for chats that start at once, and the longest idl
   )
 })
 
+test('an agent that waits for the user leaves its place to others, and goes on all the same', async () => {
+  const { manager, settings, thread, say } = createTestManager()
+  settings.chatMaxConcurrent = 1
+  const [a, b, c] = [await thread(), await thread(), await thread()]
+  const asking = await say(a)
+  expect(manager.hasPlaceFor(b)).toBe(false)
+  asking.ask('r')
+  expect(manager.hasPlaceFor(b)).toBe(true)
+  const second = await say(b)
+  expect([manager.hasPlaceFor(c), await manager.send({ chatId: c, text: 'а' })]).toMatchObject([false, { ok: false }])
+  await manager.permission(a, 'r', { behavior: 'allow' })
+  expect([asking, second].map(({ alive, busy }) => alive && busy)).toEqual([true, true])
+  second.end()
+  expect([manager.hasPlaceFor(c), await manager.send({ chatId: c, text: 'а' })]).toMatchObject([false, { ok: false }])
+  asking.end()
+  expect(manager.hasPlaceFor(c)).toBe(true)
+  await say(c)
+  expect([asking, second].map(({ alive }) => alive)).toEqual([false, false])
+})
+
 test.each([
   { minutes: 10, kills: ['idle'] },
   { minutes: 0, kills: [] },

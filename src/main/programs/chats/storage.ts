@@ -18,6 +18,8 @@ export interface ChatStorage {
 }
 
 const META_NAME = 'meta.json'
+/** There may be thousands, and the start waits for them. More at once would only use up file handles. */
+const READ_AT_ONCE = 50
 
 /** What the application puts into a chat's folder. All else is the user's. */
 const CHAT_SERVICE_FILE =
@@ -31,10 +33,12 @@ async function foldersIn(root: string): Promise<string[]> {
 /** The threads in a folder, or with `agentId` that agent's chats. A record that was copied from elsewhere is left out. */
 async function chatsIn(root: string, agentId?: string): Promise<ChatMeta[]> {
   const found: ChatMeta[] = []
-  for (const name of await foldersIn(root)) {
+  async function read(name: string) {
     const { value: meta } = await readWithBackup(join(root, name, META_NAME), normalizeChatMeta)
     if (meta?.id === name && meta.agentId === agentId) found.push(meta)
   }
+  const names = await foldersIn(root)
+  while (names.length > 0) await Promise.all(names.splice(0, READ_AT_ONCE).map(read))
   return found
 }
 

@@ -26,6 +26,15 @@ export interface UsersOwn {
 
 export const NOTHING_OWN: UsersOwn = { servers: {}, notes: '', settings: {} }
 
+/** How the user's settings sign Claude Code in, and for which model. */
+const SIGN_IN = ['apiKeyHelper', 'awsAuthRefresh', 'awsCredentialExport', 'gcpAuthRefresh', 'env', 'model']
+
+/** Of the user's settings, which Claude Code leaves out in a chat that only reads, those without which it can't work. */
+export async function signInSettings(claudeFolder: string): Promise<Record<string, unknown>> {
+  const settings = await fieldsOf(join(claudeFolder, 'settings.json'))
+  return Object.fromEntries(SIGN_IN.filter((name) => name in settings).map((name) => [name, settings[name]]))
+}
+
 /** The command interpreter of Windows would act on these. */
 const NOT_FOR_CMD = /["&|<>^%]/
 

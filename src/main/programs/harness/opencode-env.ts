@@ -4,7 +4,7 @@ import { homedir } from 'node:os'
 import { dirname, isAbsolute, join } from 'node:path'
 import { opencodeProfileEnv } from '#main/base/platform'
 import { opencodeHome } from '#main/programs/sessions'
-import { isRecord, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
+import { isRecord, listOrEmpty, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import type { OpencodeChoice } from './choices/opencode.ts'
 import { opencodePluginDir, syncOpencodePlugin } from './opencode-plugin.ts'
 
@@ -18,6 +18,8 @@ export interface OpencodePaneOptions {
   /** the pane's own address of the browser tools */
   browserUrl?: string
   model?: string
+  /** a file with what the agent has to know about its pane */
+  instructions?: string
   /** what the session has to go on with */
   chosen?: OpencodeChoice
   /** for the user's own servers, where the pane works in a project that is not trusted */
@@ -99,7 +101,7 @@ function ownServersElsewhere(config: JsonObject, { legacy, baseEnv, elsewhere: c
 
 /** The status plugin, our browser tools and the pane's model, as far as the pane gets them. */
 function additionsTo(config: JsonObject, options: OpencodePaneOptions): JsonObject {
-  const { browserUrl, model } = options
+  const { browserUrl, model, instructions } = options
   const added: JsonObject = {}
   if (syncOpencodePlugin()) {
     // "plugin", not the newer "plugins", which 1.x does not know.
@@ -108,6 +110,7 @@ function additionsTo(config: JsonObject, options: OpencodePaneOptions): JsonObje
   const browser = browserUrl && { [BROWSER_SERVER]: { type: 'remote', url: browserUrl, timeout: TOOL_TIMEOUT_MS } }
   const servers = { ...ownServersElsewhere(config, options), ...browser }
   if (Object.keys(servers).length > 0) added.mcp = { ...objectOrEmpty(config.mcp), ...servers }
+  if (instructions) added.instructions = [...listOrEmpty(config.instructions), instructions]
   const wanted = model?.trim() ?? ''
   const routed = typeof config.model === 'string' && config.model.startsWith(ROUTER_MODEL)
   if (!routed && MODEL_NAME.test(wanted)) added.model = wanted

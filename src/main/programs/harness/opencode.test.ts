@@ -108,9 +108,11 @@ describe('the environment of a pane', () => {
       },
     ],
     [' ', 'nomodel', { mcp: { 'yelto-browser': SERVER } }],
+    ['{"instructions":["own.md"]}', '', { instructions: ['own.md', '/pane.txt'], mcp: { 'yelto-browser': SERVER } }],
     ['{"model":"yelto-router/a"}', 'p/m', { model: 'yelto-router/a', mcp: { 'yelto-browser': SERVER } }],
   ])('adds browser tools and model to the configuration %s', (OPENCODE_CONFIG_CONTENT, model, config) => {
-    expect(configOf({ browserUrl: 'u', model, baseEnv: { OPENCODE_CONFIG_CONTENT } })).toEqual(config)
+    const instructions = 'instructions' in config ? '/pane.txt' : undefined
+    expect(configOf({ browserUrl: 'u', model, instructions, baseEnv: { OPENCODE_CONFIG_CONTENT } })).toEqual(config)
   })
 })
 

@@ -129,6 +129,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
         sessionId: agentSessionId && OPENCODE_SESSION_RE.test(agentSessionId) ? agentSessionId : undefined,
         browserUrl: extras.browserUrl,
         model: options.model,
+        instructions: extras.promptFiles?.plain,
         chosen,
         elsewhere: extras.untrusted?.elsewhere,
         baseEnv: env,

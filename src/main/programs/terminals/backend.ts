@@ -37,7 +37,7 @@ export interface SpawnExtras {
   mcpConfig?: string
   /** the address of the browser tools for OpenCode */
   browserUrl?: string
-  /** added to Claude Code's system prompt: one or the other, as the pane is to name itself or not */
+  /** added to the agent's system prompt: one or the other, as Claude Code is to name its pane or not */
   promptFiles?: { plain: string; withNaming: string }
   /** what Claude Code is told when it resumes a conversation, whose system prompt it keeps as it first was */
   resumeNoteFile?: string

@@ -8,7 +8,7 @@ import type { LaunchStage } from './launch.ts'
 import { createTerminals, type TerminalsDeps } from './subsystem.ts'
 import { directSpec } from './test-daemon.ts'
 
-export { until } from './test-daemon.ts'
+export { bundlePrograms, until } from './test-daemon.ts'
 
 // What tests with panes share: pages that draw panes as windows do, and real programs behind them.
 

@@ -1,25 +1,28 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, realpath, rename, rmdir } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, relative, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import {
+  addWorktree,
   branchOf,
   commonDirOf,
   gitFailure,
   gitLineOrEmpty,
   headOf,
+  type LeftOut,
   obstacleTo,
   prefixOf,
-  runGitWithHooks,
+  sayLeftOut,
   topLevelOrNone,
-  withGitWrite,
+  withGitTurn,
+  worktreesDirOf,
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
 import { isInside, isMissing, pathKey } from '#shared/platform'
-import { bootstrapCopy } from './bootstrap.ts'
+import { bringEdits, requireNoOpenMerge } from './edits.ts'
 import { copyLocation, type PaneCopy } from './pane-copy.ts'
-import { snapshotMain } from './snapshot.ts'
-import { entryAt, ignoredPaths, LONG_PATHS } from './working-tree.ts'
+import { reattach } from './reattachment.ts'
+import { entryAt, moveEntry } from './working-tree.ts'
 
 /** The git of a run that crashed may still be writing a checkout; one that began this long ago is dead. */
 const CHECKOUT_MS = 120_000
@@ -62,6 +65,16 @@ export async function repoInfo(root: string): Promise<RepoInfo | undefined> {
   }
 }
 
+/** Why the panes of a workspace can get no copies; empty when they can. */
+export async function whyShared(root: string): Promise<string> {
+  const info = await repoInfo(root)
+  if (info) return info.obstacle ?? ''
+  const inRepository = await topLevelOrNone(root).catch(() => '')
+  return inRepository
+    ? 'папка сама — дополнительная рабочая копия репозитория (git worktree), или git её не отслеживает'
+    : 'папка не под git'
+}
+
 export const hasBranch = async (repo: string, branch: string): Promise<boolean> =>
   !!(await gitLineOrEmpty(repo, ['rev-parse', '--verify', '--quiet', `refs/heads/${branch}`]))
 
@@ -84,12 +97,11 @@ export async function forgetWorktree(repo: string, copy: string): Promise<void> 
   if (!(await entryAt(copy))) await gitLineOrEmpty(repo, ['worktree', 'remove', '--force', '--force', '--', copy])
 }
 
-async function addWorktree(repo: string, copy: string, branch: string) {
+async function checkOut(repo: string, copy: string, branch: string) {
   // What stands in the way may hold the user's files.
   if (await entryAt(copy)) await rmdir(copy).catch(() => rename(copy, `${copy}.broken-${Date.now()}`))
   const [known] = await Promise.all([hasBranch(repo, branch), forgetWorktree(repo, copy)])
-  const place = known ? [copy, branch] : ['-b', branch, copy, 'HEAD']
-  await runGitWithHooks(repo, [...LONG_PATHS, 'worktree', 'add', '-q', ...place]).catch((error: unknown) => {
+  await addWorktree(repo, copy, known ? [copy, branch] : ['-b', branch, copy, 'HEAD']).catch((error: unknown) => {
     const said = gitFailure(error)
     throw new Error(
       PATH_TOO_LONG.test(said)
@@ -99,19 +111,52 @@ async function addWorktree(repo: string, copy: string, branch: string) {
   })
 }
 
+/** Where the copy is to be. One of a project that was moved comes along, if the user has left it behind. */
+async function placeOf(repo: string, paneId: string, former: PaneCopy | undefined) {
+  if (!former) return { ...copyLocation(repo, paneId), links: [] }
+  const copy = join(worktreesDirOf(repo), basename(former.copy))
+  if (!(await entryAt(copy)) && (await entryAt(former.copy))) await moveEntry(former.copy, copy)
+  return { copy, branch: former.branch, links: former.links.map((link) => join(copy, relative(former.copy, link))) }
+}
+
+/** Without them a copy is still better than none. */
+const unbrought = (error: unknown): LeftOut[] => [
+  { path: 'незакоммиченные правки', reason: gitFailure(error).slice(0, 200) },
+]
+
 /** A pane that had a copy before goes on in it, or on its branch when the folder is gone. */
-export function createPaneCopy({ repo, sub, obstacle }: RepoInfo, paneId: string, workspaceId: string) {
-  const { copy, branch } = copyLocation(repo, paneId)
-  return withGitWrite(repo, async (): Promise<PaneCopy> => {
+export function createPaneCopy(
+  { repo, sub, obstacle }: RepoInfo,
+  paneId: string,
+  workspaceId: string,
+  former?: PaneCopy,
+): Promise<PaneCopy> {
+  return withGitTurn(repo, async () => {
+    const place = await placeOf(repo, paneId, former)
+    const { copy, branch } = place
+    await reattach(repo, place)
     const stands = await isWholeWorktree(repo, copy)
-    // First, so that nothing is committed for a copy that has no place.
     await mkdir(dirname(copy), { recursive: true })
-    if (!stands && !obstacle) await snapshotMain(repo)
+    if (!stands && !obstacle) await requireNoOpenMerge(repo)
     await excludeServiceFiles(repo)
-    // Looked up while git writes the checkout. A copy without them is still of use.
-    const ignored = ignoredPaths(repo).catch(() => [])
-    if (!stands) await addWorktree(repo, copy, branch).finally(() => ignored)
-    const links = await bootstrapCopy(repo, copy, await ignored)
-    return { paneId, workspaceId, repo, copy, cwd: join(copy, sub), branch, links, createdAt: Date.now() }
+    if (!stands) await checkOut(repo, copy, branch)
+    const left = stands || obstacle ? [] : await bringEdits({ repo, copy, branch }).catch(unbrought)
+    // These are brought like all that git ignores.
+    const hidden = left.filter(({ isPrivate }) => isPrivate).map(({ path }) => path)
+    const begunWithout = sayLeftOut(left.filter(({ isPrivate }) => !isPrivate))
+    const [target, base] = await Promise.all([branchOf(repo), headOf(repo)])
+    const begun = { createdAt: Date.now(), ...(target && { target, base }), ...(begunWithout && { begunWithout }) }
+    return {
+      ...begun,
+      ...(hidden.length > 0 && { hidden }),
+      ...former,
+      paneId,
+      workspaceId,
+      repo,
+      copy,
+      cwd: join(copy, sub),
+      branch,
+      links: place.links,
+    }
   })
 }

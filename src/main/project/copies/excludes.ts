@@ -1,4 +1,7 @@
-import { excludeFromGit } from '#main/project/files'
+import { lstat, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { worktreesDirOf } from '#main/base/git'
+import { excludeFromGit, includeInGit } from '#main/project/files'
 
 const LOCAL_HEADING = '# YeltoCode: локальные файлы проекта (секреты, крупные файлы) — не версионируются'
 const LINKS_HEADING = '# YeltoCode: папки, подключённые ссылкой в копии окон'
@@ -12,3 +15,20 @@ export const excludeLocalFiles = (repo: string, paths: readonly string[]): Promi
 /** The usual `node_modules/` matches no link. Committed and released, the link would replace the real folder. */
 export const excludeLinks = (repo: string, paths: readonly string[]): Promise<void> =>
   excludeFromGit(repo, paths.map(lineFor), LINKS_HEADING)
+
+/** Folders that no copy has as a link any more: the user may want to commit them one day. */
+export async function forgetLinks(repo: string): Promise<void> {
+  const copies = worktreesDirOf(repo)
+  const names = await readdir(copies).catch(() => [])
+  const isLink = (path: string) =>
+    lstat(path).then(
+      (entry) => entry.isSymbolicLink(),
+      () => false,
+    )
+  await includeInGit(repo, LINKS_HEADING, async (line) => {
+    const path = line.slice(1).replace(/\\(.)/g, '$1')
+    // A local file that was added to the list later.
+    if ((await lstat(join(repo, path)).catch(() => undefined))?.isFile()) return false
+    return !(await Promise.all(names.map((name) => isLink(join(copies, name, path))))).includes(true)
+  })
+}

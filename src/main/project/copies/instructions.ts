@@ -1,12 +1,17 @@
 // How an agent learns of its copy and of the release script.
 import { readFile } from 'node:fs/promises'
-import { globalPath, installScript } from '#main/base/platform'
+import { join } from 'node:path'
+import { parse } from 'smol-toml'
+import { codexHome, globalPath, installScript } from '#main/base/platform'
 import { answeredTop, foldersOfAnswer } from '#main/base/trust'
 import { namePromptFile } from '#main/programs/harness'
 import type { Launch } from '#main/programs/terminals'
+import { textOrEmpty } from '#shared/base'
 import { passAnswerToClaude } from './claude-trust.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import releaseScript from './scripts/release.mjs?raw'
+
+const MOST_NAMED = 20
 
 const releaseScriptPath = () => globalPath('yelto-release.mjs')
 
@@ -20,11 +25,29 @@ export function installReleaseScript(): void {
   }
 }
 
-export const copyInstructions = ({ cwd, repo, copy }: PaneCopy): string =>
+/**
+ * `leftOut`: ignored folders and files of the main folder that are too large for the copy. `memory`: the project's notes, where
+ * git tracks them and changes come to the copy only by commits.
+ */
+export const copyInstructions = (
+  { cwd, repo, copy, begunWithout }: PaneCopy,
+  leftOut: readonly string[],
+  memory?: string,
+): string =>
   [
     `ПАРАЛЛЕЛЬНАЯ РАБОТА (YeltoCode). Окно работает в своей копии проекта ${cwd}; основная папка ${repo} — только выпущенное, её и чужие копии не правь.`,
-    `- Пути внутри ${repo} из инструкций проекта и памяти означают те же пути в копии ${copy}. Коммитить в копии можно свободно; node_modules и т.п. подключены из основной папки.`,
+    `- Пути внутри ${repo} из инструкций проекта и памяти означают те же пути в копии ${copy}. Коммитить в копии можно свободно; node_modules, .env, данные и т.п. в ней тоже свои.`,
+    '- git stash не используй: он один на все копии, и ты возьмёшь чужие правки. Отложить свои можно коммитом.',
     `- На прод — только через выпуск (просят выкатить или так велят правила проекта): проверь работу в копии, затем ${releaseCommand()} start "что сделано" и следуй ответу: ОЧЕРЕДЬ — повтори; КОНФЛИКТ — объедини, закоммить, повтори; ГОТОВО — выкати из основной папки, затем ${releaseCommand()} done.`,
+    ...(begunWithout
+      ? [`- Этих новых файлов основной папки в копии нет: ${begunWithout}. Нужны для работы — скажи пользователю.`]
+      : []),
+    ...(leftOut.length > 0
+      ? [
+          `- Слишком велики для копии и остались только в основной папке: ${leftOut.slice(0, MOST_NAMED).join(', ')}. Там их можно читать, но не менять; зависимости установи в копии сам.`,
+        ]
+      : []),
+    ...(memory ? [`- Память проекта общая для всех окон: заметки читай и правь прямо в ${memory}.`] : []),
     '- Пользователю механику копий не объясняй: «выпускаю», «жду очереди», «выпущено».',
   ].join('\n')
 
@@ -34,7 +57,7 @@ export const directInstructions = (): string =>
     `  ${releaseCommand()} start "что выкатываю"  → дождись «ГОТОВО» (на «ОЧЕРЕДЬ» повтори команду), выкати по правилам проекта, затем ${releaseCommand()} done (или done --failed "причина").`,
   ].join('\n')
 
-/** Claude Code takes one such file, so the second one also holds the user's prompt for naming the pane. */
+/** For Claude Code and OpenCode. The first takes one such file, so the second one also holds the user's prompt for naming the pane. */
 async function writePanePrompt({ options, extras }: Launch, text: string, moved: boolean) {
   const stem = options.paneId.replace(/[^A-Za-z0-9-]/g, '').slice(0, 64) || 'pane'
   const [plain, withNaming] = [
@@ -59,6 +82,26 @@ export interface Participant {
   passAnswer(launch: Launch): Promise<void>
   /** The program goes on with a session only in the folder in which that began. */
   resumesInPlace: boolean
+  /** A pane that had a copy before it changed its program goes on there; others get none. */
+  onlyGoesOn?: boolean
+}
+
+/** There the folder in which git keeps a copy's index is write-protected, and the application can't be reached. */
+const IN_SANDBOX =
+  '- Если песочница не даёт работать git или выпуску, запроси для этой команды выполнение вне песочницы.'
+
+/** Ours take the place of the user's own, so they have to hold them. */
+async function instructCodex({ extras }: Launch, text: string) {
+  const config = await readFile(join(codexHome(), 'config.toml'), 'utf8').catch(() => '')
+  let own = ''
+  try {
+    own = textOrEmpty(parse(config).developer_instructions).trim()
+  } catch {
+    // Codex tells the user what is wrong with his file.
+  }
+  extras.configOverrides.push(
+    `developer_instructions=${JSON.stringify([own, `${text}\n${IN_SANDBOX}`].filter(Boolean).join('\n\n'))}`,
+  )
 }
 
 /** For this start alone: Codex would keep what stands in its file for a copy that is gone. */
@@ -68,7 +111,7 @@ async function passAnswerToCodex({ options: { cwd }, extras }: Launch) {
   extras.configOverrides.push(`projects={${folders.join(',')}}`)
 }
 
-/** The agent programs that get copies, by the kind of their panes. */
+/** The agent programs that get copies, by their names. */
 export const PARTICIPANTS: ReadonlyMap<string, Participant> = new Map<string, Participant>([
   [
     'claude',
@@ -81,9 +124,10 @@ export const PARTICIPANTS: ReadonlyMap<string, Participant> = new Map<string, Pa
   [
     'codex',
     {
-      instruct: ({ extras }, text) => extras.configOverrides.push(`developer_instructions=${JSON.stringify(text)}`),
+      instruct: instructCodex,
       passAnswer: passAnswerToCodex,
       resumesInPlace: true,
     },
   ],
+  ['opencode', { instruct: writePanePrompt, passAnswer: async () => {}, resumesInPlace: false, onlyGoesOn: true }],
 ])

@@ -6,9 +6,27 @@ export class KnownPanes {
   private workspaces: LoadedState['workspaces'] = []
   /** where each pane's program was last started in this run of the application */
   readonly startedIn = new Map<string, string>()
+  /** A pane starts before the state that names it is saved, and is closed before the one that names it no more. */
+  private readonly opened = new Set<string>()
+  private readonly closed = new Set<string>()
+  /** those of closed panes too */
+  private readonly titles = new Map<string, string>()
 
   take({ workspaces }: LoadedState): void {
     this.workspaces = workspaces
+    for (const { id, title } of workspaces.flatMap(({ panes }) => panes)) this.titles.set(id, title)
+    for (const paneId of this.opened) if (this.find(paneId)) this.opened.delete(paneId)
+    for (const paneId of this.closed) if (!this.find(paneId)) this.closed.delete(paneId)
+  }
+
+  noteStart(paneId: string): void {
+    this.closed.delete(paneId)
+    if (!this.find(paneId)) this.opened.add(paneId)
+  }
+
+  noteClosed(paneId: string): void {
+    this.opened.delete(paneId)
+    if (this.find(paneId)) this.closed.add(paneId)
   }
 
   workspace(id: string) {
@@ -16,11 +34,11 @@ export class KnownPanes {
   }
 
   has(paneId: string): boolean {
-    return this.find(paneId) !== undefined
+    return this.opened.has(paneId) || (!this.closed.has(paneId) && this.find(paneId) !== undefined)
   }
 
   titleOf(paneId: string): string {
-    return this.find(paneId)?.pane.title || 'другое окно'
+    return this.titles.get(paneId) || 'другое окно'
   }
 
   /** A program that outlived the last run was not started in this one. */

@@ -3,6 +3,7 @@ import { setImmediate } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { folderAt, initRepo, type TestFolder, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
+import { bringInstalled } from './project-changes.ts'
 import { openProject, startCopies } from './testing.ts'
 
 vi.setConfig({ testTimeout: 240_000 })
@@ -20,7 +21,7 @@ test('two starts of a pane share one copy, which it keeps after a restart and wi
   const text = readFileSync(plain, 'utf8')
   expect(text).toContain(`ПАРАЛЛЕЛЬНАЯ РАБОТА (YeltoCode). Окно работает в своей копии проекта ${cwd};`)
   expect(readFileSync(withNaming, 'utf8')).toBe(`Назови окно.\n\n${text}`)
-  expect(second.extras.configOverrides).toEqual([`developer_instructions=${JSON.stringify(text)}`])
+  expect(second.extras.configOverrides.join()).toContain(`developer_instructions=${JSON.stringify(text).slice(0, -1)}`)
 
   rmSync(cwd, { recursive: true })
   const next = await startCopies(main.path('web'))
@@ -28,6 +29,17 @@ test('two starts of a pane share one copy, which it keeps after a restart and wi
   expect([(await next.launch('pane-a', { cwd })).has('.'), next.notes]).toEqual([true, []])
   rmSync(`${main.root}-worktrees`, { recursive: true })
   expect((await next.launch('pane-a', { cwd })).root).toBe(main.path('web'))
+})
+
+test('Codex keeps the user’s own instructions, and OpenCode is told how to release when it goes on in a copy', async () => {
+  const { main, app } = await openProject()
+  folderAt(main.home).write({ '.codex/config.toml': 'developer_instructions = "Отвечай кратко."\n' })
+  const opencode = { agent: 'custom', customCommand: 'opencode', engineId: 'opencode' } as const
+  expect((await app.launch('pane-a', opencode)).extras.promptFiles).toBeUndefined()
+  const { root, extras } = await app.launch('pane-a', { agent: 'codex' })
+  expect(extras.configOverrides.join()).toContain('developer_instructions="Отвечай кратко.\\n\\nПАРАЛЛЕЛЬНАЯ РАБОТА')
+  const goesOn = await app.launch('pane-a', { ...opencode, cwd: root })
+  expect(readFileSync(goesOn.extras.promptFiles?.plain ?? '', 'utf8')).toContain(`в своей копии проекта ${root};`)
 })
 
 test('a session of a closed pane, whose copy is gone, goes on in the project', async () => {
@@ -88,7 +100,6 @@ test.each<[string, (main: TestFolder) => unknown]>([
       expect(() => main.git('stash', 'pop')).toThrow()
     },
   ],
-  ['это имя уже занято', (main) => main.write({ '../app-worktrees': 'файл на месте папки', 'a.txt': 'правка' })],
   [
     'В основной папке 3001 новых файлов вне git',
     (main) => main.write(Object.fromEntries(Array.from({ length: 3001 }, (_, at) => [`many/${at}`, '']))),
@@ -188,6 +199,31 @@ test('a change for a project reaches its copies, but not what an agent changed, 
   })
   expect([first, second].map((copy) => copy.has('.claude/skills/demo'))).toEqual([false, false])
   expect(first.read('.mcp.json')).toBe('тем временем')
+})
+
+test('an answer about a new server reaches a copy that has permissions of its own, and both reach the copy of a task', async () => {
+  const { main, app } = await openProject({ 'web/a.txt': '' })
+  const copy = await app.launch('pane-a')
+  const answers = '.claude/settings.local.json'
+  copy.write({ [answers]: '{"permissions":{"allow":["Bash(ls)"]}}' })
+  await app.changeProject(main.root, ['.mcp.json', answers], async () =>
+    main.write({ '.mcp.json': '{}', [answers]: '{"enabledMcpjsonServers":["demo"]}' }),
+  )
+  expect(JSON.parse(copy.read(answers))).toEqual({
+    permissions: { allow: ['Bash(ls)'] },
+    enabledMcpjsonServers: ['demo'],
+  })
+
+  main.write({ 'web/.mcp.json': '{}', 'web/.claude/skills/demo/SKILL.md': 'Раз' })
+  main.write({ [`web/${answers}`]: '{"enabledMcpjsonServers":["demo"],"permissions":{"allow":["Bash"]}}' })
+  main.git('worktree', 'add', '-q', '../task')
+  await bringInstalled(main.path('web'), main.path('../task/web'))
+  expect(['.mcp.json', '.claude/skills/demo/SKILL.md'].map((path) => main.read(`../task/web/${path}`))).toEqual([
+    '{}',
+    'Раз',
+  ])
+  expect(JSON.parse(main.read(`../task/web/${answers}`))).toEqual({ enabledMcpjsonServers: ['demo'] })
+  expect(main.git('-C', '../task', 'status', '--porcelain')).toBe('')
 })
 
 test('two changes at once miss neither one another nor the copies', async () => {

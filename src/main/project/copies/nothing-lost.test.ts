@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { lstatSync, readdirSync, rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -28,37 +27,24 @@ test('a release keeps the ignored folders of the main folder', async () => {
   expect(main.read('deps/keep.txt')).toBe('keep')
 })
 
-test('emptying the dependencies of a copy leaves those of the main folder alone', async () => {
-  const { main, app } = await openProject({ '.gitignore': 'node_modules/\nuploads/\n' })
-  main.write({ 'node_modules/lib/index.js': 'lib', 'uploads/фото.jpg': 'фото' })
-  const copy = await app.launch('pane-a')
-  expect(copy.read('node_modules/lib/index.js')).toBe('lib')
-  // Empties the folder that the link leads to, as npm does before it installs anew.
-  execFileSync('rm', ['-rf', 'node_modules/'], { cwd: copy.root })
-  expect(copy.has('node_modules/lib')).toBe(false)
-  copy.write({ 'uploads/новое.jpg': 'новое' })
-
-  main.write({ 'node_modules/new/index.js': 'new' })
-  expect((await app.ask('pane-a', 'start')).code).toBe(0)
-  expect(copy.read('node_modules/new/index.js')).toBe('new')
-  await app.closeAll()
-  expect([copy.has('.'), main.has('.git/worktrees')]).toEqual([false, false])
-  expect([main.read('node_modules/lib/index.js'), main.read('uploads/новое.jpg')]).toEqual(['lib', 'новое'])
-})
-
-test('a link that the agent committed by force is refused, and so is a file that would replace an ignored one', async () => {
+test('a file of the copy that would replace an ignored one is refused, and a secret in the index never gets that far', async () => {
   const { main, app } = await openProject()
   main.write({ '.env': 'мой ключ' })
   const copy = await app.launch('pane-a')
+  copy.write({ 'deps/keep.txt': 'чужое', '.env': 'чужой ключ' })
   copy.git('add', '-f', 'deps')
   copy.git('commit', '-m', 'всё')
-  expect(await app.ask('pane-a', 'start')).toMatchObject({ code: 1, text: expect.stringContaining('deps') })
-
-  copy.git('rm', '--cached', 'deps')
-  copy.write({ '.env': 'чужой ключ' })
   copy.git('add', '-f', '.env')
-  expect(await app.ask('pane-a', 'start')).toMatchObject({ code: 5, text: expect.stringContaining('Файлы:\n  .env\n') })
-  expect([main.read('.env'), main.read('deps/keep.txt')]).toEqual(['мой ключ', 'keep'])
+  const { code, text } = await app.ask('pane-a', 'start')
+  expect([code, text]).toEqual([5, expect.stringContaining('Файлы:\n  deps/keep.txt\n')])
+  expect([main.read('deps/keep.txt'), copy.committed()]).toEqual(['keep', ['.gitignore', 'a.txt', 'deps/keep.txt']])
+
+  copy.git('rm', '-q', '--cached', 'deps/keep.txt')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.read('deps/keep.txt'), main.git('log', '--all', '--format=', '--name-only', '--', '.env')]).toEqual([
+    'keep',
+    '',
+  ])
 })
 
 test('commits outlive a closed pane while the main folder is on no branch, and a folder deleted by hand', async () => {
@@ -117,10 +103,10 @@ test('a released copy stays while it holds a repository of its own, or another p
 test('ignored files are the copy’s own, and those that it made or changed are kept when it goes', async () => {
   const { main, app } = await openProject({ '.gitignore': 'deps/\ndist/\n.env\n*.db\nuploads/\nnode_modules/\n' })
   const big = 'x'.repeat(2_000_000)
-  main.write({ '.env': 'ключ', 'data/shop.db': big, 'dist/out.js': '', 'secrets.ts': 'было' })
+  main.write({ '.env': 'ключ', 'data/shop.db': big, 'dist/out.js': '', 'deploy.pem': 'было' })
   const copy = await app.launch('pane-a')
   expect([copy.read('.env'), copy.has('dist')]).toEqual(['ключ', false])
-  copy.write({ 'data/shop.db': 'стёрто', 'secrets.ts': 'стало', 'data/schema.sql': '' })
+  copy.write({ 'data/shop.db': 'стёрто', 'deploy.pem': 'стало', 'data/schema.sql': '' })
   copy.write({ 'uploads/2024/фото.jpg': 'фото', 'dist/out.js': '', 'web/node_modules/x.js': '' })
   copy.write({ 'scratch/.gitignore': '*', 'scratch/dist/out.js': '', 'scratch/заметка': '' })
   expect(main.read('data/shop.db')).toBe(big)
@@ -130,8 +116,8 @@ test('ignored files are the copy’s own, and those that it made or changed are 
   await app.closeAll()
   const discards = main.path('.git/yelto-discard')
   const kept = folderAt(join(discards, readdirSync(discards)[0] ?? ''))
-  expect([copy.has('.'), kept.read('secrets.ts'), kept.read('uploads/2024/фото.jpg')]).toEqual([false, 'стало', 'фото'])
-  expect(readdirSync(kept.root).sort()).toEqual(['data', 'scratch', 'secrets.ts', 'uploads'])
+  expect([copy.has('.'), kept.read('deploy.pem'), kept.read('uploads/2024/фото.jpg')]).toEqual([false, 'стало', 'фото'])
+  expect(readdirSync(kept.root).sort()).toEqual(['data', 'deploy.pem', 'scratch', 'uploads'])
 })
 
 test('a secret brought into a copy is not committed when its agent writes .gitignore anew', async () => {
@@ -143,53 +129,47 @@ test('a secret brought into a copy is not committed when its agent writes .gitig
   expect([main.committed(), main.read('.env')]).toEqual([['.gitignore', 'a.txt'], 'ключ'])
 })
 
-test('a snapshot does not take back a released update of a submodule', async () => {
+test('a copy does not take back an update of a submodule whose checkout the main folder left behind', async () => {
   const { main, app } = await openProject()
   const lib = initRepo(main.path('../lib'), { 'lib.txt': '' })
   main.git('-c', 'protocol.file.allow=always', 'submodule', 'add', lib.root)
   main.commit({})
   lib.commit({ 'lib.txt': 'новее' })
-  const copy = await app.launch('pane-a')
-  copy.git('update-index', '--cacheinfo', `160000,${lib.head()},lib`)
-  expect((await app.ask('pane-a', 'start')).code).toBe(0)
-  expect((await app.ask('pane-a', 'start')).text).toMatch(/^ГОТОВО: новых изменений нет/)
-
+  main.git('update-index', '--cacheinfo', `160000,${lib.head()},lib`)
+  main.git('commit', '-m', 'новая lib')
   main.write({ 'new.txt': 'правка' })
-  rmSync(main.path('a.txt'))
-  await app.launch('pane-b')
-  expect([main.git('rev-parse', 'HEAD:lib'), main.git('status', '--porcelain')]).toEqual([lib.head(), ' M lib'])
+  const copy = await app.launch('pane-a')
+  expect([copy.git('rev-parse', 'HEAD:lib'), copy.read('new.txt')]).toEqual([lib.head(), 'правка'])
 })
 
-test('loose edits become a commit; secrets and big files never do, whatever their names and the project’s rules', async () => {
+test('a copy begins with loose edits and secrets, and none of them is ever committed for the user', async () => {
   const { main, app } = await openProject({ '.gitignore': 'deps/\n!.env.local\n' })
-  const local = ['.env.local', 'a\\b.pem', 'secret ', 'secret\nx', 'CLAUDE.md', '.claude/x.json']
-  main.write(Object.fromEntries([...local, ...ODD_NAMES].map((name) => [name, name])))
-  main.write({ 'a[1].bin': Buffer.alloc(3_000_000), 'a.txt': 'правка' })
+  const secrets = ['.npmrc', 'a\\b.pem', 'secret ', 'secret\nx', '.claude/settings.local.json']
+  const sources = ['CLAUDE.md', 'src/credentials.ts', ...ODD_NAMES]
+  main.write(Object.fromEntries(['.env.local', ...secrets, ...sources].map((name) => [name, name])))
+  main.write({ 'a[1].bin': Buffer.alloc(9_000_000), 'a.txt': 'const price = ' })
+  main.git('add', 'CLAUDE.md')
   initRepo(main.path('nested'), { 'x.txt': '' })
+  // Nothing is committed for the user, so nothing is refused either.
+  main.hook('pre-commit', 'echo не сейчас >&2; exit 1')
+  const [head, staged] = [main.head(), main.git('diff', '--cached')]
 
   const copy = await app.launch('pane-a')
-  expect(main.committed().sort()).toEqual(['.gitignore', 'a.txt', ...ODD_NAMES].sort())
-  expect(main.git('log', '-1', '--format=%an: %s')).toMatch(/^YeltoCode: YeltoCode: снимок основной папки/)
-  expect(main.git('status', '--porcelain')).toBe('?? .env.local')
-  expect(main.read('.git/info/exclude')).toContain('\n/a\\[1\\].bin\n')
-  expect([copy.read('a.txt'), copy.read('secret\nx'), copy.git('status', '--porcelain')]).toEqual([
-    'правка',
-    'secret\nx',
-    '',
-  ])
-})
-
-test('a snapshot that a hook refuses leaves what the user staged as it was', async () => {
-  const { main, app } = await openProject()
-  main.write({ 'a.txt': 'в индексе' })
-  main.git('add', 'a.txt')
-  main.write({ 'a.txt': 'на диске', 'new.txt': '' })
-  // The pattern finds nothing when the hook inherits literal paths.
-  main.hook('pre-commit', `git diff --cached --quiet -- '*.txt' || { echo не сейчас >&2; exit 1; }`)
-
-  expect((await app.launch('pane-a')).root).toBe(main.root)
-  expect(app.notes.at(-1)).toBe('Своя копия проекта не получилась (не сейчас). Окно работает в основной папке.')
-  expect([main.git('show', ':a.txt'), main.git('status', '--porcelain')]).toEqual(['в индексе', 'MM a.txt\n?? new.txt'])
+  expect([main.head(), main.git('diff', '--cached'), copy.git('status', '--porcelain')]).toEqual([head, staged, ''])
+  expect([...secrets, ...sources].filter((name) => !copy.has(name) || copy.read(name) !== name)).toEqual([])
+  expect(copy.read('a.txt')).toBe('const price = ')
+  expect(copy.committed().sort()).toEqual(['.gitignore', 'a.txt', ...sources].sort())
+  const told = (await app.view('pane-a'))?.beginning ?? ''
+  expect(told).toContain('В копию не вошли новые файлы: nested/ (отдельный репозиторий), a[1].bin (больше 8 МБ).')
+  expect([app.notes.at(-1), secrets.filter((name) => !told.includes(name))]).toEqual([told, []])
+  // Hidden are the secrets alone, and those not where the project's own rules show them.
+  const shown = main
+    .git('status', '--porcelain', '-z')
+    .split('\0')
+    .filter((line) => line.startsWith('??'))
+  expect(shown.map((line) => line.slice(3)).sort()).toEqual(
+    ['.env.local', 'a[1].bin', 'nested/', 'src/', ...ODD_NAMES].sort(),
+  )
 })
 
 test('a copy that the list of copies lost is taken up again with its work and its links', async () => {

@@ -1,24 +1,33 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { gitFailure, type OwnStep } from '#main/base/git'
 import type { Launch, SpawnOptions, Terminals } from '#main/programs/terminals'
 import { serialQueues } from '#shared/base'
-import { pathKey } from '#shared/platform'
+import { isInside, pathKey } from '#shared/platform'
+import { harnessOf } from '#shared/programs/harness'
 import { adoptTrust, forgetCopiesForClaude, trustCopyForClaude } from './claude-trust.ts'
-import { createPaneCopy, hasBranch, type RepoInfo, repoInfo } from './creation.ts'
+import type { Contents } from './contents/contents.ts'
+import { createPaneCopy, hasBranch, type RepoInfo, repoInfo, whyShared } from './creation.ts'
 import { copyInstructions, directInstructions, PARTICIPANTS, type Participant } from './instructions.ts'
 import type { KnownPanes } from './known-panes.ts'
-import { copyLocation, inOwnCopy, originOf, type PaneCopy } from './pane-copy.ts'
+import { joinMemory, memoryElsewhere } from './memory.ts'
+import { beginningOf, copyLocation, inOwnCopy, originOf, type PaneCopy } from './pane-copy.ts'
+import { isAttached } from './reattachment.ts'
 import type { Registry } from './registry.ts'
 import { removePaneCopy } from './removal.ts'
-import { refreshShared } from './shared-folders.ts'
+
+/** A closed pane's program ends within moments; one that hangs keeps its copy. */
+const PROGRAM_ENDS_MS = 5000
+const POLL_MS = 100
 
 /** Where a program starts: in its copy, or elsewhere and with or without a part in the release queue. */
 type Place = PaneCopy | 'direct' | undefined
 
 export interface PaneCopiesDeps {
   registry: Registry
+  contents: Contents
   panes: KnownPanes
   terminals: Pick<Terminals, 'has' | 'notePane'>
   /** The pane works in this folder from now on. */
@@ -40,15 +49,23 @@ export class PaneCopies {
   async parallelRouteSpawn(launch: Launch): Promise<undefined> {
     const { options } = launch
     const { paneId, cwd: requested } = options
-    const participant = PARTICIPANTS.get(options.agent)
-    if (!participant) return
+    const { registry, panes } = this.deps
+    await registry.loaded()
+    panes.noteStart(paneId)
+    if (registry.withoutCopy.delete(paneId)) await this.register(paneId, registry.copies.get(paneId))
+    const program = harnessOf(options)
+    if (program) await this.takeOver(options)
+    const participant = PARTICIPANTS.get(program ?? '')
+    // A command of the user's own starts in the folder for which he wrote it.
+    const takesPart = participant?.onlyGoesOn ? registry.copies.has(paneId) : program === options.agent
+    if (!participant || !takesPart) return
     const lost = !existsSync(requested)
-    // A session that is opened again names the copy of the pane that it ran in, which was removed long ago.
-    if (lost && !inOwnCopy(requested, paneId)) options.cwd = originOf(requested)
-    await this.deps.registry.loaded()
+    // The copy in which a conversation began is gone, or another pane works there.
+    if (!this.deps.registry.copies.has(paneId) && !inOwnCopy(requested, paneId)) options.cwd = originOf(requested)
     const place = await this.turns.run(paneId, () => this.placeOf(options, participant))
 
     if (typeof place === 'object') {
+      await joinMemory([place])
       // Git makes no folder in which it tracks nothing.
       await mkdir(place.cwd, { recursive: true })
       options.cwd = place.cwd
@@ -60,8 +77,13 @@ export class PaneCopies {
     const moved = options.cwd !== requested
     if (moved) this.deps.moved(paneId, options.cwd)
     this.deps.panes.startedIn.set(paneId, options.cwd)
-    if (place)
-      await participant.instruct(launch, place === 'direct' ? directInstructions() : copyInstructions(place), moved)
+    if (place) await participant.instruct(launch, await this.instructionsFor(place), moved)
+  }
+
+  private async instructionsFor(place: PaneCopy | 'direct'): Promise<string> {
+    if (place === 'direct') return directInstructions()
+    const [leftOut, memory] = await Promise.all([this.deps.contents.leftOut(place), memoryElsewhere(place)])
+    return copyInstructions(place, leftOut, memory)
   }
 
   /** Removes the copies of closed panes, as far as all their work is released. */
@@ -69,12 +91,16 @@ export class PaneCopies {
     const { registry, panes, terminals } = this.deps
     await registry.loaded()
     let removed = false
+    for (const paneId of registry.withoutCopy.keys()) {
+      if (!panes.has(paneId) && !terminals.has(paneId)) registry.withoutCopy.delete(paneId)
+    }
     for (const paneId of [...registry.copies.keys()]) {
       await this.turns.run(paneId, async () => {
         const copy = registry.copies.get(paneId)
         if (!copy || panes.has(paneId) || terminals.has(paneId) || panes.worksIn(copy.copy)) return
         await adoptTrust([copy])
-        if (!(await removePaneCopy(copy))) return
+        await joinMemory([copy])
+        if (!(await removePaneCopy(copy, this.deps.contents.onlyHere))) return this.keepTitle(copy)
         removed = true
         this.deps.removed(paneId)
         await this.register(paneId, undefined)
@@ -84,10 +110,36 @@ export class PaneCopies {
     this.claudeSwept = true
   }
 
+  /** By which the user knows the work again. */
+  private async keepTitle(copy: PaneCopy) {
+    if (copy.title) return
+    copy.title = this.deps.panes.titleOf(copy.paneId)
+    await this.register(copy.paneId, copy)
+  }
+
   /** What is done for the pane in its project's repository. */
   stepsFor(options: SpawnOptions): readonly OwnStep[] {
-    const hasCopy = this.deps.registry.copies.has(options.paneId)
+    const copies = [...this.deps.registry.copies.values()]
+    const hasCopy = copies.some(({ paneId, copy }) => paneId === options.paneId || isInside(copy, options.cwd))
     return PARTICIPANTS.has(options.agent) && (hasCopy || this.workspaceFor(options)) ? ['copy', 'commit'] : []
+  }
+
+  /** A conversation that is opened again names the copy in which it began. When that pane is closed, this one goes on there. */
+  private async takeOver({ paneId, workspaceId, cwd }: SpawnOptions): Promise<void> {
+    const { registry, panes, terminals, removed } = this.deps
+    const owner = [...registry.copies.values()].find(({ copy }) => isInside(copy, cwd))?.paneId
+    if (!owner || registry.copies.has(paneId)) return
+    await this.turns.run(owner, async () => {
+      const copy = registry.copies.get(owner)
+      if (!copy || panes.has(owner)) return
+      for (let waited = 0; terminals.has(owner); waited += POLL_MS) {
+        if (waited >= PROGRAM_ENDS_MS) return
+        await pause(POLL_MS)
+      }
+      removed(owner)
+      registry.copies.delete(owner)
+      await this.register(paneId, { ...copy, paneId, workspaceId, title: undefined })
+    })
   }
 
   /** The workspace whose project the pane is to have a copy of. */
@@ -95,50 +147,74 @@ export class PaneCopies {
     const workspace = this.deps.panes.workspace(workspaceId)
     if (!workspace) return undefined
     // The saved folder of a pane whose copy was lost stands for the root that it was a copy of.
-    const hadCopy = inOwnCopy(cwd, paneId)
+    const hadCopy = this.hadCopy(paneId, cwd)
     if (!hadCopy && pathKey(cwd) !== pathKey(workspace.root)) return undefined
     return workspace.parallel === false && !(hadCopy && existsSync(cwd)) ? undefined : workspace
+  }
+
+  private hadCopy(paneId: string, cwd: string): boolean {
+    return this.deps.registry.copies.has(paneId) || inOwnCopy(cwd, paneId)
   }
 
   private async placeOf(options: SpawnOptions, { resumesInPlace }: Participant): Promise<Place> {
     const { paneId, cwd, freshSession, agentSessionId } = options
     const known = this.deps.registry.copies.get(paneId)
-    if (known && existsSync(join(known.copy, '.git'))) {
-      await refreshShared(known)
+    if (known && (await isAttached(known.copy))) {
+      await this.fill(known)
       return known
     }
-    if (known) await this.register(paneId, undefined)
 
     const workspace = this.workspaceFor(options)
+    const hadCopy = this.hadCopy(paneId, cwd)
+    if (known) await this.register(paneId, undefined)
     if (!workspace) return undefined
-    const hadCopy = inOwnCopy(cwd, paneId)
     const info = await repoInfo(workspace.root)
-    if (!info) return undefined
-    if (resumesInPlace && !hadCopy && !freshSession && agentSessionId) return info.obstacle ? undefined : 'direct'
-    if (info.obstacle && !(await hasBranch(info.repo, copyLocation(info.repo, paneId).branch))) {
-      this.noteFailure(paneId, info.obstacle)
+    if (!info) return this.stay(paneId, await whyShared(workspace.root))
+    if (resumesInPlace && !hadCopy && !freshSession && agentSessionId) {
+      await this.stay(paneId, 'этот разговор продолжается только в той папке, где начат')
+      return info.obstacle ? undefined : 'direct'
+    }
+    const { branch } = known ?? copyLocation(info.repo, paneId)
+    if (info.obstacle && !(await hasBranch(info.repo, branch))) {
+      await this.noteFailure(paneId, info.obstacle)
       return undefined
     }
-    return this.create(info, options)
+    return this.create(info, options, known)
   }
 
-  private async create(info: RepoInfo, { paneId, workspaceId }: SpawnOptions): Promise<Place> {
+  private async create(info: RepoInfo, { paneId, workspaceId }: SpawnOptions, former?: PaneCopy): Promise<Place> {
     this.deps.terminals.notePane(paneId, 'Готовлю этому окну свою копию проекта, чтобы соседние окна не мешали…', 'dim')
     try {
-      const copy = await createPaneCopy(info, paneId, workspaceId)
+      const copy = await createPaneCopy(info, paneId, workspaceId, former)
+      if (beginningOf(copy)) this.deps.terminals.notePane(paneId, beginningOf(copy))
+      await this.deps.contents.bring(copy)
       await trustCopyForClaude(copy.repo, copy.copy)
       await this.register(paneId, copy)
       return copy
     } catch (error) {
-      this.noteFailure(paneId, gitFailure(error))
+      await this.noteFailure(paneId, gitFailure(error))
       return 'direct'
     }
   }
 
-  private noteFailure(paneId: string, reason: string) {
+  private async fill(copy: PaneCopy) {
+    const before = copy.links.length
+    await this.deps.contents.bring(copy)
+    if (copy.links.length !== before) await this.deps.registry.save()
+  }
+
+  private async noteFailure(paneId: string, reason: string) {
     // What a hook printed must not steer the terminal.
     const plain = reason.replace(/\p{Cc}+/gu, ' ').slice(0, 300)
     this.deps.terminals.notePane(paneId, `Своя копия проекта не получилась (${plain}). Окно работает в основной папке.`)
+    // The program clears the screen as it starts.
+    await this.stay(paneId, plain, true)
+  }
+
+  /** The pane shares its folder with others, which its header tells. */
+  private async stay(paneId: string, reason: string, failed = false): Promise<undefined> {
+    this.deps.registry.withoutCopy.set(paneId, { reason, failed })
+    await this.register(paneId, undefined)
   }
 
   private async register(paneId: string, copy: PaneCopy | undefined) {

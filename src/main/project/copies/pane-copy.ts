@@ -1,7 +1,9 @@
 import { createHash } from 'node:crypto'
 import { join, sep } from 'node:path'
-import { worktreesDirOf } from '#main/base/git'
+import { besideWhich, worktreesDirOf } from '#main/base/git'
 import { pathKey } from '#shared/platform'
+
+const MOST_NAMED = 30
 
 /** A linked worktree on a branch of its own, in which one pane's agent works. */
 export interface PaneCopy {
@@ -16,8 +18,29 @@ export interface PaneCopy {
   /** folders of the copy that are links into the main folder */
   links: string[]
   createdAt: number
+  /** the pane's, once it is closed */
+  title?: string
+  /** The branch of the main folder that the work was begun for. Missing in copies of older versions. */
+  target?: string
+  /** up to here all work was carried over, or came from the project */
+  base?: string
+  /** A release puts the copy's commits on another one. */
+  isReplaying?: boolean
+  /** what of the main folder's new files the copy began without, and why */
+  begunWithout?: string
+  /** secrets and the like in the main folder that git was told to ignore for this copy's sake */
+  hidden?: string[]
   lastRelease?: { at: number; commit: string; note?: string }
 }
+
+/** What the user is told of a new copy; empty when there is nothing to say. */
+export const beginningOf = ({ begunWithout, hidden = [] }: PaneCopy): string =>
+  [
+    ...(begunWithout ? [`В копию не вошли новые файлы: ${begunWithout}.`] : []),
+    ...(hidden.length > 0
+      ? [`Не коммитятся и скрыты от Git в .git/info/exclude: ${hidden.slice(0, MOST_NAMED).join(', ')}.`]
+      : []),
+  ].join(' ')
 
 const shortId = (paneId: string) => createHash('sha1').update(paneId).digest('hex').slice(0, 12)
 
@@ -32,4 +55,7 @@ export const inOwnCopy = (folder: string, paneId: string): boolean =>
   `${pathKey(folder)}${sep}`.includes(`-worktrees${sep}p-${shortId(paneId)}${sep}`)
 
 /** The place in the main folder that a folder in some pane's copy stands for; any other folder as it is. */
-export const originOf = (folder: string): string => folder.replace(/-worktrees[\\/]p-[0-9a-f]{12}(?=[\\/]|$)/i, '')
+export function originOf(folder: string): string {
+  const origin = folder.replace(/-worktrees[\\/]p-[0-9a-f]{12}(?=[\\/]|$)/i, '')
+  return origin === folder ? folder : besideWhich(origin)
+}

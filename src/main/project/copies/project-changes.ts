@@ -1,11 +1,12 @@
 // What is changed for a project's agents in its main folder, such as a skill or a server, must also reach the copies
 // in which they work.
 import { existsSync } from 'node:fs'
-import { cp, lstat, mkdir, readdir, readlink, realpath, rm } from 'node:fs/promises'
-import { dirname, join, relative, sep } from 'node:path'
-import { gitLineOrEmpty, safeFile } from '#main/base/git'
-import { serialQueues } from '#shared/base'
-import { copyFileAtomic, fileDigest, isInside } from '#shared/platform'
+import { cp, lstat, mkdir, readdir, readFile, readlink, realpath, rm } from 'node:fs/promises'
+import { dirname, join, posix, relative, sep } from 'node:path'
+import { gitLineOrEmpty, gitList, prefixOf, safeFile, topLevelOf } from '#main/base/git'
+import { objectOrEmpty, parsedOrNothing, serialQueues } from '#shared/base'
+import { copyFileAtomic, fileDigest, isInside, writeJsonAtomic } from '#shared/platform'
+import { CopySettings } from './contents/settings.ts'
 import { excludeLocalFiles } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
@@ -48,6 +49,43 @@ async function keepLocal(repo: string, paths: readonly string[]): Promise<void> 
     if (existsSync(join(repo, path)) && !(await gitLineOrEmpty(repo, ['ls-files', '--', path]))) loose.push(path)
   }
   await excludeLocalFiles(repo, loose)
+}
+
+/** What the library installs for a project. */
+const INSTALLED = ['.mcp.json', '.claude/skills', '.agents/skills']
+/** Claude Code's file of answers that hold on this machine alone. */
+const ANSWERS = '.claude/settings.local.json'
+
+/** Only what the user has said about the project's servers: what else he allows holds where he looks on. */
+async function bringAnswers(project: string, copy: string): Promise<boolean> {
+  const text = await readFile(join(project, ANSWERS), 'utf8').catch(() => '')
+  const { enabledMcpjsonServers, disabledMcpjsonServers } = objectOrEmpty(parsedOrNothing(text))
+  const target = await safeFile(copy, ANSWERS)
+  if (!enabledMcpjsonServers || existsSync(target)) return false
+  await writeJsonAtomic(target, { enabledMcpjsonServers, disabledMcpjsonServers }, { backup: false })
+  return true
+}
+
+/**
+ * Brings servers and skills, as far as they are loose files, into a fresh copy of the project. Both are folders that a user
+ * would open.
+ */
+export async function bringInstalled(project: string, copy: string): Promise<void> {
+  const files = await gitList(project, ['ls-files', '--others', '-z', '--', ...INSTALLED])
+  // A skill has a folder.
+  const installed = new Set(files.map((path) => path.split('/', 3).join('/')))
+  for (const path of installed) {
+    const target = await safeFile(copy, path)
+    if (existsSync(target)) continue
+    await mkdir(dirname(target), { recursive: true })
+    await cp(join(project, path), target, { recursive: true, verbatimSymlinks: true })
+  }
+  if (await bringAnswers(project, copy)) installed.add(ANSWERS)
+  const [top, prefix] = await Promise.all([topLevelOf(project), prefixOf(project)])
+  await keepLocal(
+    top,
+    [...installed].map((path) => posix.join(prefix, path)),
+  )
 }
 
 const turns = serialQueues()
@@ -103,17 +141,22 @@ async function changeNow<T>(
     return await change()
   } finally {
     // Brought also after a change that failed half-way: a copy that differs from the project would miss all later ones.
-    await bringToCopies(concerned[0]?.repo, pairs)
+    await bringToCopies(concerned, places, pairs)
   }
 }
 
-async function bringToCopies(repo: string | undefined, pairs: readonly Pair[]): Promise<void> {
+const inRepository = (repo: string, path: string) => relative(repo, path).replaceAll(sep, '/')
+
+async function bringToCopies(copies: readonly PaneCopy[], places: readonly string[], pairs: readonly Pair[]) {
   try {
-    if (repo) await keepLocal(repo, [...new Set(pairs.map(({ path }) => relative(repo, path).replaceAll(sep, '/')))])
+    const [repo] = copies.map((copy) => copy.repo)
+    if (repo) await keepLocal(repo, [...new Set(pairs.map(({ path }) => inRepository(repo, path)))])
     for (const pair of pairs) {
       // An install can take minutes, in which agents go on working.
       if ((await contentOf(pair.twin)) === pair.before) await mirror(pair)
     }
+    // Claude Code notes each permission in the copy's own file: that one has to keep them, and get the rest.
+    for (const copy of copies) await new CopySettings(copy).bring(places.map((path) => inRepository(copy.repo, path)))
   } catch (error) {
     // The project itself has the change, and the next copies get it from there.
     console.error('[parallel] изменение не дошло до копий окон:', error)

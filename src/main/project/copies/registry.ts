@@ -1,11 +1,14 @@
 import { instancePath } from '#main/base/platform'
-import { objectOrEmpty, onlyTexts } from '#shared/base'
+import { objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
+import type { NoCopy } from '#shared/project/git'
 import { copyLocation, type PaneCopy } from './pane-copy.ts'
 
 interface RegistryFile {
   version: 1
   copies: PaneCopy[]
+  /** by pane id */
+  withoutCopy?: Record<string, NoCopy>
 }
 
 function copyIn(entry: unknown): PaneCopy[] {
@@ -15,9 +18,18 @@ function copyIn(entry: unknown): PaneCopy[] {
   return [{ ...defaults, ...(entry as object), paneId, copy, repo, links: onlyTexts(links) }]
 }
 
+function withoutIn(entries: unknown): Record<string, NoCopy> {
+  const known = Object.entries(objectOrEmpty(entries)).map(([paneId, entry]) => {
+    const { reason, failed } = objectOrEmpty(entry)
+    return [paneId, { reason: textOrEmpty(reason), failed: failed === true }] as const
+  })
+  return Object.fromEntries(known)
+}
+
 function normalize(stored: unknown): RegistryFile | null {
-  const { copies } = objectOrEmpty(stored)
-  return Array.isArray(copies) ? { version: 1, copies: copies.flatMap(copyIn) } : null
+  const { copies, withoutCopy } = objectOrEmpty(stored)
+  if (!Array.isArray(copies)) return null
+  return { version: 1, copies: copies.flatMap(copyIn), withoutCopy: withoutIn(withoutCopy) }
 }
 
 /** The copies of this profile's panes, by pane id. */
@@ -25,21 +37,25 @@ export function createRegistry() {
   const fallback = (): RegistryFile => ({ version: 1, copies: [] })
   const file = atomicJsonFile(instancePath('pane-copies.json'), { fallback, normalize })
   const copies = new Map<string, PaneCopy>()
+  const withoutCopy = new Map<string, NoCopy>()
   let loading: Promise<void> | undefined
 
   return {
     copies,
+    /** Panes that share the main folder with others. Their programs outlive the application. */
+    withoutCopy,
     /** Reads the file at the first call; wait for it before looking at `copies`. */
     loaded(): Promise<void> {
       loading ??= file.load().then((stored) => {
         for (const copy of stored.copies) copies.set(copy.paneId, copy)
+        for (const [paneId, why] of Object.entries(stored.withoutCopy ?? {})) withoutCopy.set(paneId, why)
       })
       return loading
     },
     /** A copy that is missing from the file is found again at its pane's next start. */
     save: (): Promise<void> =>
       file
-        .write({ version: 1, copies: [...copies.values()] })
+        .write({ version: 1, copies: [...copies.values()], withoutCopy: Object.fromEntries(withoutCopy) })
         .catch((error: unknown) => console.warn('[parallel] реестр копий не записан', error)),
   }
 }

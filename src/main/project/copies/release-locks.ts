@@ -1,14 +1,31 @@
+import { readdir, rm } from 'node:fs/promises'
+import { setTimeout as pause } from 'node:timers/promises'
+import { activeProfileId, globalPath, liveProfiles } from '#main/base/platform'
+import { objectOrEmpty } from '#shared/base'
+import { readWithBackup, sha256, withFileLock, writeJsonAtomic } from '#shared/platform'
+
 const MINUTE = 60_000
 /** An agent that forgot to say `done` holds up the others for this long. */
 const HOLD_MS = 40 * MINUTE
 /** A pane keeps its place only by asking again. */
 const WAIT_SEEN_MS = 3 * MINUTE
+/** So long the terminal daemon lets the programs of a profile run on whose application is gone, and a little more. */
+const OUTLIVES_MS = 1.5 * MINUTE
 const POLL_MS = 1000
 
+interface Place {
+  /** Copied profiles have panes with the same ids. */
+  profile: string
+  paneId: string
+  since: number
+  /** when the pane last asked or acted */
+  touched: number
+}
+
 interface Queue {
-  lock?: { holder: string; since: number; touched: number }
-  /** when each waiting pane last asked, in the order of arrival */
-  waiting: Map<string, number>
+  lock?: Place
+  /** in the order of arrival */
+  waiting: Place[]
 }
 
 export interface Waiting {
@@ -19,9 +36,29 @@ export interface Waiting {
   since: number
 }
 
-/** Whose turn it is to release, for each repository. Nothing of it outlives the application. */
+const FOLDER = 'releases'
+const fileFor = (key: string) => globalPath(FOLDER, `${sha256(key).slice(0, 16)}.json`)
+
+const isPlace = (value: unknown): value is Place => {
+  const { profile, paneId, since, touched } = objectOrEmpty(value)
+  return [profile, paneId].every((id) => typeof id === 'string') && [since, touched].every(Number.isFinite)
+}
+
+function queueIn(stored: unknown): Queue {
+  const { lock, waiting } = objectOrEmpty(stored)
+  return { ...(isPlace(lock) && { lock }), waiting: Array.isArray(waiting) ? waiting.filter(isPlace) : [] }
+}
+
+const isOf = (paneId: string) => (place: Place | undefined) =>
+  place?.paneId === paneId && place.profile === activeProfileId()
+
+/**
+ * Whose turn it is to release, for each repository. Kept in files, since the programs of panes outlive the application,
+ * and other profiles may work on the same repository.
+ */
 export class ReleaseLocks {
-  private readonly queues = new Map<string, Queue>()
+  /** when each profile was first found closed */
+  private readonly closed = new Map<string, number>()
 
   constructor(private readonly alive: (paneId: string) => boolean) {}
 
@@ -29,58 +66,93 @@ export class ReleaseLocks {
   async acquire(key: string, paneId: string, waitMs: number, wanted = () => true): Promise<Waiting | undefined> {
     const deadline = Date.now() + waitMs
     for (;;) {
-      const waiting = this.tryAcquire(key, paneId)
+      const waiting = await this.tryAcquire(key, paneId)
       if (!waiting || Date.now() + POLL_MS > deadline) return waiting
-      await new Promise((resolve) => setTimeout(resolve, POLL_MS))
+      await pause(POLL_MS)
       if (!this.alive(paneId) || !wanted()) return waiting
     }
   }
 
   /** The holder is still at work. */
-  touch(key: string, paneId: string): void {
-    const lock = this.queues.get(key)?.lock
-    if (lock?.holder === paneId) lock.touched = Date.now()
+  touch(key: string, paneId: string): Promise<void> {
+    return this.change(fileFor(key), ({ lock }) => {
+      if (lock && isOf(paneId)(lock)) lock.touched = Date.now()
+    })
   }
 
   /** True when the pane had the turn. */
-  release(key: string, paneId: string): boolean {
-    const queue = this.queues.get(key)
-    if (queue?.lock?.holder !== paneId) return false
-    queue.lock = undefined
-    return true
+  release(key: string, paneId: string): Promise<boolean> {
+    return this.change(fileFor(key), (queue) => {
+      const held = isOf(paneId)(queue.lock)
+      if (held) queue.lock = undefined
+      return held
+    })
   }
 
   /** The pane leaves every queue; true when it had a turn. */
-  forget(paneId: string): boolean {
-    for (const { waiting } of this.queues.values()) waiting.delete(paneId)
-    return [...this.queues.keys()].filter((key) => this.release(key, paneId)).length > 0
+  async forget(paneId: string): Promise<boolean> {
+    const names = await readdir(globalPath(FOLDER)).catch(() => [])
+    const held = names
+      .filter((name) => name.endsWith('.json'))
+      .map((name) =>
+        this.change(globalPath(FOLDER, name), (queue) => {
+          const had = isOf(paneId)(queue.lock)
+          if (had) queue.lock = undefined
+          queue.waiting = queue.waiting.filter((place) => !isOf(paneId)(place))
+          return had
+        }),
+      )
+    return (await Promise.all(held)).includes(true)
   }
 
-  view(key: string) {
-    const { lock, waiting } = this.pruned(key)
-    return { lock, waiting: [...waiting.keys()] }
+  view(key: string): Promise<Queue> {
+    return this.change(fileFor(key), (queue) => queue)
   }
 
-  private tryAcquire(key: string, paneId: string): Waiting | undefined {
-    const now = Date.now()
-    const queue = this.pruned(key)
-    const [first = paneId] = queue.waiting.keys()
-    const { holder = first, since = now } = queue.lock ?? {}
-    if (holder === paneId) {
-      queue.lock = { holder, since, touched: now }
-      queue.waiting.delete(paneId)
-      return undefined
+  private tryAcquire(key: string, paneId: string): Promise<Waiting | undefined> {
+    return this.change(fileFor(key), (queue) => {
+      const now = Date.now()
+      const own = { profile: activeProfileId(), paneId, since: now, touched: now }
+      const first = queue.lock ?? queue.waiting[0] ?? own
+      const at = queue.waiting.findIndex(isOf(paneId))
+      if (isOf(paneId)(first)) {
+        queue.lock = { ...own, since: queue.lock?.since ?? now }
+        if (at >= 0) queue.waiting.splice(at, 1)
+        return undefined
+      }
+      const place = queue.waiting[at]
+      if (place) place.touched = now
+      else queue.waiting.push(own)
+      const position = place ? at + 1 : queue.waiting.length
+      return { position, holder: first.paneId, since: queue.lock?.since ?? now }
+    })
+  }
+
+  private change<T>(file: string, change: (queue: Queue) => T): Promise<T> {
+    return withFileLock(file, async () => {
+      const { value, blocked } = await readWithBackup<unknown>(file)
+      // Taken for an empty queue, it would let two deploy at once.
+      if (blocked) throw new Error(`файл очереди не читается: ${file}`)
+      const queue = queueIn(value)
+      if (queue.lock && this.isVoid(queue.lock, HOLD_MS)) queue.lock = undefined
+      queue.waiting = queue.waiting.filter((place) => !this.isVoid(place, WAIT_SEEN_MS))
+      const answer = change(queue)
+      if (queue.lock || queue.waiting.length > 0) await writeJsonAtomic(file, queue, { backup: false })
+      else await rm(file, { force: true })
+      return answer
+    })
+  }
+
+  private isVoid({ profile, paneId, touched }: Place, limit: number): boolean {
+    // The clock may have been set back since.
+    if (Math.abs(Date.now() - touched) > limit) return true
+    if (profile === activeProfileId()) return !this.alive(paneId)
+    if (liveProfiles().has(profile)) {
+      this.closed.delete(profile)
+      return false
     }
-    queue.waiting.set(paneId, now)
-    return { position: [...queue.waiting.keys()].indexOf(paneId) + 1, holder, since }
-  }
-
-  private pruned(key: string): Queue {
-    const queue: Queue = this.queues.get(key) ?? { waiting: new Map() }
-    this.queues.set(key, queue)
-    const isVoid = (paneId: string, last: number, limit: number) => Date.now() - last > limit || !this.alive(paneId)
-    if (queue.lock && isVoid(queue.lock.holder, queue.lock.touched, HOLD_MS)) queue.lock = undefined
-    for (const [paneId, seen] of queue.waiting) if (isVoid(paneId, seen, WAIT_SEEN_MS)) queue.waiting.delete(paneId)
-    return queue
+    const closedAt = this.closed.get(profile) ?? Date.now()
+    this.closed.set(profile, closedAt)
+    return Date.now() - closedAt > OUTLIVES_MS
   }
 }

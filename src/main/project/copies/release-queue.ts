@@ -3,10 +3,12 @@ import { objectOrEmpty, serialQueues, textOrEmpty } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import type { ParallelPaneView, ReleasePhase } from '#shared/project/git'
 import { adoptTrust } from './claude-trust.ts'
+import type { Contents } from './contents/contents.ts'
 import { repoInfo } from './creation.ts'
 import type { PaneCopy } from './pane-copy.ts'
+import { requireAttached } from './reattachment.ts'
 import type { Registry } from './registry.ts'
-import { releaseCopy } from './release.ts'
+import { type ReleaseOrder, releaseCopy } from './release.ts'
 import { ReleaseLocks } from './release-locks.ts'
 import { unreleasedWork } from './removal.ts'
 import {
@@ -16,6 +18,7 @@ import {
   directReply,
   doneReply,
   failedReply,
+  otherBranchReply,
   queuedReply,
   type ReleaseReply,
   releasedReply,
@@ -29,6 +32,7 @@ const LONGEST_WAIT_MS = 120_000
 /** Phases that mean nothing once the agent is gone; the others tell how its release ended. */
 const PASSING_PHASES: readonly (ReleasePhase | undefined)[] = ['queued', 'sync', 'conflict', 'deploy']
 
+type Order = Omit<ReleaseOrder, 'save'>
 type Phase = Pick<ParallelPaneView, 'phase' | 'at' | 'note' | 'position'>
 
 /** False once that run of the script has ended. */
@@ -36,6 +40,7 @@ type Caller = () => boolean
 
 export interface ReleaseQueueDeps {
   registry: Registry
+  contents: Pick<Contents, 'bring' | 'release'>
   alive(paneId: string): boolean
   titleOf(paneId: string): string
   /** where a pane without a copy works */
@@ -59,9 +64,10 @@ export class ReleaseQueue {
   async handle(command: string, body: unknown, paneId: string, caller: Caller): Promise<ReleaseReply> {
     if (!paneId) return reply(2, 'Нет окна: команду надо запускать из окна YeltoCode.')
     await this.deps.registry.loaded()
-    const { note: given, waitMs, failed } = objectOrEmpty(body)
+    const { note: given, branch, waitMs, failed } = objectOrEmpty(body)
     const note = textOrEmpty(given).slice(0, NOTE_LENGTH)
-    if (command === 'start') return this.startOrJoin(paneId, note, typeof waitMs === 'number' ? waitMs : 0, caller)
+    const order = { note, branch: textOrEmpty(branch) }
+    if (command === 'start') return this.startOrJoin(paneId, order, typeof waitMs === 'number' ? waitMs : 0, caller)
     if (command === 'done') return this.done(paneId, Boolean(failed), note)
     if (command === 'abort') return this.done(paneId, true, note || 'выпуск отменён')
     if (command === 'status') return this.status(paneId)
@@ -69,14 +75,14 @@ export class ReleaseQueue {
   }
 
   programEnded(paneId: string): void {
-    const held = this.locks.forget(paneId)
-    if (!held && !PASSING_PHASES.includes(this.phases.get(paneId)?.phase)) return
+    this.locks.forget(paneId).catch((error) => console.warn('[parallel] очередь выпуска не освобождена:', error))
+    if (!PASSING_PHASES.includes(this.phases.get(paneId)?.phase)) return
     this.phases.delete(paneId)
     this.deps.changed()
   }
 
   /** Hooks may take longer than the script waits; the agent then asks again, and gets the first answer. */
-  private startOrJoin(paneId: string, note: string, waitMs: number, caller: Caller): Promise<ReleaseReply> {
+  private startOrJoin(paneId: string, order: Order, waitMs: number, caller: Caller): Promise<ReleaseReply> {
     const running = this.starting.get(paneId)
     if (running?.callers.size) {
       running.callers.add(caller)
@@ -85,13 +91,13 @@ export class ReleaseQueue {
     const callers = new Set([caller])
     // An agent that was stopped in the queue goes on with other work, which must not be released half done.
     const wanted = () => [...callers].some((waits) => waits())
-    const start = () => this.start(paneId, note, Math.min(waitMs, LONGEST_WAIT_MS), wanted)
+    const start = () => this.start(paneId, order, Math.min(waitMs, LONGEST_WAIT_MS), wanted)
     const answer = this.commands.run(paneId, start).finally(() => callers.clear())
     this.starting.set(paneId, { callers, answer })
     return answer
   }
 
-  private async start(paneId: string, note: string, waitMs: number, wanted: () => boolean): Promise<ReleaseReply> {
+  private async start(paneId: string, order: Order, waitMs: number, wanted: () => boolean): Promise<ReleaseReply> {
     const { key, repo, copy } = await this.lockKeyFor(paneId)
     // The user isn't asked here: the agent may work at night. Without his consent the project's hooks are left out.
     if (copy) await adoptTrust([copy])
@@ -104,23 +110,34 @@ export class ReleaseQueue {
       this.setPhase(paneId, 'queued', '', waiting.position)
       return queuedReply(this.deps.titleOf(waiting.holder), waiting.since, waiting.position)
     }
-    if (copy) return this.release(key, copy, note)
-    this.setPhase(paneId, 'deploy', note)
+    if (copy) return this.release(key, copy, order)
+    this.setPhase(paneId, 'deploy', order.note)
     return directReply(repo, await releaseRules(repo))
   }
 
-  private async release(key: string, copy: PaneCopy, note: string): Promise<ReleaseReply> {
+  private async release(key: string, copy: PaneCopy, order: Order): Promise<ReleaseReply> {
     const { paneId, repo } = copy
-    const giveUp = (phase: ReleasePhase, reason: string, answer: ReleaseReply) => {
-      this.locks.release(key, paneId)
+    const { note } = order
+    const giveUp = async (phase: ReleasePhase, reason: string, answer: ReleaseReply) => {
+      await this.locks.release(key, paneId)
       this.setPhase(paneId, phase, reason)
       return answer
     }
     this.setPhase(paneId, 'sync', note)
-    const outcome = await releaseCopy(copy, note).catch(gitFailure)
+    const outcome = await requireAttached(copy)
+      .then(() => releaseCopy(copy, { ...order, save: this.deps.registry.save }))
+      .catch(gitFailure)
     if (typeof outcome === 'string') return giveUp('failed', outcome.slice(0, 200), failedReply(outcome))
     if (outcome.kind === 'blocked') return giveUp('blocked', outcome.reason, blockedReply(outcome))
-    this.locks.touch(key, paneId)
+    if (outcome.kind === 'other-branch') {
+      const { begunFor, current } = outcome
+      return giveUp(
+        'blocked',
+        `работа начата для ветки ${begunFor}, выбрана ${current}`,
+        otherBranchReply(outcome, note),
+      )
+    }
+    await this.locks.touch(key, paneId)
     if (outcome.kind === 'conflict') {
       this.setPhase(paneId, 'conflict')
       return conflictReply(copy.copy, outcome.files, note)
@@ -128,14 +145,16 @@ export class ReleaseQueue {
     copy.lastRelease = { at: Date.now(), commit: outcome.commit, ...(note && { note }) }
     await this.deps.registry.save()
     this.setPhase(paneId, 'deploy', note)
-    return releasedReply(repo, outcome, await releaseRules(repo))
+    const contents = await this.deps.contents.release(copy)
+    await this.deps.contents.bring(copy)
+    return releasedReply(repo, outcome, contents, await releaseRules(repo))
   }
 
   private done(paneId: string, failed: boolean, note: string): Promise<ReleaseReply> {
     // A start that still waits for its turn is called off; one that has it is waited for.
     this.starting.get(paneId)?.callers.clear()
     return this.commands.run(paneId, async () => {
-      const held = this.locks.forget(paneId)
+      const held = await this.locks.forget(paneId)
       this.setPhase(paneId, failed ? 'failed' : 'released', note)
       return doneReply(held, failed)
     })
@@ -145,15 +164,15 @@ export class ReleaseQueue {
     const { titleOf } = this.deps
     const { key, repo, copy } = await this.lockKeyFor(paneId)
     const place = copy ? await describeCopy(copy) : [`Окно работает прямо в основной папке ${repo} (без своей копии).`]
-    const { lock, waiting } = this.locks.view(key)
+    const { lock, waiting } = await this.locks.view(key)
     return reply(
       0,
       ...place,
       !lock && 'Очередь выпуска свободна.',
-      lock?.holder === paneId
+      lock?.paneId === paneId
         ? 'Очередь выпуска сейчас за тобой.'
-        : lock && `Сейчас выпускает «${titleOf(lock.holder)}» (${ago(lock.since)}).`,
-      waiting.length > 0 && `Ждут: ${waiting.map(titleOf).join(', ')}`,
+        : lock && `Сейчас выпускает «${titleOf(lock.paneId)}» (${ago(lock.since)}).`,
+      waiting.length > 0 && `Ждут: ${waiting.map((place) => titleOf(place.paneId)).join(', ')}`,
     )
   }
 
@@ -174,11 +193,14 @@ export class ReleaseQueue {
 }
 
 async function describeCopy(copy: PaneCopy) {
-  const { files, commits } = await unreleasedWork(copy).catch(() => ({ files: 0, commits: 0 }))
+  const unreleased = await requireAttached(copy)
+    .then(() => unreleasedWork(copy))
+    .then(({ files, commits }) => `Не выпущено: ${files} несохранённых файлов, ${commits} сохранений.`)
+    .catch((error: unknown) => `Не удалось узнать, что не выпущено: ${gitFailure(error).slice(0, 300)}`)
   return [
     `Своя копия: ${copy.cwd}`,
     `Основная папка: ${copy.repo}`,
-    `Не выпущено: ${files} несохранённых файлов, ${commits} сохранений.`,
+    unreleased,
     copy.lastRelease && `Последний выпуск: ${new Date(copy.lastRelease.at).toLocaleString('ru-RU')}`,
   ]
 }

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { once } from 'node:events'
-import { symlinkSync } from 'node:fs'
+import { readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -148,14 +148,16 @@ test('a pane in the main folder that outlived the application shares the queue o
 })
 
 test('a place is kept by asking again, a turn by acting, and neither by a pane that has ended', async () => {
-  vi.useFakeTimers()
+  testRepo()
+  vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const ended = new Set<string>()
   const locks = new ReleaseLocks((paneId) => !ended.has(paneId))
   const after = async (minutes: number, ...panes: string[]) => {
-    vi.advanceTimersByTime(minutes * 60_000)
-    const answers = await Promise.all(panes.map((pane) => locks.acquire('repo', pane, 0)))
-    return answers.map((waiting) => waiting?.position ?? 'turn')
+    vi.setSystemTime(Date.now() + minutes * 60_000)
+    const places: (number | 'turn')[] = []
+    for (const pane of panes) places.push((await locks.acquire('repo', pane, 0))?.position ?? 'turn')
+    return places
   }
   expect(await after(0, 'a', 'b', 'c')).toEqual(['turn', 1, 2])
   expect(await after(2, 'c')).toEqual([2])
@@ -163,10 +165,36 @@ test('a place is kept by asking again, a turn by acting, and neither by a pane t
   expect(await after(35, 'b', 'c')).toEqual([1, 2])
   expect(await after(2, 'c', 'b')).toEqual([2, 'turn'])
 
-  const waiting = locks.acquire('repo', 'c', 100_000)
   ended.add('b').add('c')
-  await vi.advanceTimersByTimeAsync(1000)
-  expect([await waiting, await after(0, 'a')]).toMatchObject([{ holder: 'b' }, ['turn']])
+  expect([await after(0, 'a'), (await locks.view('repo')).waiting]).toEqual([['turn'], []])
+})
+
+test('a turn outlives the application, and panes of another profile wait for it as long as it may live', async () => {
+  const { main, app } = await openProject()
+  await app.launch('pane-a')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+
+  const next = await startCopies(main.root)
+  next.running.add('pane-a').add('pane-b')
+  expect((await next.ask('pane-b', 'start')).code).toBe(3)
+  expect((await next.ask('pane-b', 'status')).text).toContain('Сейчас выпускает «Окно pane-a»')
+
+  // The turn of another profile, which is open and then closed. Its programs may run on for a minute.
+  const data = folderAt(join(main.home, 'data'))
+  const turn = `releases/${readdirSync(data.path('releases'))[0]}`
+  data.write({
+    [turn]: data.read(turn).replaceAll('"default"', '"other"'),
+    'profiles/other/x': '',
+    'instances/other/instance.json': JSON.stringify({ pid: process.pid, startedAt: Date.now() }),
+  })
+  expect((await next.ask('pane-a', 'start')).code).toBe(3)
+  rmSync(data.path('instances'), { recursive: true })
+  const codes = [(await next.ask('pane-a', 'start')).code]
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  vi.setSystemTime(Date.now() + 120_000)
+  codes.push((await next.ask('pane-a', 'start')).code)
+  expect(codes).toEqual([3, 0])
 })
 
 test('the script exits with 0 only on the queue’s own word', async () => {
@@ -176,6 +204,10 @@ test('the script exits with 0 only on the queue’s own word', async () => {
   const asked: unknown[] = []
   const server = createServer(async (request, response) => {
     const body = JSON.parse(Buffer.concat(await request.toArray()).toString())
+    if (answer[0] === 0) {
+      answer = [200, '{"code":0,"text":"ВЫПУЩЕНО"}']
+      return void request.socket.destroy()
+    }
     asked.push([request.url, request.headers['x-yelto-token'], request.headers['x-yelto-pane'], body])
     response.writeHead(answer[0]).end(answer[1])
   }).listen(0, '127.0.0.1')
@@ -196,6 +228,8 @@ test('the script exits with 0 only on the queue’s own word', async () => {
   expect(await run('START', 'форма', '--pane', 'p2', 'входа')).toBe('3 ОЧЕРЕДЬ')
   answer = [401, '{"error":"неверный токен"}']
   expect(await run('done', '--failed', 'упала')).toBe('1 {"error":"неверный токен"}')
+  answer = [0, 'the application is killed, and started again']
+  expect(await run('done')).toBe('0 ВЫПУЩЕНО')
   answer = [200, '<html>']
   expect(await run()).toBe('1 YeltoCode ответил 200')
   expect(asked.slice(0, 2)).toEqual([

@@ -1,30 +1,38 @@
-import { relative, sep } from 'node:path'
+import { existsSync } from 'node:fs'
+import { join, relative, sep } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import {
   branchOf,
+  commitUnasked,
+  conflictedFiles,
+  fillSubmodules,
   gitFailure,
-  gitLine,
   gitLineOrEmpty,
   gitList,
+  headOf,
+  type LeftOut,
   leavesOutHooks,
-  runGit,
-  runGitOnPaths,
   runGitWithHooks,
-  withGitWrite,
+  withGitTurn,
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
+import { carryOnto, isRebasing, MERGE, recover } from './carry.ts'
+import { bringEdits, editsOf, hidePrivate, liftEdits, makeWay, requireNoOpenMerge, type Way } from './edits.ts'
+import { begunFor, newWork, takenOut } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
-import { refreshShared } from './shared-folders.ts'
-import { snapshotMain } from './snapshot.ts'
-import { conflictedFiles, LONG_PATHS, looseEntries, runAsAuthor } from './working-tree.ts'
+import { entryAt } from './working-tree.ts'
 
-const MERGE_MESSAGE = 'Выпущенное другими окнами — в копию'
-/**
- * The user's settings must neither forbid a merge commit nor put loose edits into a stash. Quiet, because git dies at
- * its first word when the application has been killed meanwhile.
- */
-const MERGE = [...LONG_PATHS, '-c', 'merge.autoStash=false', '-c', 'core.quotePath=false', 'merge', '--quiet']
 const LINK_MODE = '120000'
 const MOST_NAMED = 20
+const BEING_EDITED = 'В основной папке прямо сейчас правят те же файлы (окно без своей копии или человек).'
+
+export interface ReleaseOrder {
+  note: string
+  /** the branch that the user wants the work on, whatever it was begun for */
+  branch?: string
+  /** Writes down what the copy's record says. */
+  save(): Promise<void>
+}
 
 export interface Released {
   kind: 'released'
@@ -37,6 +45,24 @@ export interface Released {
   fresh: boolean
   /** The project has hooks, and they did not run. */
   withoutHooks: boolean
+  /** subjects of what was released before and taken out of the branch since: it is not brought back */
+  takenOut: string[]
+  /** what stays in the copy, since nobody would have committed it unasked */
+  left: LeftOut[]
+  /** the user's own loose edits on which the agent has built: they are in its commits now */
+  taken: string[]
+  /** what else is loose in the main folder, so that a build takes it along */
+  edits: string[]
+  /** The copy had these edits all the time, just as they are. */
+  hadEdits: boolean
+  submodules: Submodules
+}
+
+interface Submodules {
+  /** Those of the main folder that are not at the commit that the project names now. */
+  behind: string[]
+  /** Those of the copy with edits that are in no commit. */
+  loose: string[]
 }
 
 export interface Blocked {
@@ -45,28 +71,25 @@ export interface Blocked {
   files: string[]
 }
 
-export type ReleaseOutcome = Released | Blocked | { kind: 'conflict'; files: string[] }
+/** The main folder has another branch than the one that the work was begun for. */
+export interface OtherBranch {
+  kind: 'other-branch'
+  begunFor: string
+  current: string
+}
+
+export type ReleaseOutcome = Released | Blocked | OtherBranch | { kind: 'conflict'; files: string[] }
 
 const blocked = (reason: string, files: string[] = []): Blocked => ({ kind: 'blocked', reason, files })
 
-/** The copy's links that this listing of the index or of a commit holds as links. */
-async function linksIn(listing: string[], { copy, links }: PaneCopy): Promise<string[]> {
+/** Those of the copy's links that are in the commit as links: released, they would replace the folders themselves. */
+async function linksIn(commit: string, { copy, links }: PaneCopy): Promise<string[]> {
   if (links.length === 0) return []
-  const paths = new Set(links.map((link) => relative(copy, link).replaceAll(sep, '/')))
-  const records = (await gitList(copy, listing)).filter((record) => record.startsWith(LINK_MODE))
-  return records.map((record) => record.slice(record.indexOf('\t') + 1)).filter((path) => paths.has(path))
-}
-
-async function commitAll(paneCopy: PaneCopy, message: string) {
-  const { copy } = paneCopy
-  // A merge that was left open is concluded also when it changes nothing.
-  const merging = await gitLineOrEmpty(copy, ['rev-parse', '-q', '--verify', 'MERGE_HEAD'])
-  if (!merging && (await looseEntries(copy)).length === 0) return
-  await runGit(copy, [...LONG_PATHS, 'add', '-A', '--', '.'], { long: true })
-  const links = await linksIn(['ls-files', '--stage', '-z'], paneCopy)
-  if (links.length > 0) await runGitOnPaths(copy, ['rm', '-q', '--cached', '-f'], links)
-  const staged = await runGit(copy, ['diff', '--cached', '--name-only'])
-  if (merging || staged) await runAsAuthor(copy, ['commit', '-q', '-m', message])
+  const paths = links.map((link) => relative(copy, link).replaceAll(sep, '/'))
+  const records = await gitList(copy, ['ls-tree', '-z', commit, '--', ...paths])
+  return records
+    .filter((record) => record.startsWith(LINK_MODE))
+    .map((record) => record.slice(record.indexOf('\t') + 1))
 }
 
 function refusalOf(said: string): Blocked {
@@ -75,67 +98,125 @@ function refusalOf(said: string): Blocked {
     .filter((line) => /^\s+(?!Please|Aborting|hint:)\S/i.test(line))
     .map((line) => line.trim())
   const reason = /overwritten|untracked/i.test(said)
-    ? 'В основной папке прямо сейчас правят те же файлы (окно без своей копии или человек).'
+    ? BEING_EDITED
     : `Основная папка не приняла работу: ${said.slice(0, 300)}`
   return blocked(reason, files.slice(0, MOST_NAMED))
 }
 
-async function fastForward(repo: string, target: string, commit: string) {
+async function fastForward(paneCopy: PaneCopy, target: string, commit: string): Promise<Way> {
+  const { repo } = paneCopy
   if ((await branchOf(repo)) !== target) throw new Error(`в ней больше не выбрана ветка ${target}.`)
+  const way = await makeWay(paneCopy, commit)
   // Left to itself git writes over ignored files without a word.
-  await runGitWithHooks(repo, [...MERGE, '--ff-only', '--no-overwrite-ignore', commit])
+  if (way.inTheWay.length === 0) await runGitWithHooks(repo, [...MERGE, '--ff-only', '--no-overwrite-ignore', commit])
+  return way
+}
+
+/** Moves the submodules of the main folder too, which git leaves where they were. */
+async function moveSubmodules({ repo, copy }: PaneCopy): Promise<Submodules> {
+  const differing = async (dir: string, ...options: string[]) => {
+    const paths = await gitList(dir, ['diff', '--name-only', '-z', ...options, 'HEAD', '--'])
+    const entries = await Promise.all(paths.map((path) => entryAt(join(dir, path))))
+    return paths.filter((_, at) => entries[at]?.isDirectory())
+  }
+  if (!existsSync(join(repo, '.gitmodules'))) return { behind: [], loose: [] }
+  // Where the branch stood before it moved, also when the application was killed since.
+  const move = () => fillSubmodules({ from: copy, to: repo, before: 'ORIG_HEAD' })
+  await withGitTurn(repo, move).catch((error) => console.warn(`[parallel] подмодули ${repo} не обновлены:`, error))
+  return { behind: await differing(repo, '--ignore-submodules=dirty'), loose: await differing(copy) }
+}
+
+/** The main folder's edits that the copy was last given, as git lists them: first what a file was and is, then its name. */
+async function editsIn(paneCopy: PaneCopy): Promise<string[]> {
+  const edits = await editsOf(paneCopy)
+  return edits ? gitList(paneCopy.copy, ['diff-tree', '-r', '-z', '--no-renames', `${edits}^`, edits]) : []
+}
+
+/** Subjects of the project's commits that the copy lacks, under another name too. */
+async function incomingFrom(copy: string, tip: string): Promise<string[]> {
+  const which = ['--right-only', '--cherry-pick', `HEAD...${tip}`]
+  const log = ['log', '--no-show-signature', '--format=%s', '-n', String(MOST_NAMED), ...which, '--']
+  return (await gitLineOrEmpty(copy, log)).split('\n').filter(Boolean)
 }
 
 /**
- * Commits the copy's work, merges the main folder's into it, and moves the main folder forward to the result: so a
- * conflict only ever arises in the copy. Rejects for what none of the outcomes describes.
+ * Commits the copy's work, joins what is new of it with the main folder's branch, and moves the main folder forward to
+ * the result: so a conflict only ever arises in the copy. Each step can be repeated after a crash. Rejects for what none
+ * of the outcomes describes.
  */
-export async function releaseCopy(paneCopy: PaneCopy, note: string): Promise<ReleaseOutcome> {
+export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Promise<ReleaseOutcome> {
+  const before = await editsIn(paneCopy)
+  const bring = () =>
+    bringEdits(paneCopy).catch((error) => console.warn('[parallel] правки основной папки не дошли:', error))
+  const outcome = await carryOver(paneCopy, order).catch(async (error) => {
+    await bring()
+    throw error
+  })
+  // The files of a conflict are the agent's until it has resolved them.
+  if (outcome.kind !== 'conflict') await bring()
+  if (outcome.kind !== 'released') return outcome
+  const now = await editsIn(paneCopy)
+  const edits = now.filter((_, at) => at % 2 === 1)
+  return { ...outcome, edits, hadEdits: isDeepStrictEqual(before, now), submodules: await moveSubmodules(paneCopy) }
+}
+
+type Carried = Omit<Released, 'edits' | 'hadEdits' | 'submodules'>
+
+async function carryOver(
+  paneCopy: PaneCopy,
+  order: ReleaseOrder,
+): Promise<Exclude<ReleaseOutcome, Released> | Carried> {
   const { repo, copy } = paneCopy
+  await recover(paneCopy)
   const unresolved = await conflictedFiles(copy)
   if (unresolved.length > 0) return { kind: 'conflict', files: unresolved }
+  if (await isRebasing(copy)) {
+    throw new Error('В копии не закончен git rebase: заверши его (--continue) или отмени (--abort).')
+  }
   await excludeServiceFiles(repo)
   const withoutHooks = await leavesOutHooks(copy)
-  await commitAll(paneCopy, note.trim() || 'Работа окна')
+  const { left: all } = await commitUnasked(copy, order.note.trim() || 'Работа окна', repo)
+  await hidePrivate(repo, all)
+  // Of what git ignores now, the answer tells with the copy's other contents.
+  const left = all.filter(({ isPrivate }) => !isPrivate)
+  await liftEdits(paneCopy)
 
-  let target = ''
-  try {
-    await withGitWrite(repo, async () => {
-      target = await branchOf(repo)
-      if (!target) throw new Error('В основной папке не выбрана ветка (detached HEAD).')
-      await snapshotMain(repo)
-    })
-  } catch (error) {
-    return blocked(gitFailure(error).slice(0, 400))
+  const target = await branchOf(repo)
+  if (!target) return blocked('В основной папке не выбрана ветка (detached HEAD).')
+  const work = await newWork(paneCopy)
+  const begun = await begunFor(paneCopy)
+  if (begun !== target && work.commits.length > 0 && order.branch !== target) {
+    return { kind: 'other-branch', begunFor: begun, current: target }
   }
+  const unfinished = await requireNoOpenMerge(repo).then(() => '', gitFailure)
+  if (unfinished) return blocked(unfinished)
 
-  const main = `refs/heads/${target}`
-  const log = ['log', '--no-show-signature', '--format=%s', '-n', String(MOST_NAMED), `HEAD..${main}`, '--']
-  const incoming = (await gitLineOrEmpty(copy, log)).split('\n').filter(Boolean)
-  try {
-    await runAsAuthor(copy, [...MERGE, '--ff', '--no-edit', '-m', MERGE_MESSAGE, main])
-  } catch (error) {
-    const files = await conflictedFiles(copy)
-    if (files.length === 0) throw error
-    return { kind: 'conflict', files }
+  const tip = await headOf(repo)
+  const hasMoved = work.since !== tip
+  const incoming = hasMoved ? await incomingFrom(copy, tip) : []
+  const gone = hasMoved && begun === target ? await takenOut(paneCopy, tip, work) : []
+  const files = await carryOnto(paneCopy, tip, work, order)
+  if (files.length > 0) return { kind: 'conflict', files }
+
+  const commit = await headOf(copy)
+  const fresh = commit !== tip
+  let taken: string[] = []
+  if (fresh) {
+    const links = await linksIn(commit, paneCopy)
+    if (links.length > 0) {
+      throw new Error(
+        `В коммит попала ссылка на папку основного проекта: ${links.join(', ')}. Выпуск заменил бы ею саму папку. ` +
+          'Убери ссылку из git (git rm --cached) и закоммить.',
+      )
+    }
+    try {
+      const way = await withGitTurn(repo, () => fastForward(paneCopy, target, commit))
+      if (way.inTheWay.length > 0) return blocked(BEING_EDITED, way.inTheWay.slice(0, MOST_NAMED))
+      taken = way.taken
+    } catch (error) {
+      return refusalOf(gitFailure(error))
+    }
   }
-
-  await refreshShared(paneCopy)
-
-  const commit = await gitLine(copy, ['rev-parse', 'HEAD'])
-  const fresh = (await gitLine(copy, ['rev-list', '--count', `${main}..${commit}`, '--'])) !== '0'
-  const released: Released = { kind: 'released', commit, target, incoming, fresh, withoutHooks }
-  if (!fresh) return released
-
-  const links = await linksIn(['ls-tree', '-r', '-z', commit], paneCopy)
-  if (links.length > 0) {
-    throw new Error(
-      `В коммит попала ссылка на папку основного проекта: ${links.join(', ')}. Выпуск заменил бы ею саму папку. ` +
-        'Убери ссылку из git (git rm --cached) и закоммить.',
-    )
-  }
-  return withGitWrite(repo, () => fastForward(repo, target, commit)).then(
-    () => released,
-    (error: unknown) => refusalOf(gitFailure(error)),
-  )
+  Object.assign(paneCopy, { target, base: commit })
+  return { kind: 'released', commit, target, incoming, fresh, withoutHooks, takenOut: gone, left, taken }
 }

@@ -1,22 +1,20 @@
 import { existsSync } from 'node:fs'
-import { cp, lstat, mkdir, readlink, rename, symlink, unlink } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
-import { branchOf, discardDirOf, gitLine, gitLineOrEmpty, headOf, runGit, withGitWrite } from '#main/base/git'
+import { readlink, rm, symlink, unlink } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { branchOf, discardDirOf, gitLineOrEmpty, looseEntries, removeCheckout, withGitWrite } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
-import { fileDigest, PRIVATE_FOLDER } from '#shared/platform'
-import { SKIP_DIRS } from './bootstrap.ts'
+import type { Contents } from './contents/contents.ts'
 import { forgetWorktree } from './creation.ts'
+import { forgetEdits } from './edits.ts'
+import { newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
-import { entryAt, ignoredPaths, LONG_PATHS, looseEntries } from './working-tree.ts'
-
-/** Dependencies and caches of tools. */
-const REINSTALLED = /(?:^|\/)(?:node_modules|\.?venv|\.\w+_cache)(?:\/|$)/
+import { requireAttached } from './reattachment.ts'
+import { entryAt, moveEntry } from './working-tree.ts'
 
 /** The commits are those of the pane's branch, and of whatever else its agent has checked out. */
-export async function unreleasedWork({ repo, copy, branch }: PaneCopy): Promise<{ files: number; commits: number }> {
-  const range = ['HEAD', `refs/heads/${branch}`, '--not', await headOf(repo)]
-  const commits = Number(await gitLine(copy, ['rev-list', '--count', '--ignore-missing', ...range, '--']))
-  return { files: (await looseEntries(copy)).length, commits }
+export async function unreleasedWork(paneCopy: PaneCopy): Promise<{ files: number; commits: number }> {
+  const { commits } = await newWork(paneCopy, ['HEAD', `refs/heads/${paneCopy.branch}`])
+  return { files: (await looseEntries(paneCopy.copy)).length, commits: commits.length }
 }
 
 /** Without a branch in the main folder nothing counts as released: its HEAD may be gone in a moment. */
@@ -26,33 +24,16 @@ async function isReleased(paneCopy: PaneCopy): Promise<boolean> {
   return files === 0 && commits === 0
 }
 
-/** No release takes along what git ignores, so what was made or changed in the copy exists nowhere else. */
-async function existsOnlyHere({ repo, copy }: PaneCopy, path: string): Promise<boolean> {
-  // Without its rules git would take the files beside it for new work.
-  if (basename(path) === '.gitignore' || REINSTALLED.test(path)) return false
-  const entry = await lstat(join(copy, path))
-  if (entry.isDirectory()) return !SKIP_DIRS.has(basename(path).toLowerCase())
-  if (!entry.isFile()) return false
-  return (await fileDigest(join(copy, path))) !== (await fileDigest(join(repo, path)).catch(() => ''))
-}
-
-/** Between two disks the original stays. */
-async function move(from: string, to: string) {
-  await mkdir(dirname(to), { recursive: true, mode: PRIVATE_FOLDER })
-  await rename(from, to).catch(() => cp(from, to, { recursive: true, verbatimSymlinks: true }))
-}
-
 /** When git refuses, the copy is left as it was. */
-async function removeFolder(paneCopy: PaneCopy) {
+async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) {
   const { repo, copy, links, createdAt } = paneCopy
   const keptIn = join(await discardDirOf(repo), `${basename(copy)}-${createdAt}`)
   const taken = new Map<string, () => Promise<void>>()
   try {
-    for (const path of await ignoredPaths(copy)) {
-      if (!(await existsOnlyHere(paneCopy, path))) continue
+    for (const path of await onlyHere(paneCopy)) {
       const [own, kept] = [join(copy, path), join(keptIn, path)]
-      await move(own, kept)
-      taken.set(own, () => move(kept, own))
+      await moveEntry(own, kept)
+      taken.set(own, () => moveEntry(kept, own))
     }
     // Before the folder, so that nothing can reach the main folder's files through them.
     for (const link of links) {
@@ -62,8 +43,9 @@ async function removeFolder(paneCopy: PaneCopy) {
       taken.set(link, () => symlink(target, link, 'junction'))
     }
     // Never by force: git refuses for a file written just now, and for a repository inside, whose commits lie only here.
-    const remove = ['-c', 'status.showUntrackedFiles=normal', 'worktree', 'remove', '--', copy]
-    await runGit(repo, [...LONG_PATHS, ...remove], { long: true })
+    await removeCheckout(repo, copy)
+    // Left where bringing its packages was cut off.
+    await rm(`${copy}.part`, { recursive: true, force: true })
   } catch (error) {
     if (existsSync(copy)) for (const [path, putBack] of taken) if (!existsSync(path)) await putBack()
     throw error
@@ -72,20 +54,23 @@ async function removeFolder(paneCopy: PaneCopy) {
 }
 
 /** True when the copy is gone. One of which it is not certain that all its work is released stays. */
-export async function removePaneCopy(paneCopy: PaneCopy): Promise<boolean> {
+export async function removePaneCopy(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']): Promise<boolean> {
   const { repo, copy, branch } = paneCopy
   if (!existsSync(copy)) {
     await forgetWorktree(repo, copy)
     return true
   }
   try {
+    await requireAttached(paneCopy)
     await excludeServiceFiles(repo)
     if (!(await isReleased(paneCopy))) return false
     await withGitWrite(repo, async () => {
       // The wait for the lock may have been long.
       if (!(await isReleased(paneCopy))) return
-      await removeFolder(paneCopy)
-      await gitLineOrEmpty(repo, ['branch', '-d', '--', branch])
+      await removeFolder(paneCopy, onlyHere)
+      // Git itself would keep what stands in the project under another name, as after a squash.
+      await gitLineOrEmpty(repo, ['branch', '-D', '--', branch])
+      await forgetEdits(paneCopy)
     })
   } catch (error) {
     console.warn(`[parallel] копия ${copy} оставлена:`, error)

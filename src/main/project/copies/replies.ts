@@ -1,9 +1,11 @@
 // What the release script prints for the agent, with the code that it exits with.
 import { join } from 'node:path'
+import { sayLeftOut } from '#main/base/git'
 import { projectText } from '#main/base/path-guards'
 import { fileFailure } from '#shared/platform'
+import type { ReleasedContents } from './contents/contents.ts'
 import { releaseCommand } from './instructions.ts'
-import type { Blocked, Released } from './release.ts'
+import type { Blocked, OtherBranch, Released } from './release.ts'
 
 const RULES_LENGTH = 4000
 
@@ -55,15 +57,16 @@ export const failedReply = (reason: string) =>
     'Очередь освобождена. Исправь причину в своей копии и повтори start.',
   )
 
+/** The agent repeats this in a shell, where these characters would run commands. */
+const quoted = (text: string) => `"${text.replace(/["$`\\]/g, '')}"`
+
 export function conflictReply(copy: string, files: readonly string[], note: string) {
-  // The agent repeats this line in a shell, where these characters would run commands.
-  const quotable = note.replace(/["$`\\]/g, '')
   return reply(
     4,
     'КОНФЛИКТ: твоя работа и уже выпущенная работа других окон задели одни и те же места.',
     `Файлы (в твоей копии ${copy}):`,
     ...listed(files),
-    `Объедини обе версии в этих файлах (сохрани и чужие правки, и свои), затем git add + git commit в копии и снова: ${releaseCommand()} start "${quotable}". Очередь пока держится за тобой.`,
+    `Объедини обе версии в этих файлах (сохрани и чужие правки, и свои), затем git add + git commit в копии и снова: ${releaseCommand()} start ${quoted(note)}. Очередь пока держится за тобой.`,
   )
 }
 
@@ -76,30 +79,97 @@ export const blockedReply = ({ reason, files }: Blocked) =>
     'Твоя работа цела и сохранена в копии. Коротко скажи пользователю, что выпуск ждёт, пока в основной папке закончат с этими файлами, и повтори start позже.',
   )
 
+export const otherBranchReply = ({ begunFor, current }: OtherBranch, note: string) =>
+  reply(
+    5,
+    `ОСТАНОВЛЕНО: работа начата для ветки ${begunFor}, а в основной папке сейчас выбрана ${current}.`,
+    'Твоя работа цела и сохранена в копии. Ветку в основной папке сам не переключай. Скажи об этом пользователю и спроси, куда выпускать:',
+    `- в ${begunFor}: он выберет её в основной папке, тогда повтори start;`,
+    `- в ${current}: ${releaseCommand()} start --branch ${quoted(current)} ${quoted(note)} — туда перейдёт только твоя новая работа.`,
+  )
+
 const WITHOUT_HOOKS =
   'Хуки Git этого проекта (например, pre-commit) при выпуске не запускались: пользователь не подтвердил доверие к папке. ' +
   'Скажи ему об этом: YeltoCode спросит о доверии, когда он перезапустит это окно.'
 
-export function releasedReply(
-  repo: string,
-  { commit, target, incoming, fresh, withoutHooks }: Released,
-  rules: string,
-) {
+const MOST_TOLD = 5
+
+/** The first of them, and how many more there are. */
+const named = (names: readonly string[], separator = ', ') =>
+  names.length > MOST_TOLD
+    ? `${names.slice(0, MOST_TOLD).join(separator)} и ещё ${names.length - MOST_TOLD}`
+    : names.join(separator)
+
+/** What makes the main folder differ from the copy in which the agent has checked its work. */
+function differences({ left, submodules }: Released, contents: ReleasedContents): string[] {
+  const { settingsInTheWay, packages, staying } = contents
+  const installed = packages.map(({ folder, packages }) => `${folder}: ${named(packages)}`)
+  const lines: [left: readonly unknown[], text: string][] = [
+    [
+      left,
+      `В коммит не вошло и осталось в твоей копии: ${sayLeftOut(left)}. Если что-то из этого нужно проекту и это не секрет, закоммить сам и повтори start.`,
+    ],
+    [
+      submodules.loose,
+      `Незакоммиченные правки внутри подмодулей не выпущены: ${named(submodules.loose)}. Закоммить их там и повтори start.`,
+    ],
+    [
+      submodules.behind,
+      `Подмодули основной папки стоят не на том коммите, который нужен проекту: ${named(submodules.behind)}. Перед сборкой: git submodule update --init --recursive.`,
+    ],
+    [
+      packages,
+      `Этих пакетов в основной папке ещё нет, установи там зависимости перед сборкой (${installed.join('; ')}).`,
+    ],
+    [
+      settingsInTheWay,
+      `Локальные файлы, которые изменил и пользователь, остались у него прежними: ${named(settingsInTheWay)}. Скажи ему, что в них нужно добавить.`,
+    ],
+    [
+      staying,
+      `Вне git и осталось только в твоей копии: ${named(staying)}. Если это нужно сборке, создай его заново в основной папке.`,
+    ],
+  ]
+  return lines.flatMap(([left, text]) => (left.length > 0 ? [text] : []))
+}
+
+function whatToCheck({ incoming, edits, hadEdits }: Released, differs: boolean): string {
+  if (incoming.length > 0) {
+    return 'В основной папке теперь и чужие выпуски: проверки проекта (типы, тесты) прогони перед выкаткой.'
+  }
+  if (edits.length > 0 && !hadEdits) {
+    return 'В основной папке есть и новые правки пользователя: проверки проекта (типы, тесты) прогони перед выкаткой.'
+  }
+  const same =
+    'ровно то, что ты проверил в копии: проверки, уже пройденные в копии (типы, тесты), не повторяй — сразу сборка и выкатка.'
+  return differs ? `Кроме названного выше, в основной папке ${same}` : `В основной папке ${same}`
+}
+
+export function releasedReply(repo: string, released: Released, contents: ReleasedContents, rules: string) {
+  const { commit, target, incoming, fresh, withoutHooks, takenOut, taken, edits } = released
   const cmd = releaseCommand()
-  const mixed = incoming.length > 0
+  const differing = differences(released, contents)
   return reply(
     0,
     fresh
       ? `ГОТОВО: твоя работа в основной папке ${repo} (ветка ${target}, ${commit.slice(0, 8)}).`
-      : `ГОТОВО: новых изменений нет — твоя работа уже в основной папке ${repo} (ветка ${target}).`,
+      : takenOut.length > 0
+        ? 'ГОТОВО: новых изменений нет.'
+        : `ГОТОВО: новых изменений нет — твоя работа уже в основной папке ${repo} (ветка ${target}).`,
+    takenOut.length > 0 &&
+      `Выпущенное раньше из ветки ${target} убрали, снова оно не выпущено: ${named(takenOut, '; ')}. Если пользователь хочет его вернуть: git cherry-pick в копии и снова start.`,
     fresh && withoutHooks && WITHOUT_HOOKS,
-    mixed &&
-      `Вместе с твоей работой в копию пришли выпуски других окон (${incoming.length}): ${incoming.slice(0, 5).join('; ')}. Сборка/тесты при выкатке проверят и их.`,
+    contents.settings.length > 0 && `Локальные файлы перенесены в основную папку: ${named(contents.settings)}.`,
+    ...differing,
+    taken.length > 0 &&
+      `Твоя работа продолжает правки, которые пользователь не закоммитил; теперь они в её коммитах: ${named(taken)}. Скажи ему об этом.`,
+    edits.length > 0 &&
+      `В основной папке есть незакоммиченные правки пользователя, в сборку попадут и они: ${named(edits)}. Сам их не коммить.`,
+    incoming.length > 0 &&
+      `Вместе с твоей работой в копию пришли выпуски других окон (${incoming.length}): ${incoming.slice(0, MOST_TOLD).join('; ')}. Сборка/тесты при выкатке проверят и их.`,
     'Очередь выпуска за тобой — никто другой сейчас не выкатывает.',
     `1) Выкати на прод ИЗ ОСНОВНОЙ ПАПКИ ${repo} по правилам проекта (сборка, деплой, push). Ничего там не правь: если сборка упала — чини в своей копии и снова start.${rules}`,
-    mixed
-      ? '   В основной папке теперь и чужие выпуски: проверки проекта (типы, тесты) прогони перед выкаткой.'
-      : '   В основной папке ровно то, что ты проверил в копии: проверки, уже пройденные в копии (типы, тесты), не повторяй — сразу сборка и выкатка.',
+    `   ${whatToCheck(released, differing.length > 0)}`,
     '   Если у проекта нет отдельной выкатки — пропусти этот шаг.',
     `2) Сразу после выкатки: ${cmd} done   (не получилось: ${cmd} done --failed "причина")`,
   )

@@ -1,46 +1,71 @@
+import { existsSync } from 'node:fs'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Harness } from '#main/programs/harness'
 import type { LaunchStage, Terminals } from '#main/programs/terminals'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
-import type { ParallelPaneView } from '#shared/project/git'
+import { withDeadline } from '#shared/base'
+import { isInside } from '#shared/platform'
+import type { ParallelPaneView, UnreleasedWork } from '#shared/project/git'
 import type { LoadedState } from '#shared/window/state'
+import { createContents } from './contents/contents.ts'
+import type { TreeCalls } from './contents/thread.ts'
+import { whyShared } from './creation.ts'
 import { installReleaseScript } from './instructions.ts'
 import { KnownPanes } from './known-panes.ts'
 import { createLaunchTrust } from './launch-trust.ts'
+import { joinMemory } from './memory.ts'
+import { beginWork } from './new-work.ts'
 import { PaneCopies } from './pane-copies.ts'
+import { beginningOf, type PaneCopy } from './pane-copy.ts'
 import { changeInCopies } from './project-changes.ts'
+import { requireAttached } from './reattachment.ts'
 import { createRegistry } from './registry.ts'
 import { ReleaseQueue } from './release-queue.ts'
+import { unreleasedWork } from './removal.ts'
 
 /** A pane that is moved, or closed by mistake, is back within this time. */
 const CLEAN_UP_AFTER_MS = 20_000
+/** So long somebody who closes a pane waits for git at most. */
+const ANSWER_MS = 2000
 
 export interface CopiesDeps {
   shell: Pick<Shell, 'broadcast' | 'trusts'>
   stored: Pick<ProfileData, 'on'>
   terminals: Pick<Terminals, 'on' | 'has' | 'notePane'>
-  harness: Pick<Harness, 'askedBeforeStart'>
+  harness: Pick<Harness, 'askedBeforeStart' | 'on'>
+  trees: TreeCalls
 }
 
 /** Each agent of a project works in a copy of its own, and they take turns at releasing into the main folder. */
-export function createCopies({ shell, stored, terminals, harness }: CopiesDeps) {
+export function createCopies({ shell, stored, terminals, harness, trees }: CopiesDeps) {
+  const contents = createContents(trees)
   const registry = createRegistry()
   const panes = new KnownPanes()
   let timer: NodeJS.Timeout | undefined
   let cleaning: Promise<void> | undefined
 
   function parallelViews(): ParallelPaneView[] {
-    return [...new Set([...registry.copies.keys(), ...queue.phases.keys()])].map((paneId) => {
+    const paneIds = new Set([...registry.copies.keys(), ...queue.phases.keys(), ...registry.withoutCopy.keys()])
+    return [...paneIds].map((paneId) => {
       const copy = registry.copies.get(paneId)
-      const place = copy && { copyPath: copy.cwd, mainPath: copy.repo, lastReleaseAt: copy.lastRelease?.at }
-      return { paneId, inCopy: !!copy, ...place, ...queue.phases.get(paneId) }
+      const place = copy
+        ? {
+            copyPath: copy.cwd,
+            mainPath: copy.repo,
+            lastReleaseAt: copy.lastRelease?.at,
+            beginning: beginningOf(copy) || undefined,
+          }
+        : { noCopy: registry.withoutCopy.get(paneId) }
+      const closed = copy && !panes.has(paneId) && { closed: copy.title ?? panes.titleOf(paneId) }
+      return { paneId, inCopy: !!copy, ...place, ...closed, ...queue.phases.get(paneId) }
     })
   }
   const changed = () => shell.broadcast('parallel:state', parallelViews())
 
   const queue = new ReleaseQueue({
     registry,
+    contents,
     changed,
     alive: terminals.has,
     titleOf: (paneId) => panes.titleOf(paneId),
@@ -48,12 +73,45 @@ export function createCopies({ shell, stored, terminals, harness }: CopiesDeps) 
   })
   const copies = new PaneCopies({
     registry,
+    contents,
     panes,
     terminals,
     changed,
     moved: (paneId, cwd) => shell.broadcast('parallel:paneCwd', { paneId, cwd }),
     removed: (paneId) => queue.phases.delete(paneId),
   })
+
+  async function unreleasedIn(paneIds: readonly string[]): Promise<UnreleasedWork[]> {
+    await registry.loaded()
+    const found = await Promise.all(
+      paneIds.map(async (paneId) => {
+        const copy = registry.copies.get(paneId)
+        if (!copy) return []
+        const amount = await withDeadline(
+          requireAttached(copy).then(() => unreleasedWork(copy)),
+          ANSWER_MS,
+          () => undefined,
+        ).catch(() => undefined)
+        return amount && amount.files + amount.commits === 0 ? [] : [{ paneId, amount }]
+      }),
+    )
+    return found.flat()
+  }
+
+  async function turnBegan(copy: PaneCopy) {
+    // What can't be told now, the release finds out.
+    if (await beginWork(copy).catch(() => false)) await registry.save()
+  }
+
+  /** A release is no news any more once the agent has done something new. */
+  async function turnEnded(paneId: string) {
+    const phase = queue.phases.get(paneId)
+    if (phase?.phase !== 'released') return
+    const [unreleased] = await unreleasedIn([paneId])
+    if (!unreleased?.amount || queue.phases.get(paneId) !== phase) return
+    queue.phases.delete(paneId)
+    changed()
+  }
 
   const cleanupClosed = () => copies.cleanupClosed()
   const stop = () => clearTimeout(timer)
@@ -70,6 +128,13 @@ export function createCopies({ shell, stored, terminals, harness }: CopiesDeps) 
   stored.on('workspacesSaved', parallelOnState)
   terminals.on('exited', ({ paneId }) => queue.programEnded(paneId))
   terminals.on('suspended', (paneId) => queue.programEnded(paneId))
+  terminals.on('removed', (paneId) => panes.noteClosed(paneId))
+  harness.on('status', ({ paneId, status }) => {
+    const copy = registry.copies.get(paneId)
+    if (status === 'working') return void (copy && turnBegan(copy))
+    if (copy) void joinMemory([copy])
+    void turnEnded(paneId)
+  })
 
   const trust = createLaunchTrust({
     registry,
@@ -83,7 +148,11 @@ export function createCopies({ shell, stored, terminals, harness }: CopiesDeps) 
     parallel: { name: 'parallel', run: (launch) => copies.parallelRouteSpawn(launch) },
   } satisfies Record<string, LaunchStage>
   const subsystem = {
-    requests: { 'parallel:list': () => registry.loaded().then(parallelViews) },
+    requests: {
+      'parallel:list': () => registry.loaded().then(parallelViews),
+      'parallel:obstacle': whyShared,
+      'parallel:unreleased': unreleasedIn,
+    },
     stages,
     start: [{ name: 'parallel', after: ['window'], run: installReleaseScript }],
     quit: {
@@ -103,6 +172,19 @@ export function createCopies({ shell, stored, terminals, harness }: CopiesDeps) 
     async changeProject<T>(root: string, paths: readonly string[], change: () => Promise<T>): Promise<T> {
       await registry.loaded()
       return changeInCopies(() => registry.copies.values(), root, paths, change)
+    },
+    /** Joins the notes of a project, or of the project of a copy, with those of all its copies. Never rejects. */
+    async joinMemory(root: string): Promise<void> {
+      await registry.loaded()
+      const all = [...registry.copies.values()]
+      const repo = all.find(({ repo, copy }) => isInside(repo, root) || isInside(copy, root))?.repo
+      await joinMemory(all.filter((copy) => copy.repo === repo && existsSync(copy.copy)))
+    },
+    /** Where the folder lies in a copy: brings there what has changed in `.env` and the like of the project since. */
+    async refreshSettings(folder: string): Promise<void> {
+      await registry.loaded()
+      const copy = [...registry.copies.values()].find((each) => isInside(each.copy, folder))
+      if (copy) await contents.bringSettings(copy)
     },
     /** Answers a command of the release script. */
     parallelHandle: queue.handle.bind(queue),

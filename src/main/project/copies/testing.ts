@@ -3,14 +3,24 @@ import { folderAt, testRepo } from '#main/base/git/testing'
 import { isTrusted, trustFolder } from '#main/base/trust'
 import type { Launch, SpawnOptions } from '#main/programs/terminals'
 import { createEvents } from '#shared/base'
+import { treeCalls } from './contents/tree-calls.ts'
 import { type CopiesDeps, createCopies } from './subsystem.ts'
 
 const FILES = { '.gitignore': 'deps/\ndist/\n.env\n', 'a.txt': 'one\ntwo\nthree\n' }
+
+/** Without a thread. */
+export const trees: CopiesDeps['trees'] = {
+  bringTrees: async (job) => treeCalls.bringTrees(job),
+  changedPackages: async (...args) => treeCalls.changedPackages(...args),
+  changedIn: async (...args) => treeCalls.changedIn(...args),
+  installedIn: async (folders) => treeCalls.installedIn(folders),
+}
 
 /** One run of the application, as far as copies take part in it. */
 export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) {
   const stored = createEvents<Record<string, [unknown]>>('stored')
   const terminals = createEvents<Record<string, [unknown]>>('terminals')
+  const harness = createEvents<Record<string, [unknown]>>('harness')
   const running = new Set<string>()
   const notes: string[] = []
   const broadcast = vi.fn()
@@ -20,7 +30,8 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
   const copies = createCopies({
     shell: { broadcast, trusts },
     stored: { on: stored.on },
-    harness: { askedBeforeStart },
+    harness: { askedBeforeStart, on: harness.on },
+    trees,
     terminals: {
       on: terminals.on,
       has: (paneId: string) => running.has(paneId),
@@ -46,11 +57,16 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
     trusts,
     askedBeforeStart,
     answered,
+    beginTurn: (paneId: string) => harness.emit('status', { paneId, status: 'working' }),
+    endTurn: (paneId: string) => harness.emit('status', { paneId, status: 'idle' }),
     remove: (paneId: string) => terminals.emit('removed', paneId),
     running,
     save,
     exit,
     changeProject: copies.changeProject,
+    refreshSettings: copies.refreshSettings,
+    requests: copies.requests,
+    joinMemory: copies.joinMemory,
     view: async (paneId: string) => (await copies.requests['parallel:list']()).find((view) => view.paneId === paneId),
     /** As the release script asks. */
     ask: (paneId: string, command: string, body = {}, waits = () => true) =>

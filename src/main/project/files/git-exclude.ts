@@ -1,5 +1,5 @@
 import { constants } from 'node:fs'
-import { mkdir, open } from 'node:fs/promises'
+import { type FileHandle, mkdir, open } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { commonDirOf, requireOwnRepository, topLevelOf } from '#main/base/git'
 import { holdInside, projectFile } from '#main/base/path-guards'
@@ -8,9 +8,8 @@ import { holdInside, projectFile } from '#main/base/path-guards'
 const SERVICE_FILES = ['.mcp.json', '.mcp.json.yelto-*']
 const APPEND = constants.O_RDWR | constants.O_APPEND | constants.O_CREAT | constants.O_NOFOLLOW | constants.O_NONBLOCK
 
-/** Adds the lines that are missing in the file that serves a repository's main folder and all its worktrees. */
-export async function excludeFromGit(repo: string, lines: readonly string[], heading?: string): Promise<void> {
-  if (lines.length === 0) return
+/** Opens the file that serves a repository's main folder and all its worktrees. */
+async function withExcludeFile(repo: string, use: (file: FileHandle, text: string) => Promise<void>): Promise<void> {
   const common = await commonDirOf(repo)
   await requireOwnRepository(repo, await topLevelOf(repo), common)
   const path = await projectFile(common, 'info/exclude')
@@ -19,18 +18,46 @@ export async function excludeFromGit(repo: string, lines: readonly string[], hea
   await holdInside(folder, folder, 'folder', async (_, at) => {
     const file = await open(join(at, basename(path)), APPEND)
     try {
-      const text = await file.readFile('utf8')
-      const present = new Set(text.split(/\r?\n/))
-      const missing = lines.filter((line) => !present.has(line) && !present.has(`/${line}`))
-      if (missing.length === 0) return
-      const above = [
-        ...(text && !text.endsWith('\n') ? [''] : []),
-        ...(heading && !present.has(heading) ? ['', heading] : []),
-      ]
-      await file.appendFile(`${[...above, ...missing].join('\n')}\n`)
+      await use(file, await file.readFile('utf8'))
     } finally {
       await file.close()
     }
+  })
+}
+
+/** Adds the lines that are missing. */
+export async function excludeFromGit(repo: string, lines: readonly string[], heading?: string): Promise<void> {
+  if (lines.length === 0) return
+  await withExcludeFile(repo, async (file, text) => {
+    const present = new Set(text.split(/\r?\n/))
+    const missing = lines.filter((line) => !present.has(line) && !present.has(`/${line}`))
+    if (missing.length === 0) return
+    const above = [
+      ...(text && !text.endsWith('\n') ? [''] : []),
+      ...(heading && !present.has(heading) ? ['', heading] : []),
+    ]
+    await file.appendFile(`${[...above, ...missing].join('\n')}\n`)
+  })
+}
+
+/** Takes out the lines below a heading that `isStale` names, and the heading with the last of them. */
+export async function includeInGit(
+  repo: string,
+  heading: string,
+  isStale: (line: string) => Promise<boolean>,
+): Promise<void> {
+  await withExcludeFile(repo, async (file, text) => {
+    const lines = text.split('\n')
+    const start = lines.indexOf(heading)
+    if (start < 0) return
+    const length = lines.slice(start + 1).findIndex((line) => !line.startsWith('/'))
+    const end = length < 0 ? lines.length : start + 1 + length
+    const kept: string[] = []
+    for (const line of lines.slice(start + 1, end)) if (!(await isStale(line))) kept.push(line)
+    if (kept.length === end - start - 1 && kept.length > 0) return
+    const section = kept.length > 0 ? [heading, ...kept] : []
+    await file.truncate()
+    await file.appendFile([...lines.slice(0, start), ...section, ...lines.slice(end)].join('\n'))
   })
 }
 

@@ -1,12 +1,13 @@
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { assertPlainPath, realpathDeepest } from '#main/base/path-guards'
+import { searchable } from '#shared/base'
 import { fuzzyScore } from './fuzzy.ts'
 import { walkFiles } from './walk.ts'
 
 const MOST_RESULTS = 500
 /** Only names are kept, so this may be far more than a search without git reads. */
-const INDEX_CAP = 100_000
+const INDEX_CAP = 500_000
 /** No answer comes from an older list of files. */
 const INDEX_TTL_MS = 10_000
 /** From this age on a query also starts the next list, so that who keeps typing never waits for one. */
@@ -25,7 +26,7 @@ const building = new Map<string, Promise<Index>>()
 
 async function buildIndex(root: string): Promise<Index> {
   const paths = await walkFiles(await realpathDeepest(root), INDEX_CAP)
-  const index = { paths, lower: paths.map((path) => path.toLowerCase()), builtAt: Date.now() }
+  const index = { paths, lower: paths.map(searchable), builtAt: Date.now() }
   indexCache.set(root, index)
   setTimeout(() => indexCache.get(root) === index && indexCache.delete(root), INDEX_TTL_MS).unref()
   return index
@@ -60,7 +61,7 @@ function rank(best: Scored[], most: number, path: string, score: number): void {
 export async function fsFindFiles(root: string, query: string, limit: number): Promise<string[]> {
   const folder = assertPlainPath(root)
   const { paths, lower } = await indexOf(folder)
-  const wanted = query.trim().toLowerCase()
+  const wanted = searchable(query.trim())
   const most = Math.min(Math.max(1, Math.floor(limit)), MOST_RESULTS)
   const best: Scored[] = []
   for (let at = 0; at < paths.length; at++) {

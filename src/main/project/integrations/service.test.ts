@@ -119,8 +119,12 @@ test('a request that never arrived frees its branches', async () => {
   const { id } = await service.createPull(request())
   pulls = [{ number: 4, body: 'чужой' }]
   expect(await service.reconcile(id)).toMatchObject({ state: 'unknown' })
-  pulls = []
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 11 * 60_000)
   expect(await service.reconcile(id)).toMatchObject({ state: 'rejected' })
+  vi.mocked(Date.now).mockRestore()
+  const other = await service.createPull(request())
+  pulls = []
+  expect(await service.reconcile(other.id)).toMatchObject({ state: 'rejected' })
   posted = () => ({ body: { number: 6, html_url: 'https://site.example/6' } })
   expect(await service.createPull(request())).toMatchObject({ state: 'done', item: { id: '6' } })
 })

@@ -19,6 +19,8 @@ import { createProviderClient } from './provider-client.ts'
 import { digestOf, validatePull } from './pull-input.ts'
 import { ProviderError } from './request.ts'
 
+/** A request that a busy host has taken is in its lists long before. */
+const ARRIVES_MS = 10 * 60_000
 const KINDS: readonly unknown[] = ['issues', 'pulls', 'checks'] satisfies TrackerKind[]
 /** Statuses with which the provider has certainly opened nothing. */
 const REFUSALS = [400, 401, 403, 404, 409, 422, 429]
@@ -173,7 +175,8 @@ export function createIntegrationsService({ directory, keychain, client = create
         if (!receipt) throw new Error('Операция не найдена')
         if (receipt.state !== 'unknown') return receipt
         const found = await (await clientOf(receipt.connectionId)).reconcile(receipt.input)
-        const settled = { ...receipt, ...settlementOf(found) }
+        const mayStillCome = Date.now() - receipt.createdAt < ARRIVES_MS
+        const settled = { ...receipt, ...settlementOf(found ?? (mayStillCome ? undefined : 'other')) }
         await saveReceipt(settled)
         return settled
       }),
@@ -181,13 +184,19 @@ export function createIntegrationsService({ directory, keychain, client = create
 }
 
 function settlementOf(
-  found: Awaited<ReturnType<ReturnType<typeof createProviderClient>['reconcile']>>,
+  found: Awaited<ReturnType<ReturnType<typeof createProviderClient>['reconcile']>> | 'other',
 ): Pick<IntegrationOperation, 'state' | 'item' | 'message'> {
   if (found === 'absent')
     return {
       state: 'rejected',
       message:
         'Для этих веток у провайдера нет ни одного PR/MR: запрос не дошёл. Ветка разблокирована, можно создать заново.',
+    }
+  if (found === 'other')
+    return {
+      state: 'rejected',
+      message:
+        'Среди PR/MR этих веток нет того, что создавалось здесь: запрос не дошёл. Ветка разблокирована, можно создать заново.',
     }
   if (found)
     return {
@@ -198,6 +207,6 @@ function settlementOf(
   return {
     state: 'unknown',
     message:
-      'Результат пока не найден. Это не доказывает отсутствие PR/MR. Проверьте кабинет провайдера; автоматического повтора нет.',
+      'Результат пока не найден. Это не доказывает отсутствие PR/MR. Проверьте кабинет провайдера; автоматического повтора нет. Сверка через десять минут даст ответ.',
   }
 }

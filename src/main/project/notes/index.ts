@@ -1,1 +1,2 @@
+export { MEMORY_FOLDER } from './notes.ts'
 export { createProjectNotes } from './subsystem.ts'

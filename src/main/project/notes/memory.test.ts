@@ -19,11 +19,17 @@ import { trustFolder } from '#main/base/trust'
 import { wikiLinks } from '#shared/project/notes'
 import { createProjectNotes } from './index.ts'
 
-const { requests } = createProjectNotes()
+const alone = { join: async () => {} }
+const { requests } = createProjectNotes(alone)
 let root: string
 
 const path = (file = '') => join(root, '.yeltomemory', file)
-const files = () => Object.fromEntries(readdirSync(path()).map((file) => [file, readFileSync(path(file), 'utf8')]))
+const files = () =>
+  Object.fromEntries(
+    readdirSync(path())
+      .filter((file) => file !== '.gitignore')
+      .map((file) => [file, readFileSync(path(file), 'utf8')]),
+  )
 /** Writes notes, of which each is newer than the one before. */
 function write(notes: Record<string, string>) {
   mkdirSync(path(), { recursive: true })
@@ -145,7 +151,7 @@ test('an edit that nobody can be asked about replaces nothing unseen', async () 
 })
 
 test('a quit waits for the edit that a closing window handed over', async () => {
-  const memory = createProjectNotes()
+  const memory = createProjectNotes(alone)
   void memory.requests['memory:rescue'](root, 'a', 'last words', '')
   for (const { run } of memory.quit.finals) await run()
   expect(files()).toEqual({ 'a.md': 'last words' })
@@ -155,7 +161,7 @@ describe('the server', () => {
   let end: () => void
   beforeEach(async () => {
     vi.stubEnv('YELTO_DATA_DIR', join(root, 'data'))
-    const memory = createProjectNotes()
+    const memory = createProjectNotes(alone)
     await memory.start[0]!.run()
     end = memory.quit.finals[0]!.run
   })

@@ -1,11 +1,17 @@
+import { existsSync } from 'node:fs'
 import { mkdir, open, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { gitLineOrEmpty } from '#main/base/git'
 import { projectFile } from '#main/base/path-guards'
 import { type MemoryList, noteName, sameNote, wikiLinks } from '#shared/project/notes'
 import { GUIDE_NAME, GUIDE_TEXT } from './guide.ts'
 
-const FOLDER = '.yeltomemory'
+export const MEMORY_FOLDER = '.yeltomemory'
 const ENDING = /\.md$/i
+const NO_COMMITS = `# Память проекта хранится на этом компьютере: её видят вы и агенты, но не git.
+# Чтобы вести её вместе с командой, удалите этот файл и закоммитьте заметки.
+*
+`
 const MAX_NAME = 200
 const FORBIDDEN = /[\\/:*?"<>|\x00-\x1f]/
 /** Windows keeps these names for devices. */
@@ -24,7 +30,7 @@ export function checkedName(given: string, fits = anyFileName): string {
   return name
 }
 
-const folderOf = (root: string): string => join(root, FOLDER)
+const folderOf = (root: string): string => join(root, MEMORY_FOLDER)
 const stemOf = (file: string): string => file.replace(ENDING, '')
 const noteFiles = async (root: string) => (await readdir(folderOf(root))).filter((file) => ENDING.test(file))
 
@@ -92,7 +98,14 @@ export const readMemory = async (root: string, name: string): Promise<string> =>
     () => '',
   )
 
-const makeFolder = async (root: string) => mkdir(await projectFile(root, FOLDER), { recursive: true })
+/** A new one stays out of git, unless the project has committed notes before. */
+async function makeFolder(root: string): Promise<void> {
+  const folder = await projectFile(root, MEMORY_FOLDER)
+  if (existsSync(folder)) return
+  await mkdir(folder, { recursive: true })
+  if (await gitLineOrEmpty(root, ['ls-files', '--', MEMORY_FOLDER])) return
+  await writeFile(join(folder, '.gitignore'), NO_COMMITS, { flag: 'wx' })
+}
 
 /** Lengthens the file to hold the bytes, or leaves it as it was. */
 async function makeRoom(path: string, bytes: Buffer): Promise<void> {
@@ -118,7 +131,7 @@ export async function writeMemory(root: string, name: string, content: string): 
 }
 
 export async function deleteMemory(root: string, name: string): Promise<void> {
-  await projectFile(root, FOLDER)
+  await projectFile(root, MEMORY_FOLDER)
   await rm(await pathOf(root, name), { force: true })
 }
 

@@ -13,16 +13,31 @@ import {
 } from './notes.ts'
 import { startMemoryServer } from './server.ts'
 
+export interface ProjectNotesDeps {
+  /** Joins the notes of a project with those of its copies, in which agents work. Never rejects. */
+  join(root: string): Promise<void>
+}
+
 /** The notes that a project keeps for people and agents alike. */
-export function createProjectNotes() {
+export function createProjectNotes({ join }: ProjectNotesDeps) {
   // In turn: a note that is opened right after it was left has to read as it was saved, and two writes of one note
   // must not mix.
-  const { run, settled } = serialQueue()
+  const queue = serialQueue()
+  const { settled } = queue
+  const inProject = <T>(root: string, job: () => Promise<T>): Promise<T> =>
+    queue.run(async () => {
+      await join(root)
+      try {
+        return await job()
+      } finally {
+        await join(root)
+      }
+    })
   let stopServer: (() => void) | undefined
 
   async function startServer() {
     try {
-      stopServer ??= await startMemoryServer(run)
+      stopServer ??= await startMemoryServer(inProject)
     } catch (error) {
       console.error('memory-сервер не запустился:', error)
     }
@@ -30,16 +45,16 @@ export function createProjectNotes() {
 
   return {
     requests: {
-      'memory:list': (root) => run(() => listMemory(root)),
-      'memory:init': (root) => run(() => initMemory(root)),
-      'memory:read': (root, name) => run(async () => readMemory(root, await listedName(root, name))),
-      'memory:delete': (root, name) => run(async () => deleteMemory(root, await listedName(root, name))),
+      'memory:list': (root) => inProject(root, () => listMemory(root)),
+      'memory:init': (root) => inProject(root, () => initMemory(root)),
+      'memory:read': (root, name) => inProject(root, async () => readMemory(root, await listedName(root, name))),
+      'memory:delete': (root, name) => inProject(root, async () => deleteMemory(root, await listedName(root, name))),
       'memory:write': (root, name, content) =>
-        run(async () => writeMemory(root, await listedName(root, name), content)),
+        inProject(root, async () => writeMemory(root, await listedName(root, name), content)),
       'memory:rescue': (root, name, content, base) =>
-        run(async () => rescueMemory(root, await listedName(root, name), content, base)),
+        inProject(root, async () => rescueMemory(root, await listedName(root, name), content, base)),
       'memory:create': (root, typed, content) =>
-        run(async () => {
+        inProject(root, async () => {
           const name = checkedName(typed)
           return (await createMemory(root, name, content)) ?? name
         }),

@@ -1,25 +1,17 @@
 import { lstat, readFile, realpath } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { safeFile } from '#main/base/git'
-import { words } from '#shared/base'
+import { isOutputFolder, safeFile } from '#main/base/git'
 import { sha256 } from '#shared/platform'
+import { findKeys, isSecretFile } from '#shared/secrets'
 import type { ProjectSetupFile } from '#shared/team/tasks'
 
 const MOST_BYTES = 8 * 1024 * 1024
 const EXECUTABLE = 0o111
 
-const FOLDERS = new Set(
-  words('node_modules .git .svn .hg .ssh .aws .venv venv __pycache__ dist build coverage .next .cache'),
-)
-const SECRET_NAME =
-  /^(?:\.env|\.env\.(?!(?:.*\.)?(?:example|sample|template)$).*|\.npmrc|\.pypirc|\.netrc|id_rsa|id_ed25519|credentials|credentials\.json|secrets?|secrets?\..*|.*\.(?:pem|key|p12|pfx|keystore|jks))$/
-const KEY = /-----BEGIN (?:[A-Z0-9]+ )*PRIVATE KEY-----|\bgh[pousr]_[A-Za-z0-9]{30,}|\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/
-
 /** Why a file is left out before it is read. */
 function exclusionOf(path: string): string | undefined {
-  const segments = path.toLowerCase().split('/')
-  if (segments.some((segment) => FOLDERS.has(segment))) return 'Зависимости, сборка или приватный каталог'
-  if (SECRET_NAME.test(segments.at(-1) ?? '')) return 'Возможные секреты: добавьте вручную только после проверки'
+  if (path.split('/').some(isOutputFolder)) return 'Зависимости, сборка или приватный каталог'
+  if (isSecretFile(path)) return 'Возможные секреты: добавьте вручную только после проверки'
 }
 
 /** The bytes of a file that no link leads to. */
@@ -39,7 +31,7 @@ export async function candidateAt(root: string, path: string): Promise<ProjectSe
   if (excluded) return { path, size: 0, excluded }
   try {
     const { content, mode, sha256 } = await bytesAt(root, path)
-    const found = KEY.test(content.toString('utf8'))
+    const found = findKeys(content.toString('latin1')).length > 0
     const file = { path, size: content.length, sha256, mode }
     return found ? { ...file, excluded: 'Обнаружен возможный ключ: проверьте файл вручную' } : file
   } catch {

@@ -16,9 +16,17 @@ import type { Skills } from '#main/programs/skills'
 import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
 import { createEvents, type EventSource, textOnly } from '#shared/base'
-import type { ChatEvent, ChatMeta, ChatPatch, LoadedChat, PermissionDecision } from '#shared/programs/chats'
+import type {
+  ChatEvent,
+  ChatMeta,
+  ChatPatch,
+  ChatSendResult,
+  LoadedChat,
+  PermissionDecision,
+} from '#shared/programs/chats'
 import { isTaskWorktree } from '#shared/project/git'
 import { isExecutorChat } from '#shared/team/executor'
+import { createListNews } from './list-news.ts'
 import { takeResumeChats, writeResumeChats } from './resume-chats.ts'
 
 /** More than a window shows, and a twentieth of what a long chat takes to bring into a page. */
@@ -41,6 +49,8 @@ export interface ChatServiceDeps {
   agentSession(agentId: string): Promise<AgentSession | undefined>
   /** The chats of tasks that run apart from this process. */
   executorChats: ExecutorChats
+  /** Gives a text to the task that the chat belongs to, as its next turn. Answers nothing when there is none. */
+  sendToTask(chatId: string, text: string): Promise<ChatSendResult | undefined>
 }
 
 export interface ExecutorChats extends EventSource<{ changed: [] }> {
@@ -50,6 +60,7 @@ export interface ExecutorChats extends EventSource<{ changed: [] }> {
   stop(chatId: string): Promise<unknown>
   permission(chatId: string, requestId: string, decision: PermissionDecision): Promise<boolean>
   update(chatId: string, patch: ChatPatch): Promise<ChatMeta | null>
+  remove(chatId: string): Promise<unknown>
 }
 
 interface ThreadsEvents {
@@ -67,7 +78,8 @@ export function createChatService(deps: ChatServiceDeps) {
   const netPlan: ChatManagerDeps['netPlan'] = ({ chatId, cwd, project, engine }) =>
     extensionSessions.planProgram({ key: `chat:${chatId}`, cwd, root: project, engine })
 
-  const announceChats = (own: ChatMeta[]) => shell.broadcast('chats:changed', [...own, ...executorChats.list()])
+  const news = createListNews(shell)
+  const announceChats = (own: ChatMeta[]) => news.tell([...own, ...executorChats.list()])
 
   const manager = new ChatManager({
     storage: profileChatStorage,
@@ -173,17 +185,22 @@ export function createChatService(deps: ChatServiceDeps) {
 
   const subsystem = {
     requests: {
-      'chats:list': list,
+      async 'chats:list'() {
+        const all = await list()
+        news.begin(all)
+        return all
+      },
       'thread:create': (spec) => manager.create(spec),
       'agent:chat-create': (agentId, { title }) => manager.create({ kind: 'agent', agentId, title: textOnly(title) }),
       async 'chat:load'(chatId, glance) {
         return (await ownerOf(chatId)).load(chatId, glance ? GLANCE_EVENTS : undefined)
       },
       async 'chat:send'(input) {
-        if (isExecutorChat(input.chatId)) {
-          return { ok: false, error: 'Продолжайте задачу на доске; её политика и проверки сохраняются.' }
-        }
-        const chat = (await chats()).get(input.chatId)
+        const { chatId, text } = input
+        const chat = (await chats()).get(chatId)
+        const isTaskChat = isExecutorChat(chatId) || (chat && isTaskWorktree(chat.cwd, chat.gitBranch))
+        const sent = isTaskChat && (await deps.sendToTask(chatId, text))
+        if (sent) return sent
         if (chat && !(await mayStart(chat))) return { ok: false, error: NO_ANSWER }
         return manager.send(input)
       },
@@ -198,11 +215,8 @@ export function createChatService(deps: ChatServiceDeps) {
         return (await (await ownerOf(chatId)).update(chatId, patch)) ?? null
       },
       async 'chat:delete'(chatId) {
-        if (isExecutorChat(chatId)) {
-          throw new Error('История фоновой задачи сохраняется. Архивируйте задачу на доске.')
-        }
         questions.get(chatId)?.close.abort()
-        await (await chats()).remove(chatId)
+        await (await ownerOf(chatId)).remove(chatId)
       },
       'slash:skills': (input) => slashCommands.list(input),
       'slash:preview': (input) => slashCommands.preview(input),

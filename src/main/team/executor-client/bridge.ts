@@ -16,7 +16,9 @@ import {
   type ExecutorEndpoint,
   type ExecutorSnapshot,
   isStop,
+  type RecordKind,
   type TaskGrant,
+  type Unheard,
 } from '#shared/team/executor'
 import { ExecutionClient, ExecutorRefusal, LOST } from './client.ts'
 import { type DesktopIntent, DesktopIntents, intentDigest } from './intents.ts'
@@ -47,6 +49,8 @@ export interface ExecutionBridgeDeps {
   /** The chat no longer waits. */
   attentionDrop(chatId: string): void
   changed(snapshot: ExecutorSnapshot, before: ExecutorSnapshot): void
+  /** What has happened before this process was there to hear it. */
+  unheard(news: Unheard<ChatAttention>): void
   /** Connected, also for the first time. */
   online(): void
   offline(message: string): void
@@ -58,16 +62,29 @@ export const NOTHING: ExecutorSnapshot = {
   tasks: [],
   teams: [],
   chats: [],
+  gone: [],
+  more: false,
   failed: false,
   grants: [],
   recovery: [],
 }
 
-/** The newest first, as the lists of this process are. The same list when nothing in it has changed. */
-function withChanges<T extends { id: string; createdAt: number }>(known: T[], changed: readonly T[]): T[] {
-  if (changed.length === 0) return known
-  const byId = new Map([...known, ...changed].map((item) => [item.id, item]))
-  return [...byId.values()].sort((a, b) => b.createdAt - a.createdAt)
+/** `known` brought up to date by an answer. The lists of this process are the newest first; one stays the same without news. */
+function withNews(known: ExecutorSnapshot, news: ExecutorSnapshot): ExecutorSnapshot {
+  function joined<T extends { id: string; createdAt: number }>(kind: RecordKind, before: T[], changed: readonly T[]) {
+    const gone = news.gone.filter((each) => each.kind === kind)
+    if (changed.length + gone.length === 0) return before
+    const byId = new Map([...before, ...changed].map((item) => [item.id, item]))
+    for (const { id } of gone) byId.delete(id)
+    return [...byId.values()].sort((a, b) => b.createdAt - a.createdAt)
+  }
+  return {
+    ...news,
+    gone: [],
+    tasks: joined('tasks', known.tasks, news.tasks),
+    teams: joined('teams', known.teams, news.teams),
+    chats: joined('chats', known.chats, news.chats),
+  }
 }
 
 const isIdle = ({ tasks, teams, chats, grants }: ExecutorSnapshot) =>
@@ -89,6 +106,8 @@ export class DesktopExecutionBridge {
   private retries = 0
   private wasEmpty?: boolean
   private readonly marks = serialQueue()
+  private readonly refreshes = serialQueue()
+  private readonly follows = serialQueue()
 
   constructor(private readonly deps: ExecutionBridgeDeps) {
     this.intents = new DesktopIntents(deps.directory)
@@ -128,6 +147,16 @@ export class DesktopExecutionBridge {
   async read(method: string, params: Record<string, unknown>): Promise<unknown> {
     await this.connect()
     return this.client.call(method, params)
+  }
+
+  /**
+   * For what a page lays its events over: all that was said until the answer is passed on before it, so that none of it
+   * counts twice.
+   */
+  async readWithEvents(method: string, params: Record<string, unknown>): Promise<unknown> {
+    const answer = await this.read(method, params)
+    await this.follow()
+    return answer
   }
 
   async operations(): Promise<ExecutionSummary[]> {
@@ -174,8 +203,11 @@ export class DesktopExecutionBridge {
       this.isConfigured = true
       this.retries = 0
       const { cursor } = await this.refresh()
-      // What was said before is in the snapshot.
-      this.cursor ??= cursor
+      if (this.cursor === undefined) {
+        // What was said before is in the snapshot, but nobody has told the user of it.
+        this.cursor = cursor
+        this.deps.unheard((await this.client.call('runtime.unheard')) as Unheard<ChatAttention>)
+      }
       this.deps.online()
       this.schedule()
     } catch (error) {
@@ -222,7 +254,7 @@ export class DesktopExecutionBridge {
   private async poll() {
     try {
       await this.client.call('runtime.heartbeat')
-      if (await this.follow()) await this.refresh()
+      await this.follow()
       this.schedule()
     } catch {
       if (this.isDisposed) return
@@ -233,8 +265,15 @@ export class DesktopExecutionBridge {
     }
   }
 
-  /** Passes on what was said since the last time; whether anything else has happened. */
-  private async follow(): Promise<boolean> {
+  /** Passes on what was said since the last time, in turn: each event once. */
+  private follow(): Promise<void> {
+    return this.follows.run(async () => {
+      if (await this.hear()) await this.refresh()
+    })
+  }
+
+  /** Whether anything has happened that only the lists tell. */
+  private async hear(): Promise<boolean> {
     let changed = false
     for (let pages = 0; pages < MOST_PAGES; pages++) {
       const { events, cursor, more } = await this.client.events(this.cursor ?? 0, EVENTS_AT_ONCE)
@@ -269,18 +308,23 @@ export class DesktopExecutionBridge {
     this.timer = setTimeout(again, pause).unref()
   }
 
-  private async refresh(): Promise<ExecutorSnapshot> {
-    // Hundreds of tasks come to megabytes: after the first time only what has changed is asked for.
-    const after = this.isConfigured && !this.connecting ? this.snapshot.revision : 0
-    const news = (await this.client.call('runtime.snapshot', { after })) as ExecutorSnapshot
+  private refresh(): Promise<ExecutorSnapshot> {
+    // Each goes on from what the last one has brought.
+    return this.refreshes.run(() => this.ask())
+  }
+
+  private async ask(): Promise<ExecutorSnapshot> {
     const before = this.snapshot
-    const known = after ? before : NOTHING
-    const snapshot = {
-      ...news,
-      tasks: withChanges(known.tasks, news.tasks),
-      teams: withChanges(known.teams, news.teams),
-      chats: withChanges(known.chats, news.chats),
-    }
+    // Thousands of tasks come to megabytes: after the first time only what has changed is asked for.
+    let snapshot = this.isConfigured && !this.connecting ? before : NOTHING
+    let cursor: number | undefined
+    do {
+      const news = (await this.client.call('runtime.snapshot', { after: snapshot.revision })) as ExecutorSnapshot
+      cursor ??= news.cursor
+      snapshot = withNews(snapshot, news)
+    } while (snapshot.more)
+    // What happens during the answers is told by events, too.
+    snapshot.cursor = cursor
     this.snapshot = snapshot
     void this.markEmpty(isIdle(snapshot))
     if (this.isOnline && !this.connecting && this.isSlow && !isIdle(snapshot)) this.schedule()

@@ -9,9 +9,21 @@ const MOST_ENDPOINT = 4096
 /** Where the user has his agent programs keep their own. */
 const HOMES = ['claude_config_dir', 'codex_home', 'xdg_config_home', 'xdg_data_home', 'xdg_state_home']
 
+/** By these git signs commits where the user wants that: they lead to his agents for keys, and to his passphrase dialog. */
+const KEY_AGENTS = [
+  'ssh_auth_sock',
+  'ssh_agent_pid',
+  'gnupghome',
+  'xdg_runtime_dir',
+  'dbus_session_bus_address',
+  'display',
+  'wayland_display',
+  'xauthority',
+]
+
 /** Secrets of the application stay out: what a task may use comes with its grant. */
 export const executorEnvironment = (source: NodeJS.ProcessEnv, profile: string): NodeJS.ProcessEnv => ({
-  ...bareEnvironment(source, ['shell', 'yelto_data_dir', ...HOMES]),
+  ...bareEnvironment(source, ['shell', 'yelto_data_dir', ...HOMES, ...KEY_AGENTS]),
   YELTO_PROFILE: profile,
 })
 

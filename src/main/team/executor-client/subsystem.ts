@@ -12,7 +12,7 @@ import { createEvents, isRecord } from '#shared/base'
 import type { ChatEngineId, ChatMeta, LoadedChat } from '#shared/programs/chats'
 import type { CommandKind, ExecutorSnapshot } from '#shared/team/executor'
 import { isStop } from '#shared/team/executor'
-import type { TaskModeInput, TaskRecord, TeamRecord } from '#shared/team/tasks'
+import { sequenceOf, type TaskModeInput, type TaskRecord, type TeamRecord } from '#shared/team/tasks'
 import { DesktopExecutionBridge } from './bridge.ts'
 import { approvedVariables, assertOpen, type GrantedTask, grantFor, variablesOf } from './grants.ts'
 import { executorEnvironment, readEndpoint, startExecutorProcess } from './process.ts'
@@ -48,8 +48,8 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
   const choices = () => `${extensionSessions.choices()} ${run}`
 
   function tellChanges(now: ExecutorSnapshot, before: ExecutorSnapshot) {
-    const known = new Map(before.tasks.map((task) => [task.id, task.events.length]))
-    for (const task of now.tasks) if (known.get(task.id) !== task.events.length) events.emit('taskChanged', task)
+    const known = new Map(before.tasks.map((task) => [task.id, sequenceOf(task)]))
+    for (const task of now.tasks) if (known.get(task.id) !== sequenceOf(task)) events.emit('taskChanged', task)
     if (before.teams !== now.teams) events.emit('teamsChanged')
     if (before.chats !== now.chats) chatEvents.emit('changed')
   }
@@ -78,6 +78,15 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
       attention: (item) => void harness.attention.attentionPush(item),
       attentionDrop: (chatId) => harness.attention.attentionDropWaiting('chat', chatId),
       changed: tellChanges,
+      unheard({ attention, tasks }) {
+        for (const item of attention) harness.attention.attentionPush(item)
+        for (const task of bridge().snapshot.tasks) {
+          if (!tasks.includes(task.id)) continue
+          // The last that was heard of it.
+          events.emit('taskChanged', { ...task, status: 'running' })
+          events.emit('taskChanged', task)
+        }
+      },
       // Pages take the news of any task for a sign that the connection is back.
       online: () => shell.broadcast('tasks:changed', []),
       offline: (message) => shell.broadcast('execution:offline', { message }),
@@ -140,7 +149,7 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
       const grant = await grantAgain(target, now, more)
       if (grant && kind.endsWith('.start')) assertOpen(grant)
     }
-    const input = { id, expectedSequence: target.events.length, value, args }
+    const input = { id, expectedSequence: sequenceOf(target), value, args }
     return bridge().command(kind as CommandKind, id, input)
   }
 
@@ -154,11 +163,15 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
       }
       return snapshot()?.chats ?? []
     },
-    load: (id, limit) => bridge().read('runtime.chat.load', { id, limit }) as Promise<LoadedChat>,
+    load: (id, limit) => bridge().readWithEvents('runtime.chat.load', { id, limit }) as Promise<LoadedChat>,
     stop: (id) => bridge().command('chat.stop', id, { id }),
     // No command: its receipt would keep a secret answer, and stand for the same answer to a later request of that id.
     permission: async (id, requestId, decision) =>
       (await bridge().read('runtime.chat.permission', { id, requestId, decision })) === true,
+    async remove(id) {
+      await bridge().read('runtime.chat.remove', { id })
+      await bridge().list()
+    },
     update: async (id, value) =>
       ((await bridge().command('chat.update', id, { id, value })) ?? null) as ChatMeta | null,
   }
@@ -173,16 +186,13 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
     quit: {
       kills: [{ name: 'taskExecution', run: () => (isBuilt ? bridge().shutdown(SHUTDOWN_MS) : undefined) }],
     },
-    /** The copies of the executor's tasks, as far as they are known. */
-    worktrees: () =>
-      (snapshot()?.tasks ?? []).flatMap(({ workspace, candidate, previousWorkspaces = [] }) =>
-        [workspace, candidate, ...previousWorkspaces].flatMap((copy) => copy?.worktree || []),
-      ),
     /** For the task board. */
     tasks: {
       on: events.on,
       executorKnown,
       list: () => bridge().list(),
+      /** Without asking the executor. */
+      known: () => snapshot()?.tasks ?? [],
       /** What is known now. */
       teams: () => snapshot()?.teams ?? [],
       grantTaskRuntime,

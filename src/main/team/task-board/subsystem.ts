@@ -3,7 +3,8 @@ import { ownPrograms } from '#main/programs/chats'
 import { inspectWorkspace, type Tasks } from '#main/team/tasks'
 import type { Shell } from '#main/window/shell'
 import { idOrNothing, oneOf } from '#shared/base'
-import { CHAT_ENGINES } from '#shared/programs/chats'
+import { CHAT_ENGINES, type ChatSendResult } from '#shared/programs/chats'
+import { isExecutorChat } from '#shared/team/executor'
 import {
   briefTask,
   type CandidateCleanupInput,
@@ -17,7 +18,10 @@ import {
   type WorkspaceProfile,
 } from '#shared/team/tasks'
 import { createAnnouncements } from './announcements.ts'
+import { createAtWork } from './at-work.ts'
 import type { BackgroundTasks } from './background.ts'
+import { changesIn } from './changes.ts'
+import { receiverOf, sendResultOf } from './messages.ts'
 
 export interface TaskBoardDeps {
   shell: Pick<Shell, 'broadcast' | 'trusts'>
@@ -29,14 +33,23 @@ const LATE_MS = 300
 const chatEngine = oneOf(CHAT_ENGINES, undefined)
 const NO_ANSWER = 'Сначала ответьте, доверяете ли вы папке проекта: без ответа задача не начнётся.'
 
+/** Wherever they run. */
+const newestFirst = <T extends { createdAt: number }>(own: readonly T[], others: readonly T[] = []): T[] =>
+  [...own, ...others].sort((a, b) => b.createdAt - a.createdAt)
+
 type Operation = 'check' | 'merge' | 'stop' | 'runWorkspace' | 'stopPreview' | 'archive' | 'restore'
 
 /** Serves tasks and teams to the pages, wherever they run. */
 export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
   const announce = createAnnouncements(shell)
-  tasks.on('taskChanged', announce.task)
-  background.on('taskChanged', announce.task)
-  const announceTeams = (own: TeamRecord[]) => shell.broadcast('teams:changed', [...own, ...background.teams()])
+  const atWork = createAtWork(shell)
+  function follow(task: TaskRecord) {
+    announce.task(task)
+    atWork.follow(task)
+  }
+  tasks.on('taskChanged', follow)
+  background.on('taskChanged', follow)
+  const announceTeams = (own: TeamRecord[]) => shell.broadcast('teams:changed', newestFirst(own, background.teams()))
   tasks.on('teamsChanged', announceTeams)
   background.on('teamsChanged', async () => announceTeams(await tasks.teams().list()))
 
@@ -80,16 +93,43 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
 
   const startTeam = forTeam('start', 'team.start')
 
+  /** `text` is what the user writes to the agent. */
+  async function startTask(id: string, text?: string): Promise<TaskRecord> {
+    const { root, engine } = await taskOf(id)
+    await askForTrust(root, [engine])
+    if (await isLocal(id)) return text ? tasks.service().say(id, text) : tasks.service().start(id)
+    return (await background.runtimeTaskCommand('task.start', id, undefined, text ? [text] : undefined)) as TaskRecord
+  }
+
+  async function knownFor(chatId: string) {
+    if (isExecutorChat(chatId)) return background.list()
+    await tasks.service().init()
+    return { tasks: tasks.service().list(), teams: await tasks.teams().list() }
+  }
+
+  /** What the user writes in a task's chat is its next turn, checked as all others. Nothing for other chats. */
+  async function send(chatId: string, text: string): Promise<ChatSendResult | undefined> {
+    const receiver = receiverOf(chatId, await knownFor(chatId))
+    if (!receiver) return isExecutorChat(chatId) ? { ok: false, error: 'Задачи этого чата больше нет.' } : undefined
+    if ('refusal' in receiver) return { ok: false, error: receiver.refusal }
+    return sendResultOf(await startTask(receiver.task.id, text))
+  }
+
   return {
+    send,
+    /** The titles of the tasks that are at work, wherever they run. */
+    atWork: atWork.titles,
     requests: {
+      'tasks:atWork': atWork.isAny,
       async 'tasks:list'() {
         const service = tasks.service()
         await service.init()
         const own = service.list()
         const lists = await backgroundLists(() => own.forEach(announce.task))
-        return [...own.map(briefTask), ...(lists?.tasks ?? [])]
+        return newestFirst(own.map(briefTask), lists?.tasks)
       },
       'tasks:details': taskOf,
+      'tasks:changes': async (chatId) => changesIn(chatId, (await knownFor(chatId)).tasks),
       async 'tasks:recoveryIssues'() {
         await tasks.teams().init() // and with it the tasks
         const own = [...tasks.service().recoveryIssues(), ...tasks.teams().recoveryIssues()]
@@ -104,12 +144,7 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
         await background.grantTaskRuntime(input, engine ? [engine] : [])
         return (await background.command('task.create', id, { value: input })) as TaskRecord
       },
-      async 'tasks:start'(id) {
-        const { root, engine } = await taskOf(id)
-        await askForTrust(root, [engine])
-        if (await isLocal(id)) return tasks.service().start(id)
-        return (await background.runtimeTaskCommand('task.start', id)) as TaskRecord
-      },
+      'tasks:start': startTask,
       async 'tasks:modeProfile'(id, mode) {
         if (await isLocal(id)) return tasks.service().modeProfile(id, mode)
         return (await background.read('runtime.task.modeProfile', { id, mode })) as WorkspaceProfile
@@ -148,7 +183,7 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
       async 'teams:list'() {
         const own = await tasks.teams().list()
         const lists = await backgroundLists(() => announceTeams(own))
-        return [...own, ...(lists?.teams ?? [])]
+        return newestFirst(own, lists?.teams)
       },
       async 'teams:create'(given) {
         const input: Partial<TeamCreateInput> = given
@@ -169,5 +204,5 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
       },
       'teams:stop': forTeam('stop', 'team.stop'),
     },
-  } satisfies Subsystem
+  } satisfies Subsystem & Record<string, unknown>
 }

@@ -31,7 +31,7 @@ function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error) {
   }
   const broadcast = vi.fn()
   const threads = { chats: async () => ({ create: async () => ({ id: 'chat' }) }) as never, on: () => () => {} }
-  const tasks = createTasks({ threads, backgroundWorktrees: () => [] })
+  const tasks = createTasks({ threads, trees: {} as never, backgroundTasks: () => [] })
   const trusts = vi.fn<TaskBoardDeps['shell']['trusts']>(async () => true)
   const { requests } = createTaskBoard({ shell: { broadcast, trusts }, tasks, background })
   const trustAsked = () => trusts.mock.calls.map(([folder, engine]) => [folder, engine])

@@ -2,6 +2,7 @@ import { taskIsReadOnly } from '#shared/team/tasks'
 import type { runQualityCommand } from './commands/command.ts'
 import type { TaskRecords } from './records.ts'
 import { runInOrder, TaskRun } from './task-run.ts'
+import { bringBackCopy } from './worktrees.ts'
 
 const ARCHIVABLE = ['done', 'paused', 'failed', 'queued', 'ready']
 
@@ -29,6 +30,7 @@ export class TaskArchive {
     return this.records.serial(async () => {
       const record = this.records.get(id)
       if (record.status !== 'archived') throw new Error('Задача не в архиве')
+      await bringBackCopy(record.workspace)
       const finished = record.mergedCommit || (taskIsReadOnly(record.mode) && record.result)
       const message = 'Восстановлено из архива; команды повторно не выполнялись'
       await this.records.save(record, finished ? 'done' : 'paused', message)

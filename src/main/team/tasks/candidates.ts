@@ -1,10 +1,26 @@
 import { randomUUID } from 'node:crypto'
+import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { gitFailure, gitLine, gitList, headOf, runGit, runGitWithHooks } from '#main/base/git'
-import { pathKey } from '#shared/platform'
-import type { MergeCandidate, TaskWorkspace } from '#shared/team/tasks'
-import { withGitTurn } from './git-turn.ts'
-import { assertClean, LONG_PATHS, requireAll, shortCopyName, standOf, verifyWorkspace } from './worktrees.ts'
+import {
+  addWorktree,
+  changedEntries,
+  conflictedFiles,
+  fillSubmodules,
+  gitFailure,
+  gitLine,
+  gitLineOrEmpty,
+  gitList,
+  headOf,
+  LONG_PATHS,
+  looseEntries,
+  runAsAuthor,
+  runGit,
+  runGitWithHooks,
+  withGitTurn,
+} from '#main/base/git'
+import { pathKey, shellWord } from '#shared/platform'
+import type { MergeCandidate, TaskWorkspace, TurnOrder } from '#shared/team/tasks'
+import { editsIn, isTaskCopy, named, shortCopyName, standOf, unsavedIn, verifyWorkspace } from './worktrees.ts'
 
 const CANDIDATE_NAME = /^check-(?:[0-9a-f]{12}|[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})$/i
 
@@ -16,32 +32,107 @@ export const isCandidatePath = (path: string): boolean => CANDIDATE_NAME.test(ba
 /** Keeps a candidate's commit reachable when its copy is gone. */
 export const retainedRefOf = (candidate: string): string => `refs/yelto/retained-candidates/${basename(candidate)}`
 
+/** For a key that the user's agent holds. One that has to ask for its passphrase would wait for ever. */
+const SIGNING = { timeoutMs: 30_000 }
+
+class Conflict extends Error {
+  constructor(readonly files: string[]) {
+    super()
+  }
+}
+
 /** A branch moved after the candidate was built: a new candidate can still succeed. */
 export class MergeCandidateOutdatedError extends Error {}
+
+/** Something that the agent can put right in its own copy. */
+export class MendableError extends Error {
+  constructor(
+    message: string,
+    readonly order: TurnOrder,
+    /** The copy that holds a conflict, with the target branch's commit. */
+    readonly candidate?: MergeCandidate,
+  ) {
+    super(message)
+  }
+}
+
+async function requireSaved(workspace: TaskWorkspace) {
+  const unsaved = await unsavedIn(workspace)
+  if (unsaved.length === 0) return
+  const files = named(unsaved)
+  throw new MendableError(
+    `В копии задачи остались незакоммиченные изменения. Сохраните результат в её ветке и повторите проверку. Файлы: ${files}.`,
+    {
+      instruction: `В твоей копии остались незакоммиченные изменения: ${files}.\nЗакоммить то, что относится к задаче, а лишнее удали.`,
+    },
+  )
+}
+
+const conflictOf = (candidate: MergeCandidate, files: readonly string[]) => {
+  const { targetBranch: branch, worktree } = candidate
+  const instruction = `Пока ты работал, ветка ${branch} изменилась в тех же местах, и твой результат с ней не сливается. Файлы: ${named(files)}.
+Влей её в свою ветку (git merge ${/^[\w./-]+$/.test(branch) ? branch : shellWord(branch)}), разреши конфликты так, чтобы сохранились и чужие правки, и твои, проверь результат и закоммить слияние.`
+  return new MendableError(
+    `Не удалось собрать кандидат слияния. Конфликт сохранён в ${worktree}. ${named(files)}`,
+    { instruction, merges: branch, onto: candidate.baseCommit },
+    candidate,
+  )
+}
+
+/**
+ * Merges into a copy that has no files yet, so that none of them can be in the way: git counts some as changed in every fresh
+ * checkout. The project's hooks are for commits that people make. Answers why there is no signature where one is wanted.
+ */
+async function mergeInto(copy: string, commit: string): Promise<string | undefined> {
+  const git = (...args: string[]) => [...LONG_PATHS, '-c', 'core.hooksPath=/dev/null', ...args]
+  await runGit(copy, git('read-tree', 'HEAD'), { long: true })
+  const merge = git('-c', 'merge.autoStash=false', 'merge', '--no-ff', '--no-commit', '--no-verify-signatures', commit)
+  const failure = await runAsAuthor(copy, merge).then(
+    () => undefined,
+    (error: unknown) => error,
+  )
+  const missing = await gitList(copy, ['ls-files', '--deleted', '-z'])
+  const conflicted = failure ? await conflictedFiles(copy) : []
+  if (failure && conflicted.length === 0) throw failure
+  const absent = missing.filter((path) => !conflicted.includes(path))
+  await runGit(copy, git('checkout-index', '-q', '-z', '--stdin'), { long: true, input: absent.join('\0') })
+  if (failure) throw new Conflict(conflicted)
+  const isOpen = await gitLineOrEmpty(copy, ['rev-parse', '-q', '--verify', 'MERGE_HEAD'])
+  if (!isOpen) return undefined // the target branch has it all
+
+  const commitMerge = (...options: string[]) => runAsAuthor(copy, git('commit', '-q', '--no-edit', ...options), SIGNING)
+  return commitMerge().then(
+    () => undefined,
+    // Whoever would have to type the key's passphrase may be asleep.
+    async (error: unknown) => {
+      await commitMerge('--no-gpg-sign')
+      return gitFailure(error)
+    },
+  )
+}
 
 /** A copy at the head of the target branch with the task merged in. */
 export const prepareMergeCandidate = (workspace: TaskWorkspace): Promise<MergeCandidate> =>
   withGitTurn(workspace.root, async (repo) => {
     const { worktree: copy, targetBranch } = workspace
-    const unsaved =
-      'В копии задачи остались незакоммиченные изменения. Сохраните результат в её ветке и повторите проверку.'
-    const verified = verifyWorkspace(workspace)
-    await requireAll(verified, assertClean(copy, unsaved))
-    const { project, copy: task } = await verified
+    const { project, copy: task } = await verifyWorkspace(workspace)
+    await requireSaved(workspace)
     const target = `refs/heads/${targetBranch}`
     const baseCommit = project.ref === target ? project.head : await gitLine(repo, ['rev-parse', '--verify', target])
     const sourceCommit = task.head
     const worktree = join(dirname(copy), `check-${shortCopyName(randomUUID())}`)
-    await runGitWithHooks(repo, [...LONG_PATHS, 'worktree', 'add', '--detach', worktree, baseCommit])
+    const candidate = { worktree, commit: baseCommit, sourceCommit, baseCommit, targetBranch }
+    await addWorktree(repo, worktree, ['--no-checkout', '--detach', worktree, baseCommit])
     try {
-      await runGitWithHooks(worktree, [...LONG_PATHS, 'merge', '--no-ff', '--no-edit', sourceCommit])
+      const unsigned = await mergeInto(worktree, sourceCommit)
+      // The task may have moved a submodule, and so may somebody in the project.
+      for (const from of [copy, repo]) await fillSubmodules({ from, to: worktree })
+      return { ...candidate, commit: await headOf(worktree), ...(unsigned && { unsigned }) }
     } catch (error) {
-      // Git names them in its output, not in its error.
-      const files = await gitList(worktree, ['diff', '--name-only', '--diff-filter=U', '-z'])
-      const said = (files.join(', ') || gitFailure(error)).slice(0, 300)
-      throw new Error(`Не удалось собрать кандидат слияния. Конфликт сохранён в ${worktree}. ${said}`)
+      if (error instanceof Conflict) throw conflictOf(candidate, error.files)
+      await runGit(repo, ['worktree', 'remove', '--force', '--', worktree], { long: true }).catch(() => {})
+      throw new Error(`Не удалось собрать кандидат слияния. ${gitFailure(error).slice(0, 300)}`)
     }
-    return { worktree, commit: await headOf(worktree), sourceCommit, baseCommit, targetBranch }
   })
 
 /** Removes the copy; its commit stays under a ref. A path that can't be a candidate of the task is left alone. */
@@ -54,10 +145,52 @@ export async function discardMergeCandidate(workspace: TaskWorkspace, { worktree
   })
 }
 
+/**
+ * Files in the way of a merge that are nobody's work: those that git takes for changed as soon as it has written them, and,
+ * in a task's copy, what its set-up has added.
+ */
+async function isNobodysWork(project: string, files: readonly string[]): Promise<boolean> {
+  if ((await editsIn(project)).length > 0) return false
+  const kinds = (await isTaskCopy(project)) ? [' M', '??'] : [' M']
+  const entries = await looseEntries(project, '--ignore-submodules=all')
+  const left = new Set(entries.filter(({ letters }) => kinds.includes(letters)).map(({ path }) => path))
+  return files.every((file) => left.has(file))
+}
+
+/** For a project without edits. */
+async function fastForward(project: string, commit: string): Promise<void> {
+  // By itself git replaces ignored files without a word, and nobody else has them.
+  const merge = () => runGitWithHooks(project, ['merge', '--ff-only', '--no-overwrite-ignore', commit])
+  const failure = await merge().catch((error: unknown) => error)
+  if (!(failure instanceof Error)) return
+  const files = OVERWRITTEN.exec(gitFailure(failure))?.[1]?.split('\n\t').slice(1)
+  if (!files) throw failure
+  if (!(await isNobodysWork(project, files))) {
+    throw new Error(
+      `Слияние заменило бы ваши файлы, которых нет в Git: ${named(files)}. Они не изменены: уберите их из проекта или из ветки задачи и повторите проверку.`,
+    )
+  }
+  const aside = await mkdtemp(join(project, '.yelto-aside-'))
+  const moveAll = async (from: string, to: string) => {
+    for (const file of files) {
+      await mkdir(dirname(join(to, file)), { recursive: true })
+      await rename(join(from, file), join(to, file))
+    }
+  }
+  try {
+    await moveAll(project, aside)
+    await merge().catch(async (error: unknown) => {
+      await moveAll(aside, project)
+      throw error
+    })
+  } finally {
+    await rm(aside, { recursive: true, force: true })
+  }
+}
+
 /** Moves the project's branch to exactly the commit that was checked, and only when nothing has moved since. */
 export const acceptMergeCandidate = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<string> =>
   withGitTurn(workspace.root, async (project) => {
-    const { worktree: copy } = workspace
     const [{ project: target, copy: task }, built] = await Promise.all([
       verifyWorkspace(workspace),
       standOf(candidate.worktree),
@@ -72,23 +205,25 @@ export const acceptMergeCandidate = (workspace: TaskWorkspace, candidate: MergeC
       throw new MergeCandidateOutdatedError('Результат задачи изменился. Требуется повторная проверка.')
     }
     if (built.head !== candidate.commit) throw new Error('Проверенный кандидат изменился')
-    await requireAll(
-      assertClean(
-        project,
-        'В исходном проекте есть несохранённые изменения. Автослияние остановлено; ваши файлы не изменены.',
-      ),
-      assertClean(copy, 'Копия задачи изменилась после проверки'),
-      assertClean(candidate.worktree, 'Проверка изменила файлы кандидата. Автослияние остановлено.'),
-    )
-
-    // By itself git replaces ignored files without a word, and nobody else has them.
-    await runGitWithHooks(project, ['merge', '--ff-only', '--no-overwrite-ignore', candidate.commit]).catch((error) => {
-      const files = OVERWRITTEN.exec(gitFailure(error))?.[1]
-      if (!files) throw error
+    const edits = await editsIn(project)
+    if (edits.length > 0) {
       throw new Error(
-        `Слияние заменило бы ваши файлы, которых нет в Git:${files.replaceAll('\n\t', ' ')}. Они не изменены: уберите их из проекта или из ветки задачи и повторите проверку.`,
+        `В исходном проекте есть несохранённые изменения. Автослияние остановлено; ваши файлы не изменены. Папка ${project}: ${named(edits)}.`,
       )
-    })
+    }
+    const later = await unsavedIn(workspace)
+    if (later.length > 0) throw new Error(`Копия задачи изменилась после проверки: ${named(later)}.`)
+    const byCheck = await changedEntries(candidate.worktree, '--untracked-files=no', '--ignore-submodules=all')
+    if (byCheck.length > 0) {
+      const files = named(byCheck.map(({ path }) => path))
+      throw new Error(`Проверка изменила файлы кандидата. Автослияние остановлено. Файлы: ${files}.`)
+    }
+
+    await fastForward(project, candidate.commit)
+    // The merge stands whether or not the submodules follow it; git shows which don't.
+    await fillSubmodules({ from: workspace.worktree, to: project, before: target.head }).catch((error) =>
+      console.warn('[tasks] submodules:', error),
+    )
     if ((await headOf(project)) !== candidate.commit) {
       throw new Error('Неизвестный результат интеграции. Проверьте HEAD перед повтором.')
     }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { renameSync, rmSync, symlinkSync } from 'node:fs'
+import { renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { folderAt, hostileRepository } from '#main/base/git/testing'
@@ -10,7 +10,7 @@ import {
   prepareMergeCandidate,
 } from './candidates.ts'
 import { cleanupOrphanCandidate, inspectOrphanCandidates } from './orphans.ts'
-import { taskProject } from './testing.ts'
+import { type TaskProject, taskProject } from './testing.ts'
 import { continueTaskWorkspace, createTaskWorkspace } from './worktrees.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
@@ -92,7 +92,7 @@ test.each<[string, (copy: Copy) => void, string, boolean]>([
   ],
   ['the user has an edit', ({ project }) => project.write({ 'b.txt': '' }), 'несохранённые изменения', false],
   ['the copy has an edit', ({ copy }) => copy.write({ 'b.txt': '' }), 'Копия задачи изменилась', false],
-  ['a check left a file', ({ candidate }) => candidate.write({ 'b.txt': '' }), 'Проверка изменила файлы', false],
+  ['the candidate has an edit', ({ candidate }) => candidate.write({ 'work.txt': '' }), 'изменила файлы', false],
 ])('a candidate is not merged when %s', async (_name, disturb, message, outdated) => {
   const made = await taskCopy()
   const candidate = await prepareMergeCandidate(made.workspace)
@@ -103,6 +103,55 @@ test.each<[string, (copy: Copy) => void, string, boolean]>([
   expect(failure instanceof MergeCandidateOutdatedError).toBe(outdated)
   expect(made.project.head()).toBe(before)
 })
+
+test.each<[string, (project: TaskProject) => void]>([
+  ['there is no identity', (project) => project.git('config', '--remove-section', 'user')],
+  [
+    'nobody unlocks the key',
+    (project) => {
+      project.git('config', 'commit.gpgSign', 'true')
+      project.git('config', 'gpg.program', 'false')
+    },
+  ],
+  [
+    'a hook refuses commits',
+    (project) => ['commit-msg', 'pre-merge-commit'].map((name) => project.hook(name, 'exit 1')),
+  ],
+  ['a hook lacks its packages', (project) => project.hook('post-checkout', 'exit 1')],
+])('a result is merged where %s', async (_name, prepare) => {
+  vi.stubEnv('YELTO_GIT_TRUST_LOCAL', '1')
+  const project = taskProject()
+  prepare(project)
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  const hooks = ['-c', 'core.hooksPath=/dev/null', '-c', 'commit.gpgSign=false']
+  folderAt(workspace.worktree).write({ 'work.txt': 'работа\n' })
+  folderAt(workspace.worktree).git(...hooks, 'add', 'work.txt')
+  folderAt(workspace.worktree).git(...hooks, 'commit', '-q', '-m', 'работа')
+  project.git(...hooks, 'commit', '-q', '--allow-empty', '-m', 'своё')
+  const candidate = await prepareMergeCandidate(workspace)
+  folderAt(candidate.worktree).write({ 'coverage.txt': 'оставила проверка' })
+  await acceptMergeCandidate(workspace, candidate)
+  expect([project.read('work.txt'), project.has('coverage.txt')]).toEqual(['работа\n', false])
+})
+
+test.each(['its own work', 'all that git shows as changed'])(
+  'files that every checkout shows as changed are in the way of no merge: the agent commits %s',
+  async (what) => {
+    const project = taskProject({ 'win.txt': 'раз\r\nдва\r\n' })
+    project.write({ '.gitattributes': '*.txt text\n' })
+    project.git('add', '.gitattributes')
+    project.git('commit', '-q', '-m', 'правила')
+    const workspace = await createTaskWorkspace(project.root, randomUUID())
+    const copy = folderAt(workspace.worktree)
+    copy.write({ 'work.md': '' })
+    for (const folder of [project, copy]) utimesSync(folder.path('win.txt'), 1, 1) // git looks again
+    copy.git('add', what === 'its own work' ? 'work.md' : '.')
+    copy.git('commit', '-q', '-m', 'работа')
+    expect(project.git('status', '--porcelain')).toBe(' M win.txt')
+    await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+    expect([project.has('work.md'), project.read('win.txt').startsWith('раз')]).toEqual([true, true])
+  },
+)
 
 test('a merge never replaces a file that only the user has', async () => {
   const { project, workspace, copy } = await taskCopy()

@@ -76,7 +76,7 @@ export class TaskCreation {
       const { status, chatId, workspace, workspaceProfile: profile } = record
       const mayHaveRun = workspace !== undefined && profile?.config.setup.length !== 0
       if (status !== 'paused' || chatId || !profile || mayHaveRun || this.records.lifecycle.has(id)) return record
-      const made = workspace ?? (await findTaskWorkspace(record.root, id, profile.checkpoint))
+      const made = workspace ?? (await findTaskWorkspace(record.root, id, profile.checkpoint, record.folder))
       const message = 'Создание рабочей копии продолжено после перезапуска'
       const now = made ? profile : await this.presentProfile(record, profile)
       const patch = { error: undefined, workspaceProfile: now, ...(made && { workspace: made, root: made.root }) }
@@ -96,7 +96,7 @@ export class TaskCreation {
     let latest = record
     try {
       if (!record.workspace) {
-        const workspace = await createTaskWorkspace(record.root, record.id, profile.checkpoint)
+        const workspace = await createTaskWorkspace(record.root, record.id, profile.checkpoint, record.folder)
         const message = 'Ветка создана; исходный проект не изменён'
         latest = await this.records.save(latest, 'preparing', message, { workspace, root: workspace.root })
       }

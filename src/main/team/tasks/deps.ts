@@ -1,15 +1,24 @@
+import type { ChatEvent } from '#shared/programs/chats'
 import type { TaskRecord } from '#shared/team/tasks'
 import type { runQualityCommand } from './commands/command.ts'
 import type { TaskRecordsDeps } from './records.ts'
 
 export interface TaskServiceDeps extends TaskRecordsDeps {
-  /** Copies of other tasks, which must not be cleaned up either. */
-  additionalProtectedWorktrees?(): string[]
+  /** Those of the other process, which have copies of the same projects. */
+  otherTasks?(): readonly TaskRecord[]
   /** Answers the id of a new chat in the task's copy. */
   createChat(task: TaskRecord): Promise<string>
   /** Starts a turn. */
   send(chatId: string, text: string): Promise<{ ok: boolean; turnId?: string; error?: string }>
   stop(chatId: string): Promise<unknown>
+  /** The user may have deleted it. */
+  hasChat(chatId: string): boolean | Promise<boolean>
+  /** Only so many agents work at once. */
+  hasPlace(chatId: string): boolean | Promise<boolean>
+  /** What was said in the chat. */
+  readChat(chatId: string): Promise<readonly ChatEvent[]>
+  /** What brings a copy the packages that another checkout has installed; nothing when it lacks none. */
+  missingPackages?(from: string, copy: string): Promise<(() => Promise<unknown>) | undefined>
   /** in place of `runQualityCommand`, for a process that takes approved variables from elsewhere */
   runCheck?: typeof runQualityCommand
 }

@@ -1,5 +1,6 @@
 import { gitFailure } from '#main/base/git'
 import {
+  agreedIn,
   TASK_MODES,
   type TaskModeInput,
   type TaskRecord,
@@ -7,6 +8,7 @@ import {
   taskMode,
   type WorkspaceProfile,
 } from '#shared/team/tasks'
+import type { TaskServiceDeps } from './deps.ts'
 import type { CopyPreparation } from './preparation.ts'
 import type { TaskRecords } from './records.ts'
 import { isFilled, MOST_INSTRUCTION, qualityFor } from './request.ts'
@@ -27,6 +29,7 @@ const OF_OLD_COPY = {
   archiveChecks: undefined,
   preview: undefined,
   allocatedPorts: undefined,
+  order: undefined,
   result: undefined,
   error: undefined,
   fixAttempts: 0,
@@ -38,6 +41,7 @@ export class TaskModeChange {
   constructor(
     private readonly records: TaskRecords,
     private readonly preparation: CopyPreparation,
+    private readonly deps: Pick<TaskServiceDeps, 'readChat'>,
   ) {}
 
   /** What the mode would use, for the user's review. */
@@ -73,12 +77,14 @@ export class TaskModeChange {
       if (consent?.digest !== profile.digest) throw new Error('Просмотрите настройки нового режима')
       if (!readOnly) approveWorkspace(profile, consent)
 
+      const agreed = agreedIn(record, await this.deps.readChat(chatId).catch(() => []))
       const next = await continueTaskWorkspace(workspace, crypto.randomUUID(), profile.checkpoint)
       const message = `Подтверждена новая политика: ${TASK_MODES[mode].label}. Прежний чат и копия сохранены.`
       const changed = await this.records.save(record, 'preparing', message, {
         ...OF_OLD_COPY,
         mode,
         instruction: instruction.trim(),
+        agreed: agreed || undefined,
         quality,
         autoMerge: input.autoMerge === true && !readOnly,
         workspace: next,

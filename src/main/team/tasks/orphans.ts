@@ -1,12 +1,30 @@
-import { lstat, realpath } from 'node:fs/promises'
-import { dirname } from 'node:path'
-import { commonDirOf, gitLine, gitLineOrEmpty, listWorktrees, runGit, worktreesDirOf } from '#main/base/git'
+import { lstat, realpath, rm, rmdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import {
+  changedEntries,
+  commonDirOf,
+  gitLine,
+  gitLineOrEmpty,
+  listWorktrees,
+  removeCheckout,
+  runGit,
+  withGitTurn,
+  worktreesDirOf,
+} from '#main/base/git'
 import { pathKey, sha256 } from '#shared/platform'
-import type { CandidateCleanup, OrphanCandidate } from '#shared/team/tasks'
+import type { CandidateCleanup, OrphanCandidate, TaskWorkspace } from '#shared/team/tasks'
 import { isCandidatePath, retainedRefOf } from './candidates.ts'
-import { withGitTurn } from './git-turn.ts'
+import { named, unsavedIn } from './worktrees.ts'
 
 const REMOVABLE = 'Чистая временная копия. Коммит будет сохранён отдельной ссылкой Git.'
+/** Each costs some steps of git. The others come when these are gone. */
+const MOST_SHOWN = 50
+
+/** The copy of a task that needs it no more. */
+export interface FinishedCopy {
+  title: string
+  workspace: TaskWorkspace
+}
 
 async function requireOwnPlace(path: string): Promise<void> {
   const moved = (await lstat(path)).isSymbolicLink() || pathKey(await realpath(path)) !== pathKey(path)
@@ -20,48 +38,86 @@ async function filesToKeep(copy: string): Promise<string> {
   return status.trim() && 'Есть изменённые или неотслеживаемые файлы. Очистка запрещена.'
 }
 
-async function candidatesIn(repo: string, protectedPaths: readonly string[]): Promise<OrphanCandidate[]> {
-  const folder = worktreesDirOf(repo)
+async function candidatesIn(
+  repo: string,
+  protectedPaths: readonly string[],
+  finished: readonly FinishedCopy[],
+): Promise<OrphanCandidate[]> {
   const used = new Set(protectedPaths.map(pathKey))
+  const ofTasks = new Map(finished.map((copy) => [pathKey(copy.workspace.worktree), copy]))
+  // The copies of a team's roles lie beside that of the task which integrates them.
+  const projects = [repo, ...finished.map(({ workspace }) => workspace.root)]
+  const folders = new Set(projects.map((project) => pathKey(worktreesDirOf(project))))
   const { ok, items, error } = await listWorktrees(repo)
   if (!ok) throw new Error(error)
   const orphans: OrphanCandidate[] = []
   for (const { path, head = '', detached, branch, locked } of items) {
-    if (!isCandidatePath(path) || pathKey(dirname(path)) !== pathKey(folder) || used.has(pathKey(path))) continue
+    const task = ofTasks.get(pathKey(path))
+    const folder = dirname(path)
+    if (!(task || isCandidatePath(path)) || !folders.has(pathKey(folder)) || used.has(pathKey(path))) continue
+    if (orphans.length >= MOST_SHOWN) break
     let commit = head
     let reason = ''
-    if (!detached || branch || locked) reason = 'Рабочая копия не является свободным detached-кандидатом'
+    if (task ? branch !== task.workspace.branch || locked : !detached || branch || locked)
+      reason = task
+        ? 'В копии выбрана другая ветка, или Git её не отпускает'
+        : 'Рабочая копия не является свободным detached-кандидатом'
     try {
       await requireOwnPlace(folder)
       await requireOwnPlace(path)
       if ((await commonDirOf(repo)) !== (await commonDirOf(path))) throw new Error('another repository')
-      reason ||= await filesToKeep(path)
+      if (task) {
+        const unsaved = await unsavedIn(task.workspace)
+        if (unsaved.length > 0) reason ||= `Есть незакоммиченные файлы. Очистка запрещена: ${named(unsaved)}.`
+      } else reason ||= await filesToKeep(path)
       commit = await gitLine(path, ['rev-parse', '--verify', 'HEAD'])
     } catch {
       reason = 'Путь отсутствует, перенаправлен или не прошёл проверку Git. Автоочистка запрещена.'
     }
     const shown = JSON.stringify({ repo: pathKey(repo), path: pathKey(path), commit, reason })
     const digest = sha256(shown)
-    orphans.push({ path, commit, digest, removable: !reason, reason: reason || REMOVABLE })
+    const about = task
+      ? `Копия завершённой задачи «${task.title}». Её ветка со всеми коммитами останется; файлы вне Git удалятся.`
+      : REMOVABLE
+    orphans.push({ path, commit, digest, removable: !reason, reason: reason || about })
   }
   return orphans
 }
 
-/** Candidate copies that no task refers to, such as those that a merge conflict left behind. */
-export const inspectOrphanCandidates = (root: string, protectedPaths: readonly string[]): Promise<OrphanCandidate[]> =>
-  withGitTurn(root, (repo) => candidatesIn(repo, protectedPaths))
+/** The copies of finished tasks, and candidate copies that no task refers to. */
+export const inspectOrphanCandidates = (
+  root: string,
+  protectedPaths: readonly string[],
+  finished: readonly FinishedCopy[] = [],
+): Promise<OrphanCandidate[]> => withGitTurn(root, (repo) => candidatesIn(repo, protectedPaths, finished))
+
+/** Without force, so that git has the last word: what it would refuse for has been looked at. */
+async function removeTaskCopy(repo: string, { worktree, branch }: TaskWorkspace): Promise<CandidateCleanup> {
+  const commit = await gitLine(worktree, ['rev-parse', '--verify', 'HEAD'])
+  for (const { letters, path } of await changedEntries(worktree, '--untracked-files=normal')) {
+    if (letters === '??') await rm(join(worktree, path), { recursive: true, force: true })
+  }
+  await removeCheckout(repo, worktree)
+  await rmdir(dirname(worktree)).catch(() => {}) // others lie there
+  return { retainedRef: `refs/heads/${branch}`, commit }
+}
 
 export const cleanupOrphanCandidate = (
   root: string,
   path: string,
   digest: string,
   protectedPaths: readonly string[],
+  finished: readonly FinishedCopy[] = [],
 ): Promise<CandidateCleanup> =>
   withGitTurn(root, async (repo) => {
-    const found = (await candidatesIn(repo, protectedPaths)).find((each) => pathKey(each.path) === pathKey(path))
+    const found = (await candidatesIn(repo, protectedPaths, finished)).find(
+      (each) => pathKey(each.path) === pathKey(path),
+    )
     if (!found?.removable || found.digest !== digest) {
       throw new Error('Кандидат изменился, используется задачей или содержит файлы. Просмотрите список снова.')
     }
+    const task = finished.find(({ workspace }) => pathKey(workspace.worktree) === pathKey(path))
+    if (task) return removeTaskCopy(repo, task.workspace)
     const { commit } = found
     const retainedRef = retainedRefOf(found.path)
     const before = await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', retainedRef])

@@ -1,15 +1,18 @@
-import { type TaskRecord, taskIsReadOnly } from '#shared/team/tasks'
+import { join } from 'node:path'
+import { bringInstalled } from '#main/project/copies'
+import { type TaskRecord, type TaskWorkspace, taskIsReadOnly, type WorkspaceProfile } from '#shared/team/tasks'
 import type { runQualityCommand } from './commands/command.ts'
 import type { TaskServiceDeps } from './deps.ts'
 import type { TaskRecords } from './records.ts'
 import { runInOrder, TaskRun } from './task-run.ts'
 import { copyWorkspaceFiles } from './workspace/private-files.ts'
+import { named, newFilesIn, restoreFiles } from './worktrees.ts'
 
 /** Makes a fresh copy ready for the agent: private files, the project's set-up commands, and the chat. */
 export class CopyPreparation {
   constructor(
     private readonly records: TaskRecords,
-    private readonly deps: Pick<TaskServiceDeps, 'createChat'>,
+    private readonly deps: Pick<TaskServiceDeps, 'createChat' | 'missingPackages'>,
     private readonly runCommand: typeof runQualityCommand,
   ) {}
 
@@ -21,22 +24,43 @@ export class CopyPreparation {
     const { workspace, workspaceProfile: profile, mode } = record
     if (!workspace || !profile) throw new Error('Рабочая копия не создана')
     if (!taskIsReadOnly(mode)) await copyWorkspaceFiles(source, workspace.worktree, profile, record.root)
-    if (profile.config.setup.length === 0) {
+    const [project, copy] = [workspace.root, workspace.worktree].map((top) => join(top, workspace.sub ?? ''))
+    await bringInstalled(project!, copy!)
+    const bring = taskIsReadOnly(mode) ? undefined : await this.packagesFor(workspace, profile, [source, record.root])
+    if (profile.config.setup.length === 0 && !bring) {
       return this.records.save(record, 'queued', message, { chatId: await this.deps.createChat(record) })
     }
-    this.runSetup(record, 0)
+    this.runSetup(record, 0, bring)
     return record
   }
 
-  /** The first `done` commands have succeeded before. */
-  runSetup({ id }: TaskRecord, done: number): void {
-    const run = new TaskRun(id, this.records, this.records.lifecycle)
-    run.carryOut(() => this.setUp(run, done), 'failed').catch((error) => console.error('[tasks] setup:', error))
+  /** A project without set-up commands has its packages from the user's own folder, or no check could run. */
+  async packagesFor(
+    { worktree }: Pick<TaskWorkspace, 'worktree'>,
+    { config }: WorkspaceProfile,
+    from: readonly string[],
+  ) {
+    if (config.setup.length > 0) return undefined
+    for (const checkout of from) {
+      const bring = await this.deps.missingPackages?.(checkout, worktree)
+      if (bring) return () => bring().catch((error) => console.warn(`[tasks] packages for ${worktree}:`, error))
+    }
+    return undefined
   }
 
-  private async setUp(run: TaskRun, done: number) {
+  /** The first `done` commands have succeeded before. */
+  runSetup({ id }: TaskRecord, done: number, bring?: () => Promise<unknown>): void {
+    const run = new TaskRun(id, this.records, this.records.lifecycle)
+    run.carryOut(() => this.setUp(run, done, bring), 'failed').catch((error) => console.error('[tasks] setup:', error))
+  }
+
+  private async setUp(run: TaskRun, done: number, bring?: () => Promise<unknown>) {
     const { workspace, workspaceProfile: profile, quality, setupChecks = [] } = this.records.get(run.id)
     if (!workspace || !profile) return
+    if (bring) {
+      await run.save('preparing', 'Копируются установленные пакеты проекта')
+      await bring()
+    }
     const { setup, env } = profile.config
     const failed = await runInOrder(
       setup.slice(done),
@@ -53,9 +77,14 @@ export class CopyPreparation {
         'Подготовка копии не прошла. Копия и журнал сохранены; автоматического повторного setup не будет.',
       )
     }
+    // The agent begins with the project as it was committed: neither it nor the user would know of these changes.
+    const changed = await restoreFiles(workspace.worktree)
+    const leftBySetup = await newFilesIn(workspace.worktree)
+    if (changed.length > 0) await run.save('preparing', `Файлы, изменённые подготовкой, возвращены: ${named(changed)}`)
     await this.records.serial(async () => {
       run.continueOrEnd()
-      const record = this.records.get(run.id)
+      const copy = leftBySetup.length > 0 ? { ...workspace, leftBySetup } : workspace
+      const record = { ...this.records.get(run.id), workspace: copy }
       const chatId = await this.deps.createChat(record)
       await this.records.save(record, 'queued', 'Подготовка завершена. Можно запускать агента', { chatId })
       run.release()

@@ -24,6 +24,8 @@ export type TaskPatch = Partial<Omit<TaskRecord, 'id' | 'version' | 'status' | '
 export interface TaskRecordsDeps {
   /** holds one journal for each task */
   directory: string
+  /** What has broken off the tasks that the journals show at work; the application's own restart unless it says so. */
+  brokenOffBy?: string
   /** after every change, with the task's new record */
   changed(task: TaskRecord): void
 }
@@ -99,6 +101,12 @@ export class TaskRecords {
     return this.checks.get(id)?.signal.aborted === false
   }
 
+  /** The task changes its state by itself: it is being checked, or waits for a place for its agent. */
+  goesOn(id: string): boolean {
+    const waits = this.records.get(id)?.status === 'queued' && this.lifecycle.get(id)?.signal.aborted === false
+    return waits || this.isValidating(id)
+  }
+
   /** Something works on the task beside the queue. */
   isOccupied(id: string): boolean {
     return [this.checks, this.lifecycle, this.previews].some((runs) => runs.has(id))
@@ -123,7 +131,8 @@ export class TaskRecords {
     const at = Date.now()
     const runId = patch.runId ?? record.runId
     const event = { seq: record.events.length + 1, at, type: status, message, ...(runId && { runId }) }
-    const next: TaskRecord = { ...record, ...patch, status, updatedAt: at, events: [...record.events, event] }
+    const { cutOff, ...before } = record
+    const next: TaskRecord = { ...before, ...patch, status, updatedAt: at, events: [...record.events, event] }
     await writeJsonAtomic(this.journalOf(record.id), next)
     this.records.set(record.id, next)
     this.discardOldCandidate(record, next, 'candidate' in patch)
@@ -196,11 +205,13 @@ export class TaskRecords {
       await this.save(record, 'done', message, { mergedCommit: candidate.commit })
       return
     }
-    const message =
-      'Приложение перезапущено. Проверьте прошлую сессию перед продолжением; автоматического повтора не было.'
+    const { brokenOffBy = 'Приложение перезапущено.' } = this.deps
+    const message = `${brokenOffBy} Проверьте прошлую сессию перед продолжением; автоматического повтора не было.`
     const unnamedCopy =
-      !workspace && profile && (await findTaskWorkspace(root, id, profile.checkpoint).catch(() => undefined)) // unfinished
+      !workspace &&
+      profile &&
+      (await findTaskWorkspace(root, id, profile.checkpoint, record.folder).catch(() => undefined)) // unfinished
     const copy = unnamedCopy && { workspace: unnamedCopy, root: unnamedCopy.root }
-    await this.save(record, 'paused', message, { runId: undefined, ...copy })
+    await this.save(record, 'paused', message, { runId: undefined, error: message, cutOff: true, ...copy })
   }
 }

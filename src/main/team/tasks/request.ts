@@ -13,7 +13,7 @@ import {
 import { validateQuality } from './commands/quality.ts'
 
 export const MOST_INSTRUCTION = 100_000
-const MOST_TITLE = 200
+export const MOST_TITLE = 200
 
 /** For an analysis, which runs no commands. */
 const READ_ONLY_QUALITY: TaskQuality = { commands: [], timeoutMs: 600_000, maxFixAttempts: 0 }

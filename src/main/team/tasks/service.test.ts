@@ -1,9 +1,10 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { withGitWrite } from '#main/base/git'
 import { folderAt } from '#main/base/git/testing'
 import { writeJsonAtomic } from '#shared/platform'
+import type { ChatEvent } from '#shared/programs/chats'
 import type { TaskRecord } from '#shared/team/tasks'
 import { type AgentTurn, taskInput, taskProject, taskService } from './testing.ts'
 
@@ -101,6 +102,101 @@ test('a commit on the target branch during the checks leads to a new candidate w
 
   expect(messages(task)).toContain('Ветка изменилась: повторная проверка 1/3')
   expect(project.committed()).toEqual(['README.md', 'hello.txt', 'other.txt'])
+})
+
+test('an agent whose result conflicts is told to merge the other work, and both are in the project', async () => {
+  const project = taskProject({ 'app.js': 'const a = 0\n' })
+  const { service, reaches, prompts } = taskService(project, (copy, prompt) => {
+    const own = /(\w+) = \?/.exec(prompt)?.[1]
+    if (own) return copy.commit({ 'app.js': `const ${own} = 1\n` })
+    expect(() => copy.git('merge', 'main')).toThrow()
+    const lines = copy.read('app.js').split('\n')
+    copy.commit({ 'app.js': lines.filter((line) => line.startsWith('const')).join('\n') })
+  })
+  const tasks = ['b', 'c', 'd'].map((name) =>
+    taskInput(project.root, { instruction: `${name} = ?`, quality: quality('grep -q const app.js', 1) }),
+  )
+  await Promise.all(tasks.map((task) => service.create(task)))
+  await Promise.all(tasks.map(({ id }) => service.start(id)))
+  for (const { id } of tasks) await reaches(id, 'done')
+  expect(project.read('app.js').trim().split('\n').sort()).toEqual(['b', 'c', 'd'].map((name) => `const ${name} = 1`))
+  const told = prompts.find((prompt) => prompt.includes('git merge main'))
+  expect(told).toContain('Файлы: app.js')
+  expect(told).toContain('merge no branch but main.')
+  await vi.waitFor(() => expect(project.git('worktree', 'list')).not.toContain('check-'), 30_000)
+})
+
+test('checks of one project never run side by side, and each result is merged after its first check', async () => {
+  const project = taskProject({ 'app/README.md': '' })
+  const { service, reaches } = taskService(project, (copy, prompt) => {
+    copy.commit({ [`${/файл (\w)/.exec(prompt)?.[1]}.txt`]: '' })
+  })
+  const alone = 'mkdir ../../busy && sleep 0.3 && rmdir ../../busy && test -e README.md'
+  const tasks = [...'abcdef'].map((name) =>
+    taskInput(project.path('app'), { instruction: `файл ${name}`, quality: quality(alone, 0) }),
+  )
+  for (const task of tasks) await service.create(task)
+  await Promise.all(tasks.map(({ id }) => service.start(id)))
+  const done = await Promise.all(tasks.map(({ id }) => reaches(id, 'done')))
+  expect(done.map(({ recheckAttempts }) => recheckAttempts)).toEqual(Array(6).fill(0))
+  expect(project.committed().filter((name) => name.endsWith('.txt'))).toHaveLength(6)
+})
+
+test('a task waits for its turn while another process checks the project, and can be stopped meanwhile', async () => {
+  const project = taskProject()
+  const { service, reaches, until } = taskService(project, writesHello)
+  project.write({ '.git/yelto-check.lock': JSON.stringify({ pid: process.ppid, createdAt: Date.now() }) })
+  const [one, other] = [taskInput(project.root), taskInput(project.root)]
+  for (const { id } of [await service.create(one), await service.create(other)]) {
+    await service.start(id)
+    await until(id, (task) => messages(task).at(-1)?.startsWith('Ждёт очереди') === true)
+  }
+  await service.stop(other.id)
+  await vi.waitFor(() => service.archive(other.id))
+  rmSync(project.path('.git/yelto-check.lock'))
+  await reaches(one.id, 'done')
+})
+
+test('a task starts by itself when there is a place for its agent', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  let hasPlace = false
+  const project = taskProject()
+  const { service, reaches } = taskService(project, () => undefined, { hasPlace: () => hasPlace })
+  const input = taskInput(project.root, { mode: 'plan' })
+  await service.create(input)
+  expect((await service.start(input.id)).status).toBe('queued')
+  expect((await service.settled()).repairing.has(input.id)).toBe(true)
+  hasPlace = true
+  await vi.advanceTimersByTimeAsync(5000)
+  await reaches(input.id, 'done')
+})
+
+test('a task whose chat the user has deleted goes on in another', async () => {
+  const project = taskProject()
+  const { service, reaches } = taskService(project, writesHello, { hasChat: () => false })
+  const input = taskInput(project.root)
+  const { chatId } = await service.create(input)
+  await service.start(input.id)
+  expect((await reaches(input.id, 'done')).chatId).not.toBe(chatId)
+})
+
+test('a turn that is stopped counts with what it has cost', async () => {
+  const project = taskProject()
+  const turn = { chatId: 'chat', turnId: 'turn' }
+  const { service, until } = taskService(project, () => undefined, {
+    createChat: async () => turn.chatId,
+    send: async () => ({ ok: true, turnId: turn.turnId }),
+  })
+  const input = taskInput(project.root)
+  await service.create(input)
+  await service.start(input.id)
+  await service.stop(input.id)
+  const end = { type: 'turn.end' as const, ...turn, ts: 1, status: 'stopped' as const, usage: { costUsd: 0.5 } }
+  await service.turnEnded(end)
+  await service.turnEnded(end)
+  const task = await until(input.id, ({ usage }) => usage !== undefined)
+  expect([task.status, task.usage?.costUsd]).toEqual(['paused', 0.5])
 })
 
 test('a stop during the checks ends them, and nothing is merged or written afterwards', async () => {
@@ -238,13 +334,54 @@ test('set-up commands run once each, also when one fails and the user goes on', 
   expect(service.list()[0]?.status).toBe('paused')
 })
 
+test('files that the set-up changes or adds are no work of the task', async () => {
+  const setup = ['echo 2 > package-lock.json; mkdir -p lib; echo 1 > lib/new.js']
+  const project = taskProject({
+    '.yelto/workspace.json': JSON.stringify({ version: 1, setup }),
+    'package-lock.json': '1\n',
+  })
+  const { service, reaches } = taskService(project, (copy) => {
+    copy.write({ 'hello.txt': '' })
+    copy.git('add', 'hello.txt')
+    copy.git('commit', '-q', '-m', 'работа')
+  })
+  const { inspectWorkspace } = await import('./workspace/profile.ts')
+  const { digest } = await inspectWorkspace(project.root)
+  const checks = {
+    commands: ['echo 3 > package-lock.json', 'grep 1 package-lock.json'],
+    timeoutMs: 60_000,
+    maxFixAttempts: 0,
+  }
+  const input = taskInput(project.root, { quality: checks, workspaceConsent: { digest, privateData: false } })
+  await service.create(input)
+  await reaches(input.id, 'queued')
+  await service.start(input.id)
+  const task = await reaches(input.id, 'done')
+  expect(messages(task).filter((message) => message.includes('возвращены: package-lock.json'))).toHaveLength(3)
+  expect([project.read('package-lock.json'), project.has('hello.txt'), project.has('lib')]).toEqual([
+    '1\n',
+    true,
+    false,
+  ])
+})
+
 test('a plan goes on as an implementation, in a copy and a chat of its own, with the private files', async () => {
   const config = JSON.stringify({ version: 1, copyFiles: ['.env.local'] })
   const project = taskProject({ '.yelto/workspace.json': config, '.gitignore': '.env.local\n' })
   project.write({ '.env.local': 'ключ' })
-  const { service, reaches } = taskService(project, (copy, prompt) => {
+  const question = { id: 'db', question: 'Какая база данных?', options: [] }
+  const asked = {
+    type: 'permission.request',
+    requestId: '1',
+    questions: [question, { ...question, id: 'key', secret: true }],
+  }
+  const answers = { db: 'SQLite', key: 'тайна' }
+  const answered = { type: 'permission.resolved', requestId: '1', decision: { behavior: 'allow', answers } }
+  const said = [asked, answered, { type: 'plan.revision', text: 'Сначала таблицы' }] as ChatEvent[]
+  const agent: AgentTurn = (copy, prompt) => {
     if (prompt.includes('Сделай')) copy.commit({ 'hello.txt': '' })
-  })
+  }
+  const { service, reaches, prompts } = taskService(project, agent, { readChat: async () => said })
   const input = taskInput(project.root, { mode: 'plan' })
   await service.create(input)
   await service.start(input.id)
@@ -272,6 +409,10 @@ test('a plan goes on as an implementation, in a copy and a chat of its own, with
   await service.start(input.id)
   await reaches(input.id, 'done')
   expect(project.has('hello.txt')).toBe(true)
+  expect(prompts[1]).toContain(
+    'Итог режима «План»:\nОтветы пользователя:\n- Какая база данных? SQLite\n\nПлан:\nСначала',
+  )
+  expect(prompts[1]).not.toContain('тайна')
   await expect(service.changeMode({ ...change, expectedSequence: service.list()[0]?.events.length })).rejects.toThrow(
     'Сменить режим можно только',
   )

@@ -15,12 +15,13 @@ import { runQualityCommand } from './commands/command.ts'
 import { TaskCreation } from './creation.ts'
 import type { TaskServiceDeps } from './deps.ts'
 import { TaskModeChange } from './mode-change.ts'
-import { cleanupOrphanCandidate, inspectOrphanCandidates } from './orphans.ts'
+import { cleanupOrphanCandidate, type FinishedCopy, inspectOrphanCandidates } from './orphans.ts'
 import { CopyPreparation } from './preparation.ts'
 import { Previews } from './previews/previews.ts'
 import { TaskRecords } from './records.ts'
 import { TaskTurns } from './turns.ts'
 import { TaskValidation } from './validation.ts'
+import { bringBackCopy } from './worktrees.ts'
 
 /**
  * The tasks of one process: instructions that agents carry out in copies of their own. The main process has one for
@@ -41,8 +42,8 @@ export class TaskService {
     const preparation = new CopyPreparation(this.records, deps, run)
     this.creation = new TaskCreation(this.records, preparation)
     this.turns = new TaskTurns(this.records, deps)
-    this.validation = new TaskValidation(this.records, this.turns, run)
-    this.modes = new TaskModeChange(this.records, preparation)
+    this.validation = new TaskValidation(this.records, this.turns, preparation, run)
+    this.modes = new TaskModeChange(this.records, preparation, deps)
     this.archives = new TaskArchive(this.records, run)
     this.previews = new Previews(this.records, run)
   }
@@ -62,7 +63,7 @@ export class TaskService {
     await this.init()
     return this.records.serial(() => {
       const tasks = this.list()
-      const repairing = tasks.filter(({ id }) => this.records.isValidating(id)).map(({ id }) => id)
+      const repairing = tasks.filter(({ id }) => this.records.goesOn(id)).map(({ id }) => id)
       return { tasks, repairing: new Set(repairing) }
     })
   }
@@ -81,12 +82,19 @@ export class TaskService {
     return this.records.recoveryIssues()
   }
 
-  /** The paths of all copies that tasks refer to. */
-  protectedWorktrees(): string[] {
-    const own = this.list().flatMap(({ workspace, candidate, previousWorkspaces = [] }) =>
-      [workspace, candidate, ...previousWorkspaces].flatMap((copy) => copy?.worktree || []),
-    )
-    return [...own, ...(this.deps.additionalProtectedWorktrees?.() ?? [])]
+  /** The copies of all tasks, those that they still need and the others. */
+  private copies(): { used: string[]; finished: FinishedCopy[] } {
+    const used: string[] = []
+    const finished: FinishedCopy[] = []
+    for (const task of [...this.list(), ...(this.deps.otherTasks?.() ?? [])]) {
+      const { id, title, status, workspace, candidate, previousWorkspaces = [] } = task
+      const copies = [...previousWorkspaces, ...(workspace ? [workspace] : [])]
+      const isOver = (status === 'done' || status === 'archived') && !this.records.isOccupied(id)
+      if (isOver) finished.push(...copies.map((copy) => ({ title, workspace: copy })))
+      else used.push(...copies.map(({ worktree }) => worktree))
+      if (candidate && !isOver) used.push(candidate.worktree)
+    }
+    return { used, finished }
   }
 
   async create(input: Partial<TaskCreateInput>): Promise<TaskRecord> {
@@ -122,6 +130,26 @@ export class TaskService {
     return record.status === 'preparing' ? record : this.turns.start(id, instruction)
   }
 
+  /** What the user writes to the agent is its next turn. The first one of a chat brings the task as well. */
+  async say(id: string, text: string): Promise<TaskRecord> {
+    const { chatId, instruction, agreed } = await this.get(id)
+    const events = chatId ? await this.deps.readChat(chatId) : []
+    const isKnown = events.some(({ type }) => type === 'turn.start')
+    return this.start(id, isKnown ? text : [instruction, agreed, text].filter(Boolean).join('\n\n'))
+  }
+
+  /** Goes on where the task was cut off. One that is at work, or needs the user's attention, stays as it is. */
+  async resume(id: string): Promise<void> {
+    const { status, events, cutOff, autoMerge } = await this.get(id)
+    const waits = (status === 'paused' && cutOff) || status === 'queued' || (status === 'ready' && autoMerge)
+    if (!waits || this.records.goesOn(id)) return
+    const [before, last] = events.filter(({ type }, at) => type !== 'paused' || at === 0).slice(-2)
+    const hasAnswer =
+      last?.type === 'queued' ? before?.type === 'running' : ['checking', 'ready', 'merging'].includes(last?.type ?? '')
+    if (hasAnswer || status === 'ready') await this.check(id)
+    else await this.start(id)
+  }
+
   /** For every turn that ends in any chat. */
   async turnEnded(event: ChatEvent<'turn.end'>): Promise<void> {
     await this.init()
@@ -136,7 +164,9 @@ export class TaskService {
       const record = this.records.get(id)
       if (record.chatId && record.status === 'running') await this.deps.stop(record.chatId)
       if (record.status === 'done' || record.status === 'archived') return
-      await this.records.save(record, 'paused', 'Остановлено пользователем; файлы сохранены', { runId: undefined })
+      const cutOff = isBusy(record.status) || record.cutOff || this.records.goesOn(id) ? { cutOff: true as const } : {}
+      const message = 'Остановлено пользователем; файлы сохранены'
+      await this.records.save(record, 'paused', message, { runId: undefined, ...cutOff })
     })
   }
 
@@ -151,7 +181,7 @@ export class TaskService {
   }
 
   async modeProfile(id: string, mode: unknown): Promise<WorkspaceProfile> {
-    await this.init()
+    await bringBackCopy((await this.get(id)).workspace)
     return this.modes.profile(id, mode)
   }
 
@@ -182,7 +212,10 @@ export class TaskService {
 
   async orphanCandidates(root: string): Promise<OrphanCandidate[]> {
     await this.init()
-    return this.records.serial(() => inspectOrphanCandidates(root, this.protectedWorktrees()))
+    return this.records.serial(() => {
+      const { used, finished } = this.copies()
+      return inspectOrphanCandidates(root, used, finished)
+    })
   }
 
   async cleanupCandidate(input: Partial<CandidateCleanupInput>): Promise<CandidateCleanup> {
@@ -193,7 +226,8 @@ export class TaskService {
       if (this.list().some(({ id, status }) => isBusy(status) || this.records.isOccupied(id))) {
         throw new Error('Остановите задачи и preview перед очисткой')
       }
-      return cleanupOrphanCandidate(root, path, digest, this.protectedWorktrees())
+      const { used, finished } = this.copies()
+      return cleanupOrphanCandidate(root, path, digest, used, finished)
     })
   }
 

@@ -1,5 +1,6 @@
 import { yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
+import { missingPackages, type TreeCalls } from '#main/project/copies'
 import type { ChatService } from '#main/team/chat-service'
 import { createEvents } from '#shared/base'
 import type { TaskRecord, TeamRecord } from '#shared/team/tasks'
@@ -9,8 +10,9 @@ import { TeamService } from './teams/service.ts'
 
 export interface TasksDeps {
   threads: Pick<ChatService, 'chats' | 'on'>
-  /** The copies of the executor's tasks, which work on the same repositories. */
-  backgroundWorktrees(): string[]
+  trees: TreeCalls
+  /** The executor's, as far as they are known. */
+  backgroundTasks(): readonly TaskRecord[]
 }
 
 interface TasksEvents {
@@ -19,7 +21,7 @@ interface TasksEvents {
 }
 
 /** Tasks and teams that run in this process. Nothing of them is read before somebody asks. */
-export function createTasks({ threads, backgroundWorktrees }: TasksDeps) {
+export function createTasks({ threads, trees, backgroundTasks }: TasksDeps) {
   const events = createEvents<TasksEvents>('tasks')
   let tasks: TaskService | undefined
   let teams: TeamService | undefined
@@ -27,10 +29,14 @@ export function createTasks({ threads, backgroundWorktrees }: TasksDeps) {
   function service(): TaskService {
     tasks ??= new TaskService({
       directory: yeltoPath('development-tasks'),
-      additionalProtectedWorktrees: backgroundWorktrees,
+      otherTasks: backgroundTasks,
+      missingPackages: (from, copy) => missingPackages(trees, from, copy),
       createChat: async (task) => (await (await threads.chats()).create(taskChat(task))).id,
       send: async (chatId, text) => (await threads.chats()).send({ chatId, text }, 'human'),
       stop: async (chatId) => (await threads.chats()).stop(chatId),
+      hasChat: async (chatId) => (await threads.chats()).get(chatId) !== undefined,
+      hasPlace: async (chatId) => (await threads.chats()).hasPlaceFor(chatId),
+      readChat: async (chatId) => (await (await threads.chats()).load(chatId)).events,
       changed(task) {
         events.emit('taskChanged', task)
         teams?.changed().catch((error) => console.error('[teams] progression:', error))

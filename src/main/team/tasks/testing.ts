@@ -42,6 +42,9 @@ export function taskService(project: TaskProject, turn: AgentTurn, more: Partial
       return { ok: true, turnId }
     },
     stop: async () => true,
+    hasChat: () => true,
+    hasPlace: () => true,
+    readChat: async () => [],
     changed: () => {
       for (const watch of watchers) watch()
     },

@@ -1,21 +1,47 @@
-import { headOf, runGit } from '#main/base/git'
+import { setTimeout as pause } from 'node:timers/promises'
+import { changedEntries, gitLineOrEmpty, headOf, identityFor } from '#main/base/git'
 import { messageOf } from '#shared/base'
 import { addUsage, type ChatEvent, type ChatUsage, EMPTY_USAGE } from '#shared/programs/chats'
 import { TASK_MODES, type TaskRecord, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
 import type { TaskServiceDeps } from './deps.ts'
 import type { TaskPatch, TaskRecords } from './records.ts'
+import { TaskRun } from './task-run.ts'
+import { named } from './worktrees.ts'
 
 const MOST_RESULT = 200_000
+const LOOK_FOR_PLACE_MS = 2000
 
 const READ_ONLY_POLICY =
   'Read-only analysis: do not write files, run commands, create commits, or delegate to other tools. Return your result in the conversation.'
 
-function promptFor({ id, mode, instruction, quality }: TaskRecord, { worktree, branch }: TaskWorkspace, body?: string) {
-  const policy = taskIsReadOnly(mode)
+/** Where the agent's own `git commit` would fail for want of a name or a key. */
+async function hintsForCommit(worktree: string): Promise<string> {
+  const [identity, signs] = await Promise.all([
+    identityFor(worktree),
+    gitLineOrEmpty(worktree, ['config', '--type=bool', 'commit.gpgSign']),
+  ])
+  const options = identity.map((word) => (word === '-c' ? word : `'${word}'`)).join(' ')
+  const withName = options && ` Git knows no name here, so commit with: git ${options} commit.`
+  return `${withName}${signs === 'true' ? ' If git cannot sign a commit, commit with --no-gpg-sign.' : ''}`
+}
+
+async function promptFor(task: TaskRecord, workspace: TaskWorkspace): Promise<string> {
+  const { worktree, branch, sub, leftBySetup = [] } = workspace
+  const { id, mode, instruction, quality, order, agreed } = task
+  const isReadOnly = taskIsReadOnly(mode)
+  const policy = isReadOnly
     ? READ_ONLY_POLICY
     : `Commit the completed task changes on this branch. Never commit credentials or .env files. Checks run on a separate merge candidate: ${quality.commands.join('; ')}.`
-  const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. Do not change the original project, merge, push or deploy. ${policy}`
-  return [TASK_MODES[mode].instruction, body ?? instruction, frame].join('\n\n')
+  const limits = order?.merges
+    ? `Do not change the original project, push or deploy, and merge no branch but ${order.merges}.`
+    : 'Do not change the original project, merge, push or deploy.'
+  const place = sub ? ` The user's workspace is its folder ${sub}; checks run there.` : ''
+  const left =
+    leftBySetup.length > 0 ? ` These files of the set-up are no part of the task: ${named(leftBySetup)}.` : ''
+  const hints = isReadOnly ? '' : `${left}${await hintsForCommit(worktree)}`
+  const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}`
+  const body = order?.instruction ?? [instruction, agreed].filter(Boolean).join('\n\n')
+  return [TASK_MODES[mode].instruction, body, frame].join('\n\n')
 }
 
 const withCostSource = (usage: Partial<ChatUsage>): Partial<ChatUsage> => ({
@@ -28,8 +54,7 @@ async function faultOfAnalysis({ workspace }: TaskRecord): Promise<string | unde
   if (!workspace) return 'Рабочая копия не создана'
   const { worktree, checkpoint } = workspace
   try {
-    const changed =
-      (await runGit(worktree, ['status', '--porcelain'])).trim() || (await headOf(worktree)) !== checkpoint
+    const changed = (await changedEntries(worktree)).length > 0 || (await headOf(worktree)) !== checkpoint
     return changed ? 'Копия изменилась во время read-only задачи. Результат не принят.' : undefined
   } catch (error) {
     return messageOf(error)
@@ -40,16 +65,21 @@ async function faultOfAnalysis({ workspace }: TaskRecord): Promise<string | unde
 export class TaskTurns {
   constructor(
     private readonly records: TaskRecords,
-    private readonly deps: Pick<TaskServiceDeps, 'send'>,
+    private readonly deps: Pick<TaskServiceDeps, 'createChat' | 'hasChat' | 'send' | 'hasPlace'>,
   ) {}
 
-  /** `body` stands in for the task's instruction. A validation that wants its fault repaired passes its signal. */
-  start(id: string, body?: string, retry?: AbortSignal): Promise<TaskRecord> {
+  /**
+   * `instruction` stands in for the task's own, until the turn's result has been checked. A validation that wants its fault
+   * put right passes its signal.
+   */
+  start(id: string, instruction?: string, retry?: AbortSignal): Promise<TaskRecord> {
     return this.records.serial(async () => {
       if (retry?.aborted) throw new Error('Автоисправление остановлено')
       const record = this.records.get(id)
-      const { status, workspace, chatId } = record
-      const isStartable = ['queued', 'paused', 'ready'].includes(status)
+      const { status, workspace, chatId, mode } = record
+      // The answer of an analysis may be a question to the user.
+      const isAnswered = status === 'done' && taskIsReadOnly(mode) && instruction !== undefined
+      const isStartable = ['queued', 'paused', 'ready'].includes(status) || isAnswered
       if (!isStartable || !workspace || !chatId) {
         const why = isStartable ? ': её подготовка была прервана. Продолжите подготовку или создайте новую задачу.' : ''
         throw new Error(`Задача не готова к запуску${why}`)
@@ -57,18 +87,52 @@ export class TaskTurns {
       // The turn changes what a validation would judge, so none may go on beside it.
       if (!retry) this.records.checks.get(id)?.abort()
       this.records.checks.delete(id)
-      const message = body === undefined ? 'Агент начал работу' : 'Агент получил продолжение задачи'
-      const cleared = { turnId: undefined, error: undefined, candidate: undefined, checks: undefined }
-      const running = await this.records.save(record, 'running', message, { runId: crypto.randomUUID(), ...cleared })
-      const sent = await this.deps
-        .send(chatId, promptFor(running, workspace, body))
-        .catch((error: unknown) => ({ ok: false, turnId: undefined, error: messageOf(error) }))
-      if (sent.ok && sent.turnId) {
-        return this.records.save(running, 'running', 'Ход принят движком', { turnId: sent.turnId })
-      }
-      const error = sent.error || 'Ход не принят'
-      return this.records.save(running, 'paused', error, { error, runId: undefined })
+      this.records.lifecycle.get(id)?.abort() // it waited for a place
+      const order = instruction === undefined ? record.order : { instruction }
+      const chat = (await this.deps.hasChat(chatId)) ? chatId : await this.deps.createChat(record)
+      return this.begin({ ...record, chatId: chat, order }, workspace, chat)
     })
+  }
+
+  private async begin(record: TaskRecord, workspace: TaskWorkspace, chatId: string): Promise<TaskRecord> {
+    const { order } = record
+    if (!(await this.deps.hasPlace(chatId))) return this.wait(record)
+    const message = order ? 'Агент получил продолжение задачи' : 'Агент начал работу'
+    const cleared = { turnId: undefined, error: undefined, candidate: undefined, checks: undefined }
+    const patch = { runId: crypto.randomUUID(), order, ...cleared }
+    const running = await this.records.save(record, 'running', message, patch)
+    const sent = await promptFor(running, workspace)
+      .then((prompt) => this.deps.send(chatId, prompt))
+      .catch((error: unknown) => ({ ok: false, turnId: undefined, error: messageOf(error) }))
+    if (sent.ok && sent.turnId) {
+      return this.records.save(running, 'running', 'Ход принят движком', { turnId: sent.turnId })
+    }
+    const error = sent.error || 'Ход не принят'
+    const refused = await this.records.save(running, 'paused', error, { error, runId: undefined })
+    return (await this.deps.hasPlace(chatId)) ? refused : this.wait(refused)
+  }
+
+  /** The task starts by itself as soon as another agent has ended. */
+  private async wait(record: TaskRecord): Promise<TaskRecord> {
+    const { id, order } = record
+    const message = 'Ждёт места: одновременно работает столько агентов, сколько разрешено в настройках'
+    const waiting = await this.records.save(record, 'queued', message, { order, error: undefined, runId: undefined })
+    const run = new TaskRun(id, this.records, this.records.lifecycle)
+    const startLater = async () => {
+      const { workspace, chatId } = waiting
+      while (workspace && chatId && !run.isOver) {
+        await pause(LOOK_FOR_PLACE_MS, undefined, { signal: run.signal })
+        if (!(await this.deps.hasPlace(chatId))) continue
+        await this.records.serial(async () => {
+          run.continueOrEnd()
+          if (!(await this.deps.hasPlace(chatId))) return
+          run.release()
+          await this.begin(this.records.get(id), workspace, chatId)
+        })
+      }
+    }
+    run.carryOut(startLater, 'paused').catch((error) => console.error('[tasks] place:', error))
+    return waiting
   }
 
   /** Calls `validate` within the queue, so that no stop comes between the turn and the check of its result. */
@@ -76,18 +140,25 @@ export class TaskTurns {
     return this.records.serial(async () => {
       const record = this.records
         .list()
-        .find(
-          ({ status, chatId, turnId }) => status === 'running' && chatId === event.chatId && turnId === event.turnId,
-        )
+        .find(({ chatId, turnId }) => chatId === event.chatId && turnId === event.turnId)
       if (!record) return
-      const { usage = { ...EMPTY_USAGE, costSource: 'unavailable' } } = record
-      const outcome: TaskPatch = {
-        usage: addUsage(usage, event.usage && withCostSource(event.usage)),
-        result: event.text?.slice(0, MOST_RESULT) || undefined,
+      const { usage: before = { ...EMPTY_USAGE, costSource: 'unavailable' } } = record
+      const usage = addUsage(before, event.usage && withCostSource(event.usage))
+      if (record.status !== 'running') {
+        const message = 'Остановленный ход завершён, его расход учтён'
+        if (event.usage)
+          await this.records.save(record, record.status, message, {
+            usage,
+            turnId: undefined,
+            ...(record.cutOff && { cutOff: true }),
+          })
+        return
       }
-      const pause = (error: string) => this.records.save(record, 'paused', error, { ...outcome, error })
+      const result = event.text?.slice(0, MOST_RESULT) || undefined
+      const outcome: TaskPatch = { usage, result, turnId: undefined }
+      const pauseFor = (error: string) => this.records.save(record, 'paused', error, { ...outcome, error })
       if (event.status !== 'ok') {
-        await pause(event.error || 'Ход остановлен или не завершён')
+        await pauseFor(event.error || 'Ход остановлен или не завершён')
         return
       }
       if (!taskIsReadOnly(record.mode)) {
@@ -96,7 +167,7 @@ export class TaskTurns {
         return
       }
       const fault = await faultOfAnalysis(record)
-      if (fault) await pause(fault)
+      if (fault) await pauseFor(fault)
       else await this.records.save(record, 'done', 'Анализ завершён. Файлы не изменены; слияние не требуется.', outcome)
     })
   }

@@ -2,24 +2,26 @@ import { existsSync } from 'node:fs'
 import { mkdir, realpath, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import {
+  addWorktree,
   branchOf,
+  changedEntries,
+  committable,
   gitLine,
   gitLineOrEmpty,
   headOf,
   listWorktrees,
   obstacleTo,
+  prefixOf,
   runGit,
-  runGitWithHooks,
+  withGitTurn,
   worktreesDirOf,
 } from '#main/base/git'
-import { messageOf } from '#shared/base'
+import { cut, messageOf } from '#shared/base'
 import { pathKey } from '#shared/platform'
+import { isTaskWorktree } from '#shared/project/git'
 import type { TaskWorkspace } from '#shared/team/tasks'
-import { withGitTurn } from './git-turn.ts'
 
 const COPY_ID = /^[0-9a-f-]{36}$/i
-/** Windows' git refuses paths of more than 260 characters without it. */
-export const LONG_PATHS = ['-c', 'core.longpaths=true'] as const
 const TOO_LONG = /GIT_DIR'? too big|File ?name too long/i
 
 export const NO_PROJECT = 'Нужен Git-проект с первым коммитом и выбранной веткой. Исходные файлы не изменены.'
@@ -27,15 +29,46 @@ export const NO_PROJECT = 'Нужен Git-проект с первым комм�
 /** Short, since a project's own deep paths follow it. */
 export const shortCopyName = (id: string): string => id.replaceAll('-', '').slice(0, 12).toLowerCase()
 
-export async function assertClean(folder: string, message: string): Promise<void> {
-  if ((await runGit(folder, ['status', '--porcelain', '--untracked-files=all'])).trim()) throw new Error(message)
+const MOST_NAMED = 400
+
+/** A few paths, as a list in a message. */
+export const named = (paths: readonly string[]): string => cut(paths.join(', '), MOST_NAMED)
+
+const ofLastCommit = ['--untracked-files=no', '--ignore-submodules=all']
+
+/** The folder is a copy into which a team merges, and no project of the user's. */
+export const isTaskCopy = async (folder: string): Promise<boolean> => isTaskWorktree(folder, await branchOf(folder))
+
+/**
+ * What keeps a project from taking a merge. A submodule's own state doesn't. Nor do new files in a task's copy, into which
+ * its team merges: set-up commands have left them there, and git itself replaces no file.
+ */
+export async function editsIn(project: string): Promise<string[]> {
+  const scope = (await isTaskCopy(project)) ? ofLastCommit : ['--ignore-submodules=all']
+  const edits = await changedEntries(project, ...scope)
+  return edits.map(({ path }) => path)
 }
 
-/** Tests that run side by side; of several failures the first in the list is told. */
-export async function requireAll(...tests: Promise<unknown>[]): Promise<void> {
-  const failed = (await Promise.allSettled(tests)).find(({ status }) => status === 'rejected')
-  if (failed?.status === 'rejected') throw failed.reason
+/** Files of a task's copy that its branch lacks. Those that nobody should commit unasked, such as keys, may stay out. */
+export async function unsavedIn({ worktree, leftBySetup = [] }: TaskWorkspace): Promise<string[]> {
+  const changed = new Set((await changedEntries(worktree, '--ignore-submodules=dirty')).map(({ path }) => path))
+  if (changed.size === 0) return []
+  const { paths } = await committable(worktree)
+  const isLeft = (path: string) =>
+    leftBySetup.some((left) => path === left || (left.endsWith('/') && path.startsWith(left)))
+  return paths.filter((path) => changed.has(path) && !isLeft(path))
 }
+
+/** Puts the files of the last commit back as commands have found them, and answers which had been changed. */
+export async function restoreFiles(copy: string): Promise<string[]> {
+  const changed = await changedEntries(copy, ...ofLastCommit)
+  if (changed.length > 0) await runGit(copy, ['reset', '-q', '--hard'], { long: true })
+  return changed.map(({ path }) => path)
+}
+
+/** The files that set-up commands have added and git doesn't ignore; a folder ends with a slash. */
+export const newFilesIn = async (copy: string): Promise<string[]> =>
+  (await changedEntries(copy, '--untracked-files=normal', '--ignore-submodules=all')).map(({ path }) => path)
 
 async function isRegistered(repo: string, copy: string): Promise<boolean> {
   const { items } = await listWorktrees(repo)
@@ -50,7 +83,7 @@ async function addTaskWorktree(repo: string, branch: string, copy: string, commi
   const place = tip === commit ? [copy, branch] : ['-b', branch, copy, commit]
   try {
     await mkdir(dirname(copy), { recursive: true })
-    await runGitWithHooks(repo, [...LONG_PATHS, 'worktree', 'add', ...place])
+    await addWorktree(repo, copy, place)
   } catch (error) {
     if (!(await isRegistered(repo, copy))) {
       if (!tip) await gitLineOrEmpty(repo, ['branch', '-D', '--', branch])
@@ -70,11 +103,18 @@ async function addCopy(repo: string, id: string, checkpoint: string, targetBranc
   return { root: resolve(repo), worktree, branch, targetBranch, checkpoint }
 }
 
-/** The first copy of a task, at the project's present commit. */
+/** Where the folder that the user has opened lies in its project. */
+async function placeOf(folder: string): Promise<Pick<TaskWorkspace, 'sub'>> {
+  const sub = await prefixOf(folder).catch(() => '') // it may be gone since the task was given
+  return sub ? { sub } : {}
+}
+
+/** The first copy of a task, at the project's present commit. `folder`: the one from which the task was given. */
 export async function createTaskWorkspace(
   root: string,
   taskId: string,
   expectedCheckpoint?: string,
+  folder = root,
 ): Promise<TaskWorkspace> {
   if (!COPY_ID.test(taskId)) throw new Error('Некорректный идентификатор задачи')
   const obstacle = await obstacleTo(root)
@@ -87,7 +127,7 @@ export async function createTaskWorkspace(
     if (expectedCheckpoint && head !== expectedCheckpoint) {
       throw new Error('HEAD изменился после просмотра настроек. Просмотрите профиль снова.')
     }
-    return addCopy(repo, taskId, head, branch)
+    return { ...(await addCopy(repo, taskId, head, branch)), ...(await placeOf(folder)) }
   })
 }
 
@@ -99,6 +139,7 @@ export async function findTaskWorkspace(
   root: string,
   taskId: string,
   checkpoint: string,
+  folder = root,
 ): Promise<TaskWorkspace | undefined> {
   const { items, toplevel } = await listWorktrees(root)
   const branch = `yelto/task-${taskId}`
@@ -109,7 +150,8 @@ export async function findTaskWorkspace(
       `Git ещё создаёт рабочую копию ${made.path} или был прерван. Повторите позже; если не поможет, создайте новую задачу.`,
     )
   }
-  return { root: toplevel, worktree: made.path, branch, targetBranch: await branchOf(toplevel), checkpoint }
+  const targetBranch = await branchOf(toplevel)
+  return { root: toplevel, worktree: made.path, branch, targetBranch, checkpoint, ...(await placeOf(folder)) }
 }
 
 /** Where a working tree stands. One call of git: a merge asks for it several times, and each call is a process. */
@@ -129,6 +171,16 @@ export async function verifyWorkspace({ root, worktree, branch }: TaskWorkspace)
   return { project, copy }
 }
 
+/** The copy of a finished task may have been cleaned up. Its branch has stayed. */
+export async function bringBackCopy(workspace: TaskWorkspace | undefined): Promise<void> {
+  if (!workspace || existsSync(workspace.worktree)) return
+  const { root, worktree, branch } = workspace
+  await withGitTurn(root, async (repo) => {
+    await gitLineOrEmpty(repo, ['worktree', 'remove', '--force', '--', worktree]) // git may still know a lost one
+    await addWorktree(repo, worktree, [worktree, branch])
+  })
+}
+
 /** A further copy from the last commit of the present one, which stays as it is. */
 export async function continueTaskWorkspace(
   current: TaskWorkspace,
@@ -137,11 +189,16 @@ export async function continueTaskWorkspace(
 ): Promise<TaskWorkspace> {
   if (!COPY_ID.test(copyId)) throw new Error('Некорректный идентификатор копии')
   return withGitTurn(current.root, async (repo) => {
-    const unsaved = 'Сначала сохраните изменения в ветке задачи: новый режим использует последний коммит.'
-    await requireAll(verifyWorkspace(current), assertClean(current.worktree, unsaved))
+    await verifyWorkspace(current)
+    const unsaved = await unsavedIn(current)
+    if (unsaved.length > 0) {
+      throw new Error(
+        `Сначала сохраните изменения в ветке задачи: новый режим использует последний коммит. Изменены: ${named(unsaved)}.`,
+      )
+    }
     if ((await headOf(current.worktree)) !== expectedHead) {
       throw new Error('Коммит задачи изменился после просмотра политики')
     }
-    return addCopy(repo, copyId, expectedHead, current.targetBranch)
+    return { ...(await addCopy(repo, copyId, expectedHead, current.targetBranch)), sub: current.sub }
   })
 }

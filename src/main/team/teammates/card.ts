@@ -42,7 +42,7 @@ export function normalizeAgent(raw: unknown, defaults: AgentDefaults, defaultHom
     brief: upTo(8000),
     home: upTo(1000),
     places,
-    model: (value) => asModel(upTo(80)(value)),
+    model: asModel,
     effort: (value) => asEffort(upTo(10)(value)),
     access: oneOf(AGENT_ACCESS, defaults.access),
     memoryBudgetTokens: budget,

@@ -20,6 +20,8 @@ export interface ShellDeps {
   userData: string
   settings: Settings
   life: Life
+  /** The titles of the tasks that would stop with the application: the user is asked before he ends it. */
+  atWork(): readonly string[]
 }
 
 interface ShellEvents {
@@ -28,7 +30,7 @@ interface ShellEvents {
 }
 
 /** The desktop, the application's windows on it, and the way to their pages. */
-export function createShell({ userData, settings, life }: ShellDeps) {
+export function createShell({ userData, settings, life, atWork }: ShellDeps) {
   const events = createEvents<ShellEvents>('shell')
   const crashLog = createCrashLog(() => join(userData, 'crash.log'))
   const table = createRequestTable()
@@ -114,7 +116,7 @@ export function createShell({ userData, settings, life }: ShellDeps) {
 
     async openDesktop(open: OpenDesktop) {
       const desktop = await open({ messages: table })
-      opened = createUi(desktop, { userData, settings: settings.current, logCrash: crashLog.log, ...life })
+      opened = createUi(desktop, { userData, settings: settings.current, logCrash: crashLog.log, atWork, ...life })
     },
 
     /** Without `workspaceIds` the workspaces could not be read. They have not vanished: pop-outs keep their places. */

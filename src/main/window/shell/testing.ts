@@ -7,10 +7,15 @@ import type { Settings } from '#main/base/platform'
 import { createShell } from './subsystem.ts'
 
 /** The shell on a desktop in memory, with its main window open. */
-export async function createTestShell(settings: Settings, quit = () => {}, workspaceIds?: ReadonlySet<string>) {
+export async function createTestShell(
+  settings: Settings,
+  quit = () => {},
+  workspaceIds?: ReadonlySet<string>,
+  atWork: () => string[] = () => [],
+) {
   const folder = mkdtempSync(join(tmpdir(), 'shell-'))
   const life = { quitting: () => false, quit, leave() {} }
-  const shell = createShell({ userData: folder, settings, life })
+  const shell = createShell({ userData: folder, settings, life, atWork })
   onTestFinished(async () => {
     await shell.placesSaved()
     rmSync(folder, { recursive: true, force: true })

@@ -15,12 +15,13 @@ export interface UiDeps {
   logCrash: LogCrash
   quitting(): boolean
   quit(): void
+  atWork(): readonly string[]
 }
 
 /** The windows of the application and everything that they need of the desktop. */
 export function createUi(desktop: Desktop, deps: UiDeps) {
   const { windows: host, displays, dialogs } = desktop
-  const { userData, settings, logCrash, quitting, quit } = deps
+  const { userData, settings, logCrash, quitting, quit, atWork } = deps
   const { version, publisherKey, background } = configuration
   host.on('helperGone', (details) => logCrash('child-process-gone', details))
   const places = createWindowPlaces({ folder: userData, displays })
@@ -45,6 +46,7 @@ export function createUi(desktop: Desktop, deps: UiDeps) {
     scaleOnShrink: () => settings().scaleOnShrink,
     quitting,
     quit,
+    atWork,
     mac: platform.isMac,
     background,
   })

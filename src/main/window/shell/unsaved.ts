@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import type { DesktopWindow, Dialogs, MessageBox } from '#desktop'
+import { questionAboutWork } from './work-question.ts'
 
 const MOST_FILES_NAMED = 8
 
@@ -21,11 +22,12 @@ const filesOf = async (windows: readonly DesktopWindow[]): Promise<string[]> =>
 
 /**
  * Whether windows may close together: the user is asked, over the first of them, when unsaved files go with them. All
- * windows hold the drafts, so that is only the case with the last one, or when the others are no longer well.
+ * windows hold the drafts, so that is only the case with the last one, or when the others are no longer well. `ended`: the
+ * tasks that stop when the application ends with the windows.
  */
 export function createUnsavedGuard(dialogs: Dialogs, all: () => readonly DesktopWindow[]) {
   let asking: DesktopWindow | undefined
-  return async (windows: readonly DesktopWindow[]): Promise<boolean> => {
+  return async (windows: readonly DesktopWindow[], ended: readonly string[] = []): Promise<boolean> => {
     if (asking) {
       // The open question comes to the front with its window.
       asking.focus()
@@ -36,7 +38,12 @@ export function createUnsavedGuard(dialogs: Dialogs, all: () => readonly Desktop
       const staying = all().filter((window) => !windows.includes(window) && !window.isDestroyed())
       const kept = await filesOf(staying)
       const unsaved = [...new Set(await filesOf(windows))].filter((path) => !kept.includes(path))
-      return unsaved.length === 0 || (await dialogs.message(questionAbout(unsaved), asking)) === 0
+      const questions = [
+        ...(unsaved.length > 0 ? [questionAbout(unsaved)] : []),
+        ...(ended.length > 0 ? [questionAboutWork(ended)] : []),
+      ]
+      for (const question of questions) if ((await dialogs.message(question, asking)) !== 0) return false
+      return true
     } finally {
       asking = undefined
     }

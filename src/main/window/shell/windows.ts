@@ -59,6 +59,8 @@ export interface WindowsDeps {
   scaleOnShrink(): boolean
   quitting(): boolean
   quit(): void
+  /** The titles of the tasks that would stop with the application. */
+  atWork(): readonly string[]
   mac: boolean
   /** Starts unseen: nothing comes to the front and no geometry is kept. */
   background: boolean
@@ -114,14 +116,14 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
   /** The application ends with its main window: then the other windows must agree too, while all are still there. */
   const closeIfAllowed = async (window: DesktopWindow) => {
     const ends = window === main && !deps.mac
-    if (!(await mayClose(ends ? [window, ...popouts.values()] : [window]))) return
+    if (!(await (ends ? mayClose([window, ...popouts.values()], deps.atWork()) : mayClose([window])))) return
     if (ends) deps.quit()
     else close(window)
   }
   /** A main window whose page hangs or has crashed closes without a word. */
   const quitIfAllowed = async () => {
-    const allowed = await mayClose([...popouts.values()]).catch(reportClosing)
     // Without a window left nobody could answer, or end the application.
+    const allowed = popouts.size === 0 || (await mayClose([...popouts.values()], deps.atWork()).catch(reportClosing))
     if (allowed || popouts.size === 0) deps.quit()
     else if (!quitting()) openMain()
   }

@@ -21,6 +21,7 @@ import { gitPart } from '#pages/project/git/part'
 import { mediaPart } from '#pages/project/media/part'
 import { chatsPart } from '#pages/team/chats/part'
 import { dashboardPart } from '#pages/team/dashboard/part'
+import { tasksPart } from '#pages/team/tasks/part'
 import { agentsPart } from '#pages/team/teammates/part'
 import { voicePart } from '#pages/voice/part'
 import { palettePart } from '#pages/window/palette/part'
@@ -47,6 +48,7 @@ export const PARTS: readonly PagePart[] = [
   workspacesPart,
   chatsPart,
   agentsPart,
+  tasksPart,
   dashboardPart,
   libraryPart,
   extensionsPart,

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { pickFolder } from '#pages/kit/system'
 import { Button, CopyButton, Field, Picker, Row, TextInput, Toggle } from '#pages/kit/ui'
-import { useShownWorkspace, useStore } from '#pages/model/workspaces'
+import { useProjectFolders } from '#pages/model/workspaces'
 import { HOSTING_APP_NAME, type HostingJob, type HostingServer, hostingAppName } from '#shared/online/hosting'
 import { errText } from './format.ts'
 import { type Jobs, newestJob } from './jobs.ts'
@@ -13,13 +13,6 @@ interface Props {
   jobs: Jobs
   sshAvailable: boolean
   onPublished(): void
-}
-
-function useFolders() {
-  const workspaces = useStore((state) => state.workspaces)
-  const active = useShownWorkspace()
-  const roots = [...new Set(workspaces.flatMap(({ archived, root }) => (archived || !root ? [] : [root])))]
-  return { roots, active: active?.root || roots[0] || '' }
 }
 
 function Outcome({ job: { state, lines, error, result } }: { job: HostingJob }) {
@@ -47,7 +40,7 @@ function Outcome({ job: { state, lines, error, result } }: { job: HostingJob }) 
 
 /** Puts a project's folder onto a server. */
 export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props) {
-  const { roots, active } = useFolders()
+  const { roots, active } = useProjectFolders()
   const [folder, setFolder] = useState(active)
   const [typed, setTyped] = useState<string>()
   const [chosen, setChosen] = useState('')

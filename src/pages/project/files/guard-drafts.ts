@@ -1,3 +1,4 @@
+import { holdWindow } from '#pages/kit/system'
 import { useStore } from '#pages/model/workspaces'
 import { UNSAVED_FILES_EVENT } from '#shared/window/shell'
 import { isEdited, useFiles } from './documents.ts'
@@ -6,22 +7,15 @@ const drafts = () => Object.values(useFiles.getState().docs).filter(isEdited)
 
 /** Drafts live no longer than the page: while there are any, the user is asked before he closes the window. */
 export function guardDrafts(): () => void {
-  const object = (event: Event) => {
-    // The windows of single workspaces close with the main one, and may have drafts too.
-    if (drafts().length > 0 || useStore.getState().poppedOut.length > 0) event.preventDefault()
-  }
+  // The windows of single workspaces close with the main one, and may have drafts too.
+  const letGo = holdWindow(() => drafts().length > 0 || useStore.getState().poppedOut.length > 0)
   const tell = (event: Event) => {
     const { detail } = event as CustomEvent<string[]>
     detail.push(...drafts().map(({ path }) => path))
   }
-  const letGo = () => removeEventListener('beforeunload', object)
-  addEventListener('beforeunload', object)
-  // The application sends it ahead when it closes the window itself.
-  addEventListener('pagehide', letGo)
   addEventListener(UNSAVED_FILES_EVENT, tell)
   return () => {
     letGo()
-    removeEventListener('pagehide', letGo)
     removeEventListener(UNSAVED_FILES_EVENT, tell)
   }
 }

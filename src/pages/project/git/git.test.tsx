@@ -6,12 +6,22 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { button, press, renderPage } from '#pages/kit/ui/testing'
 import { useChatSessions } from '#pages/model/chats'
+import { useStore } from '#pages/model/workspaces'
 import type { ChatMeta, ChatTurn, ChatViewRecord } from '#shared/programs/chats'
-import type { GitDiffRecord, GitStatusSnapshot, ParallelPaneView } from '#shared/project/git'
+import type {
+  CommitRange,
+  GitDiffRecord,
+  GitStatusSnapshot,
+  ParallelPaneView,
+  UnreleasedWork,
+} from '#shared/project/git'
+import type { TaskRecord } from '#shared/team/tasks'
+import type { Pane } from '#shared/window/state'
 import { ChangesView } from './changes/changes-view.tsx'
 import { LineReview } from './changes/line-review.tsx'
 import { diffKey, useChanges } from './changes/store.ts'
 import { initChangesTriggers } from './changes/triggers.ts'
+import { mayClosePane } from './copies/may-close.ts'
 import { PaneCopyBadge } from './copies/pane-copy-badge.tsx'
 import { startParallelSync } from './copies/store.ts'
 import { WorktreeForm } from './worktrees/worktree-form.tsx'
@@ -94,6 +104,27 @@ test('the panel counts its own folder, reads only an old list anew, and allows n
   expect([gitStatus.mock.calls.length, button('Push…').disabled]).toEqual([1, true])
 })
 
+test('the panel of a task begins with what the task brings, and a commit of the history can be looked into', async () => {
+  const gitCommitted = vi.fn(async (_root: string, { to }: CommitRange) => ({
+    files: [{ path: `${to}.txt`, status: 'added', staged: false, unstaged: false } as const],
+  }))
+  const gitLog = async () => [{ hash: 'old', short: 'old', author: '', ts: 1, subject: 'Раньше' }]
+  const files = [{ path: 'loose', status: 'untracked', staged: false, unstaged: true } as const]
+  fakeBridge({ gitStatus: async () => snapshot({ files }), gitAction: vi.fn(), gitLog, gitCommitted })
+  const result = { root: '/app', range: { from: 'base', to: 'head' }, targetBranch: 'main', accepted: false }
+  const page = await renderPage(<ChangesView root={root} result={result} onClose={() => {}} />)
+  expect(page.textContent).toContain('Это «Принять» внесёт в ветку main.')
+  expect(page.textContent).toContain('Ещё не закоммичено: 1 файл.')
+  expect(gitCommitted).toHaveBeenLastCalledWith('/app', result.range)
+
+  await act(async () => screen.getByRole('radio', { name: 'Рабочая копия' }).click())
+  await press('История')
+  await press(/Раньше/)
+  expect(gitCommitted).toHaveBeenLastCalledWith(root, { to: 'old' })
+  await press('К изменениям')
+  expect(screen.queryByRole('button', { name: 'К изменениям' })).toBeNull()
+})
+
 test('a comment sent again keeps its id, and one whose diff has moved keeps its text', async () => {
   const reviewAdd = vi.fn().mockRejectedValue(new Error('Git занят'))
   fakeBridge({ reviewAdd })
@@ -150,6 +181,50 @@ test('the badge follows the release, asks for one only when none runs, and stops
   }
 })
 
+test('an agent without a copy says so in its header; where there can be none, only when it has a neighbour', async () => {
+  const bridge = fakeBridge({})
+  onTestFinished(startParallelSync())
+  const pane: Pane = { id: 'p', title: '', agent: 'claude' }
+  const page = await renderPage(<PaneCopyBadge pane={pane} />)
+  const become = (view: Partial<ParallelPaneView>) =>
+    act(() => bridge.emit('onParallelState', [{ paneId: 'p', inCopy: false, ...view }]))
+  const workWith = (...panes: Pane[]) =>
+    act(() => {
+      const workspace = { id: 'w', name: '', root: '/app', layout: null, createdAt: 0, updatedAt: 0 }
+      useStore.setState({ workspaces: [{ ...workspace, panes: [pane, ...panes] }] })
+    })
+
+  workWith()
+  become({ noCopy: { reason: 'eslint', failed: true } })
+  expect(page.textContent).toBe('без своей копии')
+  become({ noCopy: { reason: 'папка не под git', failed: false } })
+  expect(page.textContent).toBe('')
+  workWith({ id: 'q', title: '', agent: 'codex', cwd: '/app/' }, { id: 's', title: '', agent: 'shell' })
+  expect(page.textContent).toBe('общая папка')
+  workWith({ id: 'q', title: '', agent: 'codex', cwd: '/elsewhere' })
+  expect(page.textContent).toBe('')
+})
+
+test('a pane is closed without a question unless its work is in its copy alone', async () => {
+  const parallelUnreleased = vi.fn(async (): Promise<UnreleasedWork[]> => [])
+  const bridge = fakeBridge({ parallelUnreleased })
+  onTestFinished(startParallelSync())
+  expect(mayClosePane('p')).toBe(true)
+  act(() => bridge.emit('onParallelState', [{ paneId: 'p', inCopy: true }]))
+  expect(await mayClosePane('p')).toBe(true)
+
+  parallelUnreleased.mockResolvedValue([{ paneId: 'p', amount: { files: 2, commits: 1 } }])
+  for (const [answer, expected] of [
+    ['Отмена', false],
+    ['Закрыть панель', true],
+  ] as const) {
+    const may = mayClosePane('p')
+    await vi.waitFor(() => expect(screen.getByRole('alertdialog').textContent).toContain('2 файла и 1 сохранение'))
+    await press(answer)
+    expect(await may).toBe(expected)
+  }
+})
+
 test('worktrees made before a failure get their panes, and the choices are there at the next opening', async () => {
   const created = [{ path: '/w/1', branch: 'feat/x-1', terminalCwd: '/w/1/web' }]
   fakeBridge({
@@ -167,4 +242,44 @@ test('worktrees made before a failure get their panes, and the choices are there
 
   await renderPage(null)
   expect((await renderPage(<WorktreeForm {...props} />)).textContent).toContain('feat/x-3, feat/x-4, …')
+})
+
+test('a worktree is named by whose work lies in it, and that of a closed pane can be gone on with', async () => {
+  const copy = (name: string) => ({
+    path: `/app-worktrees/${name}`,
+    branch: name,
+    isMain: false,
+    detached: false,
+    locked: false,
+  })
+  const items = [copy('p-1'), copy('p-2'), copy('t-1')]
+  const gitRemoveWorktree = vi.fn()
+  fakeBridge({
+    gitInfo: async () => ({ repo: true, hasCommits: true }),
+    gitListWorktrees: async () => ({ ok: true, items }),
+    gitStatus: async () => snapshot(),
+    parallelList: async () => [
+      { paneId: 'p', inCopy: true, copyPath: '/app-worktrees/p-1/web' },
+      { paneId: 'q', inCopy: true, copyPath: '/app-worktrees/p-2', closed: 'Оплата' },
+    ],
+    parallelUnreleased: async () => [{ paneId: 'q', amount: { files: 3, commits: 0 } }],
+    tasksList: async () => [{ title: 'Вход', workspace: { worktree: '/app-worktrees/t-1' } }] as TaskRecord[],
+    gitRemoveWorktree,
+  })
+  const props = { root, onCreate: vi.fn(), onClose: vi.fn(), onClosePanesAt: () => 0 }
+  const page = await renderPage(<WorktreeForm {...props} />)
+  const rows = [...page.querySelectorAll('article')].map((row) => row.querySelector('p')?.textContent)
+  expect(rows).toEqual([
+    'Окно «Без имени» всё выпущено',
+    'Закрытое окно «Оплата» не выпущено: 3 файла',
+    'Задача «Вход» ',
+  ])
+  fireEvent.click(screen.getAllByRole('button', { name: '🗑 Удалить' })[1]!)
+  await vi.waitFor(() =>
+    expect(screen.getByRole('alertdialog').textContent).toContain('Закрытое окно «Оплата», не выпущено: 3 файла'),
+  )
+  await press('Отмена')
+  expect(gitRemoveWorktree).not.toHaveBeenCalled()
+  await press('Продолжить')
+  expect(props.onCreate.mock.calls).toEqual([['claude', [{ cwd: '/app-worktrees/p-2', title: 'Оплата' }]]])
 })

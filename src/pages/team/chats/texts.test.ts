@@ -70,6 +70,29 @@ test('threads are grouped in the order of the workspaces, the newest first', () 
   ])
 })
 
+test('chats of tasks stand folded at their project, except one that asks', () => {
+  const workspaces = [
+    { id: 'a', root: '/a' },
+    { id: 'b', root: '/b/web' },
+  ] as Workspace[]
+  const gitBranch = 'yelto/task-1'
+  const threads = [
+    thread('own', { workspaceId: 'a' }),
+    thread('task', { gitBranch, cwd: '/a-worktrees/t-1' }),
+    thread('role', { gitBranch, cwd: '/a-worktrees/t-1-worktrees/t-2' }),
+    thread('asks', { gitBranch, cwd: '/b-worktrees/t-1', chosenFor: '/b/web', status: 'needs_you' }),
+    thread('elsewhere', { gitBranch, cwd: '/c-worktrees/t-1', chosenFor: '/c' }),
+  ]
+  const ids = (members: { id: string }[]) => members.map(({ id }) => id).join(' ')
+  expect(groupThreads(threads, workspaces).map((group) => [group.key, ids(group.threads), ids(group.ofTasks)])).toEqual(
+    [
+      ['ws:a', 'own', 'task role'],
+      ['ws:b', 'asks', ''],
+      ['other', '', 'elsewhere'],
+    ],
+  )
+})
+
 test.each<[ChatEventBody[], string | undefined]>([
   [[{ type: 'turn.end', turnId: 't', status: 'error', error: 'нет сети' }], undefined],
   [[{ type: 'error', message: 'нет файла' }], undefined],

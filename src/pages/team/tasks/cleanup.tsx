@@ -3,7 +3,7 @@ import { Button, Field, Hint, Picker, useRunner } from '#pages/kit/ui'
 import type { OrphanCandidate } from '#shared/team/tasks'
 import { Fold } from './fold.tsx'
 
-/** Copies on which tasks were checked, and which none of them uses any more. */
+/** Copies that no task needs any more: its own when it is over, and those on which it was checked. */
 function Candidates({ roots }: { roots: readonly string[] }) {
   const { busy, message, run } = useRunner()
   const [root, setRoot] = useState(roots[0] ?? '')
@@ -30,8 +30,8 @@ function Candidates({ roots }: { roots: readonly string[] }) {
   return (
     <fieldset className="task-fields" disabled={busy}>
       <Hint>
-        Только неиспользуемые копии check-*. Изменённые и приватные файлы не удаляются. Коммит остаётся в ссылке
-        восстановления Git.
+        Копии завершённых задач и копии, на которых шли проверки. Папка с незакоммиченными изменениями не удаляется, а
+        все коммиты остаются в Git.
       </Hint>
       <Field label="Проект">
         <Picker
@@ -52,7 +52,7 @@ function Candidates({ roots }: { roots: readonly string[] }) {
           {entry.removable &&
             (confirming === entry.digest ? (
               <>
-                <p>Удалить эту чистую временную папку? Восстановление возможно из сохранённого коммита.</p>
+                <p>Удалить эту папку? Всё, что в ней закоммичено, останется в Git.</p>
                 <div className="task-actions">
                   <Button kind="danger" onClick={() => remove(entry)}>
                     Подтверждаю удаление этой копии
@@ -71,7 +71,7 @@ function Candidates({ roots }: { roots: readonly string[] }) {
 }
 
 export const TaskCleanup = ({ roots }: { roots: readonly string[] }) => (
-  <Fold summary="Временные копии проверок">
+  <Fold summary="Очистка копий">
     <Candidates roots={roots} />
   </Fold>
 )

@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react'
+import { plural } from '#pages/kit/format'
 import { knows } from '#pages/kit/system'
 import { Button, Hint, Toggle, useRunner } from '#pages/kit/ui'
 import type { ExecutionSummary, OperationState } from '#shared/team/executor'
+import { useBoard } from './board/board-store.ts'
 import { Fold } from './fold.tsx'
 
 const STATES: Readonly<Record<OperationState, string>> = {
@@ -22,6 +24,7 @@ export function ExecutionStatus() {
   const [offline, setOffline] = useState('')
   /** The one operation that the user says to have looked into. */
   const [reviewed, setReviewed] = useState('')
+  const tasks = useBoard((board) => board.tasks)
 
   useEffect(() => {
     const ends = [
@@ -51,6 +54,11 @@ export function ExecutionStatus() {
     setReviewed('')
   }
 
+  const summaryOf = ({ id, scope, kind, state }: ExecutionSummary) => {
+    const task = tasks.find((each) => scope.endsWith(`task:${each.id}`))
+    return `${STATES[state]} · ${task ? `${task.title} · ` : ''}${kind} · ${id.slice(0, 8)}`
+  }
+
   const settling = (operation: ExecutionSummary) => (
     <>
       <Button size="small" onClick={() => refresh(() => yelto.executionReconcile(operation.id))}>
@@ -72,30 +80,27 @@ export function ExecutionStatus() {
   )
 
   return (
-    <Fold summary="Фоновый исполнитель · связь и квитанции" onOpen={refresh}>
+    <Fold summary="Фоновый исполнитель · связь и команды" onOpen={refresh}>
       <fieldset className="task-fields" disabled={busy}>
         <Hint>
-          Закрытие Desktop не останавливает отдельный исполнитель. Квитанция команды — не результат всей задачи. После
-          перезапуска компьютера задачи требуют проверки, а не запускаются заново. Выход из приложения останавливает и
-          отдельный исполнитель.
+          Фоновые задачи идут в отдельном процессе: сбой приложения их не прерывает, а выход из него останавливает.
+          После выхода и после перезапуска компьютера они ждут вас и сами не продолжаются. Список показывает, что стало
+          с каждой командой; результат задачи — на её карточке.
         </Hint>
         {offline && (
           <p role="status">{offline} Переподключаюсь автоматически; если не получится, нажмите «Переподключиться».</p>
         )}
         {dependent > 0 && (
           <p role="status">
-            {dependent} задач зависят от сети или расширений Desktop. Не закрывайте его до их завершения: прямого обхода
-            прокси нет.
+            {dependent} {plural(dependent, 'задача выходит', 'задачи выходят', 'задач выходят')} в сеть через прокси или
+            расширения YeltoCode: без приложения у их агентов не будет связи.
           </p>
         )}
         <Button onClick={() => refresh()}>Переподключиться и перечитать</Button>
         {message && <p role="alert">{message}</p>}
         {operations.length === 0 && <p>Команд пока нет.</p>}
         {operations.slice(0, MOST_SHOWN).map((operation) => (
-          <Fold
-            key={operation.id}
-            summary={`${STATES[operation.state]} · ${operation.kind} · ${operation.id.slice(0, 8)}`}
-          >
+          <Fold key={operation.id} summary={summaryOf(operation)}>
             <p className="task-text">{`${operation.id}\n${operation.scope}`}</p>
             {operation.message && <p>{operation.message}</p>}
             {operation.state === 'unknown' && settling(operation)}

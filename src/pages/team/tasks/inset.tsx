@@ -14,7 +14,8 @@ export function Inset({ label, onClose, children }: InsetProps) {
 
   useFocusBack()
   useEffect(() => {
-    element.current?.focus({ preventScroll: true })
+    // A field of it may have the keyboard already.
+    if (!element.current?.contains(document.activeElement)) element.current?.focus({ preventScroll: true })
     element.current?.scrollIntoView({ block: 'nearest' })
   }, [])
 

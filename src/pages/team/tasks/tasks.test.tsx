@@ -6,11 +6,13 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { fill, press, renderPage, tick } from '#pages/kit/ui/testing'
 import { useChatMetas } from '#pages/model/chats'
-import { type ChatMeta, EMPTY_USAGE } from '#shared/programs/chats'
+import { useStore } from '#pages/model/workspaces'
+import { workspace } from '#pages/model/workspaces/testing'
+import { type ChatMeta, EMPTY_USAGE, type LoadedChat } from '#shared/programs/chats'
 import type { ExecutionSummary } from '#shared/team/executor'
 import { emptyWorkspaceConfig, type TaskRecord, type TeamRecord, type WorkspaceProfile } from '#shared/team/tasks'
 import { Board } from './board/board.tsx'
-import { followTasks } from './board/board-store.ts'
+import { followTasks, useBoard } from './board/board-store.ts'
 
 function FollowedBoard() {
   useEffect(followTasks, [])
@@ -60,11 +62,17 @@ let tasks: TaskRecord[]
 let teams: TeamRecord[]
 let pages: FakeBridge
 
+const talk = [
+  { type: 'permission.request', requestId: 'r', questions: [{ id: 'q', question: 'Какая база данных?' }] },
+  { type: 'permission.resolved', requestId: 'r', decision: { behavior: 'allow', answers: { q: 'SQLite' } } },
+]
+
 const bridge = {
   tasksList: vi.fn(async () => tasks),
   teamsList: vi.fn(async () => teams),
   taskDetails: vi.fn(async (id: string) => tasks.find((each) => each.id === id)!),
   taskRecoveryIssues: vi.fn(async () => []),
+  chatLoad: vi.fn(async () => ({ events: talk }) as unknown as LoadedChat),
   taskCreate: vi.fn(),
   teamCreate: vi.fn(),
   taskStart: vi.fn(),
@@ -96,6 +104,8 @@ beforeEach(() => {
   tasks = []
   teams = []
   pages = fakeBridge(bridge)
+  useBoard.setState(useBoard.getInitialState())
+  useStore.setState({ workspaces: [workspace('w', [], { root: '/app' })] })
 })
 
 /** The buttons of the one card, without the folds. */
@@ -105,13 +115,14 @@ const buttonsOf = (title: string) =>
     .map(({ textContent }) => textContent)
 
 const CHAT = 'Чат и изменения'
+const MESSAGE = 'Написать агенту…'
 const MODE = 'Сменить режим…'
 const ARCHIVE = 'В архив…'
 
 test.each<[what: string, part: Partial<TaskRecord>, buttons: string[]]>([
-  ['queued', {}, [MODE, CHAT, 'Запустить', 'Проверить', ARCHIVE]],
-  ['queued, only to be read', { mode: 'plan' }, [MODE, CHAT, 'Запустить', ARCHIVE]],
-  ['ready', { status: 'ready' }, [MODE, CHAT, 'Продолжить', 'Проверить', 'Принять', ARCHIVE]],
+  ['queued', {}, ['Запустить', MODE, CHAT, 'Проверить', ARCHIVE]],
+  ['queued, only to be read', { mode: 'plan' }, ['Запустить', MODE, CHAT, ARCHIVE]],
+  ['ready', { status: 'ready' }, ['Принять', MODE, CHAT, MESSAGE, 'Продолжить', 'Проверить', ARCHIVE]],
   ['running', { status: 'running' }, [CHAT, 'Стоп']],
   ['merging', { status: 'merging' }, [CHAT]],
   ['merged', { status: 'done', mergedCommit: 'c' }, [CHAT, ARCHIVE]],
@@ -243,6 +254,52 @@ test('the tasks of a team show while it is selected, and wait until it launches 
   screen.getByText('Третий (codex) · ожидает · после Первый, gone')
 })
 
+test('of many tasks each is found by its words, also a role whose team is not selected, and ended teams stand among them', async () => {
+  tasks = Array.from({ length: 300 }, (_, index) =>
+    task(`Задача ${index}`, { status: 'done', createdAt: 1000 - index }),
+  )
+  tasks.push(task('Роль', { ownerTeamId: 't', instruction: 'Исправь корзину' }), task('t', { ownerTeamId: 't' }))
+  const team = { id: 't', title: 'Магазин', state: 'done', parentTaskId: 't', steps: [], events: [], createdAt: 2000 }
+  teams = [team as unknown as TeamRecord]
+  await renderPage(<FollowedBoard />)
+  const cards = (column?: string) =>
+    within(column ? screen.getByRole('region', { name: column }) : document.body)
+      .queryAllByRole('article')
+      .map((card) => card.getAttribute('aria-label'))
+  expect(cards('Готово').slice(0, 2)).toEqual(['Магазин', 'Задача 0'])
+  expect(cards().length).toBeLessThan(50)
+  for (const [words, found] of [
+    ['задача 271', ['Задача 271']],
+    ['КОРЗИНУ исправь', ['Роль']],
+    ['магазин', ['Магазин']],
+    ['нет такой', []],
+  ] as const) {
+    await fill('Найти задачу', words)
+    expect(cards()).toEqual(found)
+  }
+  screen.getByText('Ничего не найдено.')
+})
+
+test('what the user writes on a card goes to its agent', async () => {
+  tasks = [task('T', { status: 'ready' })]
+  await renderPage(<FollowedBoard />)
+  await press('Написать агенту…')
+  await fill('Что передать агенту', ' Кнопка должна быть синей ')
+  await press('Отправить')
+  expect(bridge.taskStart).toHaveBeenCalledWith('T', 'Кнопка должна быть синей')
+  expect(screen.queryByLabelText('Что передать агенту')).toBeNull()
+})
+
+test('after a refused merge the card says what to press', async () => {
+  const checks = [{ command: 'npm test', ok: true, output: '', durationMs: 1 }]
+  const candidate = { worktree: '', commit: '', sourceCommit: '', baseCommit: '', targetBranch: '' }
+  tasks = [task('T', { status: 'paused', checks, candidate }), task('U', { status: 'paused' })]
+  await renderPage(<FollowedBoard />)
+  const hint = 'Когда причина устранена, нажмите «Проверить».'
+  expect(within(screen.getByRole('article', { name: 'T' })).queryByText(hint)).not.toBeNull()
+  expect(within(screen.getByRole('article', { name: 'U' })).queryByText(hint)).toBeNull()
+})
+
 test('usage and ports say what is known', async () => {
   const port = { name: 'web', port: 3000, env: 'YELTO_PORT_WEB' }
   tasks = [
@@ -261,9 +318,8 @@ test('usage and ports say what is known', async () => {
 
 async function fillForm() {
   await press('+ Новая задача')
-  await fill('Git-проект', '/app')
+  await fill('Что нужно сделать', 'Файл')
   await fill('Название', 'Привет')
-  await fill('Результат задачи', 'Файл')
   await fill('Команды проверки — по одной на строку', ' npm ci \n\n npm test')
   await tick(/^Подтверждаю команды/)
 }
@@ -286,7 +342,7 @@ test('a failed creation is repeated under its id, and any edit makes another one
   })
   expect(screen.queryByRole('button', { name: 'Создать задачу' })).toBeNull()
   await press('+ Новая задача')
-  expect(screen.getByLabelText<HTMLInputElement>('Git-проект').value).toBe('/app')
+  expect(screen.getByLabelText<HTMLSelectElement>('Проект').value).toBe('/app')
   expect(screen.getByLabelText<HTMLInputElement>('Название').value).toBe('')
   await tick(/^Подтверждаю команды/)
   expect(isDisabled('Создать задачу')).toBe(false)
@@ -340,6 +396,7 @@ test('another mode needs a review of the task as it now is', async () => {
   tasks = [task('T')]
   await renderPage(<FollowedBoard />)
   await press(MODE)
+  screen.getByText(/- Какая база данных\? SQLite/)
   await press('Просмотреть новую политику')
   await tick('Подтверждаю новые права и команды')
   expect(isDisabled('Применить режим')).toBe(false)
@@ -366,7 +423,7 @@ test('a copy is removed after a second click, and its commit is named', async ()
     .mockResolvedValue([])
   bridge.taskCleanupCandidate.mockResolvedValue({ commit: 'c', retainedRef: 'refs/kept' })
   await renderPage(<FollowedBoard />)
-  await unfold('Временные копии проверок')
+  await unfold('Очистка копий')
   await press('Проверить копии')
   await press('Очистить…')
   expect(bridge.taskCleanupCandidate).not.toHaveBeenCalled()
@@ -394,7 +451,7 @@ test('a command of unknown outcome is closed only after its own review', async (
   bridge.executionReconnect.mockResolvedValue({ failed: false, grants: [{ taskId: 'T', background: false }] })
   await renderPage(<FollowedBoard />)
   await unfold(/^Фоновый исполнитель/)
-  screen.getByText(/^1 задач зависят от сети/)
+  screen.getByText(/задача выходит/)
   await unfold(/one$/)
   await unfold(/two$/)
   const boxes = screen.getAllByLabelText<HTMLInputElement>(/^Я проверил исход/)

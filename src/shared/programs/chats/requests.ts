@@ -18,7 +18,7 @@ const ifGiven =
 
 const clearedOr = (form: Form<string | undefined>) => ifGiven((value) => form(value) ?? '')
 
-const options = { model: upTo(80), effort: upTo(10), permissionMode: upTo(30) }
+const options = { model: upTo(200), effort: upTo(10), permissionMode: upTo(30) }
 
 export const threadSpec = fields<ThreadSpec>({
   workspaceId: upTo(120),

@@ -7,6 +7,14 @@ export const MODEL_PROVIDERS = programsWith('model')
 
 export const isModelProvider = (value: unknown): value is ModelProvider => programCan(value, 'model')
 
+/**
+ * Any name that a vendor gives: some have a version behind "@", an ARN is long. It is one word that no program takes for
+ * an option and every shell keeps whole between quotes.
+ */
+const MODEL_NAME = /^(?!-)[^\s\p{Cc}"]{1,200}$/u
+
+export const isModelName = (value: unknown): value is string => typeof value === 'string' && MODEL_NAME.test(value)
+
 /** One choice of a model picker. */
 export interface ModelOption {
   /** What the program is given; empty for its own default. */

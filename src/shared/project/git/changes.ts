@@ -46,6 +46,17 @@ export interface GitDiffRecord {
   hunkIds?: string[]
 }
 
+/** What one commit has changed, or all after `from` up to it. */
+export interface CommitRange {
+  from?: string
+  to: string
+}
+
+export interface CommittedChanges {
+  files: ChangedFile[]
+  error?: string
+}
+
 export interface GitLogEntry {
   hash: string
   short: string

@@ -43,15 +43,29 @@ export interface ExecutorConfiguration {
 
 export type ExecutorTask = TaskRecord & { executor: 'background' }
 
+/** What a main process that has just started needs to tell the user, since its predecessor no longer could. */
+export interface Unheard<Attention> {
+  /** Chats that wait for the user, and those that have ended a turn since. */
+  attention: Attention[]
+  /** the ids of tasks that have come to rest since */
+  tasks: string[]
+}
+
+export type RecordKind = 'tasks' | 'teams' | 'chats'
+
 export interface ExecutorSnapshot {
   /** of the log, at this moment */
   cursor: number
   /** A client that names this revision the next time gets only tasks, teams and chats that are new or changed since. */
   revision: number
-  /** In brief, and the older the briefer. The number of their events is always exact. */
+  /** Not all of them fit into one answer: the client asks for the rest in the same way. */
+  more: boolean
+  /** in brief */
   tasks: ExecutorTask[]
   teams: TeamRecord[]
   chats: ChatMeta[]
+  /** removed since */
+  gone: { kind: RecordKind; id: string }[]
   /** A journal could not be written: nothing is done any more. */
   failed: boolean
   grants: Pick<TaskGrant, 'taskId' | 'background'>[]

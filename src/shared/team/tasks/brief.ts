@@ -7,13 +7,18 @@ const RESULTS = ['setupChecks', 'candidateSetup', 'checks', 'archiveChecks'] as 
 const withoutOutput = (result: CommandResult): CommandResult => ({ ...result, output: '' })
 
 /**
- * A task for lists: all its events, but no outputs of commands, and only the beginning of long texts. Whole records
- * come to megabytes, and lists are sent at every change. No field is undefined: what JSON alone keeps is on its way to
- * a page in half the time.
+ * A task for lists: its last event, no outputs of commands, and only the beginning of long texts. There are thousands
+ * after a year, and lists are sent at every change. No field is undefined: what JSON alone keeps is on its way to a page
+ * in half the time.
  */
 export function briefTask(task: TaskRecord): TaskRecord {
-  const { preview, result } = task
-  const brief: TaskRecord = { ...task, instruction: task.instruction.slice(0, MOST_TEXT) }
+  const { order, agreed, ...shown } = task
+  const { preview, result } = shown
+  const brief: TaskRecord = {
+    ...shown,
+    instruction: task.instruction.slice(0, MOST_TEXT),
+    events: task.events.slice(-1),
+  }
   if (result) brief.result = result.slice(0, MOST_TEXT)
   for (const name of RESULTS) if (task[name]) brief[name] = task[name].map(withoutOutput)
   if (preview?.result) brief.preview = { ...preview, result: withoutOutput(preview.result) }

@@ -1,5 +1,7 @@
+export { agreedIn } from './agreements.ts'
 export { briefTask } from './brief.ts'
 export * from './modes.ts'
+export { withoutRules } from './rules.ts'
 export type * from './setup.ts'
 export * from './task.ts'
 export * from './teams.ts'

@@ -1,3 +1,5 @@
+import { isModelName } from '#shared/programs/harness'
+
 interface ModeRow {
   label: string
   /** An analysis: no commands, no private files, no checks and no merge, and the copy must stay as it was. */
@@ -70,12 +72,9 @@ export function taskMode(value: unknown): TaskMode {
 
 export const taskIsReadOnly = (mode: TaskMode): boolean => TASK_MODES[mode].readOnly
 
-/** One word that a program can't take for one of its options. */
-const MODEL = /^(?!-)[^\s\p{Cc}]{1,200}$/u
-
 export function taskModel(value: unknown): string | undefined {
   if (value === undefined || value === null || value === '') return undefined
-  if (typeof value !== 'string' || !MODEL.test(value)) throw new Error('Некорректный идентификатор модели')
+  if (!isModelName(value)) throw new Error('Некорректный идентификатор модели')
   return value
 }
 

@@ -1,4 +1,5 @@
 import type { ChatEngineId, ChatUsage } from '#shared/programs/chats'
+import type { CommitRange } from '#shared/project/git'
 import type { TaskMode, TeamMode } from './modes.ts'
 import type { WorkspaceConsent, WorkspaceProfile } from './workspace.ts'
 
@@ -38,6 +39,9 @@ export interface TaskEvent {
   runId?: string
 }
 
+/** Tells one state of a task or team from the next, also where only its last event is known. */
+export const sequenceOf = ({ events }: { events: readonly { seq: number }[] }): number => events.at(-1)?.seq ?? 0
+
 /** A copy of the project on a branch of its own. */
 export interface TaskWorkspace {
   /** the top level of the project's repository */
@@ -48,6 +52,10 @@ export interface TaskWorkspace {
   targetBranch: string
   /** the commit from which the copy started */
   checkpoint: string
+  /** where the user's workspace lies in the project, if not at its top: his checks run there */
+  sub?: string
+  /** new files of the set-up commands, which are no work of the task; a folder ends with a slash */
+  leftBySetup?: string[]
 }
 
 /** A detached copy in which the task is merged into the target branch; checks run on it. */
@@ -60,6 +68,25 @@ export interface MergeCandidate {
   /** the target branch's head that it was merged into */
   baseCommit: string
   targetBranch: string
+  /** why git could not sign the merge, where the user wants signatures */
+  unsigned?: string
+}
+
+/** What a turn is about, in place of the task's own instruction. */
+export interface TurnOrder {
+  instruction: string
+  /** the one branch that the agent may merge into its own */
+  merges?: string
+  /** the commit of that branch with which the task was in conflict */
+  onto?: string
+}
+
+/** What the user accepts with a task, or has accepted, as commits of the project's repository. */
+export interface TaskChanges {
+  root: string
+  range: CommitRange
+  targetBranch: string
+  accepted: boolean
 }
 
 /** A candidate copy that no task refers to. */
@@ -139,6 +166,8 @@ export interface TaskRecord {
   runId?: string
   /** the turn that the task waits for */
   turnId?: string
+  /** of the present turn, or of the next one when this is for the agent to put right */
+  order?: TurnOrder
   setupChecks?: CommandResult[]
   candidate?: MergeCandidate
   candidateSetup?: CommandResult[]
@@ -146,6 +175,8 @@ export interface TaskRecord {
   archiveChecks?: CommandResult[]
   /** the agent's last answer */
   result?: string
+  /** what the user and the agents have settled in earlier modes */
+  agreed?: string
   /** of all turns */
   usage?: ChatUsage
   mergedCommit?: string
@@ -153,6 +184,8 @@ export interface TaskRecord {
   allocatedPorts?: AllocatedPort[]
   /** why the task failed or waits */
   error?: string
+  /** A stop or a restart came in the midst of its work, and nothing else is wrong with it. */
+  cutOff?: true
 }
 
 export interface TaskCreateInput {

@@ -76,6 +76,15 @@ class LocalTransport extends StdioClientTransport {
   }
 }
 
+/** The way to the network, and to the packages that many servers are fetched from. The client hands on only the user's home and path. */
+const CONNECTION =
+  /^(?:(?:https?|all|no)_proxy|node_extra_ca_certs|ssl_cert_(?:file|dir)|npm_config_(?!.*(?:auth|password|token)).*)$/i
+
+const connectionSettings = (): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(process.env).flatMap(([name, value]) => (value && CONNECTION.test(name) ? [[name, value]] : [])),
+  )
+
 function localTransport({ server: { command, args = [], env = {} }, inputs, cwd }: ProbeRequest) {
   if (!command || command.includes('\0') || args.some((arg) => arg.includes('${'))) throw new Error('probe_command')
   if (!Object.keys(env).every(discoveryEnvName)) throw new Error('probe_env')
@@ -84,7 +93,7 @@ function localTransport({ server: { command, args = [], env = {} }, inputs, cwd 
     args,
     cwd,
     // By the mark all that the server starts is found again, also what has left its tree.
-    env: { ...expandAll(env, inputs), [SPAWN_MARK]: randomUUID() },
+    env: { ...connectionSettings(), ...expandAll(env, inputs), [SPAWN_MARK]: randomUUID() },
     stderr: 'ignore',
     maxBufferSize: MAX_RESPONSE,
   })

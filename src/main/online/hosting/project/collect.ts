@@ -93,7 +93,7 @@ async function rebuildsOnServer(root: string): Promise<boolean> {
   }
 }
 
-/** Git takes no ignored files into an agent's copy: the project itself, `origin`, has them. */
+/** A copy that an agent made by itself has none of these files: the project, `origin`, has them. */
 async function variables(root: string, origin: string) {
   const envSkipped: string[] = []
   const env = new Map<string, string>()

@@ -143,16 +143,18 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
     expect(chat.all('turn.end')).toHaveLength(chat.all('turn.start').length)
   })
 
-  test('a kill declines the open card, stops the turn and ends the process', async () => {
-    const chat = standIns.open(id)
-    await chat.card('спроси ls')
-    await chat.close()
-    expect(chat.events.slice(-2)).toMatchObject([
-      { type: 'permission.resolved' },
-      { type: 'turn.end', status: 'stopped' },
-    ])
-    await until(() => !pidAlive(standIns.runs(id)[0]?.pid))
-  })
+  test.each(['stop', 'shutdown'])(
+    'a kill (%s) at a card is no answer: the turn stops and the process ends',
+    async (why) => {
+      const chat = standIns.open(id)
+      await chat.card('спроси ls')
+      chat.engine.kill(why)
+      await chat.engine.waitForExit()
+      expect(chat.all('permission.resolved')).toMatchObject([{ by: 'stop' }])
+      expect(chat.events.at(-1)).toMatchObject({ type: 'turn.end', status: 'stopped' })
+      await until(() => !pidAlive(standIns.runs(id)[0]?.pid))
+    },
+  )
 
   test('a kill during the start leaves no program', async () => {
     const chat = standIns.open(id)

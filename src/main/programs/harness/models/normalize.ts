@@ -1,5 +1,4 @@
-import { defaultModel, type ModelOption, type ModelProvider } from '#shared/programs/harness'
-import { isModelId } from './options.ts'
+import { defaultModel, isModelName, type ModelOption, type ModelProvider } from '#shared/programs/harness'
 
 type Entry = Readonly<Record<string, unknown>>
 
@@ -19,7 +18,7 @@ export function normalizeModels(provider: ModelProvider, entries: unknown): Mode
   for (const entry of entries as (Entry | null)[]) {
     if (typeof entry !== 'object' || entry === null || entry.hidden === true) continue
     const value = firstText(entry, FIELDS[provider].value)
-    if (!isModelId(value) || options.has(value)) continue
+    if (!isModelName(value) || options.has(value)) continue
     const label = firstText(entry, FIELDS[provider].label) ?? value
     options.set(value, { value, label, title: firstText(entry, ['description']) ?? label })
   }

@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { promisify } from 'node:util'
+import { worktreesDirOf } from '#main/base/git'
 import { sharedRuns } from '#shared/base'
 import { noteUnreadable } from '#shared/programs/canon'
 import { known, NO_TITLE } from '../fields.ts'
@@ -95,7 +96,7 @@ async function keysFor(projects: string, cwd?: string): Promise<string[]> {
   const keys = entries.filter((entry) => entry.isDirectory()).map(({ name }) => name)
   if (cwd === undefined) return keys
   const own = projectKey(cwd || '.')
-  const worktrees = `${own}-worktrees-`.toLowerCase()
+  const worktrees = `${projectKey(worktreesDirOf(cwd || '.'))}-`.toLowerCase()
   return [own, ...keys.filter((key) => cwd && key.toLowerCase().startsWith(worktrees))]
 }
 

@@ -8,6 +8,11 @@ import { join } from 'node:path'
 const START_WAIT_MS = 100000
 /** Longer than the application lets a pane wait for its turn. */
 const GIVE_UP_MS = 170000
+/** So long the application may take to come back after a crash. */
+const RESTART_MS = 60000
+const NO_WAY_OUT = 'песочница не пускает к YeltoCode: запроси для этой команды выполнение вне песочницы и повтори её'
+const controlFile = process.env.YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json')
+const late = new Error('YeltoCode не ответил за 170 секунд; выпуск может ещё идти — повтори эту же команду')
 
 function readArguments(args) {
   const call = { command: (args.shift() || 'status').toLowerCase(), pane: process.env.YELTO_PANE_ID, failed: false }
@@ -15,6 +20,7 @@ function readArguments(args) {
   while (args.length > 0) {
     const word = args.shift()
     if (word === '--pane') call.pane = args.shift()
+    else if (word === '--branch') call.branch = args.shift()
     else if (word === '--failed') call.failed = true
     else words.push(word)
   }
@@ -41,28 +47,42 @@ function show(status, body) {
   process.exitCode = status === 200 && typeof answer.code === 'number' ? answer.code : 1
 }
 
-function send({ command, pane, note, failed }, { port, token }) {
+const control = () => parsed(() => readFileSync(controlFile, 'utf8'))
+
+/** Each command can be repeated, so one that the application's end cut off is sent to the next one that starts. */
+function failOrRepeat(error, call) {
+  if (process.env.CODEX_SANDBOX_NETWORK_DISABLED) return fail(NO_WAY_OUT, 1)
+  call.lostAt ??= Date.now()
+  if (error === late || Date.now() > call.lostAt + RESTART_MS) return fail(error.message, 1)
+  setTimeout(() => {
+    const found = control()
+    if (found) send(call, found)
+    else failOrRepeat(error, call)
+  }, 1000)
+}
+
+function send(call, { port, token }) {
+  const { command, pane, note, branch, failed } = call
   const headers = { 'Content-Type': 'application/json', 'x-yelto-token': token, 'x-yelto-pane': pane }
   const place = { host: '127.0.0.1', port, method: 'POST', path: `/parallel/${command}`, headers, agent: false }
   const asked = request(place, (response) => {
     const chunks = []
     response.on('data', (chunk) => chunks.push(chunk))
-    response.on('error', (error) => fail(error.message, 1))
+    response.on('error', (error) => failOrRepeat(error, call))
     response.on('end', () => show(response.statusCode, Buffer.concat(chunks).toString()))
   })
-  const late = new Error('YeltoCode не ответил за 170 секунд; выпуск может ещё идти — повтори эту же команду')
-  setTimeout(() => asked.destroy(late), GIVE_UP_MS).unref()
-  asked.on('error', (error) => fail(error.message, 1))
-  asked.end(JSON.stringify({ note, failed, waitMs: command === 'start' ? START_WAIT_MS : 0 }))
+  const timer = setTimeout(() => asked.destroy(late), GIVE_UP_MS).unref()
+  asked.on('error', (error) => failOrRepeat(error, call))
+  asked.on('close', () => clearTimeout(timer))
+  asked.end(JSON.stringify({ note, branch, failed, waitMs: command === 'start' ? START_WAIT_MS : 0 }))
 }
 
 const call = readArguments(process.argv.slice(2))
-const controlFile = process.env.YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json')
-const control = parsed(() => readFileSync(controlFile, 'utf8'))
+const found = control()
 
 if (!['start', 'done', 'abort', 'status'].includes(call.command)) {
   console.log('Команды: start "что сделано" | done [--failed "причина"] | abort | status')
   process.exitCode = 2
 } else if (!call.pane) fail('запусти из окна YeltoCode (нет YELTO_PANE_ID)', 2)
-else if (!control) fail('YeltoCode не запущен', 2)
-else send(call, control)
+else if (!found) fail('YeltoCode не запущен', 2)
+else send(call, found)

@@ -1,7 +1,7 @@
 import { mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gitFailure } from '#main/base/git'
-import { isRecord, serialQueue } from '#shared/base'
+import { cut, isRecord, serialQueue } from '#shared/base'
 import { PRIVATE_FOLDER, sha256, writeJsonAtomic } from '#shared/platform'
 import {
   isUuid,
@@ -16,6 +16,7 @@ import {
   type TeamStep,
   validateTeamRoles,
 } from '#shared/team/tasks'
+import { MOST_TITLE } from '../request.ts'
 import type { TaskService } from '../service.ts'
 import { inspectWorkspace } from '../workspace/profile.ts'
 import { readRecoverableJournal } from '../workspace/recoverable-journal.ts'
@@ -62,6 +63,12 @@ function isTeamRecord(value: unknown, file: string): value is TeamRecord {
 /** A task that was cut off between two steps is "queued", or "ready" although it was to be merged by itself. */
 const waitsForUser = ({ status, autoMerge }: TaskRecord) =>
   status === 'paused' || status === 'queued' || (status === 'ready' && autoMerge)
+
+/** As long as a task's title may be. */
+function titleOfStep(team: TeamRecord, step: TeamStep): string {
+  const ending = ` · ${step.title}`
+  return `${cut(team.title, MOST_TITLE - ending.length)}${ending}`
+}
 
 const sameJson = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
@@ -158,6 +165,10 @@ export class TeamService {
       const waiting = team.steps.filter((step) => !step.launched).map(({ taskId }) => taskId)
       await this.deps.tasks.queueAgain(waiting)
       await this.save(team, 'running', 'Исполнение графа разрешено', { error: undefined })
+      for (const { taskId, launched } of team.steps) {
+        // What stands in the way is the task's own error, which the next pass tells.
+        if (launched) await this.deps.tasks.resume(taskId).catch((error) => console.warn('[teams] resume:', error))
+      }
     })
     await this.changed()
   }
@@ -308,7 +319,7 @@ export class TeamService {
       id: step.taskId,
       root,
       folder: parent.folder ?? parent.root,
-      title: `${team.title} · ${step.title}`,
+      title: titleOfStep(team, step),
       instruction,
       engine: step.engine,
       model: step.model,

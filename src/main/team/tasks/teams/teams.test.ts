@@ -79,6 +79,32 @@ test('a swarm whose workers end at the same moment merges all their files withou
   for (const name of ['a', 'b', 'c']) expect(project.read(`${name}.txt`)).toBe(name)
 })
 
+test('a team with a long title goes on over a set-up that writes into the project, and over a stop', async () => {
+  const setup = ['echo 2 > package-lock.json; echo 1 > new.txt']
+  const project = taskProject({
+    '.yelto/workspace.json': JSON.stringify({ version: 1, setup }),
+    'package-lock.json': '1\n',
+  })
+  const { digest } = await inspectWorkspace(project.root)
+  let stopped = false
+  const team = teamOf(project, (copy, prompt) => {
+    if (prompt.includes('Role: Роль a') && !stopped) {
+      stopped = true
+      void team.teams.stop(id)
+      return { turnId: 'none' } // a stopped turn
+    }
+    return commitsOwn(copy, prompt)
+  })
+  const task = { title: 'д'.repeat(200), quality, workspaceConsent: { digest, privateData: false } }
+  const { id } = await team.teams.create(request(project, { task: taskInput(project.root, task) }))
+  await vi.waitFor(async () => expect((await team.tasks.get(id)).status).toBe('queued'), 60_000)
+  await team.teams.start(id)
+  await vi.waitFor(async () => expect((await team.teams.list())[0]?.state).toBe('paused'), 60_000)
+  await team.teams.start(id)
+  await team.reaches(id, 'done')
+  expect([project.read('a.txt'), project.read('package-lock.json')]).toEqual(['a', '1\n'])
+})
+
 test('never more than three steps work at once, and each hears of those before it', async () => {
   const project = taskProject()
   const { teams, tasks, reaches, prompts } = teamOf(project, commitsOwn)
@@ -135,10 +161,10 @@ test('the integrating task can be put away and brought back before its turn', as
 })
 
 test.each([
-  ['before it had a copy, it gets one', { status: 'preparing', workspace: undefined, chatId: undefined }, 'done'],
-  ['before its work was checked, it needs attention', { status: 'queued' }, 'paused'],
-  ['before its work was merged, it needs attention', { status: 'ready' }, 'paused'],
-] as const)('when a restart cuts a role off %s', async (_name, change, state) => {
+  ['before it had a copy, it gets one', { status: 'preparing', workspace: undefined, chatId: undefined }],
+  ['before its work was checked, it goes on', { status: 'queued' }],
+  ['before its work was merged, it goes on', { status: 'ready' }],
+] as const)('when a restart cuts a role off %s', async (_name, change) => {
   const project = taskProject()
   const before = teamOf(project, commitsOwn)
   const { id, steps } = await before.teams.create(request(project))
@@ -146,12 +172,13 @@ test.each([
   const { taskId } = steps[0]!
   const parent = await before.tasks.get(id)
   await writeJsonAtomic(journal('tasks', taskId), { ...parent, id: taskId, ...change })
-  const launched = steps.map((step) => (step.taskId === taskId ? { ...step, launched: state === 'paused' } : step))
+  const launched = steps.map((step) =>
+    step.taskId === taskId ? { ...step, launched: change.status !== 'preparing' } : step,
+  )
   await writeJsonAtomic(journal('teams', id), { ...(await before.teams.list())[0], steps: launched })
 
   project.commit({ 'later.txt': '' })
   const { teams, reaches } = teamOf(project, commitsOwn)
   await teams.start(id)
-  const { error = '' } = await reaches(id, state)
-  expect(error).toMatch(state === 'done' ? /^$/ : /требует внимания/)
+  expect((await reaches(id, 'done')).error).toBeUndefined()
 })

@@ -1,30 +1,52 @@
 import { useEffect, useMemo, useState } from 'react'
+import { plural } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
-import { Button, EmptyState, IconButton, Notice, Progress, Spinner, TextInput, tip, VirtualList } from '#pages/kit/ui'
+import {
+  Button,
+  EmptyState,
+  Hint,
+  IconButton,
+  Notice,
+  Progress,
+  Segmented,
+  Spinner,
+  TextInput,
+  tip,
+  VirtualList,
+} from '#pages/kit/ui'
 import { Integrations } from '#pages/project/integrations'
-import type { ChangedFile, GitStatusSnapshot } from '#shared/project/git'
+import type { ChangedFile, GitLogEntry, GitStatusSnapshot } from '#shared/project/git'
+import type { TaskChanges } from '#shared/team/tasks'
+import { CommittedFiles } from './committed-files.tsx'
 import { DiffPane } from './diff-pane.tsx'
-import { FileRow, LineCounts } from './file-row.tsx'
+import { FILE_ROW_HEIGHT, FileRow, LineCounts } from './file-row.tsx'
 import { GitControls } from './git-controls.tsx'
 import { useChanges } from './store.ts'
 import './changes.css'
 
 /** A list that is younger is not read again for being shown. */
 const FRESH_MS = 5000
-const FILE_ROW_HEIGHT = 28
 
 interface ChangesViewProps {
   root: string
   /** whose draft takes the review's comments */
   chatId?: string
+  /** Of a task's folder: what the task brings into its project. `loading` until that is known. */
+  result?: TaskChanges | 'loading'
   onClose(): void
 }
+
+const SIDES = [
+  { value: 'result', label: 'Результат задачи' },
+  { value: 'working', label: 'Рабочая копия' },
+] as const
+type Side = (typeof SIDES)[number]['value']
 
 const sum = (files: readonly ChangedFile[], count: 'add' | 'del') =>
   files.reduce((total, file) => total + (file[count] ?? 0), 0)
 
 /** What changed in a folder's repository, with the means to stage, commit and review it. */
-export function ChangesView({ root, chatId, onClose }: ChangesViewProps) {
+export function ChangesView({ root, chatId, result, onClose }: ChangesViewProps) {
   const snapshot = useChanges(({ byRoot }) => byRoot[root])
   const loading = useChanges((changes) => changes.loading[root])
   const selectedPath = useChanges(({ selected }) => selected[root])
@@ -32,6 +54,9 @@ export function ChangesView({ root, chatId, onClose }: ChangesViewProps) {
   const { refresh, select, setOnlyHere } = useChanges.getState()
   const [search, setSearch] = useState('')
   const [providers, setProviders] = useState(false)
+  const [side, setSide] = useState<Side>('result')
+  const [commit, setCommit] = useState<GitLogEntry>()
+  const showsResult = result !== undefined && side === 'result'
 
   useEffect(() => {
     const { byRoot, refresh } = useChanges.getState()
@@ -45,6 +70,21 @@ export function ChangesView({ root, chatId, onClose }: ChangesViewProps) {
   }, [snapshot, onlyHere, search])
   const selected = files.find(({ path }) => path === selectedPath)
 
+  const list =
+    files.length === 0 ? (
+      <NoFiles snapshot={snapshot} loading={loading} searched={search !== ''} />
+    ) : (
+      <VirtualList className="changes-files" items={files} keyOf={({ path }) => path} rowHeight={FILE_ROW_HEIGHT}>
+        {(file) => (
+          <FileRow
+            file={file}
+            selected={file === selected}
+            onClick={() => select(root, file === selected ? undefined : file.path)}
+          />
+        )}
+      </VirtualList>
+    )
+
   return (
     <aside className="changes" aria-label="Изменения">
       <header className="changes-head">
@@ -53,7 +93,7 @@ export function ChangesView({ root, chatId, onClose }: ChangesViewProps) {
         <span className="changes-branch" {...(snapshot?.branch && tip(snapshot.branch))}>
           {snapshot?.branch}
         </span>
-        {files.length > 0 && (
+        {files.length > 0 && !showsResult && (
           <span className="changes-counts">
             {files.length} <LineCounts add={sum(files, 'add')} del={sum(files, 'del')} />
           </span>
@@ -79,28 +119,62 @@ export function ChangesView({ root, chatId, onClose }: ChangesViewProps) {
         </span>
         <IconButton icon="close" label="Закрыть панель" aria-label="Закрыть" onClick={onClose} />
       </header>
-      {snapshot?.repo && (
+      {result && (
         <div className="changes-controls">
-          <TextInput label="Найти изменённый файл" placeholder="Найти файл…" value={search} onChange={setSearch} />
-          <GitControls key={root} root={root} snapshot={snapshot} file={selected} />
+          <Segmented<Side> label="Что показывать" value={side} options={SIDES} onChange={setSide} />
         </div>
       )}
-      {files.length === 0 ? (
-        <NoFiles snapshot={snapshot} loading={loading} searched={search !== ''} />
-      ) : (
-        <VirtualList className="changes-files" items={files} keyOf={({ path }) => path} rowHeight={FILE_ROW_HEIGHT}>
-          {(file) => (
-            <FileRow
-              file={file}
-              selected={file === selected}
-              onClick={() => select(root, file === selected ? undefined : file.path)}
-            />
-          )}
-        </VirtualList>
+      {showsResult && <TaskResult result={result} unsaved={snapshot?.files.length ?? 0} />}
+      {snapshot?.repo && !showsResult && (
+        <div className="changes-controls">
+          <TextInput label="Найти изменённый файл" placeholder="Найти файл…" value={search} onChange={setSearch} />
+          <GitControls key={root} root={root} snapshot={snapshot} file={selected} shown={commit} onShow={setCommit} />
+        </div>
       )}
+      {!showsResult && (commit ? <Commit root={root} commit={commit} onClose={() => setCommit(undefined)} /> : list)}
       {providers && <Integrations root={root} onClose={() => setProviders(false)} />}
-      {selected && <DiffPane key={`${root}|${selected.path}`} root={root} file={selected} chatId={chatId} />}
+      {selected && !showsResult && !commit && (
+        <DiffPane key={`${root}|${selected.path}`} root={root} file={selected} chatId={chatId} />
+      )}
     </aside>
+  )
+}
+
+/** What the user accepts with the task: its commits, and nothing else. */
+function TaskResult({ result, unsaved }: { result: TaskChanges | 'loading'; unsaved: number }) {
+  if (result === 'loading') return <Progress>Читаю результат…</Progress>
+  const { root, range, targetBranch, accepted } = result
+  return (
+    <>
+      <div className="changes-controls">
+        <Hint>{accepted ? `Принято в ветку ${targetBranch}.` : `Это «Принять» внесёт в ветку ${targetBranch}.`}</Hint>
+        {unsaved > 0 && !accepted && (
+          <Notice>
+            Ещё не закоммичено: {unsaved} {plural(unsaved, 'файл', 'файла', 'файлов')}. В результат войдут только
+            коммиты агента.
+          </Notice>
+        )}
+      </div>
+      <CommittedFiles root={root} range={range} empty="Агент ещё ничего не закоммитил." />
+    </>
+  )
+}
+
+function Commit({ root, commit, onClose }: { root: string; commit: GitLogEntry; onClose(): void }) {
+  const { hash, short, subject } = commit
+  const range = useMemo(() => ({ to: hash }), [hash])
+  return (
+    <>
+      <div className="changes-commit">
+        <span {...tip(subject)}>
+          <code>{short}</code> {subject}
+        </span>
+        <Button size="small" onClick={onClose}>
+          К изменениям
+        </Button>
+      </div>
+      <CommittedFiles key={hash} root={root} range={range} empty="Коммит не меняет файлов." />
+    </>
   )
 }
 

@@ -24,11 +24,11 @@ export function diffRows(diff: string): DiffRow[] {
 interface DiffLinesProps {
   rows: readonly DiffRow[]
   hunkIds?: readonly string[]
-  hunkLabel: string
-  busy: boolean
+  hunkLabel?: string
+  busy?: boolean
   /** the line that a comment is being written for */
   picked?: ReviewAnchor
-  onHunk(id: string): void
+  onHunk?(id: string): void
   /** Absent while the diff takes no comments. */
   onPick?(line: DiffLine): void
 }
@@ -39,7 +39,7 @@ export function DiffLines({ rows, hunkIds = [], hunkLabel, busy, picked, onHunk,
       <div className="diff-hunk">
         <span>{`@@ −${oldStart},${oldLines} +${newStart},${newLines} @@ ${header}`}</span>
         {id && (
-          <Button size="small" disabled={busy} onClick={() => onHunk(id)} {...FIRST_CLICK_ONLY}>
+          <Button size="small" disabled={busy} onClick={() => onHunk?.(id)} {...FIRST_CLICK_ONLY}>
             {hunkLabel}
           </Button>
         )}

@@ -24,7 +24,7 @@ function useDiff(root: string, path: string, staged: boolean): GitDiffRecord | u
   return stored ?? (last?.staged === staged ? last : undefined)
 }
 
-function whyNoLines({ ok, error, binary, truncated }: GitDiffRecord) {
+export function whyNoLines({ ok, error, binary, truncated }: GitDiffRecord) {
   if (!ok) return <Notice kind="fail">{error || 'Не удалось получить дифф'}</Notice>
   if (binary) return 'Бинарный файл — дифф не показывается'
   return truncated ? null : 'Пустой дифф'

@@ -4,13 +4,15 @@ import type { ChangedFile, FileStatus } from '#shared/project/git'
 
 const STATUSES: Record<FileStatus, { letter: string; title: string }> = {
   modified: { letter: 'M', title: 'Изменён' },
-  added: { letter: 'A', title: 'Добавлен в индекс' },
+  added: { letter: 'A', title: 'Добавлен' },
   deleted: { letter: 'D', title: 'Удалён' },
   renamed: { letter: 'R', title: 'Переименован' },
   copied: { letter: 'C', title: 'Скопирован' },
   untracked: { letter: '?', title: 'Новый (не под git)' },
   conflict: { letter: '!', title: 'Конфликт слияния' },
 }
+
+export const FILE_ROW_HEIGHT = 28
 
 export const LineCounts = ({ add = 0, del = 0 }: Pick<ChangedFile, 'add' | 'del'>) => (
   <>

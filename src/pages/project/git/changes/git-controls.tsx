@@ -31,9 +31,12 @@ interface GitControlsProps {
   snapshot: GitStatusSnapshot
   /** the selected one */
   file?: ChangedFile
+  /** the commit of the history that the user looks into */
+  shown?: GitLogEntry
+  onShow(commit: GitLogEntry | undefined): void
 }
 
-export function GitControls({ root, snapshot, file }: GitControlsProps) {
+export function GitControls({ root, snapshot, file, shown, onShow }: GitControlsProps) {
   const { revision, files, hasCommits } = snapshot
   const { busy, outcome, run } = useWork()
   const [message, setMessage] = useState('')
@@ -91,7 +94,11 @@ export function GitControls({ root, snapshot, file }: GitControlsProps) {
           size="small"
           aria-pressed={!!history}
           disabled={busy}
-          onClick={() => (history ? setHistory(undefined) : run(loadHistory))}
+          onClick={() => {
+            onShow(undefined)
+            if (history) setHistory(undefined)
+            else void run(loadHistory)
+          }}
         >
           История
         </Button>
@@ -104,7 +111,15 @@ export function GitControls({ root, snapshot, file }: GitControlsProps) {
           onCancel={() => setAsked(undefined)}
         />
       )}
-      {history && <History commits={history} locked={blocked || files.length > 0} ask={setAsked} />}
+      {history && (
+        <History
+          commits={history}
+          shown={shown?.hash}
+          onShow={onShow}
+          locked={blocked || files.length > 0}
+          ask={setAsked}
+        />
+      )}
       {outcome && <Notice kind={outcome.kind}>{outcome.text}</Notice>}
       {!knows('gitAction') && <Hint>Git-действия появятся после полного обновления приложения.</Hint>}
       {knows('gitAction') && !revision && <Hint>Обновите список перед действием.</Hint>}
@@ -175,22 +190,36 @@ function FileButtons({ root, file, blocked, act, ask }: FileButtonsProps) {
   )
 }
 
-const History = ({
-  commits,
-  locked,
-  ask,
-}: {
+interface HistoryProps {
   commits: GitLogEntry[]
+  /** its hash */
+  shown?: string
+  onShow(commit: GitLogEntry | undefined): void
   locked: boolean
   ask(action: GitAction): void
-}) => (
+}
+
+const History = ({ commits, shown, onShow, locked, ask }: HistoryProps) => (
   <ul className="changes-history" aria-label="История">
-    {commits.map(({ hash, short, subject }) => (
-      <li key={hash}>
-        <span {...tip(hash)}>
-          <code>{short}</code> {subject}
-        </span>
-        <Button size="small" kind="quiet" disabled={locked} onClick={() => ask({ kind: 'revert', commit: hash })}>
+    {commits.map((commit) => (
+      <li key={commit.hash}>
+        <button
+          type="button"
+          className="ui-item"
+          aria-pressed={commit.hash === shown}
+          onClick={() => onShow(commit.hash === shown ? undefined : commit)}
+          {...tip(`Показать, что изменил этот коммит\n${commit.hash}`)}
+        >
+          <span>
+            <code>{commit.short}</code> {commit.subject}
+          </span>
+        </button>
+        <Button
+          size="small"
+          kind="quiet"
+          disabled={locked}
+          onClick={() => ask({ kind: 'revert', commit: commit.hash })}
+        >
           Revert…
         </Button>
       </li>

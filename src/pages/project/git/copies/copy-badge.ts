@@ -1,4 +1,4 @@
-import type { ParallelPaneView } from '#shared/project/git'
+import type { NoCopy, ParallelPaneView } from '#shared/project/git'
 
 /** So long a release is news. */
 export const RELEASED_SHOWN_MS = 30 * 60_000
@@ -9,15 +9,35 @@ interface Badge {
   tip: string
 }
 
+const RELEASE_ON_CLICK = 'Клик — попросить агента выпустить работу на прод.'
+
 const OWN_COPY: Badge = {
   text: 'своя копия',
   tone: '',
-  tip: 'Окно работает в своей копии проекта: соседние окна ему не мешают, а в основную папку работа попадает только при выпуске.\nКлик — попросить агента выпустить работу на прод.',
+  tip: `Окно работает в своей копии проекта: соседние окна ему не мешают, а в основную папку работа попадает только при выпуске.\n${RELEASE_ON_CLICK}`,
+}
+
+/** `isShared`: another agent works in the same folder. */
+function withoutCopyBadge({ reason, failed }: NoCopy, isShared: boolean): Badge | undefined {
+  if (failed) {
+    return {
+      text: 'без своей копии',
+      tone: 'warn',
+      tip: `Своя копия проекта не получилась: ${reason}. Окно работает прямо в основной папке, и соседние окна могут ему мешать. Устраните причину и перезапустите окно.\n${RELEASE_ON_CLICK}`,
+    }
+  }
+  if (!isShared) return undefined
+  return {
+    text: 'общая папка',
+    tone: '',
+    tip: `Другие агенты работают в этой же папке и могут мешать. Своей копии у окна нет: ${reason}.\n${RELEASE_ON_CLICK}`,
+  }
 }
 
 export function copyBadge(
-  { phase, inCopy, position, note, at }: Partial<ParallelPaneView>,
+  { phase, inCopy, noCopy, beginning, position, note, at }: Partial<ParallelPaneView>,
   now: number,
+  isShared = false,
 ): Badge | undefined {
   switch (phase) {
     case 'queued':
@@ -56,5 +76,6 @@ export function copyBadge(
   if (phase === 'released' && at && now - at < RELEASED_SHOWN_MS) {
     return { text: 'выпущено ✓', tone: 'ok', tip: ['Работа окна выпущена.', note].filter(Boolean).join(' ') }
   }
-  return inCopy ? OWN_COPY : undefined
+  if (inCopy) return beginning ? { ...OWN_COPY, tip: `${OWN_COPY.tip}\n${beginning}` } : OWN_COPY
+  return noCopy && withoutCopyBadge(noCopy, isShared)
 }

@@ -1,15 +1,24 @@
-import { useState } from 'react'
-import { askUser, Badge, Button, Notice, Toggle, tip } from '#pages/kit/ui'
+import { useCallback, useState } from 'react'
+import { askUser, Badge, Button, Notice, Toggle, tip, useLoad } from '#pages/kit/ui'
+import { findPane } from '#pages/model/records'
+import { useStore } from '#pages/model/workspaces'
 import { folderKey, messageOf } from '#shared/base'
 import { isTaskWorktree, type WorktreeItem } from '#shared/project/git'
+import { type Owner, ownersOf } from './owners.ts'
 
 /** The programs of closed panes need a moment to let go of the folder. */
 const PANES_END_MS = 500
 const NAMED_FILES = 5
 
-function removalQuestion({ path, branch }: WorktreeItem, deleteBranch: boolean, changed: readonly string[]): string {
+function removalQuestion(
+  { path, branch }: WorktreeItem,
+  owner: Owner | undefined,
+  deleteBranch: boolean,
+  changed: readonly string[],
+): string {
   const lines = [
     `Удалить рабочую копию ${path}?`,
+    ...(owner ? [[owner.name, owner.state].filter(Boolean).join(', ')] : []),
     '',
     'Вместе с ней удалятся игнорируемые git файлы этой папки (.env, локальные базы, node_modules), а терминалы в ней закроются.',
   ]
@@ -28,9 +37,20 @@ interface ExistingWorktreesProps {
   items: readonly WorktreeItem[]
   onRemoved(): unknown
   onClosePanesAt(path: string): number
+  /** Opens a pane that goes on with the work of a closed one. */
+  onContinue(place: NonNullable<Owner['leftIn']>): void
 }
 
-export function ExistingWorktrees({ root, ownFolder, items, onRemoved, onClosePanesAt }: ExistingWorktreesProps) {
+/** The panes of all workspaces: the copy may belong to another one of the same project. */
+const titleOf = (paneId: string) => findPane(useStore.getState().workspaces, paneId)?.pane.title
+
+/** The end of the list lies under the dialog's buttons. */
+const intoView = (element: HTMLElement | null) => element?.scrollIntoView?.({ block: 'center' })
+
+export function ExistingWorktrees(props: ExistingWorktreesProps) {
+  const { root, ownFolder, items, onRemoved, onClosePanesAt, onContinue } = props
+  // Without it the rows are as git names them.
+  const owners = useLoad(useCallback(() => ownersOf(items, titleOf), [items])).value
   const [deleteBranch, setDeleteBranch] = useState(false)
   const [notice, setNotice] = useState('')
   const [removing, setRemoving] = useState<string>()
@@ -48,8 +68,8 @@ export function ExistingWorktrees({ root, ownFolder, items, onRemoved, onClosePa
     if (changed.length > 0 && !force) {
       throw new Error(`В копии ${changed.length} незакоммиченных изменений. Закоммитьте их или удалите принудительно.`)
     }
-    if (!(await askUser({ text: removalQuestion(item, deleteBranch, changed), confirm: 'Удалить', danger: true })))
-      return
+    const text = removalQuestion(item, owners?.get(path), deleteBranch, changed)
+    if (!(await askUser({ text, confirm: 'Удалить', danger: true }))) return
     if (onClosePanesAt(path) > 0) await new Promise((resolve) => setTimeout(resolve, PANES_END_MS))
     const result = await yelto.gitRemoveWorktree(root, { path, branch: branch || undefined, deleteBranch, force })
     if (!result?.ok) throw new Error(result?.error || 'Не удалось удалить worktree.')
@@ -80,36 +100,62 @@ export function ExistingWorktrees({ root, ownFolder, items, onRemoved, onClosePa
         <Toggle label="удалять ветку" checked={deleteBranch} onChange={setDeleteBranch} />
       </header>
       {notice && <Notice kind="warn">{notice}</Notice>}
-      {items.map((item) => (
-        <article key={item.path} className="worktrees-box">
-          <code>
-            {folderKey(item.path).startsWith(`${folderKey(ownFolder)}/`) && '🌿 '}
-            {item.branch || '(detached)'}
-          </code>
-          <Button
-            size="small"
-            disabled={removing === item.path}
-            onClick={() => removeRow(item, false)}
-            {...tip('Удалить worktree (и ветку, если включено)')}
-          >
-            {removing === item.path ? '…' : '🗑 Удалить'}
-          </Button>
-          <small {...tip(item.path)}>{item.path}</small>
-          {failure?.path === item.path && (
-            <>
-              <p role="alert">{failure.text}</p>
+      {items.map((item) => {
+        const owner = owners?.get(item.path)
+        const { leftIn } = owner ?? {}
+        return (
+          <article key={item.path} className="worktrees-box">
+            <div>
+              {owner && (
+                <p>
+                  <b>{owner.name}</b> {owner.state}
+                </p>
+              )}
+              <code>
+                {folderKey(item.path).startsWith(`${folderKey(ownFolder)}/`) && '🌿 '}
+                {item.branch || '(detached)'}
+              </code>
+            </div>
+            <div className="worktrees-actions">
+              {leftIn && (
+                <Button
+                  size="small"
+                  onClick={() => onContinue(leftIn)}
+                  {...tip('Открыть окно, которое продолжит работу в этой копии')}
+                >
+                  Продолжить
+                </Button>
+              )}
               <Button
                 size="small"
-                kind="danger"
-                onClick={() => removeRow(item, true)}
-                {...tip('Удалить даже с незакоммиченными/неотслеживаемыми файлами')}
+                disabled={removing === item.path}
+                onClick={() => removeRow(item, false)}
+                {...tip('Удалить worktree (и ветку, если включено)')}
               >
-                Удалить принудительно
+                {removing === item.path ? '…' : '🗑 Удалить'}
               </Button>
-            </>
-          )}
-        </article>
-      ))}
+            </div>
+            <small {...tip(item.path)}>{item.path}</small>
+            {failure?.path === item.path && (
+              <>
+                <p role="alert" ref={intoView}>
+                  {failure.text}
+                </p>
+                {!isTaskWorktree(item.path, item.branch) && (
+                  <Button
+                    size="small"
+                    kind="danger"
+                    onClick={() => removeRow(item, true)}
+                    {...tip('Удалить даже с незакоммиченными/неотслеживаемыми файлами')}
+                  >
+                    Удалить принудительно
+                  </Button>
+                )}
+              </>
+            )}
+          </article>
+        )
+      })}
     </section>
   )
 }

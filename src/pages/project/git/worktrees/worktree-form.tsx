@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import { baseName, plural } from '#pages/kit/format'
 import { knows, ofApplication } from '#pages/kit/system'
 import { Button, Field, Hint, Notice, Progress, Segmented, TextInput, useLoad } from '#pages/kit/ui'
@@ -53,6 +53,7 @@ export function WorktreeForm({ root, onClose, onCreate, onClosePanesAt }: Worktr
   const [creating, setCreating] = useState(false)
   const [error, setError] = useState('')
   const info = facts.value
+  const linked = useMemo(() => list.value?.items.filter(({ isMain }) => !isMain) ?? [], [list.value])
   const usable = info?.repo && info.hasCommits
 
   async function submit() {
@@ -126,9 +127,13 @@ export function WorktreeForm({ root, onClose, onCreate, onClosePanesAt }: Worktr
           <ExistingWorktrees
             root={root}
             ownFolder={info.worktreesDir ?? ''}
-            items={list.value?.items.filter(({ isMain }) => !isMain) ?? []}
+            items={linked}
             onRemoved={list.reload}
             onClosePanesAt={onClosePanesAt}
+            onContinue={(place) => {
+              onCreate(agent === 'shell' ? 'claude' : agent, [place])
+              onClose()
+            }}
           />
         </>
       )}

@@ -8,6 +8,7 @@ import { EngineSelect } from '../engines/engine-select.tsx'
 import { newThread, useOpenWorkspace } from '../new-thread.ts'
 import { newestFirst } from '../sidebar/groups.ts'
 import { StatusDot } from '../status-dot.tsx'
+import { workspaceOf } from '../task-chats.ts'
 import { Welcome } from './welcome.tsx'
 
 const RECENT_SHOWN = 6
@@ -28,7 +29,7 @@ function Recent() {
           label={threadTitle(thread)}
           aside={
             <>
-              <span className="chat-recent-place">{workspaces.find(({ id }) => id === thread.workspaceId)?.name}</span>
+              <span className="chat-recent-place">{workspaceOf(thread, workspaces)?.name}</span>
               <time>{fmtAge(thread.updatedAt)}</time>
             </>
           }

@@ -1,7 +1,7 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { ofWindow } from '#pages/kit/system'
-import { ErrorBoundary, useHomeField } from '#pages/kit/ui'
+import { ErrorBoundary, useHomeField, useLoad } from '#pages/kit/ui'
 import { useAttachments, useChatSessions, useChatStatus, useChatView, useThreads } from '#pages/model/chats'
 import { useStore } from '#pages/model/workspaces'
 import { ChangesPanel } from '#pages/project/git'
@@ -9,6 +9,7 @@ import type { ChatEngineId, ChatMeta } from '#shared/programs/chats'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { Decide } from '../cards/card.tsx'
 import { Composer, type ComposerProps } from '../composer/composer.tsx'
+import { isTaskChat, workspaceOf } from '../task-chats.ts'
 import { ChatTranscript, isBusy } from '../transcript/transcript.tsx'
 import { totalTokens } from '../usage.ts'
 import { implementPlan } from './implement-plan.ts'
@@ -80,7 +81,8 @@ function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }
   const notes = useChatSessions((store) => store.notes[id])
   const attachments = useAttachments(id)
   const { setDraft, send, stop } = useChatSessions.getState()
-  const options = { model, effort, permissionMode }
+  const isTask = isTaskChat(thread)
+  const options = isTask ? undefined : { model, effort, permissionMode }
   return (
     <Composer
       {...composer}
@@ -88,11 +90,11 @@ function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }
       onChange={(text) => setDraft(id, text)}
       onSend={(text, paths) => void send(id, text, { attachments: paths, ...options })}
       onStop={() => void stop(id)}
-      attachments={attachments}
+      attachments={isTask ? undefined : attachments}
       readOnly={readOnly}
       engine={engine}
       options={options}
-      onOptions={(change) => void useThreads.getState().setOptions(id, change)}
+      onOptions={options && ((change) => void useThreads.getState().setOptions(id, change))}
       error={error}
       notes={composer.notes ?? notes}
       autoFocus
@@ -100,17 +102,36 @@ function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }
   )
 }
 
+interface PanelProps {
+  root: string
+  chatId: string
+  onClose(): void
+}
+
+function TaskChangesPanel(panel: PanelProps) {
+  const { chatId } = panel
+  const ask = useCallback(() => yelto.taskChanges(chatId), [chatId])
+  const watch = useCallback(
+    (changed: () => void) => yelto.onTasksChanged((tasks) => tasks.some((task) => task.chatId === chatId) && changed()),
+    [chatId],
+  )
+  const { value, loading } = useLoad(ask, { watch })
+  return <ChangesPanel {...panel} result={value ?? (loading ? 'loading' : undefined)} />
+}
+
 export function ThreadScreen({ thread }: { thread: ChatMeta }) {
   const { id, unread, readOnly } = thread
-  const workspace = useStore(({ workspaces }) => workspaces.find((one) => one.id === thread.workspaceId))
+  const workspace = useStore(({ workspaces }) => workspaceOf(thread, workspaces))
   const status = useChatStatus(id) ?? thread.status
   const model = useChatSessions(({ views }) => views[id]?.model) ?? thread.model
   const tokens = useChatSessions(({ views }) => totalTokens(views[id]?.usage))
   const [movingTo, setMovingTo] = useState<ChatEngineId>()
-  const [changesOpen, setChangesOpen] = useState(() => ofWindow.read('yelto.chatChanges') === '1')
   const input = useRef<HTMLTextAreaElement>(null)
   const talk = useHomeField(input)
   const root = thread.cwd || workspace?.root || ''
+  const isTask = isTaskChat(thread)
+  // For a task's result the user comes here.
+  const [changesOpen, setChangesOpen] = useState(() => isTask || ofWindow.read('yelto.chatChanges') === '1')
   const busy = isBusy(status)
 
   useLayoutEffect(() => {
@@ -129,7 +150,7 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
   }
 
   function toggleChanges() {
-    ofWindow.write('yelto.chatChanges', changesOpen ? '0' : '1')
+    if (!isTask) ofWindow.write('yelto.chatChanges', changesOpen ? '0' : '1')
     setChangesOpen(!changesOpen)
   }
 
@@ -142,7 +163,7 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
         status={status}
         model={model}
         tokens={tokens}
-        engineLocked={busy || !!movingTo || !!readOnly}
+        engineLocked={busy || !!movingTo || !!readOnly || isTask}
         onEngine={changeEngine}
         changesOpen={changesOpen}
         onToggleChanges={toggleChanges}
@@ -157,14 +178,22 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
             disabled={!!movingTo}
             notes={movingTo && [`Переношу беседу в ${HARNESS_CAPS[movingTo].label}…`]}
             tokens={tokens}
-            onEngineChange={readOnly ? undefined : changeEngine}
-            placeholder={workspace && `Спросите о коде в «${workspace.name}» — приложите файл или папку`}
+            onEngineChange={readOnly || isTask ? undefined : changeEngine}
+            placeholder={
+              isTask
+                ? 'Напишите агенту: это станет следующим ходом задачи'
+                : workspace && `Спросите о коде в «${workspace.name}» — приложите файл или папку`
+            }
             textareaRef={input}
           />
         </div>
         {changesOpen && root && (
           <ErrorBoundary label="Панель изменений дала сбой" onClose={toggleChanges}>
-            <ChangesPanel root={root} chatId={id} onClose={toggleChanges} />
+            {isTask ? (
+              <TaskChangesPanel root={root} chatId={id} onClose={toggleChanges} />
+            ) : (
+              <ChangesPanel root={root} chatId={id} onClose={toggleChanges} />
+            )}
           </ErrorBoundary>
         )}
       </div>

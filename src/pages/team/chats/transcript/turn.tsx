@@ -2,6 +2,7 @@ import { memo } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Badge, Notice, Spinner } from '#pages/kit/ui'
 import type { ChatItem, ChatTurn } from '#shared/programs/chats'
+import { withoutRules } from '#shared/team/tasks'
 import type { Decide } from '../cards/card.tsx'
 import { PermissionCard } from '../cards/permission-card.tsx'
 import { PlanCard } from '../cards/plan-cards.tsx'
@@ -15,7 +16,8 @@ import { ThinkingFold, ToolRow, ToolsFold } from './rows.tsx'
 const STOPPED = 'Остановлено'
 const SOURCE_LABEL = { routine: 'рутина', agent: 'от агента', yelt: 'YeltoAgent' }
 
-function UserPart({ user: { text, attachments = [], source } }: Pick<ChatTurn, 'user'>) {
+function UserPart({ user: { text: sent, attachments = [], source } }: Pick<ChatTurn, 'user'>) {
+  const { text, rules } = withoutRules(sent)
   if (!text && attachments.length === 0) return null
   const label = source && SOURCE_LABEL[source]
   return (
@@ -25,6 +27,12 @@ function UserPart({ user: { text, attachments = [], source } }: Pick<ChatTurn, '
           {label && <Badge tone="accent">{label}</Badge>}
           {text}
         </p>
+      )}
+      {rules && (
+        <details>
+          <summary>Правила задачи</summary>
+          <p>{rules}</p>
+        </details>
       )}
       {attachments.length > 0 && (
         <div className="chat-files">

@@ -2,6 +2,7 @@
 
 import { setTyped } from '#pages/model/chats'
 import { useStore } from '#pages/model/workspaces'
+import { mayClosePane } from '#pages/project/git'
 import { messageOf } from '#shared/base'
 import { keep } from './kept.ts'
 import { changeKey } from './order.ts'
@@ -91,6 +92,7 @@ export async function mark({ id }: PaneRow, action: 'done' | 'later'): Promise<b
 }
 
 export async function closePane(row: PaneRow): Promise<void> {
+  if (!(await mayClosePane(row.id))) return
   if (!(await command('/api/panes/close', { paneId: row.id }))) return
   foldRow(row)
   await load()

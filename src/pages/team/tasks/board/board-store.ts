@@ -4,7 +4,7 @@ import type { RecoveryIssue, TaskRecord, TeamRecord } from '#shared/team/tasks'
 import { withChanges, withList } from './task-list.ts'
 
 /** What a card unfolds; each is open on one card at most. */
-export type CardPanel = 'mode' | 'setup' | 'archive'
+export type CardPanel = 'mode' | 'setup' | 'archive' | 'message'
 
 interface BoardState {
   /** The first answer has come, or failed. */
@@ -30,18 +30,19 @@ interface BoardState {
   closePanel(panel: CardPanel): void
 }
 
-const EMPTY = {
+/** What the user has opened or been told goes with the board. */
+const CLOSED = {
+  error: '',
+  teamId: '',
+  panels: { mode: '', setup: '', archive: '', message: '' },
+}
+
+export const useBoard = create<BoardState>()((set, get) => ({
+  ...CLOSED,
   loaded: false,
   tasks: [],
   teams: [],
   issues: [],
-  error: '',
-  teamId: '',
-  panels: { mode: '', setup: '', archive: '' },
-}
-
-export const useBoard = create<BoardState>()((set, get) => ({
-  ...EMPTY,
   busy: '',
   question: '',
 
@@ -77,7 +78,10 @@ async function loadIssues() {
   useBoard.setState({ issues: (await yelto.taskRecoveryIssues()) ?? [] })
 }
 
-/** Follows the lists until the function that it gives is called; the next time begins with empty ones. */
+/**
+ * Follows the lists until the function that it gives is called. The next time begins with the last ones: after a year
+ * there are thousands of tasks, and the user should see his board at once.
+ */
 export function followTasks(): () => void {
   let followed = true
   const { fail } = useBoard.getState()
@@ -93,6 +97,6 @@ export function followTasks(): () => void {
   return () => {
     followed = false
     for (const end of ends) end?.()
-    useBoard.setState(EMPTY)
+    useBoard.setState(CLOSED)
   }
 }

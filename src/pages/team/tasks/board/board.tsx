@@ -1,6 +1,6 @@
-import { useRef, useState } from 'react'
+import { useDeferredValue, useMemo, useRef, useState } from 'react'
 import { knows } from '#pages/kit/system'
-import { Button, Notice } from '#pages/kit/ui'
+import { Button, Notice, TextInput } from '#pages/kit/ui'
 import { Integrations } from '#pages/project/integrations'
 import { TaskCleanup } from '../cleanup.tsx'
 import { ExecutionStatus } from '../execution-status.tsx'
@@ -10,8 +10,12 @@ import { TaskForm } from '../form/task-form.tsx'
 import { ProjectSetup } from '../project-setup.tsx'
 import { useBoard } from './board-store.ts'
 import { Columns } from './columns.tsx'
+import { shownOf } from './shown.ts'
 import { TeamCard } from './team-card.tsx'
 import '../tasks.css'
+
+/** Fewer are seen at a glance. */
+const MANY_TASKS = 10
 
 type Open = 'form' | 'integrations' | 'setup'
 
@@ -20,6 +24,11 @@ export function Board() {
   const draft = useDraft()
   const [open, setOpen] = useState<Readonly<Partial<Record<Open, boolean>>>>({})
   const show = (part: Open, on: boolean) => setOpen((now) => ({ ...now, [part]: on }))
+
+  const [search, setSearch] = useState('')
+  const wanted = useDeferredValue(search.trim())
+  const shown = useMemo(() => shownOf({ tasks, teams, teamId }, wanted), [tasks, teams, teamId, wanted])
+  const isNothingFound = wanted !== '' && Object.values(shown).every(({ length }) => length === 0)
 
   const header = useRef<HTMLElement>(null)
   function closeForm() {
@@ -59,14 +68,25 @@ export function Board() {
       {loaded && tasks.length === 0 && !open.form && (
         <p className="task-hint">Поставьте задачу. Исходный проект останется нетронутым до приёмки.</p>
       )}
-      {teams.length > 0 && (
+      {(tasks.length >= MANY_TASKS || search) && (
+        <TextInput
+          type="search"
+          className="task-search"
+          label="Найти задачу"
+          placeholder="Найти задачу: слова из названия, папка, ветка"
+          value={search}
+          onChange={setSearch}
+        />
+      )}
+      {isNothingFound && <p className="task-hint">Ничего не найдено.</p>}
+      {shown.teams.length > 0 && (
         <div className="task-teams">
-          {teams.map((team) => (
+          {shown.teams.map((team) => (
             <TeamCard key={team.id} team={team} />
           ))}
         </div>
       )}
-      <Columns tasks={tasks} teams={teams} teamId={teamId} />
+      <Columns tasks={shown.tasks} endedTeams={shown.endedTeams} teams={teams} />
       {open.setup && (
         <ProjectSetup
           root={root}

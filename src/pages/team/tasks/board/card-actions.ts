@@ -7,6 +7,8 @@ interface CardAction {
   label(task: TaskRecord): string
   /** `resumable`: a role of a team waits until its team has launched it. */
   shown(task: TaskRecord, resumable: boolean): boolean
+  /** What the task needs now to go on. */
+  isNext?(task: TaskRecord): boolean
   /** A panel that it opens or closes, a request, or what needs neither and works at any time. */
   panel?: CardPanel
   request?(id: string): Promise<unknown> | undefined
@@ -25,7 +27,14 @@ const hasSetup = ({ workspace, workspaceProfile }: TaskRecord) =>
 /** A restart cut off its creation, which its start brings to an end. */
 const isUnfinished = (task: TaskRecord) => has(task, 'paused') && !task.chatId && !task.ownerTeamId && !hasSetup(task)
 
-/** In the order in which a card shows them. */
+/** All checks have passed, and the merge was refused for a reason that only the user can remove. */
+export const needsCheck = (task: TaskRecord): boolean =>
+  has(task, 'paused') && task.candidate !== undefined && !!task.checks?.length && task.checks.every(({ ok }) => ok)
+
+/** An analysis ends with its answer, which may be a question. */
+const isAnswered = (task: TaskRecord) => has(task, 'done') && taskIsReadOnly(task.mode) && Boolean(task.chatId)
+
+/** In the order in which a card shows the others. */
 const CARD_ACTIONS: readonly CardAction[] = [
   {
     label: () => 'Сменить режим…',
@@ -41,6 +50,7 @@ const CARD_ACTIONS: readonly CardAction[] = [
   {
     label: () => 'Продолжить setup…',
     shown: (task) => !task.chatId && hasSetup(task) && has(task, 'paused', 'failed'),
+    isNext: () => true,
     panel: 'setup',
   },
   {
@@ -49,16 +59,28 @@ const CARD_ACTIONS: readonly CardAction[] = [
     open: ({ chatId }) => chatId && gotoThread(chatId),
   },
   {
+    label: () => 'Написать агенту…',
+    shown: (task, resumable) => (continues(task, resumable) && !has(task, 'queued')) || isAnswered(task),
+    panel: 'message',
+  },
+  {
     label: ({ status }) => (status === 'queued' ? 'Запустить' : 'Продолжить'),
     shown: (task, resumable) => continues(task, resumable) || isUnfinished(task),
+    isNext: (task) => has(task, 'queued') || (has(task, 'paused') && !needsCheck(task)),
     request: (id) => yelto.taskStart(id),
   },
   {
     label: () => 'Проверить',
     shown: (task, resumable) => continues(task, resumable) && !taskIsReadOnly(task.mode),
+    isNext: needsCheck,
     request: (id) => yelto.taskCheck(id),
   },
-  { label: () => 'Принять', shown: (task) => has(task, 'ready'), request: (id) => yelto.taskMerge(id) },
+  {
+    label: () => 'Принять',
+    shown: (task) => has(task, 'ready'),
+    isNext: () => true,
+    request: (id) => yelto.taskMerge(id),
+  },
   {
     label: () => 'Стоп',
     shown: (task) => has(task, 'preparing', 'running', 'checking', 'archiving'),
@@ -81,8 +103,12 @@ const CARD_ACTIONS: readonly CardAction[] = [
   },
 ]
 
-export const actionsOf = (task: TaskRecord, resumable: boolean): CardAction[] =>
-  CARD_ACTIONS.filter(({ shown }) => shown(task, resumable))
+/** The one that the task needs now comes first. */
+export function actionsOf(task: TaskRecord, resumable: boolean): CardAction[] {
+  const shown = CARD_ACTIONS.filter((action) => action.shown(task, resumable))
+  const next = shown.find(({ isNext }) => isNext?.(task))
+  return next ? [next, ...shown.filter((action) => action !== next)] : shown
+}
 
 export function act({ panel, request, open }: CardAction, task: TaskRecord): void {
   const { togglePanel, run } = useBoard.getState()

@@ -1,4 +1,5 @@
-import { Button } from '#pages/kit/ui'
+import { type FormEvent, useState } from 'react'
+import { Button, Field, TextArea } from '#pages/kit/ui'
 import type { TaskRecord } from '#shared/team/tasks'
 import { Inset } from '../inset.tsx'
 import { type CardPanel, useBoard } from './board-store.ts'
@@ -56,3 +57,41 @@ export const SetupConfirmation = ({ task }: { task: TaskRecord }) => (
     request={() => yelto.taskResumeSetup(task.id, task.workspaceProfile?.digest ?? '', true)}
   />
 )
+
+/** What the user writes here is the task's next turn, as in its chat. */
+export function Message({ task: { id } }: { task: TaskRecord }) {
+  const [text, setText] = useState('')
+  const busy = useBoard((board) => board.busy !== '')
+  const { run, closePanel } = useBoard.getState()
+
+  function send(event?: FormEvent) {
+    event?.preventDefault()
+    if (!text.trim()) return
+    void run(id, async () => {
+      await yelto.taskStart(id, text.trim())
+      closePanel('message')
+    })
+  }
+
+  return (
+    <Inset label="Сообщение агенту" onClose={() => closePanel('message')}>
+      <form className="task-fields" onSubmit={send}>
+        <Field label="Что передать агенту">
+          <TextArea
+            autoFocus
+            label="Что передать агенту"
+            placeholder="Что поправить или уточнить"
+            rows={3}
+            disabled={busy}
+            value={text}
+            onChange={setText}
+            onEnter={send}
+          />
+        </Field>
+        <Button size="small" kind="primary" type="submit" disabled={busy || !text.trim()}>
+          Отправить
+        </Button>
+      </form>
+    </Inset>
+  )
+}

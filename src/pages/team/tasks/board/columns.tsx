@@ -1,7 +1,10 @@
-import { memo, type UIEvent, useState } from 'react'
+import { memo } from 'react'
 import { Badge } from '#pages/kit/ui'
 import type { TaskRecord, TaskStatus, TeamRecord } from '#shared/team/tasks'
+import type { EndedTeam } from './shown.ts'
 import { TaskCard } from './task-card.tsx'
+import { TeamCard } from './team-card.tsx'
+import { useDrawn } from './use-drawn.ts'
 
 const COLUMNS: readonly { label: string; statuses: readonly TaskStatus[] }[] = [
   { label: 'Очередь', statuses: ['preparing', 'queued'] },
@@ -11,31 +14,33 @@ const COLUMNS: readonly { label: string; statuses: readonly TaskStatus[] }[] = [
   { label: 'Архив', statuses: ['archiving', 'archived'] },
 ]
 
-/** A column's height as a share of the window's, as in the style sheet, and the least that a card measures. */
-const HEIGHT = 0.7
-const CARD_PX = 120
-const DRAWN_AT_ONCE = 10
-/** So near to the end of a column, the next cards are drawn. */
-const AHEAD_PX = 600
+interface ColumnProps {
+  label: string
+  tasks: readonly TaskRecord[]
+  /** Those that have come to an end. */
+  teams: readonly TeamRecord[]
+  launched: ReadonlySet<string>
+}
 
-/** Draws the cards that the user has come to: a project's past may hold hundreds. */
-function Column({ label, tasks, launched }: { label: string; tasks: TaskRecord[]; launched: ReadonlySet<string> }) {
-  const [drawn, setDrawn] = useState(() => Math.ceil((innerHeight * HEIGHT) / CARD_PX) + 2)
-
-  function follow({ currentTarget: { scrollHeight, scrollTop, clientHeight } }: UIEvent) {
-    if (drawn < tasks.length && scrollHeight - scrollTop - clientHeight < AHEAD_PX) setDrawn(drawn + DRAWN_AT_ONCE)
-  }
-
+function Column({ label, tasks, teams, launched }: ColumnProps) {
+  const cards = teams.length > 0 ? [...teams, ...tasks].sort((a, b) => b.createdAt - a.createdAt) : tasks
+  const { drawn, onScroll } = useDrawn(cards.length)
   return (
-    <section className="task-column" aria-label={label} data-empty={tasks.length === 0 || undefined}>
+    <section className="task-column" aria-label={label} data-empty={cards.length === 0 || undefined}>
       <h3>
-        {label} <Badge>{tasks.length}</Badge>
+        {label} <Badge>{cards.length}</Badge>
       </h3>
-      {tasks.length > 0 && (
-        <div className="task-cards" onScroll={follow}>
-          {tasks.slice(0, drawn).map((task) => (
-            <TaskCard key={task.id} task={task} resumable={!task.ownerTeamId || launched.has(task.id)} />
-          ))}
+      {cards.length > 0 && (
+        <div className="task-cards" onScroll={onScroll}>
+          {cards
+            .slice(0, drawn)
+            .map((card) =>
+              'steps' in card ? (
+                <TeamCard key={`team ${card.id}`} team={card} />
+              ) : (
+                <TaskCard key={card.id} task={card} resumable={!card.ownerTeamId || launched.has(card.id)} />
+              ),
+            )}
         </div>
       )}
     </section>
@@ -43,15 +48,16 @@ function Column({ label, tasks, launched }: { label: string; tasks: TaskRecord[]
 }
 
 interface ColumnsProps {
+  /** Those to show, the newest first. */
   tasks: readonly TaskRecord[]
+  endedTeams: readonly EndedTeam[]
+  /** All of them. */
   teams: readonly TeamRecord[]
-  teamId: string
 }
 
 /** Drawn anew when tasks change, but not with every letter in the form above. */
-export const Columns = memo(function Columns({ tasks, teams, teamId }: ColumnsProps) {
-  const visible = tasks.filter(({ ownerTeamId }) => !ownerTeamId || ownerTeamId === teamId)
-  if (visible.length === 0) return null
+export const Columns = memo(function Columns({ tasks, endedTeams, teams }: ColumnsProps) {
+  if (tasks.length + endedTeams.length === 0) return null
   const steps = teams.flatMap((team) => team.steps)
   const launched = new Set(steps.filter((step) => step.launched).map(({ taskId }) => taskId))
   return (
@@ -60,7 +66,8 @@ export const Columns = memo(function Columns({ tasks, teams, teamId }: ColumnsPr
         <Column
           key={label}
           label={label}
-          tasks={visible.filter(({ status }) => statuses.includes(status))}
+          tasks={tasks.filter(({ status }) => statuses.includes(status))}
+          teams={endedTeams.flatMap(({ team, status }) => (statuses.includes(status) ? [team] : []))}
           launched={launched}
         />
       ))}

@@ -6,8 +6,8 @@ import { Fold } from '../fold.tsx'
 import { ModeChange } from '../form/mode-change.tsx'
 import { STATUS_LABELS, usageText } from '../texts.ts'
 import { useBoard } from './board-store.ts'
-import { act, actionsOf, previewRuns } from './card-actions.ts'
-import { ArchiveConfirmation, SetupConfirmation } from './card-panels.tsx'
+import { act, actionsOf, needsCheck, previewRuns } from './card-actions.ts'
+import { ArchiveConfirmation, Message, SetupConfirmation } from './card-panels.tsx'
 import { Result, TaskHistory } from './task-history.tsx'
 
 function PortButton({ port: { name, port, env, check, reachable } }: { port: AllocatedPort }) {
@@ -35,13 +35,14 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
   const busy = useBoard((board) => board.busy !== '')
   const archiving = useBoard(({ panels }) => panels.archive === id)
   const changingMode = useBoard(({ panels }) => panels.mode === id)
+  const writing = useBoard(({ panels }) => panels.message === id)
   const resumingSetup = useBoard(({ panels }) => panels.setup === id)
   const isAsked = useBoard((board) => board.busy === id && board.question !== '')
   const chatAsks = useChatMetas(
     ({ metas }) => status === 'running' && metas.some((chat) => chat.id === chatId && chat.status === 'needs_you'),
   )
   const asks = isAsked || chatAsks
-  const openOf = { archive: archiving, mode: changingMode, setup: resumingSetup }
+  const openOf = { archive: archiving, mode: changingMode, setup: resumingSetup, message: writing }
   return (
     <article className="task-card" data-status={status} aria-label={title}>
       <h4>{title}</h4>
@@ -49,6 +50,7 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
         {asks ? 'Ждёт вас' : STATUS_LABELS[status]} · {TASK_MODES[mode].label}
       </small>
       <p>{events.at(-1)?.message}</p>
+      {needsCheck(task) && <p>Когда причина устранена, нажмите «Проверить».</p>}
       {result && (
         <Fold summary="Результат">
           <Result task={task} />
@@ -60,6 +62,7 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
           <Button
             key={action.label(task)}
             size="small"
+            kind={action.isNext?.(task) ? 'plain' : 'quiet'}
             disabled={busy && !action.open}
             aria-expanded={action.panel && openOf[action.panel]}
             onClick={() => act(action, task)}
@@ -68,6 +71,7 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
           </Button>
         ))}
       </div>
+      {writing && <Message task={task} />}
       {archiving && <ArchiveConfirmation task={task} />}
       {/* Once the change is accepted, the task is prepared anew and the form is done. */}
       {changingMode && status !== 'preparing' && <ModeChange task={task} />}

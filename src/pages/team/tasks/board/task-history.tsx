@@ -23,7 +23,7 @@ export function TaskHistory({ task }: { task: TaskRecord }) {
   return (
     <>
       <p>{task.workspace?.branch ?? task.root}</p>
-      <EventLog events={task.events} />
+      <EventLog events={(value ?? task).events} />
       {error && <p role="alert">{error}</p>}
       {resultsOf(value ?? task).map(({ command, ok, output }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: results are only ever added, and a command may run twice

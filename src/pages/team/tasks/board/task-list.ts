@@ -1,8 +1,8 @@
-import type { TaskRecord } from '#shared/team/tasks'
+import { sequenceOf, type TaskRecord } from '#shared/team/tasks'
 
 /** A list may have been on its way while a task changed; a task's history only grows. */
 const newer = (known: TaskRecord | undefined, told: TaskRecord): TaskRecord =>
-  known && known.events.length > told.events.length ? known : told
+  known && sequenceOf(known) > sequenceOf(told) ? known : told
 
 const byId = (tasks: readonly TaskRecord[]) => new Map(tasks.map((task) => [task.id, task]))
 

@@ -53,14 +53,14 @@ export function TeamCard({ team }: { team: TeamRecord }) {
       </h4>
       <p>{events.at(-1)?.message}</p>
       <div className="task-actions">
-        <Button size="small" onClick={() => selectTeam(id)}>
-          {selected ? 'Скрыть роли' : 'Задачи ролей'}
-        </Button>
         {action && (
           <Button size="small" disabled={busy} onClick={() => run(id, async () => action.request(id))}>
             {action.label}
           </Button>
         )}
+        <Button size="small" kind="quiet" onClick={() => selectTeam(id)}>
+          {selected ? 'Скрыть роли' : 'Задачи ролей'}
+        </Button>
       </div>
       <Fold summary="Граф и журнал">
         <Graph team={team} />

@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react'
 import { knows } from '#pages/kit/system'
+import { useProjectFolders } from '#pages/model/workspaces'
 import type { ChatEngineId } from '#shared/programs/chats'
 import type { TrackerItem } from '#shared/project/integrations'
 import {
@@ -47,10 +48,10 @@ const initialTeamRoles = (): TeamRole[] => [1, 2, 3].map((number) => newRole(`ro
 
 const NO_PROFILE = { profile: undefined, privateData: false }
 
-const emptyDraft = (): Draft => ({
+const emptyDraft = (root: string): Draft => ({
   id: crypto.randomUUID(),
   background: Boolean(knows('executionOperations')),
-  root: '',
+  root,
   title: '',
   model: '',
   instruction: '',
@@ -103,7 +104,8 @@ export const usesPrivateData = ({ config }: WorkspaceProfile): boolean =>
 
 /** What the form of a new task holds. Whatever changes in it needs a new confirmation. */
 export function useDraft() {
-  const [draft, setDraft] = useState(emptyDraft)
+  const { active } = useProjectFolders()
+  const [draft, setDraft] = useState(() => emptyDraft(active))
   const set = useCallback((part: Partial<Draft>) => setDraft((now) => ({ ...now, ...part })), [])
   const edit = useCallback((part: Partial<Draft>) => set({ ...part, confirmed: false, id: crypto.randomUUID() }), [set])
   return { draft, set, edit }

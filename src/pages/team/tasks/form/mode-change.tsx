@@ -1,9 +1,16 @@
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, useCallback, useState } from 'react'
 import { knows } from '#pages/kit/system'
-import { Button, Field, Loaded, Picker, TextArea, Toggle, useRunner } from '#pages/kit/ui'
-import { type TaskMode, type TaskRecord, taskIsReadOnly, type WorkspaceProfile } from '#shared/team/tasks'
+import { Button, Field, Loaded, Picker, TextArea, Toggle, useLoad, useRunner } from '#pages/kit/ui'
+import {
+  agreedIn,
+  sequenceOf,
+  type TaskMode,
+  type TaskRecord,
+  taskIsReadOnly,
+  type WorkspaceProfile,
+} from '#shared/team/tasks'
 import { useBoard } from '../board/board-store.ts'
-import { useDetails } from '../board/use-details.ts'
+import { Fold } from '../fold.tsx'
 import { Inset } from '../inset.tsx'
 import { qualityOf } from '../quality.ts'
 import { MODE_OPTIONS } from '../texts.ts'
@@ -18,12 +25,14 @@ interface Review {
 interface PolicyFormProps {
   /** The whole record, as it was when the form opened. */
   start: TaskRecord
+  /** What the agents and the user have settled so far. */
+  agreed: string
   /** Of the task's events, now. */
   sequence: number
   onClose(): void
 }
 
-function PolicyForm({ start, sequence, onClose }: PolicyFormProps) {
+function PolicyForm({ start, agreed, sequence, onClose }: PolicyFormProps) {
   const { busy, message, run } = useRunner()
   const [mode, setMode] = useState<TaskMode>(start.mode)
   const [instruction, setInstruction] = useState(start.instruction)
@@ -98,6 +107,11 @@ function PolicyForm({ start, sequence, onClose }: PolicyFormProps) {
             onChange={changing(setInstruction)}
           />
         </Field>
+        {agreed && (
+          <Fold unfolded summary="Агент получит и то, что уже выяснено">
+            <p className="task-text">{agreed}</p>
+          </Fold>
+        )}
         {!isReadOnly && (
           <>
             <Field label="Проверки">
@@ -143,14 +157,32 @@ function PolicyForm({ start, sequence, onClose }: PolicyFormProps) {
   )
 }
 
+/** The mode can be changed without them. */
+async function eventsOf(chatId: string) {
+  try {
+    return (await yelto.chatLoad(chatId)).events
+  } catch {
+    return []
+  }
+}
+
 /** Gives a task that is between two turns another policy, once the user has reviewed it. */
 export function ModeChange({ task }: { task: TaskRecord }) {
   const { closePanel } = useBoard.getState()
   const close = () => closePanel('mode')
+  const { id, chatId = '' } = task
+  const load = useLoad(
+    useCallback(async () => {
+      const [start, said] = await Promise.all([yelto.taskDetails(id), eventsOf(chatId)])
+      return { start, agreed: agreedIn(start, said) }
+    }, [id, chatId]),
+  )
   return (
     <Inset label="Смена режима" onClose={close}>
-      <Loaded load={useDetails(task)} waiting="Читаю задачу…">
-        {(start) => <PolicyForm start={start} sequence={task.events.length} onClose={close} />}
+      <Loaded load={load} waiting="Читаю задачу…">
+        {({ start, agreed }) => (
+          <PolicyForm start={start} agreed={agreed} sequence={sequenceOf(task)} onClose={close} />
+        )}
       </Loaded>
     </Inset>
   )

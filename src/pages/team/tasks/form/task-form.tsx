@@ -1,6 +1,7 @@
 import type { FormEvent } from 'react'
 import { knows, pickFolder } from '#pages/kit/system'
 import { Button, Field, Hint, Picker, Row, TextArea, TextInput, Toggle } from '#pages/kit/ui'
+import { useProjectFolders } from '#pages/model/workspaces'
 import { type TeamMode, taskIsReadOnly } from '#shared/team/tasks'
 import { useBoard } from '../board/board-store.ts'
 import { Inset } from '../inset.tsx'
@@ -17,9 +18,9 @@ const TEAM_OPTIONS: readonly { value: 'solo' | TeamMode; label: string }[] = [
 ]
 
 const READ_ONLY_POLICY =
-  'Анализ копии последнего коммита. Запись агентом и внешние MCP отключены; setup/run/archive и команды проверки не запускаются, приватные файлы не копируются. Результат — ответ, без слияния.'
+  'Агент читает копию последнего коммита и отвечает. Писать файлы и обращаться к внешним MCP он не может, команды проекта и проверки не запускаются, приватные файлы не копируются. Сливать нечего.'
 const WRITING_POLICY =
-  'Проверяется отдельный кандидат слияния. После сбоя — до 3 исправлений. Незакоммиченные файлы не переносятся, кроме явно подтверждённых copyFiles. Переменные с секретами — только по отдельному разрешению выше.'
+  'Агент работает в своей копии последнего коммита: незакоммиченных файлов в ней нет, кроме приватных, которые вы разрешили выше. Проверяется проект вместе с его изменениями; после сбоя агент исправляет их до 3 раз. Переменные с секретами — только по отдельному разрешению выше.'
 
 const OUTDATED = 'В этой версии приложения такого действия нет. Обновите приложение.'
 
@@ -31,7 +32,7 @@ async function create(draft: Draft): Promise<string | undefined> {
     await yelto.taskCreate(task)
     return undefined
   }
-  if (!knows('teamCreate')) throw new Error('Обновите Desktop для запуска команды')
+  if (!knows('teamCreate')) throw new Error(OUTDATED)
   const { teamMode: mode, roles, confirmed } = draft
   await yelto.teamCreate({ task, mode, roles, confirmed })
   return task.id
@@ -47,9 +48,11 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
   const busy = useBoard((board) => board.busy)
   const question = useBoard((board) => board.question)
   const { run, fail, selectTeam } = useBoard.getState()
+  const { roots } = useProjectFolders()
   const { teamMode, mode, profile, confirmed, root } = draft
   const isTeam = teamMode !== 'solo'
   const isReadOnly = taskIsReadOnly(mode)
+  const folders = [...(roots.includes(root) ? [] : [root]), ...roots]
   const lacksConsent = !isReadOnly && profile !== undefined && usesPrivateData(profile) && !draft.privateData
 
   const chooseFolder = () => pickFolder().then((folder) => folder && edit(withRoot(folder)), fail)
@@ -75,24 +78,37 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
     <Inset label="Новая задача" onClose={() => busy || onClose()}>
       <form onSubmit={submit}>
         <fieldset className="task-fields" disabled={busy !== ''}>
-          {knows('executionOperations') && (
-            <Toggle
-              label="Отдельный исполнитель: продолжать после закрытия Desktop. Системная сеть работает автономно; прокси и расширения Desktop могут требовать открытого приложения."
-              hintText="Выход из приложения останавливает и отдельный исполнитель."
-              checked={draft.background}
-              onChange={(background) => edit({ background })}
+          <Field label="Что нужно сделать">
+            <TextArea
+              required
+              autoFocus
+              label="Что нужно сделать"
+              placeholder="Опишите задачу так, как сказали бы коллеге"
+              rows={4}
+              value={draft.instruction}
+              onChange={(instruction) => edit({ instruction })}
             />
-          )}
-          <Field label="Git-проект">
+          </Field>
+          <Field label="Название">
+            <TextInput
+              required
+              label="Название"
+              maxLength={200}
+              value={draft.title}
+              onChange={(title) => edit({ title })}
+            />
+          </Field>
+          <Field label="Проект">
             <Row>
-              <TextInput
-                required
-                label="Git-проект"
-                placeholder="Папка проекта с первым коммитом"
+              <Picker
+                label="Проект"
                 value={root}
+                options={folders.map((value) => ({ value, label: value || 'Выберите папку' }))}
                 onChange={(folder) => edit(withRoot(folder))}
               />
-              <Button onClick={chooseFolder}>Выбрать…</Button>
+              <Button icon="folder" onClick={chooseFolder}>
+                Другая…
+              </Button>
             </Row>
           </Field>
           <div className="task-actions">
@@ -110,49 +126,6 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
               profile={profile}
               privateData={draft.privateData}
               onPrivateData={(privateData) => edit({ privateData })}
-            />
-          )}
-          <Field label="Название">
-            <TextInput
-              required
-              label="Название"
-              maxLength={200}
-              value={draft.title}
-              onChange={(title) => edit({ title })}
-            />
-          </Field>
-          <Field label={isTeam ? 'Модель ведущего / судьи / интегратора' : 'Модель'}>
-            <TextInput
-              label="Модель"
-              maxLength={200}
-              placeholder={MODEL_HINT}
-              value={draft.model}
-              onChange={(model) => edit({ model })}
-            />
-          </Field>
-          <Field label="Результат задачи">
-            <TextArea
-              required
-              label="Результат задачи"
-              rows={3}
-              value={draft.instruction}
-              onChange={(instruction) => edit({ instruction })}
-            />
-          </Field>
-          <Field label="Команда">
-            <Picker
-              label="Команда"
-              value={teamMode}
-              options={TEAM_OPTIONS}
-              onChange={(chosen) => edit(withTeamMode(chosen))}
-            />
-          </Field>
-          {isTeam && (
-            <TeamRoles
-              mode={teamMode}
-              value={draft.roles}
-              onChange={(roles) => edit({ roles })}
-              disabled={busy !== ''}
             />
           )}
           <Row>
@@ -174,6 +147,31 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
               />
             </Field>
           </Row>
+          <Field label={isTeam ? 'Модель ведущего / судьи / интегратора' : 'Модель'}>
+            <TextInput
+              label="Модель"
+              maxLength={200}
+              placeholder={MODEL_HINT}
+              value={draft.model}
+              onChange={(model) => edit({ model })}
+            />
+          </Field>
+          <Field label="Команда">
+            <Picker
+              label="Команда"
+              value={teamMode}
+              options={TEAM_OPTIONS}
+              onChange={(chosen) => edit(withTeamMode(chosen))}
+            />
+          </Field>
+          {isTeam && (
+            <TeamRoles
+              mode={teamMode}
+              value={draft.roles}
+              onChange={(roles) => edit({ roles })}
+              disabled={busy !== ''}
+            />
+          )}
           {!isReadOnly && (
             <>
               <Toggle
@@ -193,13 +191,21 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
               </Field>
             </>
           )}
+          {knows('executionOperations') && (
+            <Toggle
+              label="В фоне: сбой приложения не прервёт задачу"
+              hintText="Выход из приложения останавливает и фоновые задачи. Если агент выходит в сеть через прокси или расширения YeltoCode, без приложения у него не будет связи."
+              checked={draft.background}
+              onChange={(background) => edit({ background })}
+            />
+          )}
           <Hint>{isReadOnly ? READ_ONLY_POLICY : WRITING_POLICY}</Hint>
           <Toggle
             label={`Подтверждаю команды, создание копий${isTeam ? ', роли, зависимости и интеграцию ролей в общую копию после проверок' : ' из последнего коммита'}`}
             checked={confirmed}
             onChange={(on) => set({ confirmed: on })}
           />
-          <Button kind="primary" type="submit" disabled={!confirmed || lacksConsent}>
+          <Button kind="primary" type="submit" disabled={!confirmed || lacksConsent || !root}>
             {busy === 'create' ? (question ? 'Ждёт вашего ответа' : 'Создаю…') : 'Создать задачу'}
           </Button>
         </fieldset>

@@ -7,6 +7,7 @@ import { QUICK_KINDS } from '#pages/model/panes'
 import type { Page } from '#pages/model/parts'
 import { soundName } from '#pages/model/sounds'
 import { followChange, useStore } from '#pages/model/workspaces'
+import { whyPanesShare } from '#pages/project/git'
 import type { LayoutMode, Workspace } from '#shared/window/state'
 
 const ADDED: readonly [label: string, icon: IconName, action: string, tooltip: string][] = [
@@ -31,14 +32,20 @@ function drawerItem([label, tab]: (typeof DRAWERS)[number]): MenuItem {
   return { label, icon: tab, checked: useChromeStore.getState().drawer === tab, run }
 }
 
-const parallelItem = ({ id, parallel }: Workspace): MenuItem => ({
-  label: 'Окна не мешают друг другу',
-  icon: 'branch',
-  tooltip:
-    'Каждое новое окно агента работает в своей копии проекта, а готовую работу выпускает на прод по очереди: окна не мешают друг другу. Действует в проектах под git.',
-  checked: parallel !== false,
-  run: () => useStore.getState().setWorkspaceParallel(id, parallel === false),
-})
+const OWN_COPIES =
+  'Каждое новое окно агента работает в своей копии проекта, а готовую работу выпускает на прод по очереди: окна не мешают друг другу. Действует в проектах под git.'
+
+function parallelItem({ id, root, parallel }: Workspace): MenuItem {
+  const obstacle = parallel !== false && whyPanesShare(root)
+  return {
+    label: 'Окна не мешают друг другу',
+    icon: 'branch',
+    hint: obstacle ? 'не действует' : undefined,
+    tooltip: obstacle ? `Новые окна агентов работают в общей папке: ${obstacle}.\n${OWN_COPIES}` : OWN_COPIES,
+    checked: parallel !== false && !obstacle,
+    run: () => useStore.getState().setWorkspaceParallel(id, parallel === false),
+  }
+}
 
 /** Every action on a workspace, for the menu in the title bar. */
 export function workspaceMenu(page: Page, workspace: Workspace, popout: boolean): MenuEntry[] {

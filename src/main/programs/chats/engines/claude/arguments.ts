@@ -1,4 +1,5 @@
 import { words } from '#shared/base'
+import { isModelName } from '#shared/programs/harness'
 import type { ChatEngineConfig } from '../../engine.ts'
 
 /** All that a read-only chat may use. */
@@ -21,8 +22,6 @@ const READ_ONLY = [
   '--strict-mcp-config',
 ]
 
-export const isModel = (model = ''): boolean => /^[\w.[\]/:-]{1,60}$/.test(model)
-
 export const modeOf = (mode = ''): string => (MODES.includes(mode) ? mode : 'default')
 
 const option = (name: string, value: string | false | undefined) => (value ? [name, value] : [])
@@ -32,7 +31,7 @@ export function claudeChatArgs(config: ChatEngineConfig, sessionId: string, resu
   return [
     ...STREAMS,
     ...option('--permission-mode', readOnly ? 'plan' : modeOf(config.permissionMode)),
-    ...option('--model', isModel(model) && model),
+    ...option('--model', isModelName(model) && model),
     ...option('--effort', EFFORTS.includes(effort) && effort),
     ...option('--max-turns', maxTurns >= 1 && String(Math.floor(maxTurns))),
     ...(readOnly ? READ_ONLY : config.bare ? ['--bare'] : []),

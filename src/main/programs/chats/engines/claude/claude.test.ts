@@ -46,6 +46,7 @@ test.each<[Partial<ChatEngineConfig>, string]>([
     'default --model opus[1m] --effort max --max-turns 2 --bare --settings s --mcp-config m --add-dir /a',
   ],
   [{ model: 'a b', effort: 'ultra', permissionMode: 'all' }, 'default'],
+  [{ model: 'claude-sonnet-4-5@20250929' }, 'default --model claude-sonnet-4-5@20250929'],
   [
     { readOnly: true, bare: true, permissionMode: 'bypassPermissions', addDirs: ['/a'] },
     'plan --safe-mode --restricted --tools Read,Glob,Grep,AskUserQuestion --disable-slash-commands --strict-mcp-config',

@@ -2,13 +2,14 @@ import { randomUUID } from 'node:crypto'
 import { type Exit, findProgram } from '#main/base/processes'
 import { idOrNothing, textOnly, textOrEmpty } from '#shared/base'
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
+import { isModelName } from '#shared/programs/harness'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import { type Fields, isOwnTool } from '../fields.ts'
 import { applyOptions } from '../options.ts'
 import { createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
-import { CLAUDE_READ_TOOLS, claudeChatArgs, isModel, modeOf } from './arguments.ts'
+import { CLAUDE_READ_TOOLS, claudeChatArgs, modeOf } from './arguments.ts'
 import { actionOf, controlResponse, type PermissionRequest, userMessage } from './messages.ts'
 import { createOwnTurn } from './own-turn.ts'
 import { createClaudeStreamParser, STOPPED } from './parser.ts'
@@ -151,7 +152,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     try {
       await ownTurn.over()
       signal.throwIfAborted()
-      if (run.outdated) living()?.kill('options')
+      if (run.outdated) living()?.kill('options', false)
       ready = living() ?? (await start(signal))
     } finally {
       starting = undefined
@@ -183,7 +184,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     if (!running) return
     const { model, permissionMode } = config
     const changeInPlace = {
-      model: () => isModel(model) && running.control('set_model', { model }),
+      model: () => isModelName(model) && running.control('set_model', { model }),
       permissionMode() {
         const mode = modeOf(permissionMode)
         // The program reports no change that is none.
@@ -197,12 +198,13 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     if (taken.every(Boolean) || running !== claude) return
     // A turn is not cut short for it: the restart then comes before the next one.
     run.outdated = true
-    if (!turn) running.kill('options')
+    if (!turn) running.kill('options', false)
   }
 
   function kill(reason: string) {
     starting?.abort(new Error('Запуск Claude Code отменён'))
-    claude?.kill(reason)
+    if (turn) turn.stopping = true
+    claude?.kill(reason, Boolean(turn))
   }
 
   async function stop() {
@@ -211,7 +213,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     const [stopped, running] = [turn, living()]
     if (!stopped || !running) return
     stopped.stopping = true
-    if (!(await running.control('interrupt')) && turn === stopped) running.kill('stop')
+    if (!(await running.control('interrupt')) && turn === stopped) running.kill('stop', true)
   }
 
   const state = () => ({

@@ -31,23 +31,29 @@ export function startClaude(path: string, args: string[], place: Place, onMessag
     for (const answer of waiting.values()) answer(false)
   })
 
+  /** Whether the program has confirmed the request in time. */
+  async function control(
+    subtype: 'interrupt' | 'set_model' | 'set_permission_mode',
+    parameters?: Fields,
+  ): Promise<boolean> {
+    const request_id = `yelto-${randomUUID()}`
+    if (!program.write({ type: 'control_request', request_id, request: { subtype, ...parameters } })) return false
+    const answer = new Promise<boolean>((resolve) => waiting.set(request_id, resolve))
+    return withDeadline(answer, CONTROL_TIMEOUT_MS, () => false).finally(() => waiting.delete(request_id))
+  }
+
   return {
     exited: program.exited,
     write: program.write,
     /** The program was told to end and takes no more turns. */
     killed: () => killed,
+    control,
 
-    /** Whether the program has confirmed the request in time. */
-    async control(subtype: 'interrupt' | 'set_model' | 'set_permission_mode', parameters?: Fields): Promise<boolean> {
-      const request_id = `yelto-${randomUUID()}`
-      if (!program.write({ type: 'control_request', request_id, request: { subtype, ...parameters } })) return false
-      const answer = new Promise<boolean>((resolve) => waiting.set(request_id, resolve))
-      return withDeadline(answer, CONTROL_TIMEOUT_MS, () => false).finally(() => waiting.delete(request_id))
-    },
-
-    kill(reason: KillReason) {
+    kill(reason: KillReason, inTurn: boolean) {
       killed = true
-      program.closeInput()
+      // It takes a closed input for a refusal of what it asks, and goes on with its turn.
+      if (inTurn) void control('interrupt').then(() => program.closeInput())
+      else program.closeInput()
       program.kill(SHORTER_GRACE_MS.get(reason) ?? EXIT_GRACE_MS)
     },
   }

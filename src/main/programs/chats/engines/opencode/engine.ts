@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { objectOrEmpty, onlyObjects, settledWithin, text, withDeadline } from '#shared/base'
+import { objectOrEmpty, onlyObjects, settledWithin, text, wholeNumber, withDeadline } from '#shared/base'
 import type { PermissionDecision } from '#shared/programs/chats'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import { type Fields, recordOnly } from '../fields.ts'
@@ -8,7 +8,7 @@ import { createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { type Client, Refusal } from './client.ts'
-import { type Outcome, outcomeOf, retryText } from './errors.ts'
+import { type Outcome, outcomeOf, refusalText, retryText } from './errors.ts'
 import { createLink, type Link } from './link.ts'
 import { type Asked, actionOf, deliver, isAllowed, permissionAsked, promptOf, questionAsked } from './requests.ts'
 import { createTurnReader, type TurnReader } from './turn-reader.ts'
@@ -19,6 +19,8 @@ const EVENTS_LAG_MS = 5000
 const REASON_LAG_MS = 1000
 /** A server whose prompt runs on for this long after an abort is killed. */
 const ABORT_WAIT_MS = 10_000
+/** A busy model service takes requests again by then; a used-up quota may last for days. */
+const GIVE_UP_MS = 10 * 60_000
 
 const NO_RESULT = 'OpenCode не вернул результат'
 const LOST = {
@@ -37,7 +39,8 @@ interface Turn {
   /** The prompt's request is over and what it brought is handled. */
   settled?: Promise<void>
   earlyError?: Outcome
-  retrying?: boolean
+  /** When the model service first refused the request that OpenCode repeats. */
+  refusedAt?: number
   stopping?: boolean
   /** No more of its events will come. */
   onLastEvent?(): void
@@ -107,6 +110,16 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     }
   }
 
+  /** OpenCode may repeat a refused request for hours, while everybody believes that the agent works. */
+  function refused(refusedTurn: Turn, { message, next }: Fields) {
+    const now = Date.now()
+    if (refusedTurn.refusedAt === undefined) emit({ type: 'error', message: retryText(message) })
+    refusedTurn.refusedAt ??= now
+    if (Math.max(wholeNumber(next), now) - refusedTurn.refusedAt < GIVE_UP_MS) return
+    finish({ status: 'error', error: refusalText(message) })
+    link?.close()
+  }
+
   function accept(type: unknown, properties: Fields, own: boolean) {
     const asked = REQUESTS.get(type)?.(properties)
     if (asked) return ask(text(properties.id), asked)
@@ -127,11 +140,7 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
       else return finish(outcomeOf(properties.error))
     }
     const status = type === 'session.status' ? objectOrEmpty(properties.status) : {}
-    // OpenCode may repeat a refused request for hours, and the turn would only seem to hang.
-    if (status.type === 'retry' && !turn.retrying) {
-      turn.retrying = true
-      emit({ type: 'error', message: retryText(status.message) })
-    }
+    if (status.type === 'retry') return refused(turn, status)
     const outcome = (type === 'session.idle' || status.type === 'idle') && reader.outcome()
     if (outcome) finish(outcome)
   }

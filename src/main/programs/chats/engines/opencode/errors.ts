@@ -31,5 +31,5 @@ export function outcomeOf(error: unknown): Outcome {
   return { status: 'error', error: describeOpencodeError(name, objectOrEmpty(data)) }
 }
 
-export const retryText = (message: unknown): string =>
-  `${describeOpencodeError('APIError', { message })} — OpenCode повторяет запрос`
+export const refusalText = (message: unknown): string => describeOpencodeError('APIError', { message })
+export const retryText = (message: unknown): string => `${refusalText(message)} — OpenCode повторяет запрос`

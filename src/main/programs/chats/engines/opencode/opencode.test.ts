@@ -41,6 +41,14 @@ test('a stop ends the doubt after a break between turns', async () => {
   expect(await chat.turn('ответь 43')).toMatchObject({ status: 'ok', text: '43' })
 })
 
+test('a request that is refused for long ends the turn, and a short refusal does not', async () => {
+  const chat = standIns.open('opencode')
+  expect(await chat.turn('откажи 0.1; ответь 42')).toMatchObject({ status: 'ok', text: '42' })
+  expect(chat.all('error')).toMatchObject([{ message: expect.stringMatching(/Quota — OpenCode повторяет запрос/) }])
+  expect(await chat.turn('откажи 3600')).toMatchObject({ status: 'error', error: 'Провайдер AI вернул ошибку: Quota' })
+  expect(await chat.turn('ответь 43')).toMatchObject({ status: 'ok', text: '43' })
+})
+
 test('the request of a helper agent reaches the human', async () => {
   const chat = standIns.open('opencode')
   const { requestId, detail } = await chat.card('поручи ls')

@@ -2,11 +2,29 @@ import type { MenuEntry, MenuItem } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
 import type { Page } from '#pages/model/parts'
 import { useStore, type WorkspaceStore } from '#pages/model/workspaces'
+import { mayClosePane } from '#pages/project/git'
 import type { Pane } from '#shared/window/state'
 import { endPaneDrag, writePaneDrag } from '../drag/payload.ts'
 import { neighbourAt } from './neighbour.ts'
 
+const asking = new Set<string>()
+
+/** Asks first when the pane's work is only in its copy of the project. */
 export function closePane(workspaceId: string, paneId: string): void {
+  if (asking.has(paneId)) return
+  const may = mayClosePane(paneId)
+  if (may === true) closeNow(workspaceId, paneId)
+  else if (may) void closeAsked(workspaceId, paneId, may)
+}
+
+async function closeAsked(workspaceId: string, paneId: string, answer: Promise<boolean>) {
+  asking.add(paneId)
+  const isSure = await answer
+  asking.delete(paneId)
+  if (isSure) closeNow(workspaceId, paneId)
+}
+
+function closeNow(workspaceId: string, paneId: string): void {
   // The process first: a pane that is gone can't be asked for it any more.
   yelto.ptyKill(paneId)
   useStore.getState().removePane(workspaceId, paneId)

@@ -1,0 +1,34 @@
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { shellWord } from '#shared/platform'
+import type { GitOptions } from './process.ts'
+import { commonDirOf } from './repository.ts'
+import { gitLine, runGitWithHooks } from './runner.ts'
+
+const HOOK_NAME = /^[a-z][a-z-]*$/
+
+/**
+ * Runs a command with all the hooks of the project but these. Git can only be told to leave out all of them, or two kinds at
+ * once; so it gets a folder of hooks that call the others where they are, since many look for what lies beside them.
+ */
+export async function runGitWithoutHooks(
+  root: string,
+  leftOut: readonly string[],
+  args: readonly string[],
+  options?: GitOptions,
+): Promise<string> {
+  const folder = resolve(root, await gitLine(root, ['rev-parse', '--git-path', 'hooks']))
+  const hooks = (await readdir(folder).catch(() => [])).filter((name) => HOOK_NAME.test(name))
+  if (!hooks.some((name) => leftOut.includes(name))) return runGitWithHooks(root, args, options)
+  const others = await mkdtemp(join(await commonDirOf(root), 'yelto-hooks-'))
+  try {
+    for (const name of hooks.filter((hook) => !leftOut.includes(hook))) {
+      const hook = shellWord(join(folder, name).replaceAll('\\', '/'))
+      // Git leaves a hook alone that is no program.
+      await writeFile(join(others, name), `#!/bin/sh\n[ ! -x ${hook} ] || exec ${hook} "$@"\n`, { mode: 0o755 })
+    }
+    return await runGitWithHooks(root, ['-c', `core.hooksPath=${others}`, ...args], options)
+  } finally {
+    await rm(others, { recursive: true, force: true })
+  }
+}

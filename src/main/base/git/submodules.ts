@@ -1,0 +1,135 @@
+// Git leaves the submodules of a new worktree empty, and those of a project as they were when its branch moves forward.
+// They are filled from another checkout on this machine, so no server is asked, and commits that nobody has pushed arrive.
+
+import { existsSync } from 'node:fs'
+import { cp, link, mkdir, readdir, rm, writeFile } from 'node:fs/promises'
+import { dirname, join, relative } from 'node:path'
+import { safeFile } from './revisions.ts'
+import { gitLine, gitLineOrEmpty, gitList, runGit } from './runner.ts'
+import { LONG_PATHS } from './working-tree.ts'
+
+interface Submodule {
+  name: string
+  path: string
+}
+
+/** Of one checkout alone, or of what is done in it at the moment. */
+const NOT_COPIED = new Set([
+  'index',
+  'logs',
+  'modules',
+  'objects',
+  'worktrees',
+  'ORIG_HEAD',
+  'FETCH_HEAD',
+  'MERGE_HEAD',
+])
+
+const gitDirOf = (checkout: string) => gitLine(checkout, ['rev-parse', '--absolute-git-dir'])
+const isFilled = ({ path }: Submodule, checkout: string) => existsSync(join(checkout, path, '.git'))
+
+async function submodulesOf(checkout: string): Promise<Submodule[]> {
+  if (!existsSync(join(checkout, '.gitmodules'))) return []
+  const settings = await gitList(checkout, ['config', '-z', '-f', '.gitmodules', '--get-regexp', String.raw`\.path$`])
+  const all = settings.map((setting) => {
+    const end = setting.indexOf('\n')
+    return { name: setting.slice('submodule.'.length, end - '.path'.length), path: setting.slice(end + 1) }
+  })
+  // A repository has a folder by this name.
+  return all.filter(({ name }) => !/(?:^|[\\/])\.\.(?:[\\/]|$)/.test(name))
+}
+
+/** The commit of a submodule that the project names. */
+const commitIn = (checkout: string, { path }: Submodule, commit: string) =>
+  gitLineOrEmpty(checkout, ['rev-parse', '--verify', '-q', `${commit}:${path}`])
+
+/** Git never changes such a file, so several repositories can have the same one. */
+async function bringObjects(from: string, to: string): Promise<void> {
+  await mkdir(to, { recursive: true })
+  for (const entry of await readdir(from, { withFileTypes: true })) {
+    const [source, target] = [join(from, entry.name), join(to, entry.name)]
+    if (entry.isDirectory()) await bringObjects(source, target)
+    else if (!existsSync(target)) await link(source, target).catch(() => cp(source, target))
+  }
+}
+
+/** Makes the folder a checkout of a repository with the same branches and settings. */
+async function bringRepository(from: string, to: string, checkout: string): Promise<void> {
+  for (const name of await readdir(from)) {
+    if (!NOT_COPIED.has(name) && !name.endsWith('.lock'))
+      await cp(join(from, name), join(to, name), { recursive: true })
+  }
+  await runGit(dirname(checkout), ['config', '-f', join(to, 'config'), 'core.worktree', relative(to, checkout)])
+  // Last: from here on git works there, and its guard reads what the settings name.
+  await mkdir(checkout, { recursive: true })
+  await writeFile(join(checkout, '.git'), `gitdir: ${relative(checkout, to)}\n`)
+}
+
+export interface Filling {
+  /** the checkout that has them */
+  from: string
+  /** another one of the same project */
+  to: string
+  /** Where `to` stood before: a submodule that somebody has moved since is left to him. */
+  before?: string
+}
+
+async function fill(submodule: Submodule, { from, to, before = 'HEAD' }: Filling): Promise<void> {
+  const [source, target] = [join(from, submodule.path), await safeFile(to, submodule.path)]
+  const wanted = await commitIn(to, submodule, 'HEAD')
+  const isNew = !isFilled(submodule, to)
+  const standsAt = isNew ? '' : await gitLineOrEmpty(target, ['rev-parse', 'HEAD'])
+  if (!wanted || (!isNew && standsAt !== (await commitIn(to, submodule, before)))) return
+  if (standsAt !== wanted) {
+    if (!(await gitLineOrEmpty(source, ['rev-parse', '--verify', '-q', `${wanted}^{commit}`]))) return
+    const repository = isNew ? join(await gitDirOf(to), 'modules', submodule.name) : await gitDirOf(target)
+    const other = await gitDirOf(source)
+    await bringObjects(join(other, 'objects'), join(repository, 'objects'))
+    if (isNew) await bringRepository(other, repository, target)
+    const checkout = ['checkout', '--quiet', ...(isNew ? ['--force'] : []), '--detach', wanted, '--']
+    await runGit(target, [...LONG_PATHS, ...checkout], { long: true })
+  }
+  await fillSubmodules({ from: source, to: target, ...(standsAt && { before: standsAt }) })
+}
+
+/**
+ * Checks out the submodules of a project at the commits that it names, as far as the other checkout has them. Rejects when
+ * that fails for one, after the others.
+ */
+export async function fillSubmodules(filling: Filling): Promise<void> {
+  const filled = (await submodulesOf(filling.to)).filter((submodule) => isFilled(submodule, filling.from))
+  const failures: unknown[] = []
+  for (const submodule of filled) await fill(submodule, filling).catch((error: unknown) => failures.push(error))
+  if (failures.length > 0) throw failures[0]
+}
+
+/** Everything that a submodule has committed is on its server or in the other checkout. */
+async function isKnown(source: string, target: string | undefined): Promise<boolean> {
+  const own = ['rev-list', '--max-count=1', 'HEAD', '--all', '--not', '--remotes', '--']
+  if (!(await gitLine(source, own))) return true
+  if (!target) return false
+  const tips = await gitLine(source, ['for-each-ref', '--format=%(objectname)'])
+  const input = `${tips}\n${await gitLine(source, ['rev-parse', 'HEAD'])}\n`
+  return !/ missing$/m.test(await runGit(target, ['cat-file', '--batch-check'], { input }))
+}
+
+/**
+ * Git removes no worktree with submodules. Empties those of `from`, unless one of them has something that `to` lacks: then
+ * it rejects.
+ */
+export async function emptySubmodules({ from, to }: Omit<Filling, 'before'>): Promise<void> {
+  const filled = (await submodulesOf(from)).filter((submodule) => isFilled(submodule, from))
+  for (const submodule of filled) {
+    const [source, target] = [join(from, submodule.path), join(to, submodule.path)]
+    const loose = await runGit(source, ['status', '--porcelain'])
+    if (loose || !(await isKnown(source, isFilled(submodule, to) ? target : undefined))) {
+      throw new Error(`В подмодуле ${submodule.path} есть работа, которой нет в основной папке.`)
+    }
+    await emptySubmodules({ from: source, to: target })
+  }
+  for (const { path } of filled) {
+    for (const name of await readdir(join(from, path)))
+      await rm(join(from, path, name), { recursive: true, force: true })
+  }
+  if (filled.length > 0) await rm(join(await gitDirOf(from), 'modules'), { recursive: true, force: true })
+}

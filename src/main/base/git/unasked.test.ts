@@ -1,0 +1,94 @@
+import { symlinkSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import { initRepo, ODD_NAMES, testRepo } from './testing.ts'
+import { commitUnasked } from './unasked.ts'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+const KEY = `AKIA${'Q'.repeat(16)}`
+const PEM = '-----BEGIN OPENSSH PRIVATE KEY-----\nb3BlbnNzaC1rZXk'
+
+test('sources are committed; secrets, dependencies, repositories and links that lead out never are', async () => {
+  const repo = testRepo({ 'a.txt': 'a', 'gone.txt': '', 'old.ts': `const id = '${KEY}'`, 'build/tool.js': '' })
+  const fits = {
+    'src/credentials.ts': 'export const credentials = {}',
+    'src/secret-santa.md': '',
+    '.env.example': 'KEY=',
+    'CLAUDE.md': 'правила',
+    '.claude/skills/x/SKILL.md': '',
+    'design/tokens.json': '{}',
+    'build/new.js': '',
+    'task.css': '.sk-circle-fade-dot-animation-1 {} .task-management-overview-page {}',
+    'check.ts': `if (text.includes('-----BEGIN PRIVATE KEY-----')) stop()`,
+    'picture.png': Buffer.alloc(3_000_000, 1),
+    'old.ts': `const id = '${KEY}' // и новая строка`,
+    ...Object.fromEntries(ODD_NAMES.map((name) => [name, ''])),
+  }
+  const secrets = [
+    '.env.production',
+    '.npmrc',
+    '.netrc',
+    '.pypirc',
+    'deploy.pem',
+    'deploy/id_ecdsa',
+    'credentials.json',
+  ]
+  const dependencies = ['node_modules/', 'web/node_modules/']
+  const personal = ['.claude/settings.local.json', 'CLAUDE.local.md']
+  const withKeys = { 'src/config.ts': `id: '${KEY}'`, 'a.txt': `token gh${'p_'}${'a1'.repeat(18)}`, 'note.txt': PEM }
+  const outputs = ['node_modules/x/index.js', 'web/node_modules/y.js', 'web/dist/out.js']
+  repo.write({ ...fits, ...withKeys, 'web/page.ts': '' })
+  repo.write(Object.fromEntries([...secrets, ...personal, ...outputs].map((name) => [name, 'x'])))
+  repo.write({ 'film.bin': Buffer.alloc(9_000_000) })
+  initRepo(repo.path('nested'), { 'x.txt': '' })
+  symlinkSync(repo.home, repo.path('home'))
+  repo.git('rm', '-q', 'gone.txt')
+  // What an agent has put into the index changes nothing.
+  repo.git('add', '-f', '.env.production', 'src/config.ts', 'a.txt')
+
+  const { committed, left } = await commitUnasked(repo.root, 'работа')
+  expect(committed).toBe(true)
+  expect(repo.committed().sort()).toEqual(['a.txt', 'build/tool.js', 'web/page.ts', ...Object.keys(fits)].sort())
+  expect(repo.git('show', 'HEAD:a.txt')).toBe('a')
+  expect(
+    left
+      .filter(({ isPrivate }) => isPrivate)
+      .map(({ path }) => path)
+      .sort(),
+  ).toEqual([...secrets, ...personal, ...dependencies].sort())
+  expect(
+    Object.fromEntries(left.filter(({ isPrivate }) => !isPrivate).map(({ path, reason }) => [path, reason])),
+  ).toEqual({
+    ...Object.fromEntries(Object.keys(withKeys).map((path) => [path, 'внутри ключ или токен'])),
+    'web/dist/': 'похоже на сборку',
+    'film.bin': 'больше 8 МБ',
+    'nested/': 'отдельный репозиторий',
+    home: 'ссылка наружу',
+  })
+  expect(await commitUnasked(repo.root, 'ещё раз')).toMatchObject({ committed: false })
+})
+
+test('of more than anybody would commit unasked the largest folders stay out', async () => {
+  const repo = testRepo({ 'uploads/.keep': '' })
+  const photo = Buffer.alloc(2_000_000)
+  const names = (count: number, folder: string) => Array.from({ length: count }, (_, at) => `${folder}/${at}`)
+  repo.write(Object.fromEntries(names(40, 'uploads').map((name) => [name, photo])))
+  repo.write(Object.fromEntries(names(3001, 'export').map((name) => [name, ''])))
+  repo.write(Object.fromEntries(names(20, 'src').map((name) => [name, ''])))
+  const { left } = await commitUnasked(repo.root, 'работа')
+  expect(left.map(({ path, reason }) => `${path} ${reason}`).sort()).toEqual([
+    'export/ слишком много: новых файлов 3001, 0 МБ',
+    'uploads/ слишком много: новых файлов 40, 77 МБ',
+  ])
+  expect(repo.committed()).toHaveLength(21)
+})
+
+test('a merge that was left open is concluded with all that it brought', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  repo.git('checkout', '-q', '-b', 'other')
+  repo.commit({ 'key.pem': 'чужой' })
+  repo.git('checkout', '-q', 'main')
+  repo.git('merge', '-q', '--no-ff', '--no-commit', 'other')
+  expect(await commitUnasked(repo.root, 'слияние')).toEqual({ committed: true, left: [] })
+  expect(repo.committed()).toContain('key.pem')
+})

@@ -1,0 +1,223 @@
+// What the application may commit without being asked: one rule for the main folder and for the copies of panes and tasks.
+
+import { lstat, readFile, readlink } from 'node:fs/promises'
+import { isAbsolute, join, posix } from 'node:path'
+import { words } from '#shared/base'
+import { findKeys, isSecretFile } from '#shared/secrets'
+import { eachRecord, gitLineOrEmpty, gitList, runGit, runGitOnPaths } from './runner.ts'
+import { changedEntries, LONG_PATHS, runAsAuthor } from './working-tree.ts'
+
+const MB = 1024 * 1024
+/** What is larger is data more often than source. */
+const FILE_MAX_BYTES = 8 * MB
+/** Of all new files together: a commit stays in the history for good. */
+const SUM_MAX_BYTES = 64 * MB
+/** More are a build or an export, for which the project lacks a rule. */
+export const MOST_NEW_FILES = 3000
+/** Keys are looked for in what people write by hand. */
+const SEARCHED_MAX_BYTES = MB / 4
+
+/** No command line may be longer on Windows. */
+const MOST_NAMED = 100
+
+const DEPENDENCIES = new Set(words('node_modules .git .svn .hg .ssh .aws .venv venv __pycache__ .next .cache'))
+const OUTPUTS = new Set(words('dist build coverage'))
+/** Dependencies, outputs and private folders. */
+export const isOutputFolder = (name: string): boolean =>
+  DEPENDENCIES.has(name.toLowerCase()) || OUTPUTS.has(name.toLowerCase())
+const PERSONAL =
+  /(?:^|\/)(?:CLAUDE\.local\.md|AGENTS\.override\.md|\.claude\/(?:settings\.local\.json|worktrees\/.*|[^/]*\.lock))$/i
+
+export interface LeftOut {
+  /** A folder ends with a slash. */
+  path: string
+  reason: string
+  /** Belongs into no commit, whoever makes it: git may be told to ignore it. */
+  isPrivate?: boolean
+}
+
+export interface Committable {
+  /** changed, new and deleted files */
+  paths: string[]
+  /** the new ones among them */
+  added: ReadonlySet<string>
+  /** those that are in the index as they are to be committed */
+  staged: ReadonlySet<string>
+  /** how many new files there are that would fit one by one */
+  newFiles: number
+  left: LeftOut[]
+}
+
+interface NewFile {
+  path: string
+  /** the folder that stays out as a whole when all is too much */
+  group: string
+  size: number
+}
+
+const isMerging = async (dir: string) => !!(await gitLineOrEmpty(dir, ['rev-parse', '-q', '--verify', 'MERGE_HEAD']))
+
+/** The folders of a path, from the top. */
+function* foldersOf(path: string): Generator<string> {
+  for (let at = path.indexOf('/'); at >= 0; at = path.indexOf('/', at + 1)) yield path.slice(0, at + 1)
+}
+
+/** The new files with their folders. Git's status names a folder in which all is new only as a whole. */
+async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]): Promise<NewFile[]> {
+  const roots = new Set(named.filter((path) => path.endsWith('/')))
+  const outputs = new Set([...roots].filter((folder) => isOutputFolder(posix.basename(folder))))
+  const files: NewFile[] = []
+  const take = (path: string) => {
+    let group = ''
+    for (const folder of foldersOf(path)) {
+      if (roots.has(folder)) group = folder
+      // One that holds tracked files is no output, whatever its name.
+      if (group && isOutputFolder(posix.basename(folder))) return void outputs.add(folder)
+    }
+    files.push({ path, group: group || path.slice(0, path.lastIndexOf('/') + 1) || path, size: 0 })
+  }
+  for (const path of named) if (!roots.has(path)) take(path)
+  const within = [...roots].filter((folder) => !outputs.has(folder))
+  for (let at = 0; at < within.length; at += MOST_NAMED) {
+    const listing = ['ls-files', '--others', '--exclude-standard', '-z', '--', ...within.slice(at, at + MOST_NAMED)]
+    await eachRecord(dir, listing, (path) => path && take(path))
+  }
+  for (const path of outputs) {
+    const isPrivate = DEPENDENCIES.has(posix.basename(path).toLowerCase())
+    left.push({ path, reason: isPrivate ? 'зависимости' : 'похоже на сборку', ...(isPrivate && { isPrivate }) })
+  }
+  return files
+}
+
+/** Why a new file stays out, as far as that can be told without reading it. */
+async function reasonAgainst(dir: string, file: NewFile): Promise<Omit<LeftOut, 'path'> | undefined> {
+  const { path } = file
+  if (path.endsWith('/')) return { reason: 'отдельный репозиторий' }
+  if (PERSONAL.test(path)) return { reason: 'личные настройки агента', isPrivate: true }
+  if (isSecretFile(path)) return { reason: 'похоже на секрет', isPrivate: true }
+  const entry = await lstat(join(dir, path)).catch(() => undefined)
+  if (entry?.isSymbolicLink() && isAbsolute(await readlink(join(dir, path)))) return { reason: 'ссылка наружу' }
+  file.size = entry?.size ?? 0
+  return undefined
+}
+
+/** Git keeps only their digests: git-lfs has the files. */
+async function keptByLfs(dir: string, paths: readonly string[]): Promise<Set<string>> {
+  if (paths.length === 0) return new Set()
+  const fields = await gitList(dir, ['check-attr', '-z', '--stdin', 'filter'], { input: paths.join('\0') })
+  return new Set(fields.filter((_, at) => at % 3 === 0 && fields[at + 2] === 'lfs'))
+}
+
+/** Leaves out the largest folders until nobody would have to be asked about the rest. */
+function withinLimits(files: readonly NewFile[], left: LeftOut[]): string[] {
+  const groups = new Map<string, { path: string; paths: string[]; bytes: number }>()
+  for (const { path, group, size } of files) {
+    const found = groups.get(group) ?? { path: group, paths: [], bytes: 0 }
+    found.paths.push(path)
+    found.bytes += size
+    groups.set(group, found)
+  }
+  const weightOf = ({ paths, bytes }: { paths: string[]; bytes: number }) =>
+    Math.max(paths.length / MOST_NEW_FILES, bytes / SUM_MAX_BYTES)
+  const kept = [...groups.values()].sort((a, b) => weightOf(a) - weightOf(b))
+  for (;;) {
+    const paths = kept.flatMap((group) => group.paths)
+    const bytes = kept.reduce((sum, group) => sum + group.bytes, 0)
+    const largest = weightOf({ paths, bytes }) > 1 && kept.pop()
+    if (!largest) return paths
+    left.push({
+      path: largest.path,
+      reason: `слишком много: новых файлов ${largest.paths.length}, ${Math.ceil(largest.bytes / MB)} МБ`,
+    })
+  }
+}
+
+/** In a tracked file a key counts only when it is new there: what the history has is published with it anyway. */
+async function hasNewKey(dir: string, path: string, isNew: boolean): Promise<boolean> {
+  const entry = await lstat(join(dir, path)).catch(() => undefined)
+  if (!entry?.isFile() || entry.size > SEARCHED_MAX_BYTES) return false
+  const keys = findKeys(await readFile(join(dir, path), 'latin1'))
+  if (keys.length === 0 || isNew) return keys.length > 0
+  const before = await runGit(dir, ['cat-file', 'blob', `HEAD:${path}`]).catch(() => '')
+  return keys.some((key) => !before.includes(key))
+}
+
+/** Those of the new files that the rules of another checkout ignore. */
+async function ignoredIn(checkout: string | undefined, files: readonly NewFile[]): Promise<Set<string>> {
+  if (!checkout || files.length === 0) return new Set()
+  const input = files.map(({ path }) => path).join('\0')
+  // Git ends with a failure when it ignores none of them.
+  const args = ['--no-literal-pathspecs', 'check-ignore', '-z', '--stdin']
+  return new Set(await gitList(checkout, args, { input }).catch(() => []))
+}
+
+/**
+ * What of a working tree's changes may be committed unasked, and what stays out for which reason. A copy has the data of its
+ * `original` too, which stays out also when the copy's own rules have changed.
+ */
+export async function committable(dir: string, original?: string): Promise<Committable> {
+  const merging = await isMerging(dir)
+  const entries = await changedEntries(dir, '--untracked-files=normal', '--ignore-submodules=dirty')
+  // What a merge has brought into the index is in the history already.
+  const isNew = ({ letters }: { letters: string }) => letters === '??' || (letters.includes('A') && !merging)
+  const left: LeftOut[] = []
+  const named = entries.filter(isNew).map(({ path }) => path)
+  const files: NewFile[] = []
+  const found = await newFilesOf(dir, named, left)
+  const ignored = await ignoredIn(original, found)
+  for (const file of found) {
+    const against = await reasonAgainst(dir, file)
+    if (against) left.push({ path: file.path, ...against })
+    else if (!ignored.has(file.path)) files.push(file)
+  }
+  const ignoredFolders = new Set(found.filter(({ path }) => ignored.has(path)).map(({ group }) => group))
+  left.push(...[...ignoredFolders].map((path) => ({ path, reason: 'в проекте не под Git' })))
+  const isLarge = ({ size }: NewFile) => size > FILE_MAX_BYTES
+  const large = files.filter(isLarge).map(({ path }) => path)
+  const inLfs = await keptByLfs(dir, large)
+  left.push(
+    ...large.filter((path) => !inLfs.has(path)).map((path) => ({ path, reason: `больше ${FILE_MAX_BYTES / MB} МБ` })),
+  )
+  const inGit = files.filter((file) => !isLarge(file))
+  const added = new Set([...withinLimits(inGit, left), ...inLfs])
+
+  const paths: string[] = []
+  const changed = entries.filter((entry) => !isNew(entry)).map(({ path }) => path)
+  for (const path of [...added, ...changed]) {
+    if (!merging && (await hasNewKey(dir, path, added.has(path)))) left.push({ path, reason: 'внутри ключ или токен' })
+    else paths.push(path)
+  }
+  const staged = new Set(entries.filter(({ letters }) => letters[1] === ' ').map(({ path }) => path))
+  return { paths, added, staged, newFiles: inGit.length, left }
+}
+
+const MOST_TOLD = 6
+
+/** For the user and for agents. */
+export function sayLeftOut(left: readonly LeftOut[]): string {
+  const told = left.slice(0, MOST_TOLD).map(({ path, reason }) => `${path} (${reason})`)
+  return [...told, ...(left.length > MOST_TOLD ? [`и ещё ${left.length - MOST_TOLD}`] : [])].join(', ')
+}
+
+/** Commits all that may be committed unasked, and answers what stays out. A merge that was left open is concluded. */
+export async function commitUnasked(
+  dir: string,
+  message: string,
+  original?: string,
+): Promise<{ committed: boolean; left: LeftOut[] }> {
+  const merging = await isMerging(dir)
+  const { paths, staged, left } = await committable(dir, original)
+  const fits = new Set(paths)
+  const inIndex = () => gitList(dir, ['diff', '--cached', '--name-only', '--no-renames', '-z'])
+  if (!merging) {
+    // The agent may have put into the index what stays out.
+    const out = (await inIndex()).filter((path) => !fits.has(path))
+    if (out.length > 0) await runGitOnPaths(dir, ['reset', '-q'], out)
+  }
+  // What was taken out of git may still be on the disk.
+  const loose = paths.filter((path) => !staged.has(path))
+  if (loose.length > 0) await runGitOnPaths(dir, [...LONG_PATHS, 'add', '-A'], loose, { long: true })
+  const committed = merging || (await inIndex()).length > 0
+  if (committed) await runAsAuthor(dir, ['commit', '-q', '-m', message])
+  return { committed, left }
+}

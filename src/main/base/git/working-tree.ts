@@ -1,0 +1,80 @@
+import type { Stats } from 'node:fs'
+import { lstat, mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileDigest } from '#shared/platform'
+import { runGitWithoutHooks } from './hooks.ts'
+import type { GitOptions } from './process.ts'
+import { gitLineOrEmpty, gitList, runGit } from './runner.ts'
+
+/** Reaches nobody. */
+const FALLBACK_IDENTITY = { 'user.name': 'YeltoCode', 'user.email': 'yeltocode@localhost.invalid' }
+/** Windows' git refuses paths of more than 260 characters without it, and a copy's are longer than the main folder's. */
+export const LONG_PATHS = ['-c', 'core.longpaths=true'] as const
+
+/** Every path that differs from the last commit, with git's two letters for it. A folder ends with a slash. */
+export async function looseEntries(dir: string, ...options: string[]) {
+  const records = await gitList(dir, [
+    'status',
+    '--porcelain',
+    '-z',
+    '--untracked-files=all',
+    '--no-renames',
+    ...options,
+  ])
+  return records.map((record) => ({ letters: record.slice(0, 2), path: record.slice(3) }))
+}
+
+export const conflictedFiles = (dir: string): Promise<string[]> =>
+  gitList(dir, ['diff', '--name-only', '-z', '--diff-filter=U']).catch(() => [])
+
+/** Options of git for a commit. None where the user has told it his name. */
+export async function identityFor(dir: string): Promise<string[]> {
+  const identity = Object.entries(FALLBACK_IDENTITY).map(async ([key, fallback]) =>
+    (await gitLineOrEmpty(dir, ['config', key])).trim() ? [] : ['-c', `${key}=${fallback}`],
+  )
+  return (await Promise.all(identity)).flat()
+}
+
+/** They judge or ask for a message, and this one is the application's own. */
+const MESSAGE_HOOKS = ['prepare-commit-msg', 'commit-msg']
+
+/**
+ * Runs a command with which the application makes a commit of its own, also where the user has told git no name. Answers
+ * its output.
+ */
+export const runAsAuthor = async (dir: string, args: readonly string[], options?: GitOptions): Promise<string> =>
+  runGitWithoutHooks(dir, MESSAGE_HOOKS, [...(await identityFor(dir)), ...args], options)
+
+const isProgram = ({ mode }: Stats) => (mode & 0o100) !== 0
+
+/** Those of the files whose bytes are just what git itself writes at a checkout. */
+async function writtenByGit(dir: string, paths: readonly string[]): Promise<Set<string>> {
+  const fresh = await mkdtemp(join(tmpdir(), 'yelto-checkout-'))
+  try {
+    const checkout = ['checkout-index', '-q', '-z', '--stdin', `--prefix=${fresh}/`]
+    await runGit(dir, [...LONG_PATHS, ...checkout], { input: paths.join('\0'), long: true })
+    const same = new Set<string>()
+    for (const path of paths) {
+      const [own, other] = await Promise.all([dir, fresh].map((root) => lstat(join(root, path)).catch(() => undefined)))
+      const isSameKind =
+        own?.isFile() && other?.isFile() && own.size === other.size && isProgram(own) === isProgram(other)
+      if (isSameKind && (await fileDigest(join(dir, path))) === (await fileDigest(join(fresh, path)))) same.add(path)
+    }
+    return same
+  } finally {
+    await rm(fresh, { recursive: true, force: true })
+  }
+}
+
+/**
+ * The loose entries that somebody has made. Git also lists files that were committed in another form than their
+ * attributes ask for, such as pictures from before git-lfs: those are changed in every fresh checkout.
+ */
+export async function changedEntries(dir: string, ...options: string[]) {
+  const entries = await looseEntries(dir, ...options)
+  const listed = entries.filter(({ letters }) => letters === ' M').map(({ path }) => path)
+  // Where a filter fails nothing is certain, and every file counts.
+  const untouched = listed.length > 0 ? await writtenByGit(dir, listed).catch(() => new Set<string>()) : new Set()
+  return entries.filter(({ path }) => !untouched.has(path))
+}

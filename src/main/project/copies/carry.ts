@@ -1,0 +1,114 @@
+import { existsSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { conflictedFiles, gitLine, gitLineOrEmpty, LONG_PATHS, runAsAuthor, runGit } from '#main/base/git'
+import type { NewWork } from './new-work.ts'
+import type { PaneCopy } from './pane-copy.ts'
+
+const MERGE_MESSAGE = 'Выпущенное другими окнами — в копию'
+/**
+ * The user's settings must neither forbid a merge commit nor put loose edits into a stash. Quiet, because git dies at
+ * its first word when the application has been killed meanwhile.
+ */
+export const MERGE = [...LONG_PATHS, '-c', 'merge.autoStash=false', '-c', 'core.quotePath=false', 'merge', '--quiet']
+const REBASE = [
+  ...LONG_PATHS,
+  ...['autoStash', 'autoSquash', 'updateRefs', 'rebaseMerges'].flatMap((setting) => ['-c', `rebase.${setting}=false`]),
+  ...['rebase', '--quiet'],
+]
+
+interface Carrying {
+  note: string
+  /** Writes down what the copy's record says. */
+  save(): Promise<void>
+}
+
+const treeOf = (copy: string, commit: string) => gitLine(copy, ['rev-parse', `${commit}^{tree}`])
+
+/** Answers the conflicted files. Rejects when the merge failed otherwise. */
+async function merge(copy: string, args: readonly string[]): Promise<string[]> {
+  try {
+    await runAsAuthor(copy, [...MERGE, '--no-edit', ...args])
+    return []
+  } catch (error) {
+    const files = await conflictedFiles(copy)
+    if (files.length === 0) throw error
+    return files
+  }
+}
+
+export async function isRebasing(copy: string): Promise<boolean> {
+  const places = ['rebase-merge', 'rebase-apply'].map((name) => gitLine(copy, ['rev-parse', '--git-path', name]))
+  return (await Promise.all(places)).some((place) => existsSync(resolve(copy, place)))
+}
+
+const stopRebase = async (copy: string) =>
+  (await isRebasing(copy)) && runGit(copy, ['rebase', '--abort'], { long: true })
+
+/** Takes back a rebase of ours that a crash cut off. */
+export async function recover(paneCopy: PaneCopy): Promise<void> {
+  if (paneCopy.isReplaying) await stopRebase(paneCopy.copy)
+  paneCopy.isReplaying = undefined
+}
+
+/** The commits one by one, as their author made them. False when one of them doesn't fit: then nothing has changed. */
+async function replay(paneCopy: PaneCopy, tip: string, since: string, save: () => Promise<void>): Promise<boolean> {
+  const { copy } = paneCopy
+  // The merges in a history are left out, and with them what was decided there.
+  if (await gitLine(copy, ['rev-list', '--merges', '-n', '1', `${since}..HEAD`, '--'])) return false
+  paneCopy.isReplaying = true
+  await save()
+  const fits = await runAsAuthor(copy, [...REBASE, '--onto', tip, since]).then(
+    () => true,
+    () => false,
+  )
+  await recover(paneCopy)
+  await save()
+  return fits
+}
+
+async function messageFor(copy: string, commits: readonly string[], note: string): Promise<string[]> {
+  const own = await gitLine(copy, ['rev-list', '--no-walk', '--no-merges', ...commits, '--'])
+  if (own && !own.includes('\n')) return ['-C', own]
+  const subjects = await runGit(copy, ['log', '--no-walk=unsorted', '--no-merges', '--format=- %s', ...commits, '--'])
+  return ['-m', note || 'Работа окна', '-m', subjects.trim()]
+}
+
+/**
+ * For a branch without some of the history from which the copy comes: it was reset or rebased, or is another one. Brings
+ * only the new work there, since a merge would bring that history back. A conflict is one of an ordinary merge.
+ */
+async function moveOnto(
+  paneCopy: PaneCopy,
+  tip: string,
+  { commits, since }: NewWork,
+  { note, save }: Carrying,
+): Promise<string[]> {
+  const { copy } = paneCopy
+  if (commits.length === 0) {
+    await runGit(copy, [...LONG_PATHS, 'reset', '--quiet', '--keep', tip], { long: true })
+    return []
+  }
+  if (await replay(paneCopy, tip, since, save)) return []
+  if ((await treeOf(copy, since)) !== (await treeOf(copy, tip))) {
+    const state = await runAsAuthor(copy, ['commit-tree', `${tip}^{tree}`, '-p', since, '-m', MERGE_MESSAGE])
+    // Saved first: once the agent has resolved a conflict, this alone tells that the branch was merged.
+    paneCopy.base = state.trim()
+    await save()
+    const files = await merge(copy, [paneCopy.base])
+    if (files.length > 0) return files
+  }
+  const message = await messageFor(copy, commits, note)
+  // Killed after this step, the next release commits what is staged.
+  await runGit(copy, ['reset', '--quiet', '--soft', tip])
+  if (await gitLineOrEmpty(copy, ['diff', '--cached', '--name-only', '-z']))
+    await runAsAuthor(copy, ['commit', '--quiet', ...message])
+  return []
+}
+
+/** Puts the copy's new work on top of the project's last commit. Answers the files in conflict, which stay in the copy. */
+export async function carryOnto(paneCopy: PaneCopy, tip: string, work: NewWork, carrying: Carrying): Promise<string[]> {
+  const { copy } = paneCopy
+  const beyond = Number(await gitLine(copy, ['rev-list', '--count', `${tip}..HEAD`, '--']))
+  if (beyond !== work.commits.length) return moveOnto(paneCopy, tip, work, carrying)
+  return work.since === tip ? [] : merge(copy, ['--ff', '-m', MERGE_MESSAGE, tip])
+}

@@ -1,0 +1,111 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, lstatSync, mkdirSync, statSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { openProject, startCopies } from '../testing.ts'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+test('packages and data are the copy’s own, and a build folder of the main folder stays out', async () => {
+  const { main, app } = await openProject({
+    '.gitignore': 'node_modules/\ndata/\npublic/\ncmake-*/\n',
+    'lib/a.js': '1',
+  })
+  main.write({
+    'node_modules/dep/index.js': 'dep',
+    'node_modules/.bin/dep': `#!/bin/sh\nexec ${main.root}/node_modules/dep ${main.root}-old ${main.root}.bak`,
+    'node_modules/dep/engine.node': Buffer.alloc(17_000_000),
+    'data/dev.sqlite': 'данные',
+    'public/index.html': 'сайт',
+    'cmake-debug/CMakeCache.txt': main.root,
+  })
+  mkdirSync(main.path('../outside'))
+  symlinkSync('../lib', main.path('node_modules/lib'))
+  symlinkSync('../../outside', main.path('node_modules/linked'))
+  symlinkSync('../../outside', main.path('data/outside'))
+
+  const copy = await app.launch('pane-a')
+  copy.write({ 'lib/a.js': '2', 'node_modules/dep/index.js': 'отладка', 'public/index.html': 'новый' })
+  execFileSync('sh', ['-c', 'rm -rf data/*'], { cwd: copy.root })
+  expect([copy.read('node_modules/lib/a.js'), copy.has('node_modules/linked/.')]).toEqual(['2', true])
+  expect(copy.read('node_modules/.bin/dep')).toContain(
+    `exec ${copy.root}/node_modules/dep ${main.root}-old ${main.root}.bak`,
+  )
+  expect([copy.has('cmake-debug'), copy.has('data/outside')]).toEqual([false, false])
+  expect(['node_modules/dep/index.js', 'data/dev.sqlite', 'public/index.html'].map(main.read)).toEqual([
+    'dep',
+    'данные',
+    'сайт',
+  ])
+  // Such programs take gigabytes, and nobody edits them.
+  expect(statSync(copy.path('node_modules/dep/engine.node')).nlink).toBe(2)
+})
+
+test('settings go both ways: from the user when a pane starts, from the agent with a release', async () => {
+  const { main, app } = await openProject({ '.gitignore': '.env\n.claude/\n*.local.md\n' })
+  main.write({ '.env': `PAY_KEY=old\nDB=${main.root}/dev.db\n`, 'CLAUDE.local.md': 'Правила' })
+  const copy = await app.launch('pane-a')
+  expect(copy.read('.env')).toBe(`PAY_KEY=old\nDB=${copy.root}/dev.db\n`)
+
+  copy.write({ '.env': `${copy.read('.env')}AGENT=1\n`, '.claude/settings.local.json': '{"permissions":["a"]}' })
+  main.write({ '.env': `PAY_KEY=new\nDB=${main.root}/dev.db\nADDED=1\n` })
+  await app.refreshSettings(copy.root)
+  expect(copy.read('.env')).toBe(`PAY_KEY=new\nDB=${copy.root}/dev.db\nAGENT=1\nADDED=1\n`)
+
+  copy.write({ 'CLAUDE.local.md': 'Правила агента' })
+  main.write({ 'CLAUDE.local.md': 'Правила пользователя' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(main.read('.env')).toBe(`PAY_KEY=new\nDB=${main.root}/dev.db\nAGENT=1\nADDED=1\n`)
+  expect([main.read('CLAUDE.local.md'), text]).toEqual([
+    'Правила пользователя',
+    expect.stringContaining('остались у него прежними: CLAUDE.local.md'),
+  ])
+  expect(main.read('.claude/settings.local.json')).toBe('{"permissions":["a"]}')
+})
+
+test('a copy follows the packages of the main folder until its agent installs its own', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'node_modules/\n' })
+  const install = (folder: typeof main | Awaited<ReturnType<typeof app.launch>>, name: string, version: string) =>
+    folder.write({ [`node_modules/${name}/package.json`]: JSON.stringify({ version }) })
+  install(main, 'left', '1.0.0')
+  const copy = await app.launch('pane-a')
+  install(main, 'left', '2.0.0')
+  install(main, 'right', '1.0.0')
+  await app.launch('pane-a')
+  expect(copy.read('node_modules/left/package.json')).toContain('2.0.0')
+  expect(copy.has('node_modules/right')).toBe(true)
+
+  install(copy, 'own', '3.0.0')
+  install(main, 'late', '1.0.0')
+  await app.launch('pane-a')
+  expect([copy.has('node_modules/own'), copy.has('node_modules/late')]).toEqual([true, false])
+  expect((await app.ask('pane-a', 'start')).text).toContain('(node_modules: own@3.0.0)')
+})
+
+test('a copy of an older version gets its own in place of its links, with what its agent has installed', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'node_modules/\ndata/\n.env\n' })
+  main.write({ 'node_modules/dep/a.js': 'dep', 'data/a.txt': 'данные' })
+  const copy = await app.launch('pane-a')
+  const shelf = main.path('.git/worktrees/p-9f285aecdca3/yelto-shared/node_modules')
+  mkdirSync(join(shelf, 'own'), { recursive: true })
+  symlinkSync(main.path('node_modules/dep'), join(shelf, 'dep'))
+  for (const [name, target] of [
+    ['node_modules', shelf],
+    ['data', main.path('data')],
+  ] as const) {
+    execFileSync('rm', ['-r', copy.path(name)])
+    symlinkSync(target, copy.path(name))
+  }
+  const heading = '# YeltoCode: папки, подключённые ссылкой в копии окон'
+  main.write({ '.git/info/exclude': `own\n\n${heading}\n/node_modules\n/data\n` })
+
+  await (await startCopies(main.root)).launch('pane-a')
+  copy.write({ 'data/a.txt': 'иначе', 'node_modules/dep/a.js': 'иначе' })
+  expect(lstatSync(copy.path('node_modules')).isDirectory()).toBe(true)
+  expect([
+    existsSync(copy.path('node_modules/own')),
+    main.read('data/a.txt'),
+    main.read('node_modules/dep/a.js'),
+  ]).toEqual([true, 'данные', 'dep'])
+  expect(main.read('.git/info/exclude')).not.toContain('/data')
+})

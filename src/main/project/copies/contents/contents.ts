@@ -1,0 +1,175 @@
+// What a copy holds beside its commits: packages, settings and data that git ignores. All of it is the copy's own.
+import { readlink } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { MEMORY_FOLDER } from '#main/project/notes'
+import { listOrEmpty, objectOrEmpty, onlyTexts } from '#shared/base'
+import { atomicJsonFile, isInside } from '#shared/platform'
+import { forgetLinks } from '../excludes.ts'
+import type { PaneCopy } from '../pane-copy.ts'
+import { ownFolderOf } from '../reattachment.ts'
+import { entryAt } from '../working-tree.ts'
+import { arePackages, ignoredIn, isOutput, neededIn } from './listing.ts'
+import { CopySettings, isSettings } from './settings.ts'
+import type { TreeCalls } from './thread.ts'
+import type { BroughtTree, Tree } from './trees.ts'
+
+/** Kept in the folder that git has for the copy, and removed with it. */
+interface ContentsFile {
+  trees: BroughtTree[]
+  /** too much for every pane to have it again */
+  leftOut: string[]
+}
+
+export interface NewPackages {
+  /** in the repository */
+  folder: string
+  /** with their versions */
+  packages: string[]
+}
+
+export interface ReleasedContents {
+  /** settings files that went to the main folder with what the agent has changed in them */
+  settings: string[]
+  /** those that the user has changed too, in the same places */
+  settingsInTheWay: string[]
+  /** installed in the copy and not in the main folder */
+  packages: NewPackages[]
+  /** other files and folders that git ignores and the agent has changed: they stay in the copy */
+  staying: string[]
+}
+
+const normalize = (stored: unknown): ContentsFile => {
+  const { trees, leftOut } = objectOrEmpty(stored)
+  const isTree = (tree: unknown) => typeof objectOrEmpty(tree).path === 'string'
+  return { trees: listOrEmpty(trees).filter(isTree) as BroughtTree[], leftOut: onlyTexts(leftOut) }
+}
+
+const recordOf = async (copy: string) =>
+  atomicJsonFile<ContentsFile>(join(await ownFolderOf(copy), 'yelto-contents.json'), {
+    fallback: () => normalize(undefined),
+    normalize,
+    backup: false,
+  })
+
+const isLink = async (path: string) => !!(await entryAt(path))?.isSymbolicLink()
+
+export function createContents(calls: TreeCalls) {
+  /** Packages that the agent hasn't touched, and that have changed in the main folder since they were brought. */
+  async function outdated({ repo, copy }: PaneCopy, trees: readonly BroughtTree[]): Promise<Tree[]> {
+    const packages = trees.filter(({ kind }) => kind === 'packages')
+    if (packages.length === 0) return []
+    const installed = await calls.installedIn(packages.flatMap(({ path }) => [join(repo, path), join(copy, path)]))
+    return packages.filter((tree, at) => {
+      const [main = [], own = []] = installed.slice(at * 2)
+      if (main.length === 0 || isDeepStrictEqual(main, tree.packages)) return false
+      // Also when both have got the same since, so that the copy follows the main folder again.
+      return isDeepStrictEqual(own, tree.packages) || isDeepStrictEqual(own, main)
+    })
+  }
+
+  async function missing(paneCopy: PaneCopy, needed: readonly Tree[], { trees, leftOut }: ContentsFile) {
+    const { repo, copy, links } = paneCopy
+    const known = new Set([...leftOut, ...trees.filter(({ kind }) => kind === 'data').map(({ path }) => path)])
+    const found: Tree[] = []
+    for (const tree of needed) {
+      const place = join(copy, tree.path)
+      const present = await entryAt(place)
+      // An older version has made links into the main folder.
+      const isOldLink = present?.isSymbolicLink() && (links.includes(place) || isInside(repo, await readlink(place)))
+      if (isOldLink || (!present && !known.has(tree.path))) found.push(tree)
+    }
+    return found
+  }
+
+  async function bringSettings(paneCopy: PaneCopy): Promise<Tree[]> {
+    const needed = await neededIn(paneCopy)
+    await new CopySettings(paneCopy).bring(needed.map(({ path }) => path))
+    return needed
+  }
+
+  async function bringAll(paneCopy: PaneCopy): Promise<void> {
+    const { repo, copy } = paneCopy
+    const needed = await bringSettings(paneCopy)
+    const file = await recordOf(copy)
+    const record = await file.load()
+    const trees = [...(await missing(paneCopy, needed, record)), ...(await outdated(paneCopy, record.trees))]
+    if (trees.length === 0) return forgetLinks(repo)
+    const { brought, leftOut } = await calls.bringTrees({ repo, copy, trees })
+    const fresh = new Set(brought.map(({ path }) => path))
+    await file.write({
+      trees: [...record.trees.filter(({ path }) => !fresh.has(path)), ...brought],
+      leftOut: [...new Set([...record.leftOut, ...leftOut])],
+    })
+    const links = await Promise.all(paneCopy.links.map(isLink))
+    paneCopy.links = paneCopy.links.filter((_, at) => links[at])
+    await forgetLinks(repo)
+  }
+
+  /** When each of these ignored files and folders was brought into the copy: never for what was made there. */
+  async function watched({ copy }: PaneCopy, paths: readonly string[]) {
+    const { trees } = await (await recordOf(copy)).load()
+    const since = new Map(trees.map(({ path, at }) => [path, at]))
+    return paths.map((path) => ({ path, since: since.get(path) ?? 0 }))
+  }
+
+  /** Files that git ignores and that were made or changed in the copy. Without packages, settings and outputs. */
+  async function ownData(paneCopy: PaneCopy, ignored: readonly string[]): Promise<string[]> {
+    const { copy } = paneCopy
+    // Notes go to the main folder by themselves.
+    const isNote = (path: string) => path.split('/').includes(MEMORY_FOLDER)
+    const isData = (path: string) =>
+      !isSettings(path) && !isNote(path) && !arePackages(copy, path) && !isOutput(copy, path)
+    return calls.changedIn(copy, await watched(paneCopy, ignored.filter(isData)))
+  }
+
+  async function newPackages(paneCopy: PaneCopy, ignored: readonly string[]): Promise<NewPackages[]> {
+    const { repo, copy } = paneCopy
+    const found: NewPackages[] = []
+    for (const folder of await watched(
+      paneCopy,
+      ignored.filter((path) => arePackages(copy, path)),
+    )) {
+      const packages = await calls.changedPackages({ repo, copy }, folder)
+      if (packages.length > 0) found.push({ folder: folder.path, packages })
+    }
+    return found
+  }
+
+  return {
+    /**
+     * Brings what the copy lacks, and what has changed in the main folder since and not in the copy. Never rejects: a copy
+     * without some of it is still of use.
+     */
+    async bring(paneCopy: PaneCopy): Promise<void> {
+      await bringAll(paneCopy).catch((error: unknown) =>
+        console.warn(`[parallel] копия ${paneCopy.copy} без части файлов вне git:`, error),
+      )
+    },
+    /** Only the settings, which takes no time. Never rejects. */
+    async bringSettings(paneCopy: PaneCopy): Promise<void> {
+      await bringSettings(paneCopy).catch((error: unknown) =>
+        console.warn(`[parallel] настройки не дошли до копии ${paneCopy.copy}:`, error),
+      )
+    },
+    /** With a release: brings the settings that the agent has changed to the main folder, and tells what stays behind. */
+    async release(paneCopy: PaneCopy): Promise<ReleasedContents> {
+      const ignored = await ignoredIn(paneCopy.copy)
+      const { released, inTheWay } = await new CopySettings(paneCopy).release(ignored)
+      const [packages, own] = await Promise.all([newPackages(paneCopy, ignored), ownData(paneCopy, ignored)])
+      const staying = ignored.filter((path) => own.some((file) => file === path || file.startsWith(`${path}/`)))
+      return { settings: released, settingsInTheWay: inTheWay, packages, staying }
+    },
+    /** Files that no release took along and that exist nowhere else: removing the copy must not lose them. */
+    async onlyHere(paneCopy: PaneCopy): Promise<string[]> {
+      // Without its rules git would take the files beside a .gitignore for new work.
+      const ignored = (await ignoredIn(paneCopy.copy)).filter((path) => basename(path) !== '.gitignore')
+      const settings = await new CopySettings(paneCopy).changed(ignored.filter(isSettings))
+      return [...settings, ...(await ownData(paneCopy, ignored))]
+    },
+    /** What was too large to be copied. */
+    leftOut: async ({ copy }: PaneCopy): Promise<string[]> => (await (await recordOf(copy)).load()).leftOut,
+  }
+}
+
+export type Contents = ReturnType<typeof createContents>

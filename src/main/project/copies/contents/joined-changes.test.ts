@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { joinedChanges } from './joined-changes.ts'
+
+test.each<[path: string, base: string, own: string, other: string, joined: string | undefined]>([
+  ['.env', 'A=1\n', 'A=1\nB=2\n', 'A=3\nC=4\n', 'A=3\nB=2\nC=4\n'],
+  ['.env', 'A=1\n# прочее\nB=2', '# прочее\nB=2', 'A=1\n# прочее\nB=3', '# прочее\nB=3'],
+  ['.env.local', 'A=1\nB=1\n', 'A=1\nB=1\nC=1\n', 'B=1\n', 'B=1\nC=1\n'],
+  ['.env', 'A=1\n', 'A=2\n', 'A=3\n', undefined],
+  ['.env', '', 'A=2\n', 'A=3\n', undefined],
+  ['a.json', '{"l":[1,2],"x":1}', '{"l":[1,2,3],"x":1}', '{"l":[2,4],"x":2}', '{"l":[2,3,4],"x":2}'],
+  ['a.json', '', '{"permissions":{"allow":["a"]}}', '{"on":["b"]}', '{"permissions":{"allow":["a"]},"on":["b"]}'],
+  ['a.json', '{"x":1}', '{"x":2}', '{"x":3}', undefined],
+  ['a.json', '{}', '{"x":2', '{"x":3}', undefined],
+  ['CLAUDE.md', 'раз', 'два', 'три', undefined],
+])('%s: %j becomes %j and %j', (path, base, own, other, joined) => {
+  const text = joinedChanges(path, base, own, other)
+  expect(path.endsWith('.json') && text ? JSON.stringify(JSON.parse(text)) : text).toBe(joined)
+})

@@ -1,0 +1,64 @@
+// Joins what the user and an agent have changed in two copies of one settings file.
+import { isDeepStrictEqual } from 'node:util'
+import { isRecord, listOrEmpty, objectOrEmpty } from '#shared/base'
+
+/** Both sides have changed the same value. */
+class Contradiction extends Error {}
+
+function joinedValue(base: unknown, own: unknown, other: unknown): unknown {
+  if (isDeepStrictEqual(own, other) || isDeepStrictEqual(base, other)) return own
+  if (isDeepStrictEqual(base, own)) return other
+  if (isRecord(own) && isRecord(other)) {
+    const before = objectOrEmpty(base)
+    const keys = new Set([...Object.keys(own), ...Object.keys(other)])
+    const values = [...keys].map((key) => [key, joinedValue(before[key], own[key], other[key])] as const)
+    return Object.fromEntries(values.filter(([, value]) => value !== undefined))
+  }
+  if (!Array.isArray(own) || !Array.isArray(other)) throw new Contradiction()
+  const isIn = (list: readonly unknown[], value: unknown) => list.some((each) => isDeepStrictEqual(each, value))
+  const before = listOrEmpty(base)
+  return [
+    ...own.filter((value) => isIn(other, value) || !isIn(before, value)),
+    ...other.filter((value) => !isIn(own, value) && !isIn(before, value)),
+  ]
+}
+
+const VARIABLE = /^\s*(?:export\s+)?([\w.-]+)\s*=/
+
+const variablesIn = (text: string) =>
+  new Map(text.split('\n').flatMap((line) => (VARIABLE.test(line) ? [[VARIABLE.exec(line)?.[1] ?? '', line]] : [])))
+
+/** Line by line, so that comments and order stay as they are in `own`. */
+function joinedVariables(base: string, own: string, other: string): string {
+  const [before, mine, theirs] = [base, own, other].map(variablesIn) as [Map<string, string>, ...Map<string, string>[]]
+  const changed = new Map<string, string | undefined>()
+  for (const key of new Set([...before.keys(), ...theirs!.keys()])) {
+    const [old, now, wanted] = [before.get(key), mine!.get(key), theirs!.get(key)]
+    if (wanted === old || wanted === now) continue
+    if (now !== old) throw new Contradiction()
+    changed.set(key, wanted)
+  }
+  const kept = own.split('\n').flatMap((line) => {
+    const key = VARIABLE.exec(line)?.[1] ?? ''
+    if (!changed.has(key)) return line
+    const wanted = changed.get(key)
+    changed.delete(key)
+    return wanted ?? []
+  })
+  const added = [...changed.values()].filter((line) => line !== undefined)
+  const end = kept.at(-1) === '' ? kept.pop() : undefined
+  return [...kept, ...added, ...(end === undefined ? [] : [end])].join('\n')
+}
+
+/** Nothing when the two contradict each other, or nobody can tell. `base`: what both began with. */
+export function joinedChanges(path: string, base: string, own: string, other: string): string | undefined {
+  try {
+    if (/\.json$/i.test(path)) {
+      const values = [base || '{}', own, other].map((text) => JSON.parse(text) as unknown)
+      return `${JSON.stringify(joinedValue(values[0], values[1], values[2]), null, 2)}\n`
+    }
+    return /\.env(?:$|[._-])/i.test(path) ? joinedVariables(base, own, other) : undefined
+  } catch {
+    return undefined
+  }
+}

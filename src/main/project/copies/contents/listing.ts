@@ -1,0 +1,69 @@
+import { existsSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { safeFile } from '#main/base/git'
+import type { PaneCopy } from '../pane-copy.ts'
+import { entryAt, ignoredPaths } from '../working-tree.ts'
+import type { Tree } from './trees.ts'
+
+const MOST_ENTRIES = 5000
+/** Build outputs, caches and folders of tools: every copy makes its own. */
+const OUTPUTS = new Set(
+  (
+    'dist out build release .next .nuxt .svelte-kit .cache coverage tmp temp .turbo .parcel-cache __pycache__ ' +
+    '.pytest_cache .mypy_cache .ruff_cache .vite target .gradle .idea .vs logs log cache .dart_tool cmakefiles'
+  ).split(' '),
+)
+/** In such a folder a build tool has noted where the sources lie: it would go on with those of the main folder. */
+const BUILD_NOTES = ['CMakeCache.txt', 'build.ninja', 'config.status', 'meson-info']
+/** Compilers make them anew, or with these would take missing outputs for up to date. */
+const OF_BUILDS = /\.(?:o|obj|pyc|tsbuildinfo|log)$|^(?:CMakeCache\.txt|\.eslintcache|\.ninja_\w+)$/i
+const PACKAGES = /^(?:node_modules|bower_components|vendor|Pods|\.yarn|\.bundle)$/
+const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)(?:\/|$)/i
+/** Git's own, Claude Code's worktrees and locks, and the copies of a repository inside this one. */
+const NEVER = /(?:^|\/)(?:\.git(?:\/|$)|\.claude\/(?:worktrees|[^/]*\.lock)$|[^/]+-worktrees$)/i
+
+/** `folders`: a path's folders, from the top. One that the copy has already holds tracked files, and is no output. */
+const inOutputFolder = (copy: string, folders: readonly string[]) =>
+  folders.some((name, at) => OUTPUTS.has(name.toLowerCase()) && !existsSync(join(copy, ...folders.slice(0, at + 1))))
+
+const isBuildFolder = (folder: string) => BUILD_NOTES.some((note) => existsSync(join(folder, note)))
+
+/** `path`: in the folder `root`. */
+export const isOutput = (root: string, path: string): boolean =>
+  OUTPUTS.has(basename(path).toLowerCase()) || OF_BUILDS.test(basename(path)) || isBuildFolder(join(root, path))
+
+export const arePackages = (root: string, path: string): boolean =>
+  path.split('/').some((name) => PACKAGES.test(name)) || existsSync(join(root, path, 'pyvenv.cfg'))
+
+/** With the files of agents' folders one by one: some are settings, and some never belong into a copy. */
+export async function ignoredIn(dir: string): Promise<string[]> {
+  const found: string[] = []
+  const waiting = (await ignoredPaths(dir)).reverse()
+  while (waiting.length > 0) {
+    const path = waiting.pop()!
+    if (OF_AGENTS.test(path) && !NEVER.test(path) && (await entryAt(join(dir, path)))?.isDirectory()) {
+      waiting.push(...(await readdir(join(dir, path))).map((name) => `${path}/${name}`))
+    } else found.push(path)
+  }
+  return found
+}
+
+/** What git ignores in the main folder and a copy needs. */
+export async function neededIn({ repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>): Promise<Tree[]> {
+  const needed: Tree[] = []
+  for (const path of (await ignoredIn(repo)).slice(0, MOST_ENTRIES)) {
+    if (NEVER.test(path)) continue
+    const place = join(repo, path)
+    const entry = await entryAt(place)
+    const isFolder = entry?.isDirectory()
+    if (!isFolder && !entry?.isFile()) continue
+    const names = path.split('/')
+    if (inOutputFolder(copy, isFolder ? names : names.slice(0, -1)) || OF_BUILDS.test(basename(path))) continue
+    if (isFolder && isBuildFolder(place)) continue
+    // A link of the same name in the last commit would lead out of the copy.
+    if (!(await safeFile(copy, path).catch(() => undefined))) continue
+    needed.push({ path, kind: arePackages(repo, path) ? 'packages' : 'data' })
+  }
+  return needed
+}

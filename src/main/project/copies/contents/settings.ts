@@ -1,0 +1,106 @@
+// Small text files that git ignores, such as `.env`, set up the project on this machine. Each copy has its own, made from
+// that of the main folder. What either side changes reaches the other: the user's changes when a pane starts, those of an
+// agent with its release.
+import { isUtf8 } from 'node:buffer'
+import { readFile, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { safeFile } from '#main/base/git'
+import { replaceText } from '#shared/platform'
+import type { PaneCopy } from '../pane-copy.ts'
+import { ownFolderOf } from '../reattachment.ts'
+import { joinedChanges } from './joined-changes.ts'
+import { isBinary, MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
+
+type Place = Pick<PaneCopy, 'repo' | 'copy' | 'createdAt'>
+
+/** What a test did to other small files, such as a database or a log, must not reach the user's. */
+const SETTINGS =
+  /(?:^|\/)(?:[^/]*\.env(?:[._-][^/]*)?|\.envrc|\.npmrc|(?:CLAUDE|AGENTS|GEMINI)(?:\.\w+)?\.md|[^/]*[._-]local(?:\.\w+)?|local[._-][^/]+|CMakeUserPresets\.json)$/i
+const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)\//i
+
+export const isSettings = (path: string): boolean => SETTINGS.test(path) || OF_AGENTS.test(path)
+
+/** Nothing for what is no text, or is missing. */
+async function textAt(path: string): Promise<string | undefined> {
+  const entry = await stat(path).catch(() => undefined)
+  if (!entry?.isFile() || entry.size > MOST_BYTES_WITH_PATHS) return undefined
+  const content = await readFile(path)
+  return isBinary(content) || !isUtf8(content) ? undefined : content.toString()
+}
+
+/** The three versions of one file, all with the copy's paths: as it was when both sides were last the same, and as it is. */
+interface Versions {
+  common?: string
+  main?: string
+  own?: string
+}
+
+export class CopySettings {
+  private readonly commonFolder: Promise<string>
+
+  constructor(private readonly place: Place) {
+    this.commonFolder = ownFolderOf(place.copy).then((folder) => join(folder, 'yelto-settings'))
+  }
+
+  /** Brings what the user has changed in these files of the main folder. What the agent has changed stays. */
+  async bring(paths: readonly string[]): Promise<void> {
+    for (const path of paths.filter(isSettings)) {
+      const { common, main, own } = await this.versionsOf(path)
+      // The same again: the agent may have changed or deleted its own.
+      if (main === undefined || main === common) continue
+      const isUntouched = own === common
+      const next = isUntouched ? main : own === main ? own : joinedChanges(path, common ?? '', own ?? '', main)
+      if (next === undefined) continue
+      if (next !== own) await this.write(await safeFile(this.place.copy, path), next, join(this.place.repo, path))
+      await this.remember(path, main)
+    }
+  }
+
+  /**
+   * Brings what the agent has changed in these files of its copy to the main folder. Answers those that it has, and those
+   * that the user has changed too, in the same places.
+   */
+  async release(paths: readonly string[]): Promise<{ released: string[]; inTheWay: string[] }> {
+    const { repo, copy } = this.place
+    const settings = paths.filter(isSettings)
+    const outcome = { released: [] as string[], inTheWay: [] as string[] }
+    await this.bring(settings)
+    const back = movePaths(copy, repo)
+    for (const path of settings) {
+      const { common, main, own } = await this.versionsOf(path)
+      if (own === undefined || own === common || own === main) continue
+      if (main !== common) {
+        outcome.inTheWay.push(path)
+        continue
+      }
+      await this.write(await safeFile(repo, path), back(Buffer.from(own)).toString(), join(copy, path))
+      await this.remember(path, own)
+      outcome.released.push(path)
+    }
+    return outcome
+  }
+
+  /** Those that the agent has changed. */
+  async changed(paths: readonly string[]): Promise<string[]> {
+    const versions = await Promise.all(paths.map((path) => this.versionsOf(path)))
+    return paths.filter((_, at) => ![versions[at]?.common, versions[at]?.main].includes(versions[at]?.own))
+  }
+
+  private async versionsOf(path: string): Promise<Versions> {
+    const { repo, copy, createdAt } = this.place
+    const [remembered, main, own] = await Promise.all(
+      [join(await this.commonFolder, path), join(repo, path), join(copy, path)].map(textAt),
+    )
+    // Copies of an older version remember nothing. There such a file was as old as the copy until somebody changed it.
+    const isAsBrought = async () => ((await stat(join(copy, path))).mtimeMs <= createdAt ? own : undefined)
+    const common = remembered ?? (own === undefined ? undefined : await isAsBrought())
+    return { common, main: main && movePaths(repo, copy)(Buffer.from(main)).toString(), own }
+  }
+
+  private async write(target: string, text: string, like: string) {
+    const mode = (await stat(like)).mode & 0o777
+    await replaceText(target, text, { foreign: true, mode })
+  }
+
+  private remember = async (path: string, text: string) => replaceText(join(await this.commonFolder, path), text)
+}

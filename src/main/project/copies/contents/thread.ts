@@ -1,0 +1,11 @@
+import { join } from 'node:path'
+import { callsInThread, type InThread } from '#main/base/timing'
+import type { treeCalls } from './tree-calls.ts'
+
+export type TreeCalls = InThread<typeof treeCalls>
+
+const CALLS: (keyof typeof treeCalls)[] = ['bringTrees', 'changedIn', 'changedPackages', 'installedIn']
+
+/** `dist`: the folder of the built programs. */
+export const treesInThread = (dist: string): TreeCalls =>
+  callsInThread<typeof treeCalls>(join(dist, 'copy-contents.js'), CALLS)

@@ -1,0 +1,64 @@
+import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
+import { packageOf, packagesIn } from './packages.ts'
+import { bringTrees } from './trees.ts'
+
+interface Watched {
+  /** of a file or folder in the copy */
+  path: string
+  /** when it was brought into the copy */
+  since: number
+}
+
+/** The files and links that were made or changed since then. */
+function changedIn(copy: string, watched: readonly Watched[]): string[] {
+  const changed: string[] = []
+  // The list grows while it is read.
+  const waiting = [...watched]
+  for (const { path, since } of waiting) {
+    const entry = lstatSync(join(copy, path), { throwIfNoEntry: false })
+    if (entry?.isDirectory()) {
+      for (const name of readdirSync(join(copy, path))) waiting.push({ path: `${path}/${name}`, since })
+    } else if (entry && Math.floor(entry.ctimeMs) > since) changed.push(path)
+  }
+  return changed
+}
+
+export interface Places {
+  /** the main folder */
+  repo: string
+  copy: string
+}
+
+/** The packages of such a folder that the copy has otherwise than the main folder, with their versions. */
+function changedPackages({ repo, copy }: Places, folder: Watched): string[] {
+  const back = movePaths(copy, repo)
+  const isSame = (path: string) => {
+    const places = [join(copy, path), join(repo, path)] as const
+    const [own, main] = places.map((place) => lstatSync(place, { throwIfNoEntry: false }))
+    if (own?.isSymbolicLink() && main?.isSymbolicLink()) {
+      return back(Buffer.from(readlinkSync(places[0]))).toString() === readlinkSync(places[1])
+    }
+    if (!own?.isFile() || !main?.isFile()) return false
+    // Programs and pictures of that size are never edited in place.
+    if (own.size > MOST_BYTES_WITH_PATHS) return own.size === main.size
+    return back(readFileSync(places[0])).equals(readFileSync(places[1]))
+  }
+  const changed = new Set<string>()
+  for (const path of changedIn(copy, [folder])) {
+    const name = packageOf(path.slice(folder.path.length + 1))
+    if (name && !changed.has(name) && !isSame(path)) changed.add(name)
+  }
+  const versions = new Map(packagesIn(join(copy, folder.path)).map((entry) => [entry.replace(/(?<=.)@.*$/, ''), entry]))
+  return [...changed].map((name) => versions.get(name) ?? name).sort()
+}
+
+/** All wait for the disk, and may find a hundred thousand files there: a thread does them. */
+export const treeCalls = {
+  bringTrees,
+  changedIn,
+  changedPackages,
+  /** for each of the folders */
+  installedIn: (folders: readonly string[]): string[][] => folders.map(packagesIn),
+}

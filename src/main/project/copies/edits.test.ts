@@ -1,0 +1,133 @@
+import { existsSync, utimesSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import { commitUnasked, runGit } from '#main/base/git'
+import { folderAt, ODD_NAMES, testRepo } from '#main/base/git/testing'
+import { bringEdits, liftEdits, makeWay } from './edits.ts'
+import { copyLocation } from './pane-copy.ts'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+const LOG = ['log', '--format=%an: %s']
+
+/** A main folder in the middle of an edit, and a pane's copy that begins there. */
+async function project(loose: Record<string, string>) {
+  const main = testRepo({ 'price.ts': 'a\nb\nc\n', 'other.ts': '1\n', 'gone.ts': '' })
+  main.write(loose)
+  main.git('rm', '-q', '--cached', 'gone.ts')
+  main.git('clean', '-fq', 'gone.ts')
+  const before = main.git('status', '--porcelain', '-z')
+  const { copy, branch } = copyLocation(main.root, 'p')
+  main.git('worktree', 'add', '-q', '-b', branch, copy)
+  const place = { repo: main.root, copy, branch }
+  await bringEdits(place)
+  const own = folderAt(copy)
+  const release = async () => {
+    await commitUnasked(copy, 'работа')
+    await liftEdits(place)
+    const commit = own.head()
+    const way = await makeWay(place, commit)
+    if (way.inTheWay.length === 0) await runGit(main.root, ['merge', '-q', '--ff-only', commit])
+    return way
+  }
+  return { main, own, place, before, release }
+}
+
+test('a copy begins with the edits of the main folder, of which nothing gets onto the user’s branch', async () => {
+  const odd = Object.fromEntries(ODD_NAMES.map((name) => [name, name]))
+  const { main, own, place, before, release } = await project({ 'price.ts': 'a\nb\nc\nexport const price = ', ...odd })
+  const start = main.head()
+  expect([own.read('price.ts'), own.has('gone.ts'), own.git('status', '--porcelain')]).toEqual([
+    'a\nb\nc\nexport const price = ',
+    false,
+    '',
+  ])
+  expect([main.head(), main.git('status', '--porcelain', '-z')]).toEqual([start, before])
+
+  own.commit({ 'new.ts': 'первое' }, 'первое')
+  own.git('commit', '-q', '--allow-empty', '-m', 'пустое')
+  own.write({ 'other.ts': '2\n' })
+  expect(await release()).toEqual({ inTheWay: [], taken: [] })
+  expect(main.git(...LOG).split('\n')).toEqual(['YeltoCode: работа', 'Тест: пустое', 'Тест: первое', 'Тест: начало'])
+  expect(main.git('diff', '--name-only', start, 'HEAD').split('\n')).toEqual(['new.ts', 'other.ts'])
+  expect([main.read('price.ts'), main.git('status', '--porcelain', '-z')]).toEqual([
+    'a\nb\nc\nexport const price = ',
+    before,
+  ])
+
+  await bringEdits(place)
+  expect([own.read('price.ts'), own.has(ODD_NAMES[0]!), own.has('gone.ts')]).toEqual([
+    main.read('price.ts'),
+    true,
+    false,
+  ])
+  await liftEdits(place)
+  expect(own.head()).toBe(main.head())
+})
+
+test('work on what the user has begun takes his edit along, unless he went on with it', async () => {
+  const { main, own, release } = await project({ 'price.ts': 'a\nb\nc\nprice = ', 'new.ts': 'начато', 'loose.ts': '' })
+  own.write({ 'price.ts': 'a\nb\nc\nprice = 3\n', 'new.ts': 'готово' })
+  main.write({ 'price.ts': 'a\nb\nc\nprice = 4' })
+  expect(await release()).toMatchObject({ inTheWay: ['price.ts'] })
+  expect([main.read('price.ts'), main.read('new.ts')]).toEqual(['a\nb\nc\nprice = 4', 'начато'])
+
+  main.write({ 'price.ts': 'a\nb\nc\nprice = ' })
+  const { inTheWay, taken } = await release()
+  expect([inTheWay, taken.sort()]).toEqual([[], ['new.ts', 'price.ts']])
+  expect([main.read('price.ts'), main.read('new.ts')]).toEqual(['a\nb\nc\nprice = 3\n', 'готово'])
+  expect(main.git('status', '--porcelain')).toBe('D  gone.ts\n?? loose.ts')
+})
+
+test('work in another place of a file leaves the line that the user is writing as loose as it was', async () => {
+  const { main, own, release } = await project({ 'price.ts': 'a\nb\nc\n\n\nconst price = ' })
+  own.commit({ 'price.ts': 'A\nb\nc\n\n\nconst price = ' })
+  expect(await release()).toEqual({ inTheWay: [], taken: [] })
+  expect([main.git('show', 'HEAD:price.ts'), main.read('price.ts')]).toEqual(['A\nb\nc', 'A\nb\nc\n\n\nconst price = '])
+  expect(main.git('status', '--porcelain')).toBe('D  gone.ts\n M price.ts')
+})
+
+test('an edit that the copy was never given stays loose too, once nobody writes in the file', async () => {
+  const { main, own, release } = await project({ 'loose.ts': '' })
+  own.commit({ 'price.ts': 'A\nb\nc\n', 'other.ts': '2\n' })
+  main.write({ 'price.ts': 'a\nb\nc\nmine\n', 'other.ts': '3\n' })
+  expect((await release()).inTheWay.sort()).toEqual(['other.ts', 'price.ts'])
+  utimesSync(main.path('price.ts'), 0, 0)
+  utimesSync(main.path('other.ts'), 0, 0)
+  expect(await release()).toEqual({ inTheWay: ['other.ts'], taken: [] })
+  expect(main.read('price.ts')).toBe('a\nb\nc\nmine\n')
+  main.git('checkout', 'other.ts')
+  expect(await release()).toEqual({ inTheWay: [], taken: [] })
+  expect([main.git('show', 'HEAD:price.ts'), main.read('price.ts')]).toEqual(['A\nb\nc', 'A\nb\nc\nmine\n'])
+})
+
+test.each<[string, (own: ReturnType<typeof folderAt>, main: ReturnType<typeof folderAt>) => void, string[]]>([
+  ['amends the first commit', (own) => own.git('commit', '-q', '-a', '--amend', '-m', 'своё'), ['своё', 'начало']],
+  [
+    'rebases onto a branch that moved',
+    (own, main) => {
+      own.git('commit', '-q', '-a', '-m', 'своё')
+      main.git('commit', '-q', '--only', '-m', 'чужое', 'other.ts')
+      own.git('rebase', '-q', 'main')
+    },
+    ['своё', 'чужое', 'начало'],
+  ],
+  [
+    'merges the branch with the same edit, committed by now',
+    (own, main) => {
+      own.git('commit', '-q', '-a', '-m', 'своё')
+      main.git('commit', '-q', '--only', '-m', 'цена', 'price.ts')
+      own.git('merge', '-q', '--no-edit', 'main')
+    },
+    ["Merge branch 'main' into yelto/pane-516b9783fca5", 'цена', 'своё', 'начало'],
+  ],
+])('only the work is released when the agent %s', async (_what, work, subjects) => {
+  const { main, own, release } = await project({ 'price.ts': 'половина', 'other.ts': '1\n2\n' })
+  own.write({ 'gone.ts': 'снова' })
+  own.git('add', '-A')
+  work(own, main)
+  const onMain = subjects.includes('цена') ? 'половина' : 'a\nb\nc'
+  expect((await release()).inTheWay).toEqual([])
+  expect(main.git('log', '--topo-order', '--format=%s').split('\n').sort()).toEqual(subjects.sort())
+  expect([main.git('show', 'HEAD:price.ts'), main.read('price.ts')]).toEqual([onMain, 'половина'])
+  expect(existsSync(own.path('.git'))).toBe(true)
+})

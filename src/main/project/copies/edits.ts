@@ -1,0 +1,259 @@
+// What is loose in the main folder goes into a copy as one commit that only the copy's branch has: the user's branch gets
+// nothing that he hasn't committed himself. A release lifts that commit out of the copy's history before it carries the
+// work over, and brings the edits anew afterwards.
+
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { rm, writeFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import {
+  type Committable,
+  committable,
+  commonDirOf,
+  gitLine,
+  gitLineOrEmpty,
+  gitList,
+  headOf,
+  identityFor,
+  type LeftOut,
+  LONG_PATHS,
+  looseEntries,
+  MOST_NEW_FILES,
+  runGit,
+  runGitBytes,
+} from '#main/base/git'
+import { copyFileAtomic } from '#shared/platform'
+import { excludeLocalFiles } from './excludes.ts'
+import type { PaneCopy } from './pane-copy.ts'
+import { idOf, joined, type Version } from './text-merge.ts'
+import { entryAt } from './working-tree.ts'
+
+type Place = Pick<PaneCopy, 'repo' | 'copy' | 'branch'>
+
+const MESSAGE = 'YeltoCode: снимок основной папки (правки, сделанные прямо в ней)'
+const MERGE_UNFINISHED = 'В основной папке проекта не закончено слияние (конфликт). Его нужно разобрать вручную.'
+const UNMERGED = /U|AA|DD/
+/** Files in git's folder. While one of them is there, files may hold both sides of a conflict. */
+const UNFINISHED_MARKS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-apply']
+/** Somebody who writes in a file saves it more often, and his editor would have only half of the truth. */
+const RESTS_MS = 2 * 60_000
+const UPDATE_INDEX = [...LONG_PATHS, 'update-index', '--add', '--remove', '--replace', '-z']
+
+const treeOf = (copy: string, commit: string) => gitLine(copy, ['rev-parse', `${commit}^{tree}`])
+
+/** Keeps the commit, also when the copy and its record are lost. */
+const refOf = ({ branch }: Place) => `refs/yelto/edits/${branch.replace(/^yelto\//, '')}`
+
+/** The commit with the main folder's edits that the copy was last given; empty when nothing was loose. */
+export const editsOf = (place: Place) => gitLineOrEmpty(place.repo, ['rev-parse', '-q', '--verify', refOf(place)])
+
+export const forgetEdits = (place: Place): Promise<string> =>
+  gitLineOrEmpty(place.repo, ['update-ref', '-d', refOf(place)])
+
+/** Throws while the user is in the middle of a merge: nobody could work with his files as they are. */
+export async function requireNoOpenMerge(repo: string): Promise<void> {
+  const gitDir = await commonDirOf(repo)
+  const begun = UNFINISHED_MARKS.some((mark) => existsSync(join(gitDir, mark)))
+  const entries = begun ? [] : await looseEntries(repo, '--untracked-files=no', '--ignore-submodules=all')
+  if (begun || entries.some(({ letters }) => UNMERGED.test(letters))) throw new Error(MERGE_UNFINISHED)
+}
+
+/** Hides secrets from git, which would offer them to everybody who says "add all". */
+export const hidePrivate = (repo: string, left: readonly LeftOut[]): Promise<void> =>
+  excludeLocalFiles(
+    repo,
+    left.flatMap(({ path, isPrivate }) => (isPrivate ? [path.replace(/\/$/, '')] : [])),
+  )
+
+/** The tree of a commit after changes that are made in an index of its own; `dir` has the files that they name. */
+async function changedTree(dir: string, commit: string, input: string, ...how: string[]): Promise<string> {
+  const index = resolve(dir, await gitLine(dir, ['rev-parse', '--git-path', `yelto-index-${randomUUID()}`]))
+  const env = { GIT_INDEX_FILE: index }
+  try {
+    await runGit(dir, ['read-tree', commit], { env })
+    await runGit(dir, [...UPDATE_INDEX, ...how], { env, input, long: true })
+    return (await runGit(dir, ['write-tree'], { env })).trim()
+  } finally {
+    await rm(index, { force: true })
+  }
+}
+
+const moveTo = (copy: string, commit: string) =>
+  runGit(copy, [...LONG_PATHS, 'reset', '--quiet', '--keep', commit], { long: true })
+
+/** What is loose in the main folder, for a copy. Throws where a copy without it would be of no use. */
+export async function looseEdits(repo: string): Promise<Committable> {
+  await requireNoOpenMerge(repo)
+  const edits = await committable(repo)
+  if (edits.newFiles > MOST_NEW_FILES) {
+    throw new Error(
+      `В основной папке ${edits.newFiles} новых файлов вне git — похоже на сборку или выгрузку без .gitignore. ` +
+        'Добавьте такие папки в .gitignore.',
+    )
+  }
+  await hidePrivate(repo, edits.left)
+  return edits
+}
+
+/** Gives the copy what is loose in the main folder, on top of its own commits. What the copy has changed itself stays. */
+export async function bringEdits(place: Place, edits?: Committable): Promise<void> {
+  const { repo, copy } = place
+  const { paths, added } = edits ?? (await looseEdits(repo))
+  await liftEdits(place)
+  const own = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', await headOf(repo), '--']))
+  const brought: string[] = []
+  for (const path of paths) {
+    // A release moves a submodule's entry and not its checkout: taken from there, it would take the release back.
+    const isSubmodule = (await entryAt(join(repo, path)))?.isDirectory()
+    if (!own.has(path) && !isSubmodule && !(added.has(path) && (await entryAt(join(copy, path))))) brought.push(path)
+  }
+  const head = await headOf(copy)
+  const tree = brought.length > 0 && (await changedTree(repo, head, brought.join('\0'), '--stdin'))
+  if (!tree || tree === (await treeOf(copy, head))) {
+    await forgetEdits(place)
+    return
+  }
+  const snapshot = await gitLine(copy, [...(await identityFor(repo)), 'commit-tree', tree, '-p', head, '-m', MESSAGE])
+  // First, so that no release ever takes these files for the agent's.
+  await runGit(repo, ['update-ref', refOf(place), snapshot])
+  await moveTo(copy, snapshot)
+}
+
+/** The paths that differ between two commits, with both versions. */
+async function differences(dir: string, from: string, to: string): Promise<Map<string, [from: Version, to: Version]>> {
+  const fields = await gitList(dir, ['diff-tree', '-r', '-z', '--no-renames', from, to])
+  const found = new Map<string, [Version, Version]>()
+  const version = (mode: string, id: string) => (/^0+$/.test(mode) ? '' : `${mode} ${id}`)
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const [before = '', after = '', oldId = '', newId = ''] = fields[at]!.slice(1).split(' ')
+    found.set(fields[at + 1]!, [version(before, oldId), version(after, newId)])
+  }
+  return found
+}
+
+/** The same commit by the same author, of another tree and on other parents. */
+async function remade(copy: string, commit: string, tree: string, parents: readonly string[]): Promise<string> {
+  const content = await runGitBytes(copy, ['cat-file', 'commit', commit])
+  const end = content.indexOf('\n\n') + 1
+  const header = content.subarray(0, end).toString('latin1')
+  const [, name = '', email = '', date = ''] = /^author (.*) <(.*)> (.*)$/m.exec(header) ?? []
+  if (/^gpgsig/m.test(header)) {
+    const author = Object.entries({ NAME: name, EMAIL: email, DATE: `@${date}` })
+    const env = Object.fromEntries(
+      author.map(([key, value]) => [`GIT_AUTHOR_${key}`, Buffer.from(value, 'latin1').toString()]),
+    )
+    const args = ['commit-tree', '-S', tree, ...parents.flatMap((parent) => ['-p', parent]), '-F', '-']
+    return (await runGit(copy, args, { env, input: content.subarray(end + 1), long: true })).trim()
+  }
+  const rest = header.replace(/^(?:tree|parent) .*\n/gm, '')
+  const first = [`tree ${tree}`, ...parents.map((parent) => `parent ${parent}`), ''].join('\n')
+  const input = Buffer.concat([Buffer.from(first + rest, 'latin1'), content.subarray(end)])
+  return (await runGit(copy, ['hash-object', '-t', 'commit', '-w', '--stdin'], { input })).trim()
+}
+
+/**
+ * Takes the main folder's edits out of the copy's history and files, so that only the agent's work is left. Where he has
+ * worked on such an edit itself, the whole file stays as he left it. Nothing may be loose in the copy.
+ */
+export async function liftEdits(place: Place): Promise<void> {
+  const { repo, copy } = place
+  const edits = await editsOf(place)
+  if (!edits) return
+  const start = await gitLine(copy, ['rev-parse', `${edits}^`])
+  const brought = await differences(copy, start, edits)
+  const range = ['rev-list', '--topo-order', '--reverse', '--parents', 'HEAD', '--not', start, await headOf(repo), '--']
+  const moved = new Map<string, string>()
+  /** The last commit of others on which each of these was built: it has the versions that belong in place of the edits. */
+  const ground = new Map<string, string | undefined>()
+  for (const line of (await gitLine(copy, range)).split('\n').filter(Boolean)) {
+    const [commit = '', ...parents] = line.split(' ')
+    const below = parents.findLast((parent) => !moved.has(parent)) ?? ground.get(parents[0] ?? '')
+    ground.set(commit, below)
+    moved.set(commit, commit)
+    if (!below) continue
+    const [own, others] = [await differences(copy, edits, commit), await differences(copy, edits, below)]
+    const back: string[] = []
+    for (const path of brought.keys()) {
+      const [edit, before] = others.get(path) ?? []
+      if (edit === undefined || before === undefined) continue // the user has committed it since
+      const changed = own.get(path)?.[1]
+      const version = changed === undefined ? before : await joined(copy, before, edit, changed)
+      if (version !== undefined) back.push(`${version || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`)
+    }
+    const onto = parents.map((parent) => moved.get(parent) ?? parent)
+    if (back.length === 0 && onto.every((parent, at) => parent === parents[at])) continue
+    const tree =
+      back.length > 0 ? await changedTree(copy, commit, back.join(''), '--index-info') : await treeOf(copy, commit)
+    const changed = (await treeOf(copy, commit)) !== (await treeOf(copy, `${commit}^`))
+    const heldNothingElse = onto.length === 1 && changed && tree === (await treeOf(copy, onto[0]!))
+    moved.set(commit, heldNothingElse ? onto[0]! : await remade(copy, commit, tree, onto))
+  }
+  const head = await headOf(copy)
+  const lifted = moved.get(head) ?? head
+  if (lifted !== head) await moveTo(copy, lifted)
+}
+
+export interface Way {
+  /** loose files that the new commits change too */
+  inTheWay: string[]
+  /** those whose edits the agent has worked on: its commits have them now */
+  taken: string[]
+}
+
+/** What the main folder has in place of a file, as git would store it. */
+async function standingAt(repo: string, path: string): Promise<Version> {
+  const entry = await entryAt(join(repo, path))
+  // For a link git would read what it leads to.
+  if (entry && !entry.isFile()) return 'no file'
+  return entry ? `100644 ${await gitLine(repo, ['hash-object', '-w', '--', path])}` : ''
+}
+
+async function rests(repo: string, path: string): Promise<boolean> {
+  const entry = await entryAt(join(repo, path))
+  return entry !== undefined && Date.now() - entry.mtimeMs > RESTS_MS
+}
+
+/** Writes a version into the working file alone. */
+async function writeVersion(repo: string, path: string, version: Version): Promise<void> {
+  const content = await runGitBytes(repo, ['cat-file', '--filters', `--path=${path}`, idOf(version)])
+  const temp = join(await commonDirOf(repo), `yelto-edit-${randomUUID()}`)
+  await writeFile(temp, content, { mode: version.startsWith('100755') ? 0o755 : 0o644 })
+  await copyFileAtomic(temp, join(repo, path)).finally(() => rm(temp, { force: true }))
+}
+
+/**
+ * Git moves a branch forward beside loose files, unless the new commits change them too. Here such a file is no obstacle
+ * when it is just as the copy was given it, or when nobody writes in it and both changes fit together: it gets the agent's,
+ * and keeps its own as loose as they were. Changes nothing when another one is in the way. Call it under the write lock,
+ * right before main moves to `commit`.
+ */
+export async function makeWay(place: Place, commit: string): Promise<Way> {
+  const { repo } = place
+  const edits = await editsOf(place)
+  const brought = edits ? await differences(repo, `${edits}^`, edits) : new Map<string, [Version, Version]>()
+  const changed = new Set(await gitList(repo, ['diff', '--name-only', '--no-renames', '-z', 'HEAD', '--']))
+  const way: Way = { inTheWay: [], taken: [] }
+  const toWrite = new Map<string, Version>()
+  const records: string[] = []
+  for (const [path, [before, after]] of await differences(repo, 'HEAD', commit)) {
+    if (!changed.has(path) && (before || !(await entryAt(join(repo, path))))) continue
+    records.push(`${after || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`)
+    const standing = await standingAt(repo, path)
+    if (idOf(standing) === idOf(after)) continue
+    const both = await joined(repo, standing, before, after)
+    // A release that was cut off has written it already.
+    if (both && idOf(both) === idOf(standing)) continue
+    const isAsGiven = brought.has(path) && idOf(standing) === idOf(brought.get(path)?.[1])
+    if (isAsGiven || (both && (await rests(repo, path)))) toWrite.set(path, both ?? after)
+    else way.inTheWay.push(path)
+    if (!both || idOf(both) === idOf(after)) way.taken.push(path)
+  }
+  if (way.inTheWay.length > 0) return { ...way, taken: [] }
+  for (const [path, version] of toWrite) {
+    if (version) await writeVersion(repo, path, version)
+    else await rm(join(repo, path), { force: true })
+  }
+  // A file whose entry is the coming one already is left alone by git.
+  if (records.length > 0) await runGit(repo, [...UPDATE_INDEX, '--index-info'], { input: records.sort().join('') })
+  return way
+}

@@ -1,0 +1,168 @@
+import { mkdirSync, renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { folderAt } from '#main/base/git/testing'
+import { originOf } from './pane-copy.ts'
+import { openProject, startCopies } from './testing.ts'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+/** A conversation that began in this folder, opened in a new pane. */
+const reopenedIn = (cwd: string) => ({ cwd, freshSession: false, agentSessionId: 's' })
+
+test.each(['claude', 'codex', 'custom'])(
+  'a conversation of a closed pane goes on in its copy, from which its work is released: %s',
+  async (agent) => {
+    const { main, app } = await openProject()
+    const copy = await app.launch('pane-a')
+    copy.commit({ 'b.txt': 'работа' })
+    await app.closeAll()
+
+    app.save(['pane-c'])
+    expect((await app.launch('pane-c', { ...reopenedIn(copy.root), agent, customCommand: 'opencode' })).root).toBe(
+      copy.root,
+    )
+    expect(await app.view('pane-c')).toMatchObject({ inCopy: true, mainPath: main.root })
+    expect(await app.view('pane-a')).toBeUndefined()
+    expect((await app.ask('pane-c', 'start')).text).toContain('ГОТОВО: твоя работа в основной папке')
+    expect(main.read('b.txt')).toBe('работа')
+  },
+)
+
+test('a conversation opened again right after its pane was closed waits for the old program, and only one pane gets the copy', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': 'работа' })
+  // The state without the pane is not saved yet, and its program still ends.
+  app.remove('pane-a')
+  setTimeout(() => app.exit('pane-a'), 300)
+  const opened = await Promise.all(['pane-c', 'pane-d'].map((id) => app.launch(id, reopenedIn(copy.root))))
+  const again = opened.filter(({ root }) => root === copy.root)
+  expect(again.map((folder) => folder.read('b.txt'))).toEqual(['работа'])
+  const other = opened.filter(({ root }) => root !== copy.root)
+  expect(other.map((folder) => [folder.has('b.txt'), folder.git('rev-parse', '--git-common-dir')])).toEqual([
+    [false, main.path('.git')],
+  ])
+})
+
+test('a conversation whose old copy another pane works in gets a copy of its own', async () => {
+  const { app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': 'чужое' })
+  const other = await app.launch('pane-b', reopenedIn(copy.root))
+  expect([other.root === copy.root, other.has('a.txt'), other.has('b.txt')]).toEqual([false, true, false])
+})
+
+test('a project that was moved takes the copies of its panes along, with all that lies in them', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'b.txt': 'сохранено' })
+  copy.write({ 'c.txt': 'не сохранено' })
+  app.exit('pane-a')
+  const moved = folderAt(`${main.home}/elsewhere/app`)
+  mkdirSync(`${main.home}/elsewhere`)
+  renameSync(main.root, moved.root)
+  for (const command of ['status', 'start']) {
+    expect((await app.ask('pane-a', command)).text).toContain('её перенесли или удалили')
+  }
+
+  app.save(['pane-a'], { root: moved.root })
+  const again = await app.launch('pane-a', { cwd: copy.root })
+  expect([again.root, again.read('b.txt'), again.read('c.txt'), again.read('deps/keep.txt')]).toEqual([
+    `${moved.root}-worktrees/p-9f285aecdca3`,
+    'сохранено',
+    'не сохранено',
+    'keep',
+  ])
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([moved.read('b.txt'), moved.read('c.txt')]).toEqual(['сохранено', 'не сохранено'])
+})
+
+test('after the project was cloned anew a pane goes on with its files, and releases its own work alone', async () => {
+  const { main, app } = await openProject({ 'old.txt': '' })
+  main.git('clone', '-q', '--bare', main.root, '../origin')
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'b.txt': 'сохранено', 'a.txt': 'правка' })
+  copy.write({ 'c.txt': 'не сохранено' })
+  const colleague = folderAt(`${main.home}/colleague`)
+  main.git('clone', '-q', '../origin', colleague.root)
+  colleague.git('rm', '-q', 'old.txt')
+  colleague.commit({ 'news.txt': 'коллеги' })
+  colleague.git('push', '-q')
+  rmSync(main.root, { recursive: true })
+  folderAt(main.home).git('clone', '-q', 'origin', 'app')
+
+  expect((await app.ask('pane-a', 'status')).text).toContain('Не выпущено: 3 несохранённых файлов, 0 сохранений.')
+  app.exit('pane-a')
+  const again = await app.launch('pane-a', { cwd: copy.root })
+  expect([again.root, again.git('status', '--porcelain')]).toEqual([copy.root, ' M a.txt\n?? b.txt\n?? c.txt'])
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'b.txt', 'c.txt', 'news.txt'])
+})
+
+test('a pane without a copy says why for as long as that holds, also after a restart of the application', async () => {
+  const { main, app } = await openProject()
+  main.git('checkout', '--detach')
+  await app.launch('pane-a')
+  const noCopy = { reason: 'в основной папке не выбрана ветка: detached HEAD', failed: true }
+  expect(await app.view('pane-a')).toMatchObject({ inCopy: false, noCopy })
+  const next = await startCopies(main.root)
+  expect(await next.view('pane-a')).toMatchObject({ noCopy })
+  main.git('checkout', 'main')
+  await next.launch('pane-a')
+  expect(await next.view('pane-a')).toMatchObject({ inCopy: true })
+  expect((await next.view('pane-a'))?.noCopy).toBeUndefined()
+})
+
+test('what is only in a copy is told before its pane is closed, and a release is no news after new work', async () => {
+  const { app } = await openProject()
+  const copy = await app.launch('pane-a')
+  await app.launch('pane-b')
+  const unreleased = () => app.requests['parallel:unreleased'](['pane-a', 'pane-b', 'pane-c'])
+  copy.write({ 'b.txt': '' })
+  expect(await unreleased()).toEqual([{ paneId: 'pane-a', amount: { files: 1, commits: 0 } }])
+  for (const command of ['start', 'done']) await app.ask('pane-a', command)
+  expect(await unreleased()).toEqual([])
+  app.endTurn('pane-a')
+  copy.commit({ 'c.txt': '' })
+  expect((await app.view('pane-a'))?.phase).toBe('released')
+  app.endTurn('pane-a')
+  await vi.waitUntil(async () => !(await app.view('pane-a'))?.phase, { timeout: 20_000 })
+})
+
+test('a project and its copies have one memory, of which no commit takes anything', async () => {
+  const { main, app } = await openProject({ '.yeltomemory/old.md': 'в git' })
+  main.write({ '.yeltomemory/.gitignore': '*\n', '.yeltomemory/a.md': 'раз' })
+  const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  const notes = (name: string) => [main, first, second].map((at) => at.has(name) && at.read(name))
+  expect(notes('.yeltomemory/a.md')).toEqual(['раз', 'раз', 'раз'])
+
+  first.write({ '.yeltomemory/a.md': 'два', '.yeltomemory/new.md': 'от агента' })
+  await app.joinMemory(main.root)
+  expect([notes('.yeltomemory/a.md'), notes('.yeltomemory/new.md')]).toEqual([
+    ['два', 'два', 'два'],
+    ['от агента', 'от агента', 'от агента'],
+  ])
+  rmSync(main.path('.yeltomemory/new.md'))
+  main.write({ '.yeltomemory/a.md': 'моё', '.yeltomemory/old.md': 'правка' })
+  second.write({ '.yeltomemory/a.md': 'его' })
+  await app.joinMemory(main.root)
+  expect(notes('.yeltomemory/new.md')).toEqual([false, false, false])
+  expect(notes('.yeltomemory/a.md')).toEqual(['моё', 'моё', 'моё'])
+  expect(notes('.yeltomemory/a (правка агента).md').slice(0, 1)).toEqual(['его'])
+  // What git tracks comes with the commits.
+  expect([first, second].map((copy) => copy.git('status', '--porcelain'))).toEqual(['', ''])
+})
+
+test('where no folder can be made beside the project, copies lie in our own data and work as all others', async () => {
+  const { main, app } = await openProject({ 'web/a.txt': '' })
+  main.write({ '../app-worktrees': 'файл на месте папки' })
+  const copy = await app.launch('pane-a')
+  expect([copy.root.startsWith(join(main.home, 'data')), originOf(copy.path('web'))]).toEqual([true, main.path('web')])
+  copy.write({ 'b.txt': 'работа' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.read('b.txt')).toBe('работа')
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+  expect((await app.launch('pane-b', reopenedIn(copy.root))).has('b.txt')).toBe(true)
+})

@@ -1,0 +1,103 @@
+// A project and its copies have one memory: each has its notes as files, and what is written in one place comes to all others.
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join, posix, relative, sep } from 'node:path'
+import { gitList, safeFile } from '#main/base/git'
+import { projectFile } from '#main/base/path-guards'
+import { MEMORY_FOLDER } from '#main/project/notes'
+import { objectOrEmpty, onlyTexts, serialQueues } from '#shared/base'
+import { atomicJsonFile, copyFileAtomic, fileDigest, pathKey } from '#shared/platform'
+import type { PaneCopy } from './pane-copy.ts'
+import { gitFolderOf } from './reattachment.ts'
+
+/** By the files' names: what each had in both places when they were last the same. */
+type Digests = Record<string, string>
+
+const FILES = /\.md$|^\.gitignore$/i
+const turns = serialQueues()
+
+function normalize(stored: unknown): Digests {
+  const entries = Object.entries(objectOrEmpty(stored)).filter(([, digest]) => onlyTexts([digest]).length > 0)
+  return Object.fromEntries(entries) as Digests
+}
+
+/** Links are left alone: they may lead anywhere. */
+async function digestsIn(folder: string): Promise<Digests> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  const files = entries.filter((entry) => entry.isFile() && FILES.test(entry.name))
+  const digests = await Promise.all(
+    files.map(async ({ name }) => [name, await fileDigest(join(folder, name))] as const),
+  )
+  return Object.fromEntries(digests)
+}
+
+async function bring(from: string, to: string, name: string) {
+  await mkdir(to, { recursive: true })
+  await copyFileAtomic(join(from, name), join(to, name))
+}
+
+/** Two have written the same note at once: both texts stay. */
+async function keepBoth(main: string, own: string, name: string, taken: Digests) {
+  const stem = name.replace(/\.md$/i, '')
+  for (let count = 1; ; count++) {
+    const other = `${stem} (правка агента${count > 1 ? ` ${count}` : ''}).md`
+    if (taken[other]) continue
+    await writeFile(join(main, other), await readFile(join(own, name)), { flag: 'wx' })
+    await bring(main, own, other)
+    return bring(main, own, name)
+  }
+}
+
+/** What git tracks comes and goes with the commits. Written otherwise, it would count as the agent's work. */
+async function trackedIn(repo: string, folder: string): Promise<Set<string>> {
+  const listed = await gitList(repo, ['ls-files', '-z', '--', relative(repo, folder).replaceAll(sep, '/')])
+  return new Set(listed.map((path) => posix.basename(path)))
+}
+
+const foldersOf = ({ repo, copy, cwd }: PaneCopy) => ({
+  main: join(repo, relative(copy, cwd), MEMORY_FOLDER),
+  own: join(cwd, MEMORY_FOLDER),
+})
+
+async function joinOne(paneCopy: PaneCopy): Promise<void> {
+  const { repo, copy } = paneCopy
+  const { main, own } = foldersOf(paneCopy)
+  const [inMain, inCopy] = await Promise.all([digestsIn(main), digestsIn(own)])
+  if (Object.keys({ ...inMain, ...inCopy }).length === 0) return
+  const file = atomicJsonFile<Digests>(join(await gitFolderOf(copy), 'yelto-memory.json'), {
+    fallback: () => ({}),
+    normalize,
+    backup: false,
+  })
+  const before = await file.load()
+  const changed = Object.keys({ ...inMain, ...inCopy, ...before }).filter((name) => inMain[name] !== inCopy[name])
+  if (changed.length > 0) {
+    // A stranger's repository may have a link in the folder's place.
+    await Promise.all([projectFile(repo, main), safeFile(copy, relative(copy, join(own, 'note')))])
+    const tracked = new Set([...(await trackedIn(repo, main)), ...(await trackedIn(copy, own))])
+    for (const name of changed) {
+      if (tracked.has(name)) continue
+      const [there, here, last] = [inMain[name], inCopy[name], before[name]]
+      if (here === last || !here) await (there ? bring(main, own, name) : rm(join(own, name), { force: true }))
+      else if (there === last || !there) await (here ? bring(own, main, name) : rm(join(main, name), { force: true }))
+      else await keepBoth(main, own, name, { ...inMain, ...inCopy })
+    }
+  }
+  const after = await digestsIn(main)
+  if (JSON.stringify(after) !== JSON.stringify(before)) await file.write(after)
+}
+
+/** Never rejects: the notes that can't be joined now are joined the next time. */
+export async function joinMemory(copies: Iterable<PaneCopy>): Promise<void> {
+  for (const copy of copies) {
+    await turns
+      .run(pathKey(copy.repo), () => joinOne(copy))
+      .catch((error: unknown) => console.warn(`[parallel] память копии ${copy.copy} не объединена:`, error))
+  }
+}
+
+/** Where the notes are that don't come to the copy by themselves; nothing when there are none. */
+export async function memoryElsewhere(paneCopy: PaneCopy): Promise<string | undefined> {
+  const { main } = foldersOf(paneCopy)
+  const tracked = await trackedIn(paneCopy.repo, main).catch(() => new Set())
+  return tracked.size > 0 ? main : undefined
+}

@@ -1,0 +1,114 @@
+// What of a copy's work is new: not yet carried over into the project. Users reset, rebase and squash, so what was
+// carried over may stand in the project under another name, or have been taken out of it again.
+import { branchOf, gitLine, gitLineOrEmpty, headOf, looseEntries, runAsAuthor, runGit } from '#main/base/git'
+import { editsOf } from './edits.ts'
+import type { PaneCopy } from './pane-copy.ts'
+
+/** The older places of a branch hardly ever lead to a copy. */
+const MOST_PLACES = 1000
+/** Each costs a step of git or two. */
+const MOST_COMPARED = 30
+
+export interface NewWork {
+  /** oldest first */
+  commits: string[]
+  /** the last state that copy and project had in common; empty when they never had one */
+  since: string
+}
+
+const lines = (text: string) => text.split('\n').filter(Boolean)
+
+/** Every commit at which the branch stands or once stood, as far as git remembers. */
+async function placesOf(repo: string, branch: string): Promise<string[]> {
+  const ref = `refs/heads/${branch}`
+  const [now, earlier] = await Promise.all([
+    gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', ref]),
+    gitLineOrEmpty(repo, ['rev-list', '--walk-reflogs', '-n', String(MOST_PLACES), ref, '--']),
+  ])
+  return lines(`${now}\n${earlier}`)
+}
+
+async function commitsBeyond(copy: string, heads: readonly string[], known: readonly string[]): Promise<NewWork> {
+  const order = ['--topo-order', '--reverse', '--boundary', '--ignore-missing']
+  const input = [...heads, ...known.map((commit) => `^${commit}`), ''].join('\n')
+  const listed = lines(await runGit(copy, ['rev-list', ...order, '--stdin'], { input }))
+  const commits = listed.filter((commit) => !commit.startsWith('-'))
+  const [first = '', ...others] = listed.filter((commit) => commit.startsWith('-')).map((commit) => commit.slice(1))
+  if (commits.length === 0) return { commits, since: await gitLine(copy, ['rev-parse', heads[0] ?? 'HEAD']) }
+  // The latest of them, unless something else was merged into the copy.
+  const since =
+    others.length === 0 ? first : await gitLineOrEmpty(copy, ['merge-base', heads[0] ?? 'HEAD', first, ...others])
+  return { commits, since }
+}
+
+/**
+ * For each of the commits, whether the branch has its changes under another name: one by one, as after a rebase, or
+ * squashed into one, as pull requests often are. Git compares them by their text.
+ */
+async function presentIn(copy: string, branch: string, { commits, since }: NewWork): Promise<boolean[]> {
+  const isAhead = since && (await gitLine(copy, ['rev-list', '-n', '1', `${since}..${branch}`, '--']))
+  if (!isAhead) return commits.map(() => false)
+  const make = async (tree: string, parents: readonly string[]) => {
+    const args = ['commit-tree', `${tree}^{tree}`, ...parents.flatMap((parent) => ['-p', parent]), '-m', '-']
+    return (await runAsAuthor(copy, args)).trim()
+  }
+  const squashed: string[] = []
+  for (const commit of commits.slice(-MOST_COMPARED)) squashed.push(await make(commit, [since]))
+  const all = await make(since, [...commits.slice(-1), ...squashed])
+  const marked = ['--cherry-mark', '--right-only', '--no-merges', `${branch}...${all}`]
+  const marks = new Set(lines(await runGit(copy, ['rev-list', ...marked, '--'])))
+  const upTo = commits.length - squashed.length + squashed.findLastIndex((commit) => marks.has(`=${commit}`))
+  const isSquashed = squashed.some((commit) => marks.has(`=${commit}`))
+  return commits.map((commit, at) => (isSquashed && at <= upTo) || marks.has(`=${commit}`))
+}
+
+/** What of these heads of the copy is new in the project, whose branch is the one that the work was begun for. */
+export async function newWork(paneCopy: PaneCopy, heads: readonly string[] = ['HEAD']): Promise<NewWork> {
+  const { repo, copy, base, lastRelease } = paneCopy
+  const current = await headOf(repo)
+  const places = await placesOf(repo, await begunFor(paneCopy))
+  const known = [current, ...places, base, lastRelease?.commit].filter((commit) => !!commit) as string[]
+  const found = await commitsBeyond(copy, heads, known)
+  const edits = await editsOf(paneCopy)
+  found.commits = found.commits.filter((commit) => commit !== edits)
+  if (found.commits.length === 0) return found
+  const present = await presentIn(copy, places[0] ?? current, found)
+  const firstNew = present.indexOf(false)
+  const last = found.commits.at(firstNew < 0 ? -1 : firstNew - 1)
+  return firstNew === 0 || !last ? found : commitsBeyond(copy, heads, [...known, last])
+}
+
+/** Subjects of what the branch once had from the copy and has no more, under another name either. */
+export async function takenOut({ copy }: PaneCopy, branch: string, { since }: NewWork): Promise<string[]> {
+  const earlier = since ? await commitsBeyond(copy, [since], [branch]) : { commits: [], since }
+  if (earlier.commits.length === 0) return []
+  const present = await presentIn(copy, branch, earlier)
+  const gone = earlier.commits.filter((_, at) => !present[at])
+  if (gone.length === 0) return []
+  const log = ['log', '--no-show-signature', '--no-walk=unsorted', '--no-merges', '--format=%h %s', ...gone, '--']
+  return lines(await runGit(copy, log))
+}
+
+/** The branch that the copy's work was begun for. One of an older version doesn't name it: then git's journal tells. */
+export async function begunFor({ repo, target, lastRelease, createdAt }: PaneCopy): Promise<string> {
+  if (target) return target
+  const journal = ['log', '--walk-reflogs', '--no-show-signature', '--date=unix', '--format=%gd %gs', 'HEAD', '--']
+  const since = Math.floor((lastRelease?.at ?? createdAt) / 1000)
+  // Newest first: the last one that counts is the first change of the branch after that moment.
+  const changes = lines(await gitLineOrEmpty(repo, journal)).flatMap((line) => {
+    const [, at, before] = /^HEAD@\{(\d+)\} checkout: moving from (?![0-9a-f]{40} )(\S+) to /.exec(line) ?? []
+    return before && Number(at) >= since ? [before] : []
+  })
+  return changes.at(-1) ?? branchOf(repo)
+}
+
+/** What a copy without unreleased work begins now is for the branch that the main folder is on. True when that is new. */
+export async function beginWork(paneCopy: PaneCopy): Promise<boolean> {
+  const { repo, copy, branch } = paneCopy
+  const current = await branchOf(repo)
+  if (!current || current === (await begunFor(paneCopy))) return false
+  const { commits } = await newWork(paneCopy, ['HEAD', `refs/heads/${branch}`])
+  if (commits.length > 0 || (await looseEntries(copy)).length > 0) return false
+  Object.assign(paneCopy, { target: current, base: await headOf(copy) })
+  return true
+}

@@ -1,0 +1,101 @@
+import { existsSync } from 'node:fs'
+import { readFile, rename, rm, unlink } from 'node:fs/promises'
+import { basename, dirname, join, relative, resolve, sep } from 'node:path'
+import { gitLine, gitLineOrEmpty, gitList, runGit, runGitOnPaths, withGitTurn } from '#main/base/git'
+import { excludeLinks } from './excludes.ts'
+import type { PaneCopy } from './pane-copy.ts'
+import { entryAt } from './working-tree.ts'
+
+/** So far back the commit is looked for that a copy without a history began from. */
+const MOST_COMMITS = 200
+
+/** Where the repository keeps what belongs to this copy alone. Empty without a copy. */
+export async function gitFolderOf(copy: string): Promise<string> {
+  const named = /^gitdir: (.+?)\r?\n?$/s.exec(await readFile(join(copy, '.git'), 'utf8').catch(() => ''))?.[1]
+  return named ? resolve(copy, named) : ''
+}
+
+/** The same, for files of the application. */
+export async function ownFolderOf(copy: string): Promise<string> {
+  const folder = await gitFolderOf(copy)
+  if (!folder) throw new Error(`В папке ${copy} нет копии проекта.`)
+  return folder
+}
+
+/** False once the project was moved or cloned anew: git finds no repository in the copy then. */
+export async function isAttached(copy: string): Promise<boolean> {
+  const folder = await gitFolderOf(copy)
+  return folder !== '' && existsSync(join(folder, 'HEAD'))
+}
+
+/** How many files differ between the first tree and each of the others. */
+async function distances(repo: string, tree: string, others: readonly string[]): Promise<number[]> {
+  const input = others.map((other) => `${tree} ${other}\n`).join('')
+  const said = await runGit(repo, ['diff-tree', '--stdin', '-r', '--no-renames', '--shortstat'], { input, long: true })
+  // A pair is named before its numbers, which are missing when nothing differs.
+  const counts = said.split(/^[0-9a-f]{40,} [0-9a-f]{40,}$/m).slice(1)
+  return counts.map((text) => Number(/(\d+) file/.exec(text)?.[1] ?? 0))
+}
+
+/** The commit of the project's branch to which the copy's files are most alike. */
+async function likeliestBase(copy: string): Promise<string> {
+  const past = ['log', '--no-show-signature', '--first-parent', '-n', String(MOST_COMMITS)]
+  const gone = await gitList(copy, [...past, '--diff-filter=D', '--no-renames', '--name-only', '-z', '--format='])
+  await runGit(copy, ['add', '-u', '--', '.'], { long: true })
+  const present = [...new Set(gone)].filter((path) => existsSync(join(copy, path)))
+  if (present.length > 0) await runGitOnPaths(copy, ['add', '-f'], present)
+  const commits = (await gitLine(copy, [...past, '--format=%H %T'])).split('\n').map((line) => line.split(' '))
+  const trees = commits.map(([, tree = '']) => tree)
+  const apart = await distances(copy, await gitLine(copy, ['write-tree']), trees)
+  return commits[apart.indexOf(Math.min(...apart))]?.[0] ?? 'HEAD'
+}
+
+/**
+ * Makes the files of a copy whose repository is gone a copy of the one that is there now. Call it under the write lock.
+ * Its own commits went with the old repository: what they changed is loose now, and no file is touched.
+ */
+async function adoptFiles(repo: string, copy: string, branch: string): Promise<void> {
+  const known = !!(await gitLineOrEmpty(repo, ['rev-parse', '--verify', '--quiet', `refs/heads/${branch}`]))
+  // Git names its folder for the copy by the last part of the path.
+  const aside = join(dirname(copy), `${basename(copy)}.new`, basename(copy))
+  const place = known ? [aside, branch] : ['-b', branch, aside, 'HEAD']
+  await rm(dirname(aside), { recursive: true, force: true })
+  await gitLineOrEmpty(repo, ['worktree', 'remove', '--force', '--force', '--', aside])
+  await runGit(repo, ['worktree', 'add', '-q', '--no-checkout', ...place], { long: true })
+  await rename(join(aside, '.git'), join(copy, '.git'))
+  await rm(dirname(aside), { recursive: true })
+  await runGit(repo, ['worktree', 'repair', copy])
+  await runGit(copy, ['read-tree', 'HEAD'])
+  if (known) return
+  const base = await likeliestBase(copy).catch(() => 'HEAD')
+  await runGit(copy, ['reset', '-q', base], { long: true })
+}
+
+type Attached = Pick<PaneCopy, 'copy' | 'branch' | 'links'>
+
+/** Joins a copy to its repository again, after the project was moved or cloned anew. Call it under the write lock. */
+export async function reattach(repo: string, { copy, branch, links }: Attached): Promise<void> {
+  if (!(await entryAt(join(copy, '.git'))) || (await isAttached(copy))) return
+  // They led into a folder that is elsewhere now, or gone.
+  for (const link of links) if (!existsSync(link) && (await entryAt(link))?.isSymbolicLink()) await unlink(link)
+  await gitLineOrEmpty(repo, ['worktree', 'repair', copy])
+  if (await isAttached(copy)) return
+  await excludeLinks(
+    repo,
+    links.map((link) => relative(copy, link).replaceAll(sep, '/')),
+  )
+  await adoptFiles(repo, copy, branch)
+}
+
+/** For a copy whose project may have changed its place since the pane started. */
+export async function requireAttached(paneCopy: PaneCopy): Promise<void> {
+  const { repo, copy } = paneCopy
+  if (await isAttached(copy)) return
+  if (!existsSync(join(repo, '.git'))) {
+    throw new Error(
+      `Основной папки проекта ${repo} больше нет: её перенесли или удалили. Работа цела и лежит в ${copy}. ` +
+        'Скажи пользователю: после переноса окно надо перезапустить.',
+    )
+  }
+  await withGitTurn(repo, () => reattach(repo, paneCopy))
+}

@@ -1,0 +1,83 @@
+// Users switch branches, reset, rebase and squash while a copy lives.
+import { expect, test, vi } from 'vitest'
+import { folderAt, type TestFolder } from '#main/base/git/testing'
+import { openProject } from './testing.ts'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+const subjects = (repo: TestFolder, ...range: string[]) => repo.git('log', '--format=%s', ...range).split('\n')
+
+test('work goes to the branch that it was begun for, and to another one only on the user’s word and without the rest', async () => {
+  const { main, app } = await openProject()
+  main.git('branch', 'release-1.0')
+  main.commit({ 'feature.txt': 'не готово' }, 'недоделанное')
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'fix.txt': 'раз' }, 'исправление')
+  copy.write({ 'fix.txt': 'два' })
+  main.git('switch', '-q', 'release-1.0')
+
+  const refused = await app.ask('pane-a', 'start', { note: 'готово' })
+  expect(refused.code).toBe(5)
+  expect(refused.text).toContain('работа начата для ветки main, а в основной папке сейчас выбрана release-1.0.')
+  expect(refused.text).toContain('start --branch "release-1.0" "готово"')
+  expect([main.has('fix.txt'), (await app.view('pane-a'))?.phase]).toEqual([false, 'blocked'])
+
+  expect((await app.ask('pane-a', 'start', { branch: 'release-1.0' })).code).toBe(0)
+  expect(subjects(main)).toEqual(['готово', 'исправление', 'начало'])
+  expect([main.read('fix.txt'), main.has('feature.txt')]).toEqual(['два', false])
+
+  // What is begun after the release is for the branch that the user has now.
+  main.git('switch', '-q', 'main')
+  app.beginTurn('pane-a')
+  const copies = folderAt(main.home)
+  await vi.waitUntil(() => copies.read('data/pane-copies.json').includes('"target": "main"'), { timeout: 60_000 })
+  copy.write({ 'more.txt': '' })
+  expect((await app.ask('pane-a', 'start', { note: 'ещё' })).text).toContain('(ветка main, ')
+  expect(subjects(main)).toEqual(['ещё', 'недоделанное', 'начало'])
+})
+
+test('what the user took out of the history is not released again, and the agent hears of it', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'bad.txt': 'пароль' }, 'плохая мысль')
+  await app.ask('pane-a', 'start')
+  main.git('reset', '-q', '--hard', 'HEAD~1')
+
+  const nothing = await app.ask('pane-a', 'start')
+  expect([nothing.code, main.has('bad.txt'), copy.has('bad.txt')]).toEqual([0, false, false])
+  expect(nothing.text).toMatch(/^ГОТОВО: новых изменений нет\.\n.*убрали.*плохая мысль/)
+  copy.write({ 'good.txt': '' })
+  expect((await app.ask('pane-a', 'start', { note: 'хорошая' })).code).toBe(0)
+  expect(subjects(main)).toEqual(['хорошая', 'начало'])
+})
+
+test('after a pull with rebase the agent resolves only what it has changed since, and one commit is its result', async () => {
+  const { main, app } = await openProject({ 'price.txt': 'price 1\n', 'draft.txt': '' })
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'price.txt': 'price 2\n' }, 'цена 2')
+  await app.ask('pane-a', 'start')
+
+  main.git('checkout', '-q', '-b', 'origin', 'HEAD~1')
+  main.commit({ 'colleague.txt': '' }, 'коллега')
+  main.git('rebase', '-q', 'origin', 'main')
+  main.commit({ 'price.txt': 'price 3\n' }, 'цена 3')
+
+  copy.commit({ 'new.txt': '1' }, 'новый файл')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.read('price.txt'), copy.read('price.txt')]).toEqual(['price 3\n', 'price 3\n'])
+  expect(subjects(main)).toEqual(['новый файл', 'цена 3', 'цена 2', 'коллега', 'начало'])
+
+  main.git('commit', '-q', '--amend', '-m', 'новый файл, исправлено')
+  main.commit({ 'a.txt': 'от коллеги\n' }, 'правка')
+  main.write({ 'draft.txt': 'не дописа' })
+  copy.commit({ 'a.txt': 'от агента\n' }, 'своё')
+  const conflict = await app.ask('pane-a', 'start')
+  expect([conflict.code, conflict.text]).toEqual([4, expect.stringContaining(':\n  a.txt\n')])
+  copy.write({ 'a.txt': 'от обоих\n' })
+  copy.git('add', '-A')
+  copy.git('commit', '-q', '--no-edit')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(subjects(main, '-3')).toEqual(['своё', 'правка', 'новый файл, исправлено'])
+  expect([main.read('a.txt'), main.git('status', '--porcelain')]).toEqual(['от обоих\n', ' M draft.txt'])
+  expect(copy.read('draft.txt')).toBe('не дописа')
+})

@@ -1,0 +1,42 @@
+import type { ChatSendResult } from '#shared/programs/chats'
+import type { TaskRecord, TaskStatus, TeamRecord } from '#shared/team/tasks'
+import { taskIsReadOnly } from '#shared/team/tasks'
+
+const REFUSALS: Partial<Record<TaskStatus, string>> = {
+  preparing: 'Рабочая копия задачи ещё готовится. Напишите, когда на карточке появится «Запустить».',
+  running: 'Агент ещё отвечает: дождитесь конца хода или остановите его.',
+  checking: 'Идёт проверка результата. Напишите после неё или остановите её на доске задач.',
+  merging: 'Результат задачи сейчас сливается в проект.',
+  done: 'Результат задачи уже принят. Для продолжения поставьте новую задачу.',
+  failed: 'Задача не создана. Поставьте её заново.',
+  archiving: 'Задача уходит в архив.',
+  archived: 'Задача в архиве. Сначала восстановите её на доске задач.',
+}
+
+interface Known {
+  tasks: readonly TaskRecord[]
+  teams: readonly TeamRecord[]
+}
+
+/** The task whose next turn a message in the chat would be, or why there is none. Nothing for other chats. */
+export function receiverOf(
+  chatId: string,
+  { tasks, teams }: Known,
+): { task: TaskRecord } | { refusal: string } | undefined {
+  const task = tasks.find((each) => each.chatId === chatId || each.previousChats?.includes(chatId))
+  if (!task) return undefined
+  const { id, status, mode, mergedCommit } = task
+  if (task.chatId !== chatId) return { refusal: 'Это беседа прежнего режима. Новая — на карточке задачи.' }
+  const step = teams.flatMap((team) => team.steps).find(({ taskId }) => taskId === id)
+  if (step && !step.launched) return { refusal: 'Команда ещё не дошла до этой роли.' }
+  // An analysis ends with its answer, which may be a question.
+  const isAnswered = status === 'done' && taskIsReadOnly(mode) && !mergedCommit
+  const refusal = isAnswered ? undefined : REFUSALS[status]
+  return refusal ? { refusal } : { task }
+}
+
+/** What became of the turn, as a chat tells it. One that waits for a place begins by itself. */
+export function sendResultOf({ status, turnId, error }: TaskRecord): ChatSendResult {
+  const isTaken = status === 'queued' || (status === 'running' && turnId)
+  return isTaken ? { ok: true, turnId: turnId ?? '' } : { ok: false, error: error || 'Ход не принят' }
+}

@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest'
+import { testRepo } from '#main/base/git/testing'
+import { missingPackages } from '#main/project/copies'
+import { trees } from '#main/project/copies/testing'
+import * as kinds from '../../../../tests/projects/kinds.ts'
+import { taskInput, taskService } from './testing.ts'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+// What its agent has changed is what a task's check sees and what its merge brings, in every kind of project.
+
+const { cmake, npmWorkspace, plain, pnpmWorkspace, python, submodules } = kinds
+
+test.each(Object.entries({ plain, npmWorkspace, pnpmWorkspace, python, cmake, submodules }))(
+  '%s',
+  async (name, build) => {
+    const { home } = testRepo()
+    const project = build(`${home}/${name}`)
+    const { main, sub, command } = project
+    for (const [variable, value] of Object.entries(project.env)) vi.stubEnv(variable, value)
+    const agent = taskService(
+      { ...main, home },
+      (copy) => {
+        const folder = copy.path(sub)
+        project.change(folder, 'code')
+        project.change(folder, 'dependency')
+        copy.commit({})
+      },
+      { missingPackages: (from, copy) => missingPackages(trees, from, copy) },
+    )
+    const check = `(${command}) > seen.txt; cat seen.txt; grep 'code 2' seen.txt && grep 'dependency 2' seen.txt`
+    const quality = { commands: [check], timeoutMs: 60_000, maxFixAttempts: 0 }
+    const { id } = await agent.service.create(taskInput(main.path(sub), { quality }))
+    await agent.reaches(id, 'queued')
+    await agent.service.start(id)
+    const task = await agent.until(id, ({ status }) => ['done', 'paused'].includes(status))
+    expect([task.status, task.error]).toEqual(['done', undefined])
+    expect(project.test(main.path(sub))).toMatchObject({ code: '2', dependency: '1' })
+    expect(main.git('status', '--porcelain')).toBe('')
+  },
+)

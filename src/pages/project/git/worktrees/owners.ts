@@ -1,0 +1,46 @@
+import { folderKey } from '#shared/base'
+import type { ParallelPaneView, UnreleasedWork, WorktreeItem } from '#shared/project/git'
+import { unreleasedText } from '../copies/may-close.ts'
+
+/** The pane or task that a worktree was made for. */
+export interface Owner {
+  name: string
+  /** what of its work is here alone */
+  state?: string
+  /** Its pane is closed: another one can go on with the work, in this folder. */
+  leftIn?: { cwd: string; title: string }
+}
+
+const isInside = (folder: string, path: string) => `${folderKey(path)}/`.startsWith(`${folderKey(folder)}/`)
+
+function ownerOf(
+  { path }: WorktreeItem,
+  views: readonly ParallelPaneView[],
+  unreleased: readonly UnreleasedWork[],
+  titleOf: (paneId: string) => string | undefined,
+): Owner | undefined {
+  const view = views.find(({ copyPath }) => copyPath && isInside(path, copyPath))
+  if (!view?.copyPath) return undefined
+  const { paneId, copyPath: cwd, closed } = view
+  const work = unreleased.find((each) => each.paneId === paneId)
+  const state = work ? `не выпущено: ${unreleasedText(work) || 'неизвестно сколько'}` : 'всё выпущено'
+  if (closed === undefined) return { name: `Окно «${titleOf(paneId) || 'Без имени'}»`, state }
+  return { name: `Закрытое окно «${closed}»`, state, leftIn: { cwd, title: closed } }
+}
+
+/** Whose work lies in which of the worktrees, by their paths. */
+export async function ownersOf(
+  items: readonly WorktreeItem[],
+  titleOf: (paneId: string) => string | undefined,
+): Promise<Map<string, Owner>> {
+  const owners = new Map<string, Owner>()
+  const [views, tasks] = await Promise.all([yelto.parallelList(), yelto.tasksList().catch(() => [])])
+  const here = views.filter(({ copyPath }) => copyPath && items.some(({ path }) => isInside(path, copyPath)))
+  const unreleased = await yelto.parallelUnreleased(here.map(({ paneId }) => paneId))
+  for (const item of items) {
+    const task = tasks.find(({ workspace }) => workspace && folderKey(workspace.worktree) === folderKey(item.path))
+    const owner = task ? { name: `Задача «${task.title}»` } : ownerOf(item, views, unreleased, titleOf)
+    if (owner) owners.set(item.path, owner)
+  }
+  return owners
+}
