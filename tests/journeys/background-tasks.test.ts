@@ -50,9 +50,14 @@ test('a task in the background outlives window and application, and ends in a ch
   const input = taskInput(`начни; выполни sh ${work}; ${COMMIT}`)
   const { chatId = '', ...task } = await create(page, input)
   expect(task).toMatchObject({ id: input.id, status: 'queued' })
-  await page.evaluate((id) => yelto.taskStart(id), input.id)
+  // What the user writes in its chat is the task's next turn, and the first one brings the task itself.
+  const say = (text: string) =>
+    page.evaluate(([chatId, text]) => yelto.chatSend({ chatId, text }), [chatId, text] as const)
+  expect(await say('Коротко.')).toMatchObject({ ok: true })
   const { pid } = endpoint()
 
+  // Otherwise the page objects: the work would end with the application.
+  await page.evaluate(() => dispatchEvent(new Event('pagehide')))
   await page.reload()
   await reaches(page, input.id, 'running')
   await user.crashMain()
@@ -78,9 +83,9 @@ test('a task in the background outlives window and application, and ends in a ch
   expect(chat.meta).toMatchObject({ title: 'Привет', lastText: expect.stringMatching(/^сделано/) })
   expect(chat.events.some(({ type }) => type === 'turn.start')).toBe(true)
   expect(await replayed.jsonValue()).toEqual([])
-  expect(await page.evaluate((chatId) => yelto.chatSend({ chatId, text: 'ещё' }), chatId)).toEqual({
+  expect(await say('ещё')).toEqual({
     ok: false,
-    error: 'Продолжайте задачу на доске; её политика и проверки сохраняются.',
+    error: 'Результат задачи уже принят. Для продолжения поставьте новую задачу.',
   })
   expect(await page.evaluate((id) => yelto.chatUpdate(id, { title: 'Иначе' }), chatId)).toMatchObject({
     title: 'Иначе',

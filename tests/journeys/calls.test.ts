@@ -3,7 +3,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { createAgentUser } from './support/agents.ts'
-import { until } from './support/application.ts'
+import { until, windowGone } from './support/application.ts'
 import { startNoticeServer } from './support/notice-server.ts'
 import { showTrueFocus } from './support/screen.ts'
 import { SETTLED, savedState, screenShows, shellPane, workspace } from './support/terminal.ts'
@@ -110,5 +110,16 @@ test('a background agent that asks calls the user too, and once more when the ap
   page = await user.start(server.env)
   const waiting = () => page.evaluate(async () => (await yelto.attentionList()).map(({ reason }) => reason))
   await until('the question', async () => (await waiting()).includes('permission'))
-  await user.quit()
+
+  // The driver would answer in the place of the application.
+  page.on('dialog', () => {})
+  await page.locator('body').click()
+  const objects = () => page.evaluate(() => !dispatchEvent(new Event('beforeunload', { cancelable: true })))
+  await until('a page that knows of the task', objects)
+  const ended = user.ended()
+  await user.closeWindow()
+  const question = await user.pageWith('/dialog')
+  await question.getByText('Задача ещё в работе.').waitFor()
+  await question.getByRole('button', { name: 'Выйти' }).click().catch(windowGone)
+  expect(await ended).toEqual([0, null])
 })

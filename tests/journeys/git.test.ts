@@ -51,7 +51,8 @@ test('two agents work in copies of their own, release in turn, and find their co
   expect(codex.args.join(' ')).toContain(
     `developer_instructions="ПАРАЛЛЕЛЬНАЯ РАБОТА (YeltoCode). Окно работает в своей копии проекта ${codex.cwd};`,
   )
-  first.write({ 'form.txt': 'форма' })
+  expect(first.read('deps/keep.txt')).toBe('keep')
+  first.write({ 'form.txt': 'форма', 'deps/keep.txt': 'иначе' })
   folderAt(codex.cwd).write({ 'menu.txt': 'меню' })
 
   const badge = (text: string) => page.locator('.ph-copy', { hasText: text })

@@ -55,6 +55,9 @@ test('a task goes from the form over its check into the main branch', async () =
 
   await done.getByRole('button', { name: 'Чат и изменения' }).click()
   await page.getByText('сделано').first().waitFor()
+  await page.getByText('Принято в ветку main.').waitFor()
+  await page.locator('.changes-file', { hasText: 'hello.txt' }).click()
+  await page.locator('.diff-line', { hasText: 'привет' }).waitFor()
 })
 
 test('a folder without a repository gets its first commit, and then takes tasks', async () => {

@@ -17,7 +17,7 @@ import type {
   ProjectSetupPreview,
   ProjectSetupResult,
   RecoveryIssue,
-  TaskChanges,
+  TaskChat,
   TaskCreateInput,
   TaskMode,
   TaskModeInput,
@@ -37,8 +37,7 @@ export const tasks = {
   tasksList: request('tasks:list').answers<TaskRecord[]>(),
   /** The whole record. */
   taskDetails: request('tasks:details', list(taskId)).answers<TaskRecord>(),
-  /** Of the task in whose chat the user is; nothing for other chats, and before there is a copy. */
-  taskChanges: request('tasks:changes', list({ chatId: text })).answers<TaskChanges | undefined>(),
+  taskChat: request('tasks:chat', list({ chatId: text })).answers<TaskChat>(),
   taskRecoveryIssues: request('tasks:recoveryIssues').answers<RecoveryIssue[]>(),
   taskResumeSetup: request('tasks:resumeSetup', list(taskId, { digest: text }, { confirmed: flag })).answers<void>(),
   /** What a writing task in the folder would use, for the user's review. */

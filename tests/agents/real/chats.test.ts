@@ -10,6 +10,7 @@ import {
   type TestChat,
   until,
 } from '../../../src/main/programs/chats/engines/test-chat.ts'
+import { signInSettings } from '../../../src/main/programs/chats/users-own.ts'
 import { type RealPanes, startPanes } from './panes.ts'
 import { configure } from './turns.ts'
 
@@ -111,6 +112,16 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
     expect(chat.all('error')).toEqual([])
   })
 
+  test('takes a quit at a card for no answer: the model hears nothing more of the turn', async () => {
+    const chat = open(id)
+    await chat.card('спроси touch made')
+    const { length } = place.model.requests
+    chat.engine.kill('shutdown')
+    await chat.engine.waitForExit()
+    expect(chat.all('turn.end')).toMatchObject([{ status: 'stopped' }])
+    expect(place.model.requests).toHaveLength(length)
+  })
+
   test('stops a turn that was only just sent', async () => {
     const chat = open(id)
     await chat.send('думай 600')
@@ -201,6 +212,16 @@ test('Claude Code leaves the plan mode once its plan is approved, and can be tak
   await chat.engine.setOptions({ permissionMode: 'plan' })
   await chat.turn('дальше')
   expect([modes, chat.view().permissionMode]).toEqual([['default'], 'plan'])
+})
+
+test('Claude Code works in a read-only chat, too, when only the settings of the user sign it in', async () => {
+  const { ANTHROPIC_API_KEY, ANTHROPIC_BASE_URL, ...env } = process.env as Record<string, string>
+  const settings = { apiKeyHelper: 'echo KEY', env: { ANTHROPIC_BASE_URL }, model: 'claude-by-settings' }
+  place.write('.claude/settings.json', JSON.stringify(settings))
+  place.write('sign-in.json', JSON.stringify(await signInSettings(join(place.home, '.claude'))))
+  const chat = open('claude', { readOnly: true, env, settingsFile: join(place.home, 'sign-in.json') })
+  expect(await chat.turn('ответь 42')).toMatchObject({ status: 'ok', text: '42' })
+  expect(place.model.requests.at(-1)?.model).toBe('claude-by-settings')
 })
 
 test('OpenCode says why it repeats a request', async () => {

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { dirname, join } from 'node:path'
@@ -9,6 +10,7 @@ import type { PtyDataEvent } from '#shared/programs/terminals'
 import type { AgentProgram } from '../../agents/home.ts'
 import { until } from './application.ts'
 import { createJourney } from './journey.ts'
+import { onScreen } from './screen.ts'
 import { SETTLED, savedState, workspace } from './terminal.ts'
 
 export interface Answer {
@@ -94,6 +96,10 @@ export function createAgentUser() {
       return started.page
     },
     quit: () => journey.application.quit(),
+    /** Closes the window in front as the user does. */
+    closeWindow: () => onScreen(journey.display, 'xdotool', 'key', 'alt+F4'),
+    /** Resolves when the application has ended by itself. */
+    ended: () => once(journey.application.process, 'exit'),
     /** The page of another window, by a part of its address. */
     pageWith: (part: string) => journey.application.pageWith(part),
     /** Ends the main process only: the programs in its panes run on. */

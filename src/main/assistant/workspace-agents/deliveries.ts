@@ -19,6 +19,8 @@ const IDLE_MIN_AFTER_SEND_MS = 5000
 const IDLE_GRACE_MS = 20_000
 const RESULT = 1200
 const ASKS = 'спрашивает тебя — ответь ему там, и я отправлю задачу'
+/** For a failure without a word, which must not pass for a delivery. */
+const NOT_TAKEN = 'терминал не принял текст'
 const TURN_ENDS: Record<TurnEnd, string> = {
   stopped: 'ход терминала прерван',
   lost: 'ход терминала прерван',
@@ -80,7 +82,9 @@ export class PaneDeliveries {
     })
     await this.typing.run(paneId, async () => {
       const at = clock.now()
-      const error = await this.type(workspaceId, target, text, signal).catch(messageOf)
+      const error = await this.type(workspaceId, target, text, signal).catch(
+        (failure) => messageOf(failure) || NOT_TAKEN,
+      )
       log.put(workspaceId, { ...route, ...(error ? { state: 'failed', error } : { state: 'delivered' }) })
       if (error) return jobs.finish(requestId, { error })
       const task = oneLine(text, 300)

@@ -41,6 +41,7 @@ const hands = () =>
         promptReady: () => false,
         asksHuman: () => asks,
         async submit(paneId: string, text: string) {
+          if (text === 'молча') throw new Error()
           if (asks) return { ok: false, reason: 'доверяет ли человек папке', until: 'answered' }
           typed.push(`${paneId}: ${text}`)
           statuses[paneId] = 'working'
@@ -168,6 +169,13 @@ test.each([40_000, 10 * 60_000])('a question that the human answers after %i ms 
   asks = false
   await delivered()
   expect(typed).toEqual(['a: раз'])
+})
+
+test('a failure without a word is no delivery', async () => {
+  answers = [sends('молча')]
+  await service.submit({ workspaceId: 'w', text: 'молча' })
+  await until(() => expect(kinds().at(-1)).toBe('route failed'))
+  expect(service.view('w').log.at(-1)).toMatchObject({ error: 'терминал не принял текст' })
 })
 
 test('a pane that never gets free ends the wait, and so do its own end and a stop', async () => {

@@ -30,7 +30,17 @@ export {
 export { gitStatus } from './status.ts'
 export { fillSubmodules } from './submodules.ts'
 export { createGit } from './subsystem.ts'
-export { committable, commitUnasked, isOutputFolder, type LeftOut, sayLeftOut } from './unasked.ts'
+export {
+  type Committable,
+  committable,
+  commitUnasked,
+  isOutputFolder,
+  isPrivateFile,
+  isSameIn,
+  type LeftOut,
+  MOST_NEW_FILES,
+  sayLeftOut,
+} from './unasked.ts'
 export { changedEntries, conflictedFiles, identityFor, LONG_PATHS, looseEntries, runAsAuthor } from './working-tree.ts'
 export { addWorktree, listWorktrees, removeCheckout } from './worktrees.ts'
 export { GitBusyError, underLock, withGitWrite } from './write-lock.ts'

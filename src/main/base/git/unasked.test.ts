@@ -1,4 +1,4 @@
-import { symlinkSync } from 'node:fs'
+import { renameSync, symlinkSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { initRepo, ODD_NAMES, testRepo } from './testing.ts'
 import { commitUnasked } from './unasked.ts'
@@ -81,6 +81,14 @@ test('of more than anybody would commit unasked the largest folders stay out', a
     'uploads/ слишком много: новых файлов 40, 77 МБ',
   ])
   expect(repo.committed()).toHaveLength(21)
+})
+
+test('a file that was moved is no new one, whatever its size and name', async () => {
+  const repo = testRepo({ 'film.bin': Buffer.alloc(9_000_000, 1), 'keys.txt': 'ключи' })
+  repo.git('mv', 'film.bin', 'video.bin')
+  renameSync(repo.path('keys.txt'), repo.path('deploy.pem'))
+  expect((await commitUnasked(repo.root, 'переезд')).left).toEqual([])
+  expect(repo.committed()).toEqual(['deploy.pem', 'video.bin'])
 })
 
 test('a merge that was left open is concluded with all that it brought', async () => {

@@ -3,6 +3,7 @@
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import { isAbsolute, join, posix } from 'node:path'
 import { words } from '#shared/base'
+import { fileDigest } from '#shared/platform'
 import { findKeys, isSecretFile } from '#shared/secrets'
 import { eachRecord, gitLineOrEmpty, gitList, runGit, runGitOnPaths } from './runner.ts'
 import { changedEntries, LONG_PATHS, runAsAuthor } from './working-tree.ts'
@@ -142,6 +143,19 @@ async function hasNewKey(dir: string, path: string, isNew: boolean): Promise<boo
   return keys.some((key) => !before.includes(key))
 }
 
+/** Another checkout has the very same file in this place. */
+export async function isSameIn(original: string, dir: string, path: string): Promise<boolean> {
+  const [file, own] = [join(original, path), join(dir, path)]
+  const entries = await Promise.all([file, own].map((each) => lstat(each).catch(() => undefined)))
+  const [there, here] = entries
+  if (!there?.isFile() || !here?.isFile() || there.size !== here.size) return false
+  return (await fileDigest(file)) === (await fileDigest(own))
+}
+
+/** Git should be told to ignore the file, whoever has it. */
+export const isPrivateFile = (path: string): boolean =>
+  PERSONAL.test(path) || isSecretFile(path) || DEPENDENCIES.has(posix.basename(path).toLowerCase())
+
 /** Those of the new files that the rules of another checkout ignore. */
 async function ignoredIn(checkout: string | undefined, files: readonly NewFile[]): Promise<Set<string>> {
   if (!checkout || files.length === 0) return new Set()
@@ -151,9 +165,25 @@ async function ignoredIn(checkout: string | undefined, files: readonly NewFile[]
   return new Set(await gitList(checkout, args, { input }).catch(() => []))
 }
 
+/** The new files that the last commit has under names which are gone now. Held back, they would be lost by the move. */
+async function movedIn(dir: string, files: readonly NewFile[]): Promise<Set<string>> {
+  const gone = await gitList(dir, ['diff-index', '-z', '--no-renames', '--diff-filter=D', 'HEAD', '--']).catch(() => [])
+  const ids = new Set(gone.filter((_, at) => at % 2 === 0).map((record) => record.split(' ')[2]))
+  if (ids.size === 0) return new Set()
+  const paths: string[] = []
+  for (const { path } of files) {
+    // Git reads the list by lines, and ends at what is no file.
+    const entry = path.includes('\n') ? undefined : await lstat(join(dir, path)).catch(() => undefined)
+    if (entry?.isFile() && entry.size > 0) paths.push(path)
+  }
+  const input = paths.map((path) => `${path}\n`).join('')
+  const found = (await runGit(dir, ['hash-object', '--stdin-paths'], { input })).split('\n')
+  return new Set(paths.filter((_, at) => ids.has(found[at])))
+}
+
 /**
  * What of a working tree's changes may be committed unasked, and what stays out for which reason. A copy has the data of its
- * `original` too, which stays out also when the copy's own rules have changed.
+ * `original` too, which stays out also when the copy's own rules have changed, and so does a new file that both have.
  */
 export async function committable(dir: string, original?: string): Promise<Committable> {
   const merging = await isMerging(dir)
@@ -163,7 +193,13 @@ export async function committable(dir: string, original?: string): Promise<Commi
   const left: LeftOut[] = []
   const named = entries.filter(isNew).map(({ path }) => path)
   const files: NewFile[] = []
-  const found = await newFilesOf(dir, named, left)
+  const listed: NewFile[] = []
+  for (const file of await newFilesOf(dir, named, left)) {
+    // Given to the copy, such a file is for the user to commit.
+    if (!original || !(await isSameIn(original, dir, file.path))) listed.push(file)
+  }
+  const moved = await movedIn(dir, listed)
+  const found = listed.filter(({ path }) => !moved.has(path))
   const ignored = await ignoredIn(original, found)
   for (const file of found) {
     const against = await reasonAgainst(dir, file)
@@ -179,12 +215,13 @@ export async function committable(dir: string, original?: string): Promise<Commi
     ...large.filter((path) => !inLfs.has(path)).map((path) => ({ path, reason: `больше ${FILE_MAX_BYTES / MB} МБ` })),
   )
   const inGit = files.filter((file) => !isLarge(file))
-  const added = new Set([...withinLimits(inGit, left), ...inLfs])
+  const added = new Set([...withinLimits(inGit, left), ...inLfs, ...moved])
 
   const paths: string[] = []
   const changed = entries.filter((entry) => !isNew(entry)).map(({ path }) => path)
   for (const path of [...added, ...changed]) {
-    if (!merging && (await hasNewKey(dir, path, added.has(path)))) left.push({ path, reason: 'внутри ключ или токен' })
+    if (!merging && !moved.has(path) && (await hasNewKey(dir, path, added.has(path))))
+      left.push({ path, reason: 'внутри ключ или токен' })
     else paths.push(path)
   }
   const staged = new Set(entries.filter(({ letters }) => letters[1] === ' ').map(({ path }) => path))

@@ -81,7 +81,10 @@ export async function listWorktrees(root: string): Promise<WorktreeList> {
 
 /** The copies of a submodule lie in the project around it, for which they are no new files. */
 async function hideFromProjectAround(folder: string): Promise<void> {
-  if (!(await topLevelOrNone(folder).catch(() => ''))) return
+  let above = folder
+  while (!existsSync(join(above, '.git')) && dirname(above) !== above) above = dirname(above)
+  // Only git tells whether that is a repository.
+  if (dirname(above) === above || !(await topLevelOrNone(folder).catch(() => ''))) return
   await writeFile(join(folder, '.gitignore'), '*\n', { flag: 'wx' }).catch(() => {}) // there already
 }
 

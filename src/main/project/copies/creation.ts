@@ -9,7 +9,6 @@ import {
   gitFailure,
   gitLineOrEmpty,
   headOf,
-  type LeftOut,
   obstacleTo,
   prefixOf,
   sayLeftOut,
@@ -19,7 +18,7 @@ import {
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
 import { isInside, isMissing, pathKey } from '#shared/platform'
-import { bringEdits, requireNoOpenMerge } from './edits.ts'
+import { bringEdits, looseEdits } from './edits.ts'
 import { copyLocation, type PaneCopy } from './pane-copy.ts'
 import { reattach } from './reattachment.ts'
 import { entryAt, moveEntry } from './working-tree.ts'
@@ -119,11 +118,6 @@ async function placeOf(repo: string, paneId: string, former: PaneCopy | undefine
   return { copy, branch: former.branch, links: former.links.map((link) => join(copy, relative(former.copy, link))) }
 }
 
-/** Without them a copy is still better than none. */
-const unbrought = (error: unknown): LeftOut[] => [
-  { path: 'незакоммиченные правки', reason: gitFailure(error).slice(0, 200) },
-]
-
 /** A pane that had a copy before goes on in it, or on its branch when the folder is gone. */
 export function createPaneCopy(
   { repo, sub, obstacle }: RepoInfo,
@@ -137,10 +131,15 @@ export function createPaneCopy(
     await reattach(repo, place)
     const stands = await isWholeWorktree(repo, copy)
     await mkdir(dirname(copy), { recursive: true })
-    if (!stands && !obstacle) await requireNoOpenMerge(repo)
     await excludeServiceFiles(repo)
+    const edits = stands || obstacle ? undefined : await looseEdits(repo)
     if (!stands) await checkOut(repo, copy, branch)
-    const left = stands || obstacle ? [] : await bringEdits({ repo, copy, branch }).catch(unbrought)
+    // Without them a copy is still better than none.
+    const failure = edits && (await bringEdits({ repo, copy, branch }, edits).catch(gitFailure))
+    const left = [
+      ...(edits?.left ?? []),
+      ...(failure ? [{ path: 'незакоммиченные правки', reason: failure.slice(0, 200) }] : []),
+    ]
     // These are brought like all that git ignores.
     const hidden = left.filter(({ isPrivate }) => isPrivate).map(({ path }) => path)
     const begunWithout = sayLeftOut(left.filter(({ isPrivate }) => !isPrivate))

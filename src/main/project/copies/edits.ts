@@ -15,6 +15,7 @@ import {
   gitList,
   headOf,
   identityFor,
+  isSameIn,
   type LeftOut,
   LONG_PATHS,
   looseEntries,
@@ -23,7 +24,7 @@ import {
   runGitBytes,
 } from '#main/base/git'
 import { copyFileAtomic } from '#shared/platform'
-import { excludeLocalFiles } from './excludes.ts'
+import { excludeLocalFiles, showSources } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { idOf, joined, type Version } from './text-merge.ts'
 import { entryAt } from './working-tree.ts'
@@ -32,7 +33,6 @@ type Place = Pick<PaneCopy, 'repo' | 'copy' | 'branch'>
 
 const MESSAGE = 'YeltoCode: снимок основной папки (правки, сделанные прямо в ней)'
 const MERGE_UNFINISHED = 'В основной папке проекта не закончено слияние (конфликт). Его нужно разобрать вручную.'
-const UNMERGED = /U|AA|DD/
 /** Files in git's folder. While one of them is there, files may hold both sides of a conflict. */
 const UNFINISHED_MARKS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-apply']
 /** Somebody who writes in a file saves it more often, and his editor would have only half of the truth. */
@@ -54,8 +54,7 @@ export const forgetEdits = (place: Place): Promise<string> =>
 export async function requireNoOpenMerge(repo: string): Promise<void> {
   const gitDir = await commonDirOf(repo)
   const begun = UNFINISHED_MARKS.some((mark) => existsSync(join(gitDir, mark)))
-  const entries = begun ? [] : await looseEntries(repo, '--untracked-files=no', '--ignore-submodules=all')
-  if (begun || entries.some(({ letters }) => UNMERGED.test(letters))) throw new Error(MERGE_UNFINISHED)
+  if (begun || (await gitList(repo, ['ls-files', '--unmerged', '-z'])).length > 0) throw new Error(MERGE_UNFINISHED)
 }
 
 /** Hides secrets from git, which would offer them to everybody who says "add all". */
@@ -84,6 +83,7 @@ const moveTo = (copy: string, commit: string) =>
 /** What is loose in the main folder, for a copy. Throws where a copy without it would be of no use. */
 export async function looseEdits(repo: string): Promise<Committable> {
   await requireNoOpenMerge(repo)
+  await showSources(repo)
   const edits = await committable(repo)
   if (edits.newFiles > MOST_NEW_FILES) {
     throw new Error(
@@ -100,6 +100,7 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   const { repo, copy } = place
   const { paths, added } = edits ?? (await looseEdits(repo))
   await liftEdits(place)
+  if (paths.length === 0) return void (await forgetEdits(place))
   const own = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', await headOf(repo), '--']))
   const brought: string[] = []
   for (const path of paths) {
@@ -110,13 +111,15 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   const head = await headOf(copy)
   const tree = brought.length > 0 && (await changedTree(repo, head, brought.join('\0'), '--stdin'))
   if (!tree || tree === (await treeOf(copy, head))) {
-    await forgetEdits(place)
-    return
+    return void (await forgetEdits(place))
   }
   const snapshot = await gitLine(copy, [...(await identityFor(repo)), 'commit-tree', tree, '-p', head, '-m', MESSAGE])
   // First, so that no release ever takes these files for the agent's.
   await runGit(repo, ['update-ref', refOf(place), snapshot])
-  await moveTo(copy, snapshot)
+  await moveTo(copy, snapshot).catch(async (error: unknown) => {
+    await forgetEdits(place)
+    throw error
+  })
 }
 
 /** The paths that differ between two commits, with both versions. */
@@ -191,6 +194,15 @@ export async function liftEdits(place: Place): Promise<void> {
   const head = await headOf(copy)
   const lifted = moved.get(head) ?? head
   if (lifted !== head) await moveTo(copy, lifted)
+}
+
+/** New files of the copy that the main folder has just so, and that no release takes along. */
+export async function givenFiles({ repo, copy }: Place): Promise<string[]> {
+  const given: string[] = []
+  for (const { letters, path } of await looseEntries(copy)) {
+    if (letters === '??' && (await isSameIn(repo, copy, path))) given.push(path)
+  }
+  return given
 }
 
 export interface Way {

@@ -1,16 +1,25 @@
 import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { worktreesDirOf } from '#main/base/git'
+import { isPrivateFile, worktreesDirOf } from '#main/base/git'
 import { excludeFromGit, includeInGit } from '#main/project/files'
 
 const LOCAL_HEADING = '# YeltoCode: локальные файлы проекта (секреты, крупные файлы) — не версионируются'
 const LINKS_HEADING = '# YeltoCode: папки, подключённые ссылкой в копии окон'
+
+/** What the library installs for a project. */
+const OF_AGENTS = /^\/(?:.*\/)?\.(?:claude|codex|agents|mcp)\b/
 
 /** Matches this one path. A line end cannot be written in the file, so any character may stand in its place. */
 const lineFor = (path: string) => `/${path.replace(/[\\*?[\]!#]| $/g, '\\$&').replace(/[\r\n]/g, '?')}`
 
 export const excludeLocalFiles = (repo: string, paths: readonly string[]): Promise<void> =>
   excludeFromGit(repo, paths.map(lineFor), LOCAL_HEADING)
+
+const pathOf = (line: string) => line.slice(1).replace(/\\(.)/g, '$1')
+
+/** Older versions hid sources from git too, for their size or for a name such as `credentials.ts`. */
+export const showSources = (repo: string): Promise<void> =>
+  includeInGit(repo, LOCAL_HEADING, async (line) => !isPrivateFile(pathOf(line)) && !OF_AGENTS.test(line))
 
 /** The usual `node_modules/` matches no link. Committed and released, the link would replace the real folder. */
 export const excludeLinks = (repo: string, paths: readonly string[]): Promise<void> =>
@@ -26,7 +35,7 @@ export async function forgetLinks(repo: string): Promise<void> {
       () => false,
     )
   await includeInGit(repo, LINKS_HEADING, async (line) => {
-    const path = line.slice(1).replace(/\\(.)/g, '$1')
+    const path = pathOf(line)
     // A local file that was added to the list later.
     if ((await lstat(join(repo, path)).catch(() => undefined))?.isFile()) return false
     return !(await Promise.all(names.map((name) => isLink(join(copies, name, path))))).includes(true)

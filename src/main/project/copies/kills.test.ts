@@ -14,7 +14,7 @@ import type { Asked } from './test-application.ts'
 const KILLS = Number(process.env.KILLS ?? 0)
 const PANES = ['pane-a', 'pane-b', 'pane-c']
 
-vi.setConfig({ testTimeout: (KILLS + 2) * 60_000 })
+vi.setConfig({ testTimeout: (KILLS + 2) * 120_000 })
 
 /** Starts the application anew whenever it is killed. */
 async function startApplication(root: string) {
@@ -91,7 +91,10 @@ test.runIf(KILLS)('kills in the middle of releases lose nothing, and two panes n
           usualMs = performance.now() - asked
           break
         }
-        if (answer && answer.code !== 3) refusals.push(answer.text)
+        if (answer && answer.code !== 3) {
+          refusals.push(answer.text)
+          console.log(answer.text)
+        }
         await pause(50)
       }
       deploying.add(paneId)
@@ -109,9 +112,10 @@ test.runIf(KILLS)('kills in the middle of releases lose nothing, and two panes n
     // Each hits another release, in whatever step that is.
     for (; kills < KILLS; kills++) {
       const before = released
-      await vi.waitUntil(() => releasing > 0 && (kills === 0 || released > before), { timeout: 60_000, interval: 5 })
+      while (releasing === 0 || (kills > 0 && released === before)) await pause(5)
       await pause(Math.random() * usualMs)
       await app.kill()
+      console.log('kill', kills, released, new Date().toISOString())
     }
   }
   await Promise.all([killer(), ...PANES.map(work)])

@@ -1,6 +1,6 @@
 // What of a copy's work is new: not yet carried over into the project. Users reset, rebase and squash, so what was
 // carried over may stand in the project under another name, or have been taken out of it again.
-import { branchOf, gitLine, gitLineOrEmpty, headOf, looseEntries, runAsAuthor, runGit } from '#main/base/git'
+import { branchOf, gitLine, gitLineOrEmpty, gitList, headOf, identityFor, looseEntries, runGit } from '#main/base/git'
 import { editsOf } from './edits.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
@@ -48,9 +48,10 @@ async function commitsBeyond(copy: string, heads: readonly string[], known: read
 async function presentIn(copy: string, branch: string, { commits, since }: NewWork): Promise<boolean[]> {
   const isAhead = since && (await gitLine(copy, ['rev-list', '-n', '1', `${since}..${branch}`, '--']))
   if (!isAhead) return commits.map(() => false)
-  const make = async (tree: string, parents: readonly string[]) => {
-    const args = ['commit-tree', `${tree}^{tree}`, ...parents.flatMap((parent) => ['-p', parent]), '-m', '-']
-    return (await runAsAuthor(copy, args)).trim()
+  const identity = await identityFor(copy)
+  const make = (tree: string, parents: readonly string[]) => {
+    const links = parents.flatMap((parent) => ['-p', parent])
+    return gitLine(copy, [...identity, 'commit-tree', `${tree}^{tree}`, ...links, '-m', '-'])
   }
   const squashed: string[] = []
   for (const commit of commits.slice(-MOST_COMPARED)) squashed.push(await make(commit, [since]))
@@ -83,7 +84,15 @@ export async function takenOut({ copy }: PaneCopy, branch: string, { since }: Ne
   const earlier = since ? await commitsBeyond(copy, [since], [branch]) : { commits: [], since }
   if (earlier.commits.length === 0) return []
   const present = await presentIn(copy, branch, earlier)
-  const gone = earlier.commits.filter((_, at) => !present[at])
+  const differing = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', since, branch, '--']))
+  const gone: string[] = []
+  for (const [at, commit] of earlier.commits.entries()) {
+    // Squashed together with others, its changes are there all the same.
+    const names = present[at]
+      ? []
+      : await gitList(copy, ['diff-tree', '-r', '--no-commit-id', '--name-only', '-z', commit])
+    if (names.some((name) => differing.has(name))) gone.push(commit)
+  }
   if (gone.length === 0) return []
   const log = ['log', '--no-show-signature', '--no-walk=unsorted', '--no-merges', '--format=%h %s', ...gone, '--']
   return lines(await runGit(copy, log))

@@ -160,7 +160,7 @@ test('a copy begins with loose edits and secrets, and none of them is ever commi
   expect(copy.read('a.txt')).toBe('const price = ')
   expect(copy.committed().sort()).toEqual(['.gitignore', 'a.txt', ...sources].sort())
   const told = (await app.view('pane-a'))?.beginning ?? ''
-  expect(told).toContain('В копию не вошли новые файлы: nested/ (отдельный репозиторий), a[1].bin (больше 8 МБ).')
+  expect(told).toContain('В копию не вошло: nested/ (отдельный репозиторий), a[1].bin (больше 8 МБ).')
   expect([app.notes.at(-1), secrets.filter((name) => !told.includes(name))]).toEqual([told, []])
   // Hidden are the secrets alone, and those not where the project's own rules show them.
   const shown = main
@@ -170,6 +170,22 @@ test('a copy begins with loose edits and secrets, and none of them is ever commi
   expect(shown.map((line) => line.slice(3)).sort()).toEqual(
     ['.env.local', 'a[1].bin', 'nested/', 'src/', ...ODD_NAMES].sort(),
   )
+})
+
+test('sources that an older version hid from git are shown again, and no copy stays for having them too', async () => {
+  const { main, app } = await openProject()
+  const old = await app.launch('pane-a')
+  for (const folder of [main, old]) folder.write({ 'CLAUDE.md': 'правила' })
+  const heading = '# YeltoCode: локальные файлы проекта (секреты, крупные файлы) — не версионируются'
+  main.write({ '.git/info/exclude': `${heading}\n/CLAUDE.md\n/.env.local\n` })
+
+  await app.launch('pane-b')
+  expect(main.read('.git/info/exclude')).toContain(`${heading}\n/.env.local\n`)
+  expect(main.git('status', '--porcelain')).toBe('?? CLAUDE.md')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.committed()).toEqual(['.gitignore', 'a.txt'])
+  await app.closeAll()
+  expect([old.has('.'), main.read('CLAUDE.md')]).toEqual([false, 'правила'])
 })
 
 test('a copy that the list of copies lost is taken up again with its work and its links', async () => {

@@ -26,7 +26,7 @@ export interface PaneCopy {
   base?: string
   /** A release puts the copy's commits on another one. */
   isReplaying?: boolean
-  /** what of the main folder's new files the copy began without, and why */
+  /** what of the main folder's loose edits the copy began without, and why */
   begunWithout?: string
   /** secrets and the like in the main folder that git was told to ignore for this copy's sake */
   hidden?: string[]
@@ -36,7 +36,7 @@ export interface PaneCopy {
 /** What the user is told of a new copy; empty when there is nothing to say. */
 export const beginningOf = ({ begunWithout, hidden = [] }: PaneCopy): string =>
   [
-    ...(begunWithout ? [`В копию не вошли новые файлы: ${begunWithout}.`] : []),
+    ...(begunWithout ? [`В копию не вошло: ${begunWithout}.`] : []),
     ...(hidden.length > 0
       ? [`Не коммитятся и скрыты от Git в .git/info/exclude: ${hidden.slice(0, MOST_NAMED).join(', ')}.`]
       : []),

@@ -1,7 +1,7 @@
 // Users switch branches, reset, rebase and squash while a copy lives.
 import { expect, test, vi } from 'vitest'
 import { folderAt, type TestFolder } from '#main/base/git/testing'
-import { openProject } from './testing.ts'
+import { openProject, startCopies } from './testing.ts'
 
 vi.setConfig({ testTimeout: 240_000 })
 
@@ -80,4 +80,25 @@ test('after a pull with rebase the agent resolves only what it has changed since
   expect(subjects(main, '-3')).toEqual(['своё', 'правка', 'новый файл, исправлено'])
   expect([main.read('a.txt'), main.git('status', '--porcelain')]).toEqual(['от обоих\n', ' M draft.txt'])
   expect(copy.read('draft.txt')).toBe('не дописа')
+})
+
+test('for which branch the copy of an older version was begun, git’s journal tells', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'new.txt': '' }, 'работа')
+  main.git('switch', '-q', '-c', 'hotfix')
+  const data = folderAt(main.home)
+  const { copies } = JSON.parse(data.read('data/pane-copies.json'))
+  const [{ target, base, ...old }] = copies
+  data.write({ 'data/pane-copies.json': JSON.stringify({ version: 1, copies: [old] }) })
+
+  const next = await startCopies(main.root)
+  next.running.add('pane-a')
+  expect(target).toBe('main')
+  expect((await next.ask('pane-a', 'start')).text).toContain(
+    'начата для ветки main, а в основной папке сейчас выбрана hotfix',
+  )
+  main.git('switch', '-q', 'main')
+  expect((await next.ask('pane-a', 'start')).code).toBe(0)
+  expect(subjects(main)).toEqual(['работа', 'начало'])
 })

@@ -145,7 +145,8 @@ export class ReleaseQueue {
     copy.lastRelease = { at: Date.now(), commit: outcome.commit, ...(note && { note }) }
     await this.deps.registry.save()
     this.setPhase(paneId, 'deploy', note)
-    const contents = await this.deps.contents.release(copy)
+    // The work itself is released by now.
+    const contents = await this.deps.contents.release(copy).catch(gitFailure)
     await this.deps.contents.bring(copy)
     return releasedReply(repo, outcome, contents, await releaseRules(repo))
   }

@@ -5,7 +5,7 @@ import { branchOf, discardDirOf, gitLineOrEmpty, looseEntries, removeCheckout, w
 import { excludeServiceFiles } from '#main/project/files'
 import type { Contents } from './contents/contents.ts'
 import { forgetWorktree } from './creation.ts'
-import { forgetEdits } from './edits.ts'
+import { forgetEdits, givenFiles } from './edits.ts'
 import { newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
@@ -14,7 +14,8 @@ import { entryAt, moveEntry } from './working-tree.ts'
 /** The commits are those of the pane's branch, and of whatever else its agent has checked out. */
 export async function unreleasedWork(paneCopy: PaneCopy): Promise<{ files: number; commits: number }> {
   const { commits } = await newWork(paneCopy, ['HEAD', `refs/heads/${paneCopy.branch}`])
-  return { files: (await looseEntries(paneCopy.copy)).length, commits: commits.length }
+  const [loose, given] = await Promise.all([looseEntries(paneCopy.copy), givenFiles(paneCopy)])
+  return { files: loose.length - given.length, commits: commits.length }
 }
 
 /** Without a branch in the main folder nothing counts as released: its HEAD may be gone in a moment. */
@@ -42,6 +43,7 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
       await unlink(link)
       taken.set(link, () => symlink(target, link, 'junction'))
     }
+    for (const path of await givenFiles(paneCopy)) await rm(join(copy, path))
     // Never by force: git refuses for a file written just now, and for a repository inside, whose commits lie only here.
     await removeCheckout(repo, copy)
     // Left where bringing its packages was cut off.

@@ -76,7 +76,7 @@ export const blockedReply = ({ reason, files }: Blocked) =>
     `ОСТАНОВЛЕНО: ${reason}`,
     files.length > 0 && 'Файлы:',
     ...listed(files),
-    'Твоя работа цела и сохранена в копии. Коротко скажи пользователю, что выпуск ждёт, пока в основной папке закончат с этими файлами, и повтори start позже.',
+    `Твоя работа цела и сохранена в копии. Коротко скажи пользователю, что выпуск ждёт, пока в основной папке ${files.length > 0 ? 'закончат с этими файлами' : 'с этим разберутся'}, и повтори start позже.`,
   )
 
 export const otherBranchReply = ({ begunFor, current }: OtherBranch, note: string) =>
@@ -101,10 +101,11 @@ const named = (names: readonly string[], separator = ', ') =>
     : names.join(separator)
 
 /** What makes the main folder differ from the copy in which the agent has checked its work. */
-function differences({ left, submodules }: Released, contents: ReleasedContents): string[] {
+function differences({ left, submodules }: Released, contents: ReleasedContents, failure: string): string[] {
   const { settingsInTheWay, packages, staying } = contents
   const installed = packages.map(({ folder, packages }) => `${folder}: ${named(packages)}`)
-  const lines: [left: readonly unknown[], text: string][] = [
+  const lines: [left: string | readonly unknown[], text: string][] = [
+    [failure, `Файлы вне git (например, .env) не перенесены: ${failure.slice(0, 300)}`],
     [
       left,
       `В коммит не вошло и осталось в твоей копии: ${sayLeftOut(left)}. Если что-то из этого нужно проекту и это не секрет, закоммить сам и повтори start.`,
@@ -145,10 +146,14 @@ function whatToCheck({ incoming, edits, hadEdits }: Released, differs: boolean):
   return differs ? `Кроме названного выше, в основной папке ${same}` : `В основной папке ${same}`
 }
 
-export function releasedReply(repo: string, released: Released, contents: ReleasedContents, rules: string) {
+const NOTHING: ReleasedContents = { settings: [], settingsInTheWay: [], packages: [], staying: [] }
+
+/** `contents`: what came of the files that git ignores, or why nothing did. */
+export function releasedReply(repo: string, released: Released, contents: ReleasedContents | string, rules: string) {
+  const [beside, failure] = typeof contents === 'string' ? [NOTHING, contents] : [contents, '']
   const { commit, target, incoming, fresh, withoutHooks, takenOut, taken, edits } = released
   const cmd = releaseCommand()
-  const differing = differences(released, contents)
+  const differing = differences(released, beside, failure)
   return reply(
     0,
     fresh
@@ -159,7 +164,7 @@ export function releasedReply(repo: string, released: Released, contents: Releas
     takenOut.length > 0 &&
       `Выпущенное раньше из ветки ${target} убрали, снова оно не выпущено: ${named(takenOut, '; ')}. Если пользователь хочет его вернуть: git cherry-pick в копии и снова start.`,
     fresh && withoutHooks && WITHOUT_HOOKS,
-    contents.settings.length > 0 && `Локальные файлы перенесены в основную папку: ${named(contents.settings)}.`,
+    beside.settings.length > 0 && `Локальные файлы перенесены в основную папку: ${named(beside.settings)}.`,
     ...differing,
     taken.length > 0 &&
       `Твоя работа продолжает правки, которые пользователь не закоммитил; теперь они в её коммитах: ${named(taken)}. Скажи ему об этом.`,

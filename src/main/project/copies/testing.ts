@@ -12,7 +12,7 @@ const FILES = { '.gitignore': 'deps/\ndist/\n.env\n', 'a.txt': 'one\ntwo\nthree\
 export const trees: CopiesDeps['trees'] = {
   bringTrees: async (job) => treeCalls.bringTrees(job),
   changedPackages: async (...args) => treeCalls.changedPackages(...args),
-  changedIn: async (...args) => treeCalls.changedIn(...args),
+  onlyInCopy: async (...args) => treeCalls.onlyInCopy(...args),
   installedIn: async (folders) => treeCalls.installedIn(folders),
 }
 

@@ -83,7 +83,9 @@ test.each([
 test('quick open puts the best and then the shortest first, and sees a new file within ten seconds', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
+  const ofMac = 'Мой файл.txt'.normalize('NFD')
   const at = folderWith({
+    [ofMac]: '',
     'a/p/p': '',
     'longer/App.ts': '',
     'z/y/app.ts': '',
@@ -92,6 +94,7 @@ test('quick open puts the best and then the shortest first, and sees a new file 
     '.git/app': '',
   })
   expect(await fsFindFiles(at(), ' APP ', 50)).toEqual(['z/y/app.ts', 'longer/App.ts', 'my-app', 'a/p/p'].map(at))
+  expect(await fsFindFiles(at(), 'мой', 50)).toEqual([at(ofMac)])
   writeFileSync(at('app'), '')
   expect(await fsFindFiles(at(), 'app', 1)).toEqual([at('z/y/app.ts')])
   vi.advanceTimersByTime(10_000)

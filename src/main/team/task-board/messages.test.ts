@@ -26,7 +26,7 @@ test.each<[what: string, chatId: string, part: Partial<TaskRecord>, teams: TeamR
   const receiver = receiverOf(chatId, { tasks: [task(part)], teams })
   if (takes === false) expect(receiver).toBeUndefined()
   else if (takes === true) expect(receiver).toHaveProperty('task')
-  else expect(receiver).toEqual({ refusal: expect.stringMatching(takes) })
+  else expect(receiver).toMatchObject({ refusal: expect.stringMatching(takes) })
 })
 
 test('the first message brings the task along, the next is sent alone, and an answered analysis goes on', async () => {

@@ -129,7 +129,12 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
         return newestFirst(own.map(briefTask), lists?.tasks)
       },
       'tasks:details': taskOf,
-      'tasks:changes': async (chatId) => changesIn(chatId, (await knownFor(chatId)).tasks),
+      async 'tasks:chat'(chatId) {
+        const known = await knownFor(chatId)
+        const receiver = receiverOf(chatId, known)
+        const isClosed = receiver && 'refusal' in receiver && receiver.closed
+        return { changes: await changesIn(chatId, known.tasks), ...(isClosed && { closed: receiver.refusal }) }
+      },
       async 'tasks:recoveryIssues'() {
         await tasks.teams().init() // and with it the tasks
         const own = [...tasks.service().recoveryIssues(), ...tasks.teams().recoveryIssues()]

@@ -30,8 +30,8 @@ export class TaskArchive {
     return this.records.serial(async () => {
       const record = this.records.get(id)
       if (record.status !== 'archived') throw new Error('Задача не в архиве')
-      await bringBackCopy(record.workspace)
       const finished = record.mergedCommit || (taskIsReadOnly(record.mode) && record.result)
+      if (!finished) await bringBackCopy(record.workspace)
       const message = 'Восстановлено из архива; команды повторно не выполнялись'
       await this.records.save(record, finished ? 'done' : 'paused', message)
     })

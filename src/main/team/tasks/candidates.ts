@@ -9,11 +9,10 @@ import {
   gitFailure,
   gitLine,
   gitLineOrEmpty,
-  gitList,
   headOf,
+  identityFor,
   LONG_PATHS,
   looseEntries,
-  runAsAuthor,
   runGit,
   runGitWithHooks,
   withGitTurn,
@@ -56,8 +55,7 @@ export class MendableError extends Error {
   }
 }
 
-async function requireSaved(workspace: TaskWorkspace) {
-  const unsaved = await unsavedIn(workspace)
+function requireSaved(unsaved: readonly string[]) {
   if (unsaved.length === 0) return
   const files = named(unsaved)
   throw new MendableError(
@@ -79,52 +77,68 @@ const conflictOf = (candidate: MergeCandidate, files: readonly string[]) => {
   )
 }
 
-/**
- * Merges into a copy that has no files yet, so that none of them can be in the way: git counts some as changed in every fresh
- * checkout. The project's hooks are for commits that people make. Answers why there is no signature where one is wanted.
- */
-async function mergeInto(copy: string, commit: string): Promise<string | undefined> {
-  const git = (...args: string[]) => [...LONG_PATHS, '-c', 'core.hooksPath=/dev/null', ...args]
-  await runGit(copy, git('read-tree', 'HEAD'), { long: true })
-  const merge = git('-c', 'merge.autoStash=false', 'merge', '--no-ff', '--no-commit', '--no-verify-signatures', commit)
-  const failure = await runAsAuthor(copy, merge).then(
+/** The files that git would not let a merge replace. */
+const filesInTheWay = (error: unknown): string[] =>
+  OVERWRITTEN.exec(gitFailure(error))?.[1]?.split('\n\t').slice(1) ?? []
+
+const failureOf = (step: Promise<unknown>): Promise<unknown> =>
+  step.then(
     () => undefined,
     (error: unknown) => error,
   )
-  const missing = await gitList(copy, ['ls-files', '--deleted', '-z'])
-  const conflicted = failure ? await conflictedFiles(copy) : []
-  if (failure && conflicted.length === 0) throw failure
-  const absent = missing.filter((path) => !conflicted.includes(path))
-  await runGit(copy, git('checkout-index', '-q', '-z', '--stdin'), { long: true, input: absent.join('\0') })
-  if (failure) throw new Conflict(conflicted)
-  const isOpen = await gitLineOrEmpty(copy, ['rev-parse', '-q', '--verify', 'MERGE_HEAD'])
-  if (!isOpen) return undefined // the target branch has it all
 
-  const commitMerge = (...options: string[]) => runAsAuthor(copy, git('commit', '-q', '--no-edit', ...options), SIGNING)
-  return commitMerge().then(
-    () => undefined,
-    // Whoever would have to type the key's passphrase may be asleep.
-    async (error: unknown) => {
-      await commitMerge('--no-gpg-sign')
-      return gitFailure(error)
-    },
-  )
+/**
+ * Merges into a fresh checkout. The project's hooks are for commits that people make. `isSigned`: the user wants signatures;
+ * the answer is why there is none.
+ */
+async function mergeInto(
+  copy: string,
+  commit: string,
+  { identity, isSigned }: { identity: readonly string[]; isSigned: boolean },
+): Promise<string | undefined> {
+  const settings = [...LONG_PATHS, ...identity, '-c', 'core.hooksPath=/dev/null', '-c', 'merge.autoStash=false']
+  const how = ['--no-ff', '--no-edit', '--no-verify-signatures', ...(isSigned ? ['--no-commit'] : [])]
+  const merge = () => failureOf(runGit(copy, [...settings, 'merge', ...how, commit], { long: true }))
+  let failure = await merge()
+  const written = failure ? filesInTheWay(failure) : []
+  if (written.length > 0) {
+    // Git takes some files for changed as soon as it has written them.
+    for (const file of written) await rm(join(copy, file))
+    failure = await merge()
+  }
+  if (failure) {
+    const files = await conflictedFiles(copy)
+    throw files.length > 0 ? new Conflict(files) : failure
+  }
+  const isOpen = isSigned && (await gitLineOrEmpty(copy, ['rev-parse', '-q', '--verify', 'MERGE_HEAD']))
+  if (!isOpen) return undefined
+  const conclude = [...settings, 'commit', '-q', '--no-edit']
+  const unsigned = await failureOf(runGit(copy, conclude, SIGNING))
+  if (!unsigned) return undefined
+  // Whoever would have to type the key's passphrase may be asleep.
+  await runGit(copy, [...conclude, '--no-gpg-sign'], { long: true })
+  return gitFailure(unsigned)
 }
 
 /** A copy at the head of the target branch with the task merged in. */
 export const prepareMergeCandidate = (workspace: TaskWorkspace): Promise<MergeCandidate> =>
   withGitTurn(workspace.root, async (repo) => {
     const { worktree: copy, targetBranch } = workspace
-    const { project, copy: task } = await verifyWorkspace(workspace)
-    await requireSaved(workspace)
+    const unsaved = unsavedIn(workspace)
+    const wanted = Promise.all([identityFor(repo), gitLineOrEmpty(repo, ['config', '--type=bool', 'commit.gpgSign'])])
+    const [verified] = await Promise.allSettled([verifyWorkspace(workspace), unsaved])
+    if (verified.status === 'rejected') throw verified.reason
+    const { project, copy: task } = verified.value
+    requireSaved(await unsaved)
+    const [identity, signs] = await wanted
     const target = `refs/heads/${targetBranch}`
     const baseCommit = project.ref === target ? project.head : await gitLine(repo, ['rev-parse', '--verify', target])
     const sourceCommit = task.head
     const worktree = join(dirname(copy), `check-${shortCopyName(randomUUID())}`)
     const candidate = { worktree, commit: baseCommit, sourceCommit, baseCommit, targetBranch }
-    await addWorktree(repo, worktree, ['--no-checkout', '--detach', worktree, baseCommit])
+    await addWorktree(repo, worktree, ['--detach', worktree, baseCommit])
     try {
-      const unsigned = await mergeInto(worktree, sourceCommit)
+      const unsigned = await mergeInto(worktree, sourceCommit, { identity, isSigned: signs === 'true' })
       // The task may have moved a submodule, and so may somebody in the project.
       for (const from of [copy, repo]) await fillSubmodules({ from, to: worktree })
       return { ...candidate, commit: await headOf(worktree), ...(unsigned && { unsigned }) }
@@ -161,10 +175,10 @@ async function isNobodysWork(project: string, files: readonly string[]): Promise
 async function fastForward(project: string, commit: string): Promise<void> {
   // By itself git replaces ignored files without a word, and nobody else has them.
   const merge = () => runGitWithHooks(project, ['merge', '--ff-only', '--no-overwrite-ignore', commit])
-  const failure = await merge().catch((error: unknown) => error)
-  if (!(failure instanceof Error)) return
-  const files = OVERWRITTEN.exec(gitFailure(failure))?.[1]?.split('\n\t').slice(1)
-  if (!files) throw failure
+  const failure = await failureOf(merge())
+  if (!failure) return
+  const files = filesInTheWay(failure)
+  if (files.length === 0) throw failure
   if (!(await isNobodysWork(project, files))) {
     throw new Error(
       `Слияние заменило бы ваши файлы, которых нет в Git: ${named(files)}. Они не изменены: уберите их из проекта или из ветки задачи и повторите проверку.`,
@@ -205,15 +219,17 @@ export const acceptMergeCandidate = (workspace: TaskWorkspace, candidate: MergeC
       throw new MergeCandidateOutdatedError('Результат задачи изменился. Требуется повторная проверка.')
     }
     if (built.head !== candidate.commit) throw new Error('Проверенный кандидат изменился')
-    const edits = await editsIn(project)
+    const [edits, later, byCheck] = await Promise.all([
+      editsIn(project),
+      unsavedIn(workspace),
+      changedEntries(candidate.worktree, '--untracked-files=no', '--ignore-submodules=all'),
+    ])
     if (edits.length > 0) {
       throw new Error(
         `В исходном проекте есть несохранённые изменения. Автослияние остановлено; ваши файлы не изменены. Папка ${project}: ${named(edits)}.`,
       )
     }
-    const later = await unsavedIn(workspace)
     if (later.length > 0) throw new Error(`Копия задачи изменилась после проверки: ${named(later)}.`)
-    const byCheck = await changedEntries(candidate.worktree, '--untracked-files=no', '--ignore-submodules=all')
     if (byCheck.length > 0) {
       const files = named(byCheck.map(({ path }) => path))
       throw new Error(`Проверка изменила файлы кандидата. Автослияние остановлено. Файлы: ${files}.`)

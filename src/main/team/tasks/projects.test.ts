@@ -28,10 +28,13 @@ test.each(Object.entries({ plain, npmWorkspace, pnpmWorkspace, python, cmake, su
       },
       { missingPackages: (from, copy) => missingPackages(trees, from, copy) },
     )
-    const check = `(${command}) > seen.txt; cat seen.txt; grep 'code 2' seen.txt && grep 'dependency 2' seen.txt`
+    // Packages that no tool has installed are for the project's set-up to bring.
+    const dependency = name === 'cmake' ? 'missing' : '2'
+    const check = `(${command}) > seen.txt; cat seen.txt; grep 'code 2' seen.txt && grep 'dependency ${dependency}' seen.txt`
     const quality = { commands: [check], timeoutMs: 60_000, maxFixAttempts: 0 }
     const { id } = await agent.service.create(taskInput(main.path(sub), { quality }))
-    await agent.reaches(id, 'queued')
+    const made = await agent.until(id, ({ status }) => status !== 'preparing')
+    expect([made.status, made.error]).toEqual(['queued', undefined])
     await agent.service.start(id)
     const task = await agent.until(id, ({ status }) => ['done', 'paused'].includes(status))
     expect([task.status, task.error]).toEqual(['done', undefined])

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -140,6 +141,22 @@ test('checks of one project never run side by side, and each result is merged af
   const done = await Promise.all(tasks.map(({ id }) => reaches(id, 'done')))
   expect(done.map(({ recheckAttempts }) => recheckAttempts)).toEqual(Array(6).fill(0))
   expect(project.committed().filter((name) => name.endsWith('.txt'))).toHaveLength(6)
+})
+
+test('a check that got its answers from a server of the user merges nothing by itself', async () => {
+  const project = taskProject({ 'server.js': 'это не программа' })
+  const listen = `require('http').createServer((_, r) => r.end('ok')).listen(0, '127.0.0.1', function () { console.log(this.address().port) })`
+  const own = spawn(process.execPath, ['-e', listen], { cwd: project.root })
+  onTestFinished(() => void own.kill())
+  const port = Number(await new Promise((resolve) => own.stdout.once('data', resolve)))
+  const ask = `fetch('http://127.0.0.1:${port}').then((r) => process.exit(r.ok ? 0 : 1))`
+  const { service, reaches } = taskService(project, writesHello)
+  const [spoken, alone] = [`node server.js & node -e "${ask}"`, 'true'].map((command) =>
+    taskInput(project.root, { quality: quality(command, 0) }),
+  )
+  for (const { id } of [await service.create(spoken!), await service.create(alone!)]) await service.start(id)
+  expect(messages(await reaches(spoken!.id, 'ready')).at(-1)).toContain(`на порту ${port} отвечал сервер`)
+  await reaches(alone!.id, 'done')
 })
 
 test('a task waits for its turn while another process checks the project, and can be stopped meanwhile', async () => {
@@ -416,6 +433,31 @@ test('a plan goes on as an implementation, in a copy and a chat of its own, with
   await expect(service.changeMode({ ...change, expectedSequence: service.list()[0]?.events.length })).rejects.toThrow(
     'Сменить режим можно только',
   )
+})
+
+test('the copy of a finished task can be removed, and comes back for one that goes on', async () => {
+  const project = taskProject()
+  const { service, reaches } = taskService(project, (copy, prompt) => {
+    copy.write({ 'secret.key': 'ключ' }) // nobody would commit it
+    if (prompt.includes('Напиши')) writesHello(copy, prompt)
+  })
+  const [merged, stopped, open] = [1, 2, 3].map(() => taskInput(project.root))
+  for (const { id } of [merged!, stopped!, open!]) await service.create({ ...taskInput(project.root), id })
+  await service.start(merged!.id)
+  await reaches(merged!.id, 'done')
+  await service.archive(stopped!.id)
+  await reaches(stopped!.id, 'archived')
+
+  const copyOf = (id: string) => service.list().find((task) => task.id === id)?.workspace?.worktree ?? ''
+  const listed = await service.orphanCandidates(project.root)
+  expect(listed.map(({ path }) => path).sort()).toEqual([copyOf(merged!.id), copyOf(stopped!.id)].sort())
+  for (const { path, digest } of listed) {
+    await service.cleanupCandidate({ root: project.root, path, digest, confirmed: true })
+  }
+  expect(await service.orphanCandidates(project.root)).toEqual([])
+  await service.restore(stopped!.id)
+  await service.start(stopped!.id)
+  await reaches(stopped!.id, 'done')
 })
 
 test('a copy that git has not finished is used by nobody, since its missing files would count as deleted', async () => {

@@ -1,5 +1,5 @@
-import { join } from 'node:path'
-import { gitFailure } from '#main/base/git'
+import { dirname, join } from 'node:path'
+import { commonDirOf, gitFailure, worktreesDirOf } from '#main/base/git'
 import { type CommandResult, type TaskRecord, type TurnOrder, taskIsReadOnly } from '#shared/team/tasks'
 import {
   acceptMergeCandidate,
@@ -9,6 +9,7 @@ import {
 } from './candidates.ts'
 import { withCheckTurn } from './check-turn.ts'
 import type { runQualityCommand } from './commands/command.ts'
+import { portsNamedIn, watchServers } from './commands/other-servers.ts'
 import type { CopyPreparation } from './preparation.ts'
 import type { TaskRecords } from './records.ts'
 import { runInOrder, TaskRun } from './task-run.ts'
@@ -90,15 +91,23 @@ export class TaskValidation {
   }
 
   private async validate(run: TaskRun): Promise<Fault | undefined> {
+    const project = dirname(await commonDirOf(this.records.get(run.id).workspace?.root ?? ''))
     for (;;) {
+      const othersSpokenTo = await watchServers([project, worktreesDirOf(project)])
       const fault = await this.checkCandidate(run)
       if (fault) return fault
       const passed = 'Все проверки точного кандидата прошли'
-      if (!this.records.get(run.id).autoMerge) {
-        await run.finish('ready', passed)
+      const { workspace, quality, autoMerge, ownerTeamId } = this.records.get(run.id)
+      const ports = await portsNamedIn(workspace?.worktree ?? '', quality.commands, await othersSpokenTo())
+      const doubt = `Проверки прошли, но на порту ${ports.join(', ')} отвечал сервер, запущенный раньше: тесты могли проверить его, а не код задачи. Остановите его и повторите проверку или примите результат сами.`
+      const message = ports.length > 0 ? doubt : passed
+      // What a role of a team has merged is checked once more, with all the rest.
+      const isRole = ownerTeamId !== undefined && ownerTeamId !== run.id
+      if (!autoMerge || (ports.length > 0 && !isRole)) {
+        await run.finish('ready', message)
         return undefined
       }
-      await run.save('ready', passed)
+      await run.save('ready', message)
       if ((await this.integrate(run.id, run)) !== 'outdated') return undefined
 
       const attempt = (this.records.get(run.id).recheckAttempts ?? 0) + 1

@@ -89,6 +89,13 @@ export interface TaskChanges {
   accepted: boolean
 }
 
+/** What the user should know in the chat of a task. */
+export interface TaskChat {
+  changes?: TaskChanges
+  /** why the agent takes no more messages there */
+  closed?: string
+}
+
 /** A candidate copy that no task refers to. */
 export interface OrphanCandidate {
   path: string

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestListener } from 'node:http'
 import { createRequire } from 'node:module'
 import type { AddressInfo } from 'node:net'
@@ -175,6 +175,19 @@ test.each<[string, McpServerRecord]>([
 ])('nothing starts with %s', async (_name, server) => {
   await expect(probe(server)).rejects.toThrow(FAILED)
   expect(existsSync(join(folder, 'started'))).toBe(false)
+})
+
+test('a server gets the way to the network, and none of the user’s keys', async () => {
+  const given = { https_proxy: 'http://proxy', NPM_CONFIG_REGISTRY: 'http://packages' }
+  for (const [name, value] of Object.entries({ ...given, NPM_CONFIG__AUTH: 'ключ', GITHUB_TOKEN: 'ключ' })) {
+    vi.stubEnv(name, value)
+  }
+  ends.push(() => vi.unstubAllEnvs())
+  const tell = `require('node:fs').writeFileSync('env.json', JSON.stringify(process.env))`
+  await expect(probe({ command: process.execPath, args: ['-e', tell] })).rejects.toThrow(FAILED)
+  const env = JSON.parse(readFileSync(join(folder, 'env.json'), 'utf8'))
+  expect(env).toMatchObject(given)
+  expect(Object.values(env)).not.toContain('ключ')
 })
 
 test('a server that will not end is ended with all that it started', async () => {

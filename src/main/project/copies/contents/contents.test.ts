@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, lstatSync, mkdirSync, statSync, symlinkSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readFileSync, statSync, symlinkSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { openProject, startCopies } from '../testing.ts'
@@ -108,4 +108,16 @@ test('a copy of an older version gets its own in place of its links, with what i
     main.read('node_modules/dep/a.js'),
   ]).toEqual([true, 'данные', 'dep'])
   expect(main.read('.git/info/exclude')).not.toContain('/data')
+})
+
+test('what can’t be read, or is too much for every pane, stays out alone, and the agent is told', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'data/\ndumps/\nnode_modules/\n' })
+  main.write({ 'node_modules/dep/a.js': 'dep', 'data/a.txt': 'данные', 'dumps/all.sql': '' })
+  truncateSync(main.path('dumps/all.sql'), 1_100_000_000)
+  symlinkSync('loop', main.path('data/loop'))
+  const copy = await app.launch('pane-a')
+  expect(['node_modules/dep/a.js', 'data/a.txt', 'dumps'].map(copy.has)).toEqual([true, true, false])
+  expect(readFileSync(copy.extras.promptFiles?.plain ?? '', 'utf8')).toContain(
+    'остались только в основной папке: dumps.',
+  )
 })

@@ -9,7 +9,7 @@ import { forgetLinks } from '../excludes.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
 import { entryAt } from '../working-tree.ts'
-import { arePackages, ignoredIn, isOutput, neededIn } from './listing.ts'
+import { arePackages, ignoredIn, isOutput, type Needed, neededIn } from './listing.ts'
 import { CopySettings, isSettings } from './settings.ts'
 import type { TreeCalls } from './thread.ts'
 import type { BroughtTree, Tree } from './trees.ts'
@@ -82,15 +82,15 @@ export function createContents(calls: TreeCalls) {
     return found
   }
 
-  async function bringSettings(paneCopy: PaneCopy): Promise<Tree[]> {
+  async function bringSettings(paneCopy: PaneCopy): Promise<Needed> {
     const needed = await neededIn(paneCopy)
-    await new CopySettings(paneCopy).bring(needed.map(({ path }) => path))
+    await new CopySettings(paneCopy).bring(needed.trees.map(({ path }) => path))
     return needed
   }
 
   async function bringAll(paneCopy: PaneCopy): Promise<void> {
     const { repo, copy } = paneCopy
-    const needed = await bringSettings(paneCopy)
+    const { trees: needed, beyond } = await bringSettings(paneCopy)
     const file = await recordOf(copy)
     const record = await file.load()
     const trees = [...(await missing(paneCopy, needed, record)), ...(await outdated(paneCopy, record.trees))]
@@ -99,7 +99,7 @@ export function createContents(calls: TreeCalls) {
     const fresh = new Set(brought.map(({ path }) => path))
     await file.write({
       trees: [...record.trees.filter(({ path }) => !fresh.has(path)), ...brought],
-      leftOut: [...new Set([...record.leftOut, ...leftOut])],
+      leftOut: [...new Set([...record.leftOut, ...leftOut, ...beyond])],
     })
     const links = await Promise.all(paneCopy.links.map(isLink))
     paneCopy.links = paneCopy.links.filter((_, at) => links[at])
@@ -113,14 +113,14 @@ export function createContents(calls: TreeCalls) {
     return paths.map((path) => ({ path, since: since.get(path) ?? 0 }))
   }
 
-  /** Files that git ignores and that were made or changed in the copy. Without packages, settings and outputs. */
+  /** Files that git ignores and only the copy has as they are. Without packages, settings and outputs. */
   async function ownData(paneCopy: PaneCopy, ignored: readonly string[]): Promise<string[]> {
-    const { copy } = paneCopy
+    const { repo, copy } = paneCopy
     // Notes go to the main folder by themselves.
     const isNote = (path: string) => path.split('/').includes(MEMORY_FOLDER)
     const isData = (path: string) =>
       !isSettings(path) && !isNote(path) && !arePackages(copy, path) && !isOutput(copy, path)
-    return calls.changedIn(copy, await watched(paneCopy, ignored.filter(isData)))
+    return calls.onlyInCopy({ repo, copy }, await watched(paneCopy, ignored.filter(isData)))
   }
 
   async function newPackages(paneCopy: PaneCopy, ignored: readonly string[]): Promise<NewPackages[]> {

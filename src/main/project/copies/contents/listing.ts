@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, join, posix } from 'node:path'
 import { safeFile } from '#main/base/git'
 import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt, ignoredPaths } from '../working-tree.ts'
@@ -17,7 +17,7 @@ const OUTPUTS = new Set(
 /** In such a folder a build tool has noted where the sources lie: it would go on with those of the main folder. */
 const BUILD_NOTES = ['CMakeCache.txt', 'build.ninja', 'config.status', 'meson-info']
 /** Compilers make them anew, or with these would take missing outputs for up to date. */
-const OF_BUILDS = /\.(?:o|obj|pyc|tsbuildinfo|log)$|^(?:CMakeCache\.txt|\.eslintcache|\.ninja_\w+)$/i
+const OF_BUILDS = /\.(?:o|obj|pyc|tsbuildinfo|log)$|^(?:CMakeCache\.txt|\.eslintcache|\.ninja_\w+|\.\w+_cache)$/i
 const PACKAGES = /^(?:node_modules|bower_components|vendor|Pods|\.yarn|\.bundle)$/
 const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)(?:\/|$)/i
 /** Git's own, Claude Code's worktrees and locks, and the copies of a repository inside this one. */
@@ -49,10 +49,18 @@ export async function ignoredIn(dir: string): Promise<string[]> {
   return found
 }
 
+export interface Needed {
+  trees: Tree[]
+  /** Folders with so many files that git ignores one by one that the rest of them stays out. */
+  beyond: string[]
+}
+
 /** What git ignores in the main folder and a copy needs. */
-export async function neededIn({ repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>): Promise<Tree[]> {
+export async function neededIn({ repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>): Promise<Needed> {
   const needed: Tree[] = []
-  for (const path of (await ignoredIn(repo)).slice(0, MOST_ENTRIES)) {
+  const ignored = await ignoredIn(repo)
+  const beyond = new Set(ignored.slice(MOST_ENTRIES).map((path) => `${posix.dirname(path)}/*`))
+  for (const path of ignored.slice(0, MOST_ENTRIES)) {
     if (NEVER.test(path)) continue
     const place = join(repo, path)
     const entry = await entryAt(place)
@@ -65,5 +73,5 @@ export async function neededIn({ repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>):
     if (!(await safeFile(copy, path).catch(() => undefined))) continue
     needed.push({ path, kind: arePackages(repo, path) ? 'packages' : 'data' })
   }
-  return needed
+  return { trees: needed, beyond: [...beyond] }
 }

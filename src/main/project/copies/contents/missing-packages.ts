@@ -12,7 +12,7 @@ export async function missingPackages(
   repo: string,
   copy: string,
 ): Promise<(() => Promise<unknown>) | undefined> {
-  const needed = await neededIn({ repo, copy })
+  const { trees: needed } = await neededIn({ repo, copy })
   const trees = needed.filter(({ kind, path }) => kind === 'packages' && !existsSync(join(copy, path)))
   return trees.length > 0 ? () => calls.bringTrees({ repo, copy, trees }) : undefined
 }

@@ -18,7 +18,11 @@ const SETTINGS =
   /(?:^|\/)(?:[^/]*\.env(?:[._-][^/]*)?|\.envrc|\.npmrc|(?:CLAUDE|AGENTS|GEMINI)(?:\.\w+)?\.md|[^/]*[._-]local(?:\.\w+)?|local[._-][^/]+|CMakeUserPresets\.json)$/i
 const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)\//i
 
-export const isSettings = (path: string): boolean => SETTINGS.test(path) || OF_AGENTS.test(path)
+/** Claude Code's own checkouts. */
+const WORKTREES = /(?:^|\/)\.claude\/worktrees(?:\/|$)/i
+
+export const isSettings = (path: string): boolean =>
+  (SETTINGS.test(path) || OF_AGENTS.test(path)) && !WORKTREES.test(path)
 
 /** Nothing for what is no text, or is missing. */
 async function textAt(path: string): Promise<string | undefined> {

@@ -4,7 +4,7 @@ import type { treeCalls } from './tree-calls.ts'
 
 export type TreeCalls = InThread<typeof treeCalls>
 
-const CALLS: (keyof typeof treeCalls)[] = ['bringTrees', 'changedIn', 'changedPackages', 'installedIn']
+const CALLS: (keyof typeof treeCalls)[] = ['bringTrees', 'changedPackages', 'installedIn', 'onlyInCopy']
 
 /** `dist`: the folder of the built programs. */
 export const treesInThread = (dist: string): TreeCalls =>

@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { closeSync, lstatSync, openSync, readdirSync, readFileSync, readlinkSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 import { MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
 import { packageOf, packagesIn } from './packages.ts'
@@ -25,10 +25,35 @@ function changedIn(copy: string, watched: readonly Watched[]): string[] {
   return changed
 }
 
+const PIECE = 1024 * 1024
+
+function haveSameContent(...paths: [string, string]): boolean {
+  const files = paths.map((path) => openSync(path, 'r')) as [number, number]
+  try {
+    const [one, other] = [Buffer.alloc(PIECE), Buffer.alloc(PIECE)]
+    for (;;) {
+      const lengths = [readSync(files[0], one), readSync(files[1], other)]
+      if (lengths[0] !== lengths[1] || !one.equals(other)) return false
+      if (lengths[0] === 0) return true
+    }
+  } finally {
+    files.forEach(closeSync)
+  }
+}
+
 export interface Places {
   /** the main folder */
   repo: string
   copy: string
+}
+
+/** The changed files that the main folder hasn't got in the same state. */
+function onlyInCopy({ repo, copy }: Places, watched: readonly Watched[]): string[] {
+  return changedIn(copy, watched).filter((path) => {
+    const [own, main] = [copy, repo].map((root) => lstatSync(join(root, path), { throwIfNoEntry: false }))
+    const isSame = own?.isFile() && main?.isFile() && own.size === main.size
+    return !isSame || !haveSameContent(join(copy, path), join(repo, path))
+  })
 }
 
 /** The packages of such a folder that the copy has otherwise than the main folder, with their versions. */
@@ -57,8 +82,8 @@ function changedPackages({ repo, copy }: Places, folder: Watched): string[] {
 /** All wait for the disk, and may find a hundred thousand files there: a thread does them. */
 export const treeCalls = {
   bringTrees,
-  changedIn,
   changedPackages,
+  onlyInCopy,
   /** for each of the folders */
   installedIn: (folders: readonly string[]): string[][] => folders.map(packagesIn),
 }

@@ -32,8 +32,10 @@ const MIB = 1024 * 1024
 /** The pane's start waits for them. */
 const MOST_FILES = 300_000
 /** Every pane has them again. */
-const MOST_BYTES = { packages: 4096 * MIB, data: 1024 * MIB }
+const MOST_BYTES = { packages: 2048 * MIB, data: 512 * MIB }
 const SHARE_OF_FREE_SPACE = 0.2
+/** Some packages are write-protected, and could not be filled here. */
+const OWN_FOLDER = 0o700
 /**
  * Programs of this size come with packages for machine learning, browsers and compilers. Installers put a new file in their
  * place and nobody edits them, so all copies may have the same one.
@@ -62,7 +64,7 @@ export interface BroughtTree extends Tree {
 
 export interface TreesOutcome {
   brought: BroughtTree[]
-  /** too much for every pane to have it again */
+  /** too much for every pane to have it again, or not readable */
   leftOut: string[]
 }
 
@@ -76,19 +78,19 @@ interface Listed extends Tree {
   bytes: number
 }
 
-/** Parents come before what is in them. Nothing when there are too many. */
-function entriesOf(path: string): Entry[] | undefined {
+/** Parents come before what is in them. Fails when there are too many, or when one belongs to another user. */
+function entriesOf(path: string): Entry[] {
   const entries: Entry[] = [{ path, stats: lstatSync(path) }]
   // The list grows while it is read.
   for (const { path: folder, stats } of entries) {
     if (!stats.isDirectory()) continue
     for (const name of readdirSync(folder)) {
       const inside = join(folder, name)
-      const found = lstatSync(inside)
+      const found = lstatSync(inside, { throwIfNoEntry: false })
       // Such a file leads to a repository elsewhere, whose index the copy would share.
-      if (name !== '.git' || found.isDirectory()) entries.push({ path: inside, stats: found })
+      if (found && (name !== '.git' || found.isDirectory())) entries.push({ path: inside, stats: found })
     }
-    if (entries.length > MOST_FILES) return undefined
+    if (entries.length > MOST_FILES) throw new Error(`больше ${MOST_FILES} файлов`)
   }
   return entries
 }
@@ -138,6 +140,7 @@ class Bringer {
   private readonly move: (content: Buffer) => Buffer
   /** Half a tree waits outside the copy, where neither git nor a program takes it. */
   private readonly part: string
+  private readonly outcome: TreesOutcome = { brought: [], leftOut: [] }
 
   constructor(private readonly job: TreesJob) {
     this.move = movePaths(job.repo, job.copy)
@@ -145,14 +148,7 @@ class Bringer {
   }
 
   run(): TreesOutcome {
-    const { repo, copy, trees } = this.job
-    const outcome: TreesOutcome = { brought: [], leftOut: [] }
-    const listed: Listed[] = []
-    for (const tree of trees) {
-      const entries = entriesOf(join(repo, tree.path))
-      if (!entries) outcome.leftOut.push(tree.path)
-      else listed.push({ ...tree, entries, bytes: this.bytesOf(tree, entries) })
-    }
+    const listed = this.job.trees.flatMap((tree) => this.list(tree) ?? [])
     rmSync(this.part, { recursive: true, force: true })
     mkdirSync(this.part)
     try {
@@ -160,23 +156,43 @@ class Bringer {
       // Small ones first: one that is too large must not keep out all others.
       for (const tree of listed.sort((one, other) => one.bytes - other.bytes)) {
         room[tree.kind] -= tree.bytes
-        if (room[tree.kind] < 0) {
-          outcome.leftOut.push(tree.path)
-          continue
-        }
-        this.bring(tree)
-        const { path, kind } = tree
-        outcome.brought.push({
-          path,
-          kind,
-          packages: kind === 'packages' ? packagesIn(join(copy, path)) : [],
-          at: Date.now(),
-        })
+        if (room[tree.kind] < 0) this.leaveOut(tree, 'слишком много')
+        else this.bringOrLeaveOut(tree)
       }
     } finally {
       rmSync(this.part, { recursive: true, force: true })
     }
-    return outcome
+    return this.outcome
+  }
+
+  private list(tree: Tree): Listed | undefined {
+    try {
+      const entries = entriesOf(join(this.job.repo, tree.path))
+      return { ...tree, entries, bytes: this.bytesOf(tree, entries) }
+    } catch (error) {
+      this.leaveOut(tree, error)
+      return undefined
+    }
+  }
+
+  private leaveOut({ path }: Tree, reason: unknown) {
+    const place = join(this.job.copy, path)
+    console.warn(`[parallel] ${path} нет в копии ${this.job.copy}:`, reason)
+    this.outcome.leftOut.push(path)
+    // Of an older version, and into the main folder.
+    if (lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink()) unlinkSync(place)
+  }
+
+  private bringOrLeaveOut(tree: Listed) {
+    const { path, kind } = tree
+    try {
+      this.bring(tree)
+      const packages = kind === 'packages' ? packagesIn(join(this.job.copy, path)) : []
+      this.outcome.brought.push({ path, kind, packages, at: Date.now() })
+    } catch (error) {
+      this.leaveOut(tree, error)
+      rmSync(join(this.part, 'tree'), { recursive: true, force: true })
+    }
   }
 
   private bytesOf({ kind }: Tree, entries: readonly Entry[]): number {
@@ -200,7 +216,7 @@ class Bringer {
     const half = join(this.part, 'tree')
     for (const entry of entries) {
       const place = join(half, relative(source, entry.path))
-      if (entry.stats.isDirectory()) mkdirSync(place)
+      if (entry.stats.isDirectory()) mkdirSync(place, { mode: entry.stats.mode | OWN_FOLDER })
       else if (entry.stats.isSymbolicLink()) this.link(entry.path, place, kind)
       else if (entry.stats.isFile()) this.copyFile(entry, place, { kind, root: source })
     }

@@ -173,7 +173,7 @@ export function Composer(props: ComposerProps) {
           spellCheck={false}
           disabled={disabled}
           placeholder={
-            dictation.placeholder ?? (disabled ? 'Чат недоступен' : (props.placeholder ?? 'Спросите что-нибудь…'))
+            dictation.placeholder ?? props.placeholder ?? (disabled ? 'Чат недоступен' : 'Спросите что-нибудь…')
           }
           value={value}
           onChange={({ target }) => {

@@ -1,12 +1,13 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { ofWindow } from '#pages/kit/system'
-import { ErrorBoundary, useHomeField, useLoad } from '#pages/kit/ui'
+import { EmptyState, ErrorBoundary, type Load, useHomeField, useLoad } from '#pages/kit/ui'
 import { useAttachments, useChatSessions, useChatStatus, useChatView, useThreads } from '#pages/model/chats'
 import { useStore } from '#pages/model/workspaces'
 import { ChangesPanel } from '#pages/project/git'
 import type { ChatEngineId, ChatMeta } from '#shared/programs/chats'
 import { HARNESS_CAPS } from '#shared/programs/harness'
+import type { TaskChat } from '#shared/team/tasks'
 import type { Decide } from '../cards/card.tsx'
 import { Composer, type ComposerProps } from '../composer/composer.tsx'
 import { isTaskChat, workspaceOf } from '../task-chats.ts'
@@ -34,7 +35,8 @@ interface TranscriptProps {
   input: RefObject<HTMLTextAreaElement | null>
 }
 
-function ThreadTranscript({ thread: { id, readOnly }, root, input }: TranscriptProps) {
+function ThreadTranscript({ thread, root, input }: TranscriptProps) {
+  const { id, readOnly } = thread
   const view = useChatView(id)
   const truncated = useChatSessions((store) => store.truncated[id] ?? false)
   const loading = useChatSessions((store) => store.loading[id])
@@ -60,11 +62,14 @@ function ThreadTranscript({ thread: { id, readOnly }, root, input }: TranscriptP
       view={view}
       truncated={truncated}
       empty={
-        !loading && (
+        !loading &&
+        (isTaskChat(thread) ? (
+          <EmptyState title="Задача ещё не запускалась">Запустите её на доске или напишите, что уточнить.</EmptyState>
+        ) : (
           <Welcome text="Спросите о коде, приложите файл или скриншот. Правки агент показывает диффом, опасные действия — спрашивает.">
             <Suggestions texts={SUGGESTIONS} onPick={suggest} />
           </Welcome>
-        )
+        ))
       }
       decide={decide}
       implement={readOnly ? undefined : implement}
@@ -102,21 +107,17 @@ function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }
   )
 }
 
-interface PanelProps {
-  root: string
-  chatId: string
-  onClose(): void
-}
-
-function TaskChangesPanel(panel: PanelProps) {
-  const { chatId } = panel
-  const ask = useCallback(() => yelto.taskChanges(chatId), [chatId])
+/** Nothing for other chats. */
+function useTaskChat(thread: ChatMeta): Load<TaskChat | undefined> | undefined {
+  const { id } = thread
+  const isTask = isTaskChat(thread)
+  const ask = useCallback(async () => (isTask ? yelto.taskChat(id) : undefined), [isTask, id])
   const watch = useCallback(
-    (changed: () => void) => yelto.onTasksChanged((tasks) => tasks.some((task) => task.chatId === chatId) && changed()),
-    [chatId],
+    (changed: () => void) => yelto.onTasksChanged((tasks) => tasks.some(({ chatId }) => chatId === id) && changed()),
+    [id],
   )
-  const { value, loading } = useLoad(ask, { watch })
-  return <ChangesPanel {...panel} result={value ?? (loading ? 'loading' : undefined)} />
+  const load = useLoad(ask, { watch })
+  return isTask ? load : undefined
 }
 
 export function ThreadScreen({ thread }: { thread: ChatMeta }) {
@@ -129,7 +130,10 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
   const input = useRef<HTMLTextAreaElement>(null)
   const talk = useHomeField(input)
   const root = thread.cwd || workspace?.root || ''
-  const isTask = isTaskChat(thread)
+  const task = useTaskChat(thread)
+  const isTask = task !== undefined
+  const closed = task?.value?.closed
+  const result = task?.value ? task.value.changes : task?.loading ? 'loading' : undefined
   // For a task's result the user comes here.
   const [changesOpen, setChangesOpen] = useState(() => isTask || ofWindow.read('yelto.chatChanges') === '1')
   const busy = isBusy(status)
@@ -175,13 +179,13 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
             thread={thread}
             root={root}
             busy={busy}
-            disabled={!!movingTo}
+            disabled={!!movingTo || closed !== undefined}
             notes={movingTo && [`Переношу беседу в ${HARNESS_CAPS[movingTo].label}…`]}
             tokens={tokens}
             onEngineChange={readOnly || isTask ? undefined : changeEngine}
             placeholder={
               isTask
-                ? 'Напишите агенту: это станет следующим ходом задачи'
+                ? (closed ?? 'Напишите агенту: это станет следующим ходом задачи')
                 : workspace && `Спросите о коде в «${workspace.name}» — приложите файл или папку`
             }
             textareaRef={input}
@@ -189,11 +193,7 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
         </div>
         {changesOpen && root && (
           <ErrorBoundary label="Панель изменений дала сбой" onClose={toggleChanges}>
-            {isTask ? (
-              <TaskChangesPanel root={root} chatId={id} onClose={toggleChanges} />
-            ) : (
-              <ChangesPanel root={root} chatId={id} onClose={toggleChanges} />
-            )}
+            <ChangesPanel root={root} chatId={id} result={result} onClose={toggleChanges} />
           </ErrorBoundary>
         )}
       </div>

@@ -7,8 +7,8 @@ interface CardAction {
   label(task: TaskRecord): string
   /** `resumable`: a role of a team waits until its team has launched it. */
   shown(task: TaskRecord, resumable: boolean): boolean
-  /** What the task needs now to go on. */
-  isNext?(task: TaskRecord): boolean
+  /** What the task needs now to go on. `asks`: its agent waits for an answer. */
+  isNext?(task: TaskRecord, asks: boolean): boolean
   /** A panel that it opens or closes, a request, or what needs neither and works at any time. */
   panel?: CardPanel
   request?(id: string): Promise<unknown> | undefined
@@ -56,6 +56,7 @@ const CARD_ACTIONS: readonly CardAction[] = [
   {
     label: () => 'Чат и изменения',
     shown: ({ chatId }) => Boolean(chatId),
+    isNext: (_task, asks) => asks,
     open: ({ chatId }) => chatId && gotoThread(chatId),
   },
   {
@@ -103,11 +104,11 @@ const CARD_ACTIONS: readonly CardAction[] = [
   },
 ]
 
-/** The one that the task needs now comes first. */
-export function actionsOf(task: TaskRecord, resumable: boolean): CardAction[] {
+/** `next` is the one that the task needs now, if any. */
+export function actionsOf(task: TaskRecord, resumable: boolean, asks: boolean) {
   const shown = CARD_ACTIONS.filter((action) => action.shown(task, resumable))
-  const next = shown.find(({ isNext }) => isNext?.(task))
-  return next ? [next, ...shown.filter((action) => action !== next)] : shown
+  const next = shown.find(({ isNext }) => isNext?.(task, asks))
+  return { next, others: shown.filter((action) => action !== next) }
 }
 
 export function act({ panel, request, open }: CardAction, task: TaskRecord): void {

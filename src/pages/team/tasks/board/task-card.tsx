@@ -42,6 +42,7 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
     ({ metas }) => status === 'running' && metas.some((chat) => chat.id === chatId && chat.status === 'needs_you'),
   )
   const asks = isAsked || chatAsks
+  const { next, others } = actionsOf(task, resumable, chatAsks)
   const openOf = { archive: archiving, mode: changingMode, setup: resumingSetup, message: writing }
   return (
     <article className="task-card" data-status={status} aria-label={title}>
@@ -58,11 +59,11 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
       )}
       {usage && <small>{usageText(usage)}</small>}
       <div className="task-actions">
-        {actionsOf(task, resumable).map((action) => (
+        {(next ? [next, ...others] : others).map((action) => (
           <Button
             key={action.label(task)}
             size="small"
-            kind={action.isNext?.(task) ? 'plain' : 'quiet'}
+            kind={action === next ? 'plain' : 'quiet'}
             disabled={busy && !action.open}
             aria-expanded={action.panel && openOf[action.panel]}
             onClick={() => act(action, task)}

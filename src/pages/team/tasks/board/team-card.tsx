@@ -1,3 +1,4 @@
+import { memo } from 'react'
 import { Button } from '#pages/kit/ui'
 import type { TaskRecord, TeamRecord, TeamState, TeamStep } from '#shared/team/tasks'
 import { Fold } from '../fold.tsx'
@@ -40,7 +41,7 @@ const Graph = ({ team: { steps, events } }: { team: TeamRecord }) => {
   )
 }
 
-export function TeamCard({ team }: { team: TeamRecord }) {
+export const TeamCard = memo(function TeamCard({ team }: { team: TeamRecord }) {
   const { id, title, mode, state, events } = team
   const busy = useBoard((board) => board.busy !== '')
   const selected = useBoard(({ teamId }) => teamId === id)
@@ -67,4 +68,4 @@ export function TeamCard({ team }: { team: TeamRecord }) {
       </Fold>
     </article>
   )
-}
+})

@@ -1,0 +1,71 @@
+import { readdir, readFile, readlink } from 'node:fs/promises'
+import { runGit } from '#main/base/git'
+import { isInside } from '#shared/platform'
+
+const LISTENS = '0A'
+
+interface Connection {
+  /** both ends, which tell it from all others */
+  id: string
+  ports: number[]
+  state: string
+  inode: string
+}
+
+/** The kernel's own lists. Only Linux has them; elsewhere nothing is noticed. */
+async function connections(): Promise<Connection[]> {
+  const lists = ['/proc/net/tcp', '/proc/net/tcp6'].map((path) => readFile(path, 'latin1').catch(() => ''))
+  const rows = (await Promise.all(lists)).flatMap((list) => list.split('\n').slice(1))
+  return rows.flatMap((row) => {
+    const [, local = '', remote = '', state = '', , , , , , inode = ''] = row.trim().split(/ +/)
+    if (!inode) return []
+    const ports = [local, remote].map((end) => Number.parseInt(end.slice(end.indexOf(':') + 1), 16))
+    return [{ id: `${local} ${remote}`, ports, state, inode }]
+  })
+}
+
+/** The sockets of all programs that run in one of the folders. */
+async function socketsOf(folders: readonly string[]): Promise<Set<string>> {
+  const sockets = new Set<string>()
+  for (const pid of (await readdir('/proc').catch(() => [])).filter((name) => /^\d+$/.test(name))) {
+    const folder = await readlink(`/proc/${pid}/cwd`).catch(() => '') // that of another user, or gone
+    if (!folder || !folders.some((each) => isInside(each, folder))) continue
+    for (const name of await readdir(`/proc/${pid}/fd`).catch(() => [])) {
+      const target = await readlink(`/proc/${pid}/fd/${name}`).catch(() => '')
+      if (target.startsWith('socket:[')) sockets.add(target.slice('socket:['.length, -1))
+    }
+  }
+  return sockets
+}
+
+/** Tests name the port that they speak to. On others there may be tools, whose clients speak to them all the time. */
+export async function portsNamedIn(
+  checkout: string,
+  commands: readonly string[],
+  ports: readonly number[],
+): Promise<number[]> {
+  const named: number[] = []
+  for (const port of ports) {
+    const isNamed = commands.some((command) => command.includes(`${port}`))
+    const search = ['grep', '-q', '-w', '-F', '-e', `${port}`]
+    if (isNamed || (await runGit(checkout, search).catch(() => undefined)) !== undefined) named.push(port)
+  }
+  return named
+}
+
+/**
+ * A test that starts a server on a fixed port may get its answers from one that runs there already, such as the user's own of
+ * the same project. Call the answer after the test: it names the ports of such servers that somebody has spoken to meanwhile.
+ */
+export async function watchServers(folders: readonly string[]): Promise<() => Promise<number[]>> {
+  const before = await connections()
+  const known = new Set(before.map(({ id }) => id))
+  const sockets = before.length > 0 ? await socketsOf(folders) : new Set()
+  const servers = before.filter(({ state, inode }) => state === LISTENS && sockets.has(inode))
+  const ports = new Set(servers.map((server) => server.ports[0] ?? 0))
+  return async () => {
+    if (ports.size === 0) return []
+    const fresh = (await connections()).filter(({ id }) => !known.has(id))
+    return [...ports].filter((port) => fresh.some((connection) => connection.ports.includes(port)))
+  }
+}
