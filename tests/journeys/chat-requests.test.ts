@@ -81,23 +81,24 @@ test('a first turn, a request, the limit of places, a full journal, and a delete
   expect(textOf(chatFile(first, 'events.jsonl'))).not.toContain('text.delta')
 
   const pair = await page.evaluate(
-    (chatId) => Promise.all([1, 2].map(() => yelto.chatSend({ chatId, text: 'спроси ls' }))),
+    (chatId) => Promise.all([1, 2].map(() => yelto.chatSend({ chatId, text: 'думай 600' }))),
     second,
   )
   expect(pair.map(({ ok }) => ok)).toEqual([true, false])
-  await chats.send({ chatId: first, text: 'спроси pwd' })
-  await chats.event(second, { type: 'permission.request' })
+  await chats.send({ chatId: first, text: 'спроси sleep 600' })
+  await chats.event(second, { type: 'thinking' })
   const { requestId } = (await chats.event(first, { type: 'permission.request' })) as ChatEvent<'permission.request'>
   expect(user.sessions('claude')).toHaveLength(2)
   expect(await page.evaluate(() => yelto.attentionList())).toContainEqual(
-    expect.objectContaining({ kind: 'chat', refId: first, reason: 'permission', text: 'Выполнить команду: pwd' }),
+    expect.objectContaining({ kind: 'chat', refId: first, reason: 'permission', text: 'Выполнить команду: sleep 600' }),
   )
+  await page.evaluate(([id, request]) => yelto.chatPermission(id!, request!, { behavior: 'allow' }), [first, requestId])
   expect(await chats.send({ chatId: third, text: 'а я?' })).toEqual({
     ok: false,
     error: 'уже 2 чатов работают одновременно — дождись или останови один',
   })
-  await page.evaluate(([id, request]) => yelto.chatPermission(id!, request!, { behavior: 'allow' }), [first, requestId])
-  await chats.event(first, { type: 'turn.end', text: 'Готово: спроси pwd' })
+  await page.evaluate((id) => yelto.chatStop(id), first)
+  await chats.event(first, { type: 'turn.end', status: 'stopped' })
 
   await chats.turn(third, 'а теперь?')
   await chats.event(first, { type: 'status', detail: 'уступил место другому чату' })

@@ -56,6 +56,7 @@ test('a task goes from the form over its check into the main branch', async () =
   await done.getByRole('button', { name: 'Чат и изменения' }).click()
   await page.getByText('сделано').first().waitFor()
   await page.getByText('Принято в ветку main.').waitFor()
+  expect(await page.getByPlaceholder(/^Результат задачи уже принят/).isDisabled()).toBe(true)
   await page.locator('.changes-file', { hasText: 'hello.txt' }).click()
   await page.locator('.diff-line', { hasText: 'привет' }).waitFor()
 })

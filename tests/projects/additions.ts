@@ -15,12 +15,14 @@ const HOOKS = {
 }
 
 /** As husky sets them up: git runs scripts in an ignored folder, and these the committed ones. */
-export function addHooks(main: TestFolder, names = Object.keys(HOOKS) as (keyof typeof HOOKS)[]): void {
+export function addHooks(main: TestFolder): void {
+  const names = Object.keys(HOOKS)
   const runner =
     's=$(dirname "$(dirname "$0")")/$(basename "$0")\nexport PATH="node_modules/.bin:$PATH"\nsh -e "$s" "$@"\n'
   main.write({ '.husky/_/.gitignore': '*', '.husky/_/h': runner })
   main.write(Object.fromEntries(names.map((name) => [`.husky/_/${name}`, '#!/bin/sh\n. "$(dirname "$0")/h"'])), 0o755)
-  main.commit(Object.fromEntries(names.map((name) => [`.husky/${name}`, `${HOOKS[name]}\n`])), 'chore: hooks')
+  const scripts = Object.entries(HOOKS).map(([name, script]) => [`.husky/${name}`, `${script}\n`])
+  main.commit(Object.fromEntries(scripts), 'chore: hooks')
   main.git('config', 'core.hooksPath', '.husky/_')
 }
 

@@ -133,7 +133,13 @@ const codex: Dialect<ResponsesBody> = {
     const id = `${++replies}`
     const command =
       'run' in reply
-        ? { cmd: reply.run, sandbox_permissions: 'require_escalated', justification: 'Нужно для проверки' }
+        ? // On a busy machine a command takes longer than Codex waits of itself.
+          {
+            cmd: reply.run,
+            yield_time_ms: 30_000,
+            sandbox_permissions: 'require_escalated',
+            justification: 'Нужно для проверки',
+          }
         : 'read' in reply
           ? { cmd: `cat ${reply.read}` }
           : 'open' in reply && { cmd: reply.open, tty: true, yield_time_ms: 500 }

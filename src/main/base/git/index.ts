@@ -41,6 +41,13 @@ export {
   MOST_NEW_FILES,
   sayLeftOut,
 } from './unasked.ts'
-export { changedEntries, conflictedFiles, identityFor, LONG_PATHS, looseEntries, runAsAuthor } from './working-tree.ts'
+export {
+  authorIn,
+  changedEntries,
+  conflictedFiles,
+  LONG_PATHS,
+  looseEntries,
+  runAsAuthor,
+} from './working-tree.ts'
 export { addWorktree, listWorktrees, removeCheckout } from './worktrees.ts'
 export { GitBusyError, underLock, withGitWrite } from './write-lock.ts'

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { fileDigest } from '#shared/platform'
 import { runGitWithoutHooks } from './hooks.ts'
 import type { GitOptions } from './process.ts'
-import { gitLineOrEmpty, gitList, runGit } from './runner.ts'
+import { gitList, runGit } from './runner.ts'
 
 /** Reaches nobody. */
 const FALLBACK_IDENTITY = { 'user.name': 'YeltoCode', 'user.email': 'yeltocode@localhost.invalid' }
@@ -28,12 +28,20 @@ export async function looseEntries(dir: string, ...options: string[]) {
 export const conflictedFiles = (dir: string): Promise<string[]> =>
   gitList(dir, ['diff', '--name-only', '-z', '--diff-filter=U']).catch(() => [])
 
-/** Options of git for a commit. None where the user has told it his name. */
-export async function identityFor(dir: string): Promise<string[]> {
-  const identity = Object.entries(FALLBACK_IDENTITY).map(async ([key, fallback]) =>
-    (await gitLineOrEmpty(dir, ['config', key])).trim() ? [] : ['-c', `${key}=${fallback}`],
+/**
+ * `identity`: options of git for a commit, none where the user has told it his name. `isSigned`: he wants his commits signed.
+ */
+export async function authorIn(dir: string): Promise<{ identity: string[]; isSigned: boolean }> {
+  const wanted = String.raw`^(user\.(name|email)|commit\.gpgsign)$`
+  // Git fails when there is none of them.
+  const listed = await gitList(dir, ['config', '-z', '--get-regexp', wanted]).catch(() => [])
+  const settings = new Map(
+    listed.map((setting) => [setting.split('\n', 1)[0], setting.replace(/^[^\n]*\n?/, '').trim()]),
   )
-  return (await Promise.all(identity)).flat()
+  const identity = Object.entries(FALLBACK_IDENTITY).flatMap(([key, fallback]) =>
+    settings.get(key) ? [] : ['-c', `${key}=${fallback}`],
+  )
+  return { identity, isSigned: /^(?:true|yes|on|1|)$/i.test(settings.get('commit.gpgsign') ?? 'false') }
 }
 
 /** They judge or ask for a message, and this one is the application's own. */
@@ -44,7 +52,7 @@ const MESSAGE_HOOKS = ['prepare-commit-msg', 'commit-msg']
  * its output.
  */
 export const runAsAuthor = async (dir: string, args: readonly string[], options?: GitOptions): Promise<string> =>
-  runGitWithoutHooks(dir, MESSAGE_HOOKS, [...(await identityFor(dir)), ...args], options)
+  runGitWithoutHooks(dir, MESSAGE_HOOKS, [...(await authorIn(dir)).identity, ...args], options)
 
 const isProgram = ({ mode }: Stats) => (mode & 0o100) !== 0
 

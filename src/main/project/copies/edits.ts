@@ -7,6 +7,7 @@ import { existsSync } from 'node:fs'
 import { rm, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import {
+  authorIn,
   type Committable,
   committable,
   commonDirOf,
@@ -14,7 +15,6 @@ import {
   gitLineOrEmpty,
   gitList,
   headOf,
-  identityFor,
   isSameIn,
   type LeftOut,
   LONG_PATHS,
@@ -113,7 +113,15 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   if (!tree || tree === (await treeOf(copy, head))) {
     return void (await forgetEdits(place))
   }
-  const snapshot = await gitLine(copy, [...(await identityFor(repo)), 'commit-tree', tree, '-p', head, '-m', MESSAGE])
+  const snapshot = await gitLine(copy, [
+    ...(await authorIn(repo)).identity,
+    'commit-tree',
+    tree,
+    '-p',
+    head,
+    '-m',
+    MESSAGE,
+  ])
   // First, so that no release ever takes these files for the agent's.
   await runGit(repo, ['update-ref', refOf(place), snapshot])
   await moveTo(copy, snapshot).catch(async (error: unknown) => {
@@ -197,9 +205,12 @@ export async function liftEdits(place: Place): Promise<void> {
 }
 
 /** New files of the copy that the main folder has just so, and that no release takes along. */
-export async function givenFiles({ repo, copy }: Place): Promise<string[]> {
+export async function givenFiles(
+  { repo, copy }: Place,
+  entries?: Awaited<ReturnType<typeof looseEntries>>,
+): Promise<string[]> {
   const given: string[] = []
-  for (const { letters, path } of await looseEntries(copy)) {
+  for (const { letters, path } of entries ?? (await looseEntries(copy))) {
     if (letters === '??' && (await isSameIn(repo, copy, path))) given.push(path)
   }
   return given

@@ -91,10 +91,7 @@ test.runIf(KILLS)('kills in the middle of releases lose nothing, and two panes n
           usualMs = performance.now() - asked
           break
         }
-        if (answer && answer.code !== 3) {
-          refusals.push(answer.text)
-          console.log(answer.text)
-        }
+        if (answer && answer.code !== 3) refusals.push(answer.text)
         await pause(50)
       }
       deploying.add(paneId)
@@ -110,17 +107,16 @@ test.runIf(KILLS)('kills in the middle of releases lose nothing, and two panes n
 
   async function killer() {
     // Each hits another release, in whatever step that is.
-    for (; kills < KILLS; kills++) {
-      const before = released
-      while (releasing === 0 || (kills > 0 && released === before)) await pause(5)
+    for (let before = -1; kills < KILLS; kills++) {
+      while (releasing === 0 || released === before) await pause(5)
       await pause(Math.random() * usualMs)
+      before = released
       await app.kill()
-      console.log('kill', kills, released, new Date().toISOString())
     }
   }
   await Promise.all([killer(), ...PANES.map(work)])
 
-  console.log(kills, written.size, refusals)
+  expect(refusals).toEqual([])
   expect(Object.fromEntries([...written.keys()].map((name) => [name, main.read(name)]))).toEqual(
     Object.fromEntries(written),
   )

@@ -1,6 +1,6 @@
 // What of a copy's work is new: not yet carried over into the project. Users reset, rebase and squash, so what was
 // carried over may stand in the project under another name, or have been taken out of it again.
-import { branchOf, gitLine, gitLineOrEmpty, gitList, headOf, identityFor, looseEntries, runGit } from '#main/base/git'
+import { authorIn, branchOf, gitLine, gitLineOrEmpty, gitList, headOf, looseEntries, runGit } from '#main/base/git'
 import { editsOf } from './edits.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
@@ -48,7 +48,7 @@ async function commitsBeyond(copy: string, heads: readonly string[], known: read
 async function presentIn(copy: string, branch: string, { commits, since }: NewWork): Promise<boolean[]> {
   const isAhead = since && (await gitLine(copy, ['rev-list', '-n', '1', `${since}..${branch}`, '--']))
   if (!isAhead) return commits.map(() => false)
-  const identity = await identityFor(copy)
+  const { identity } = await authorIn(copy)
   const make = (tree: string, parents: readonly string[]) => {
     const links = parents.flatMap((parent) => ['-p', parent])
     return gitLine(copy, [...identity, 'commit-tree', `${tree}^{tree}`, ...links, '-m', '-'])

@@ -1,9 +1,10 @@
 // What is changed for a project's agents in its main folder, such as a skill or a server, must also reach the copies
 // in which they work.
 import { existsSync } from 'node:fs'
-import { cp, lstat, mkdir, readdir, readFile, readlink, realpath, rm } from 'node:fs/promises'
-import { dirname, join, posix, relative, sep } from 'node:path'
-import { gitLineOrEmpty, gitList, prefixOf, safeFile, topLevelOf } from '#main/base/git'
+import { cp, lstat, mkdir, readdir, readFile, readlink, realpath, rm, writeFile } from 'node:fs/promises'
+import { basename, dirname, join, relative, sep } from 'node:path'
+import { gitLineOrEmpty, gitList, safeFile } from '#main/base/git'
+import { excludeServiceFiles } from '#main/project/files'
 import { objectOrEmpty, parsedOrNothing, serialQueues } from '#shared/base'
 import { copyFileAtomic, fileDigest, isInside, writeJsonAtomic } from '#shared/platform'
 import { CopySettings } from './contents/settings.ts'
@@ -56,14 +57,18 @@ const INSTALLED = ['.mcp.json', '.claude/skills', '.agents/skills']
 /** Claude Code's file of answers that hold on this machine alone. */
 const ANSWERS = '.claude/settings.local.json'
 
+/** For this copy alone: in the project the user may want to commit them. */
+const hideIn = (folder: string, lines: string) =>
+  writeFile(join(folder, '.gitignore'), lines, { flag: 'wx' }).catch(() => {}) // the project has one of its own
+
 /** Only what the user has said about the project's servers: what else he allows holds where he looks on. */
-async function bringAnswers(project: string, copy: string): Promise<boolean> {
+async function bringAnswers(project: string, copy: string): Promise<void> {
   const text = await readFile(join(project, ANSWERS), 'utf8').catch(() => '')
   const { enabledMcpjsonServers, disabledMcpjsonServers } = objectOrEmpty(parsedOrNothing(text))
   const target = await safeFile(copy, ANSWERS)
-  if (!enabledMcpjsonServers || existsSync(target)) return false
+  if (!enabledMcpjsonServers || existsSync(target)) return
   await writeJsonAtomic(target, { enabledMcpjsonServers, disabledMcpjsonServers }, { backup: false })
-  return true
+  await hideIn(dirname(target), `${basename(target)}\n.gitignore\n`)
 }
 
 /**
@@ -73,19 +78,15 @@ async function bringAnswers(project: string, copy: string): Promise<boolean> {
 export async function bringInstalled(project: string, copy: string): Promise<void> {
   const files = await gitList(project, ['ls-files', '--others', '-z', '--', ...INSTALLED])
   // A skill has a folder.
-  const installed = new Set(files.map((path) => path.split('/', 3).join('/')))
-  for (const path of installed) {
+  for (const path of new Set(files.map((file) => file.split('/', 3).join('/')))) {
     const target = await safeFile(copy, path)
     if (existsSync(target)) continue
     await mkdir(dirname(target), { recursive: true })
     await cp(join(project, path), target, { recursive: true, verbatimSymlinks: true })
+    if ((await lstat(target)).isDirectory()) await hideIn(target, '*\n')
   }
-  if (await bringAnswers(project, copy)) installed.add(ANSWERS)
-  const [top, prefix] = await Promise.all([topLevelOf(project), prefixOf(project)])
-  await keepLocal(
-    top,
-    [...installed].map((path) => posix.join(prefix, path)),
-  )
+  await bringAnswers(project, copy)
+  await excludeServiceFiles(copy)
 }
 
 const turns = serialQueues()

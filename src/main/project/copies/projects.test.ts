@@ -38,7 +38,10 @@ function names(text: string, path: string): boolean {
   return path.split('/').some((_name, at, all) => words.has(all.slice(0, at + 1).join('/')))
 }
 
-test.each(Object.entries(kinds))(
+/** The one with submodules is the plain one otherwise. */
+const { plain, ...others } = kinds
+
+test.each(Object.entries(others))(
   'a copy is tested with its own parts, and a release brings them: %s',
   async (_, build) => {
     const { project, main, opened, app } = await openProject(build)
@@ -65,7 +68,7 @@ test.each(Object.entries(kinds))(
 )
 
 test('no secret gets into a commit, be it the user’s or the agent’s, and nothing else is held back in silence', async () => {
-  const { main, app } = await openProject(kinds.plain)
+  const { main, app } = await openProject(plain)
   const half = 'exports.price = 1\nexports.sum = '
   main.write({ ...SECRETS, ...SOURCES, 'src/price.js': half })
   const copy = await app.launch('pane-a')
@@ -94,15 +97,16 @@ test('no secret gets into a commit, be it the user’s or the agent’s, and not
 })
 
 test('hooks, signatures, filters, a huge file and odd names hold up no release', async () => {
-  const { project, main, opened, app } = await openProject(kinds.plain, ({ main }) => {
+  const { project, main, opened, app } = await openProject(plain, ({ main }) => {
     addBigFile(main, 2)
     addFilters(main)
     addHooks(main)
     return signCommits(main)
   })
   const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
-  expect([project.test(first.root), first.read('logo.png'), first.has('model.pt')]).toEqual([seen('1'), 'logo', false])
-  expect(readFileSync(first.extras.promptFiles?.plain ?? '', 'utf8')).toContain('model.pt')
+  expect([project.test(first.root), first.read('logo.png')]).toEqual([seen('1'), 'logo'])
+  // Some file systems copy it without taking room.
+  expect(readFileSync(first.extras.promptFiles?.plain ?? '', 'utf8').includes('model.pt')).toBe(!first.has('model.pt'))
   main.write({ 'package.json': `${main.read('package.json')}\n` })
   const before = main.head()
   const release = async (paneId: string) => {
@@ -125,7 +129,7 @@ test('hooks, signatures, filters, a huge file and odd names hold up no release',
 })
 
 test('a folder that only a container may read keeps nothing else out of a copy', async () => {
-  const { project, main, app } = await openProject(kinds.plain)
+  const { project, main, app } = await openProject(plain)
   addDatabase(main)
   const copy = await app.launch('pane-a')
   expect(project.test(copy.root)).toEqual(seen('1', { data: expect.any(String) }))
@@ -136,7 +140,7 @@ test('a folder that only a container may read keeps nothing else out of a copy',
 const FILES = Number(process.env.FILES ?? 0)
 
 test.runIf(FILES)('a project of very many files shows its changes and takes releases', async () => {
-  const { main, app } = await openProject(kinds.plain, ({ main }) => {
+  const { main, app } = await openProject(plain, ({ main }) => {
     addManyFiles(main, FILES)
     return {}
   })

@@ -129,6 +129,10 @@ test('a release that cannot go on says why, frees the queue and leaves the main 
   await refused(5, 'В основной папке проекта не закончено слияние')
   main.git('commit', '--no-edit')
 
+  copy.git('-c', 'sequence.editor=sed -i s/^pick/edit/', 'rebase', '-i', 'HEAD~1')
+  await refused(1, 'В копии не закончен git rebase')
+  copy.git('rebase', '--abort')
+
   // Somebody edits the same file right after the snapshot.
   main.hook('post-merge', `echo руками > '${main.path('a.txt')}'`)
   await refused(5, 'прямо сейчас правят те же файлы (окно без своей копии или человек).\nФайлы:\n  a.txt\n')

@@ -145,6 +145,13 @@ async function incomingFrom(copy: string, tip: string): Promise<string[]> {
  * of the outcomes describes.
  */
 export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Promise<ReleaseOutcome> {
+  const { copy } = paneCopy
+  await recover(paneCopy)
+  const unresolved = await conflictedFiles(copy)
+  if (unresolved.length > 0) return { kind: 'conflict', files: unresolved }
+  if (await isRebasing(copy)) {
+    throw new Error('В копии не закончен git rebase: заверши его (--continue) или отмени (--abort).')
+  }
   const before = await editsIn(paneCopy)
   const bring = () =>
     bringEdits(paneCopy).catch((error) => console.warn('[parallel] правки основной папки не дошли:', error))
@@ -167,12 +174,6 @@ async function carryOver(
   order: ReleaseOrder,
 ): Promise<Exclude<ReleaseOutcome, Released> | Carried> {
   const { repo, copy } = paneCopy
-  await recover(paneCopy)
-  const unresolved = await conflictedFiles(copy)
-  if (unresolved.length > 0) return { kind: 'conflict', files: unresolved }
-  if (await isRebasing(copy)) {
-    throw new Error('В копии не закончен git rebase: заверши его (--continue) или отмени (--abort).')
-  }
   await excludeServiceFiles(repo)
   const withoutHooks = await leavesOutHooks(copy)
   const { left: all } = await commitUnasked(copy, order.note.trim() || 'Работа окна', repo)

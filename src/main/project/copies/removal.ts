@@ -14,7 +14,8 @@ import { entryAt, moveEntry } from './working-tree.ts'
 /** The commits are those of the pane's branch, and of whatever else its agent has checked out. */
 export async function unreleasedWork(paneCopy: PaneCopy): Promise<{ files: number; commits: number }> {
   const { commits } = await newWork(paneCopy, ['HEAD', `refs/heads/${paneCopy.branch}`])
-  const [loose, given] = await Promise.all([looseEntries(paneCopy.copy), givenFiles(paneCopy)])
+  const loose = await looseEntries(paneCopy.copy)
+  const given = await givenFiles(paneCopy, loose)
   return { files: loose.length - given.length, commits: commits.length }
 }
 

@@ -81,34 +81,39 @@ export function createCopies({ shell, stored, terminals, harness, trees }: Copie
     removed: (paneId) => queue.phases.delete(paneId),
   })
 
+  async function workOf(copy: PaneCopy) {
+    await requireAttached(copy)
+    return unreleasedWork(copy)
+  }
+
   async function unreleasedIn(paneIds: readonly string[]): Promise<UnreleasedWork[]> {
     await registry.loaded()
     const found = await Promise.all(
       paneIds.map(async (paneId) => {
         const copy = registry.copies.get(paneId)
         if (!copy) return []
-        const amount = await withDeadline(
-          requireAttached(copy).then(() => unreleasedWork(copy)),
-          ANSWER_MS,
-          () => undefined,
-        ).catch(() => undefined)
+        const amount = await withDeadline(workOf(copy), ANSWER_MS, () => undefined).catch(() => undefined)
         return amount && amount.files + amount.commits === 0 ? [] : [{ paneId, amount }]
       }),
     )
     return found.flat()
   }
 
+  /** What is begun after the user has changed the branch is meant for the new one. */
   async function turnBegan(copy: PaneCopy) {
-    // What can't be told now, the release finds out.
-    if (await beginWork(copy).catch(() => false)) await registry.save()
+    const isNew = await beginWork(copy).catch((error: unknown) =>
+      console.warn(`[parallel] ветка для работы копии ${copy.copy} не записана:`, error),
+    )
+    if (isNew) await registry.save()
   }
 
   /** A release is no news any more once the agent has done something new. */
-  async function turnEnded(paneId: string) {
+  async function turnEnded(copy: PaneCopy) {
+    const { paneId } = copy
     const phase = queue.phases.get(paneId)
     if (phase?.phase !== 'released') return
-    const [unreleased] = await unreleasedIn([paneId])
-    if (!unreleased?.amount || queue.phases.get(paneId) !== phase) return
+    const { files, commits } = await workOf(copy).catch(() => ({ files: 0, commits: 0 })) // then the badge stays as it is
+    if (files + commits === 0 || queue.phases.get(paneId) !== phase) return
     queue.phases.delete(paneId)
     changed()
   }
@@ -132,8 +137,9 @@ export function createCopies({ shell, stored, terminals, harness, trees }: Copie
   harness.on('status', ({ paneId, status }) => {
     const copy = registry.copies.get(paneId)
     if (status === 'working') return void (copy && turnBegan(copy))
-    if (copy) void joinMemory([copy])
-    void turnEnded(paneId)
+    if (!copy) return
+    void joinMemory([copy])
+    void turnEnded(copy)
   })
 
   const trust = createLaunchTrust({

@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import {
   addWorktree,
+  authorIn,
   changedEntries,
   conflictedFiles,
   fillSubmodules,
@@ -10,7 +11,6 @@ import {
   gitLine,
   gitLineOrEmpty,
   headOf,
-  identityFor,
   LONG_PATHS,
   looseEntries,
   runGit,
@@ -94,7 +94,7 @@ const failureOf = (step: Promise<unknown>): Promise<unknown> =>
 async function mergeInto(
   copy: string,
   commit: string,
-  { identity, isSigned }: { identity: readonly string[]; isSigned: boolean },
+  { identity, isSigned }: Awaited<ReturnType<typeof authorIn>>,
 ): Promise<string | undefined> {
   const settings = [...LONG_PATHS, ...identity, '-c', 'core.hooksPath=/dev/null', '-c', 'merge.autoStash=false']
   const how = ['--no-ff', '--no-edit', '--no-verify-signatures', ...(isSigned ? ['--no-commit'] : [])]
@@ -125,12 +125,11 @@ export const prepareMergeCandidate = (workspace: TaskWorkspace): Promise<MergeCa
   withGitTurn(workspace.root, async (repo) => {
     const { worktree: copy, targetBranch } = workspace
     const unsaved = unsavedIn(workspace)
-    const wanted = Promise.all([identityFor(repo), gitLineOrEmpty(repo, ['config', '--type=bool', 'commit.gpgSign'])])
+    const author = authorIn(repo)
     const [verified] = await Promise.allSettled([verifyWorkspace(workspace), unsaved])
     if (verified.status === 'rejected') throw verified.reason
     const { project, copy: task } = verified.value
     requireSaved(await unsaved)
-    const [identity, signs] = await wanted
     const target = `refs/heads/${targetBranch}`
     const baseCommit = project.ref === target ? project.head : await gitLine(repo, ['rev-parse', '--verify', target])
     const sourceCommit = task.head
@@ -138,9 +137,9 @@ export const prepareMergeCandidate = (workspace: TaskWorkspace): Promise<MergeCa
     const candidate = { worktree, commit: baseCommit, sourceCommit, baseCommit, targetBranch }
     await addWorktree(repo, worktree, ['--detach', worktree, baseCommit])
     try {
-      const unsigned = await mergeInto(worktree, sourceCommit, { identity, isSigned: signs === 'true' })
+      const unsigned = await mergeInto(worktree, sourceCommit, await author)
       // The task may have moved a submodule, and so may somebody in the project.
-      for (const from of [copy, repo]) await fillSubmodules({ from, to: worktree })
+      for (const from of [copy, repo]) await fillSubmodules({ from, to: worktree, before: baseCommit })
       return { ...candidate, commit: await headOf(worktree), ...(unsigned && { unsigned }) }
     } catch (error) {
       if (error instanceof Conflict) throw conflictOf(candidate, error.files)
@@ -164,8 +163,9 @@ export async function discardMergeCandidate(workspace: TaskWorkspace, { worktree
  * in a task's copy, what its set-up has added.
  */
 async function isNobodysWork(project: string, files: readonly string[]): Promise<boolean> {
-  if ((await editsIn(project)).length > 0) return false
-  const kinds = (await isTaskCopy(project)) ? [' M', '??'] : [' M']
+  const { ref } = await standOf(project)
+  if ((await editsIn(project, ref)).length > 0) return false
+  const kinds = isTaskCopy(project, ref) ? [' M', '??'] : [' M']
   const entries = await looseEntries(project, '--ignore-submodules=all')
   const left = new Set(entries.filter(({ letters }) => kinds.includes(letters)).map(({ path }) => path))
   return files.every((file) => left.has(file))
@@ -220,7 +220,7 @@ export const acceptMergeCandidate = (workspace: TaskWorkspace, candidate: MergeC
     }
     if (built.head !== candidate.commit) throw new Error('Проверенный кандидат изменился')
     const [edits, later, byCheck] = await Promise.all([
-      editsIn(project),
+      editsIn(project, target.ref),
       unsavedIn(workspace),
       changedEntries(candidate.worktree, '--untracked-files=no', '--ignore-submodules=all'),
     ])

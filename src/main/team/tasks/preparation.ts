@@ -25,7 +25,9 @@ export class CopyPreparation {
     if (!workspace || !profile) throw new Error('Рабочая копия не создана')
     if (!taskIsReadOnly(mode)) await copyWorkspaceFiles(source, workspace.worktree, profile, record.root)
     const [project, copy] = [workspace.root, workspace.worktree].map((top) => join(top, workspace.sub ?? ''))
-    await bringInstalled(project!, copy!)
+    await bringInstalled(project!, copy!).catch((error) =>
+      console.warn(`[tasks] servers and skills for ${copy}:`, error),
+    )
     const bring = taskIsReadOnly(mode) ? undefined : await this.packagesFor(workspace, profile, [source, record.root])
     if (profile.config.setup.length === 0 && !bring) {
       return this.records.save(record, 'queued', message, { chatId: await this.deps.createChat(record) })

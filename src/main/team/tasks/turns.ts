@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { changedEntries, gitLineOrEmpty, headOf, identityFor } from '#main/base/git'
+import { authorIn, changedEntries, headOf } from '#main/base/git'
 import { messageOf } from '#shared/base'
 import { addUsage, type ChatEvent, type ChatUsage, EMPTY_USAGE } from '#shared/programs/chats'
 import { TASK_MODES, type TaskRecord, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
@@ -16,13 +16,10 @@ const READ_ONLY_POLICY =
 
 /** Where the agent's own `git commit` would fail for want of a name or a key. */
 async function hintsForCommit(worktree: string): Promise<string> {
-  const [identity, signs] = await Promise.all([
-    identityFor(worktree),
-    gitLineOrEmpty(worktree, ['config', '--type=bool', 'commit.gpgSign']),
-  ])
+  const { identity, isSigned } = await authorIn(worktree)
   const options = identity.map((word) => (word === '-c' ? word : `'${word}'`)).join(' ')
   const withName = options && ` Git knows no name here, so commit with: git ${options} commit.`
-  return `${withName}${signs === 'true' ? ' If git cannot sign a commit, commit with --no-gpg-sign.' : ''}`
+  return `${withName}${isSigned ? ' If git cannot sign a commit, commit with --no-gpg-sign.' : ''}`
 }
 
 async function promptFor(task: TaskRecord, workspace: TaskWorkspace): Promise<string> {

@@ -93,12 +93,13 @@ export class TaskValidation {
   private async validate(run: TaskRun): Promise<Fault | undefined> {
     const project = dirname(await commonDirOf(this.records.get(run.id).workspace?.root ?? ''))
     for (;;) {
-      const othersSpokenTo = await watchServers([project, worktreesDirOf(project)])
+      // It takes less time than the making of a candidate.
+      const servers = watchServers([project, worktreesDirOf(project)])
       const fault = await this.checkCandidate(run)
       if (fault) return fault
       const passed = 'Все проверки точного кандидата прошли'
       const { workspace, quality, autoMerge, ownerTeamId } = this.records.get(run.id)
-      const ports = await portsNamedIn(workspace?.worktree ?? '', quality.commands, await othersSpokenTo())
+      const ports = await portsNamedIn(workspace?.worktree ?? '', quality.commands, await (await servers)())
       const doubt = `Проверки прошли, но на порту ${ports.join(', ')} отвечал сервер, запущенный раньше: тесты могли проверить его, а не код задачи. Остановите его и повторите проверку или примите результат сами.`
       const message = ports.length > 0 ? doubt : passed
       // What a role of a team has merged is checked once more, with all the rest.

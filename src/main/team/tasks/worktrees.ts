@@ -37,14 +37,15 @@ export const named = (paths: readonly string[]): string => cut(paths.join(', '),
 const ofLastCommit = ['--untracked-files=no', '--ignore-submodules=all']
 
 /** The folder is a copy into which a team merges, and no project of the user's. */
-export const isTaskCopy = async (folder: string): Promise<boolean> => isTaskWorktree(folder, await branchOf(folder))
+export const isTaskCopy = (folder: string, ref: string): boolean =>
+  isTaskWorktree(folder, ref.replace(/^refs\/heads\//, ''))
 
 /**
  * What keeps a project from taking a merge. A submodule's own state doesn't. Nor do new files in a task's copy, into which
  * its team merges: set-up commands have left them there, and git itself replaces no file.
  */
-export async function editsIn(project: string): Promise<string[]> {
-  const scope = (await isTaskCopy(project)) ? ofLastCommit : ['--ignore-submodules=all']
+export async function editsIn(project: string, ref: string): Promise<string[]> {
+  const scope = isTaskCopy(project, ref) ? ofLastCommit : ['--ignore-submodules=all']
   const edits = await changedEntries(project, ...scope)
   return edits.map(({ path }) => path)
 }

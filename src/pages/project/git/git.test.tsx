@@ -218,8 +218,11 @@ test('a pane is closed without a question unless its work is in its copy alone',
     ['Отмена', false],
     ['Закрыть панель', true],
   ] as const) {
-    const may = mayClosePane('p')
-    await vi.waitFor(() => expect(screen.getByRole('alertdialog').textContent).toContain('2 файла и 1 сохранение'))
+    let may: ReturnType<typeof mayClosePane> = false
+    await act(async () => {
+      may = mayClosePane('p')
+    })
+    expect(screen.getByRole('alertdialog').textContent).toContain('2 файла и 1 сохранение')
     await press(answer)
     expect(await may).toBe(expected)
   }
