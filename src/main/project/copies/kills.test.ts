@@ -84,7 +84,7 @@ test.runIf(KILLS)('kills in the middle of releases lose nothing, and two panes n
       for (;;) {
         releasing++
         const asked = performance.now()
-        const answer = await app.ask<ReleaseReply>(paneId, 'start', { note: text, waitMs: 0 })
+        const answer = await app.ask<ReleaseReply>(paneId, 'start', { note: text, waitMs: 5000 })
         releasing--
         if (answer?.code === 0) {
           released++
