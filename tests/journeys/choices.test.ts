@@ -84,9 +84,12 @@ test('after each choice the next request of everything that runs goes the new wa
     'task in the window': chat(inWindow.chatId),
     async 'task in the background'() {
       const task = () => page.evaluate(async (id) => (await yelto.tasksList()).find((each) => each.id === id), apart.id)
-      // The task's check fails, and it may go on.
-      await until('its rest', async () => ['queued', 'paused'].includes((await task())?.status ?? ''))
-      return page.evaluate((id) => yelto.taskStart(id), apart.id)
+      // The task's check fails. Started again it would go on with that, so it is told what to do.
+      const { chatId } = await until('its rest', async () => {
+        const now = await task()
+        return ['queued', 'paused'].includes(now?.status ?? '') && now
+      })
+      return chat(chatId)(`начни; выполни env > ${told}; ответь готово`)
     },
     async 'brain of the workspace'(text) {
       await page.evaluate((text) => yelto.yeltWsSubmit({ workspaceId: 'w1', text, source: 'text' }), text)
