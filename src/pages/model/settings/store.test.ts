@@ -21,6 +21,16 @@ const save = async (change: SettingsChange) => {
 }
 let main: FakeBridge
 
+/** The main process answers the next save when the returned function is called. */
+function holdNextSave(): () => void {
+  let answer = () => {}
+  const asked = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  settingsSave.mockImplementationOnce((change) => asked.then(() => save(change)))
+  return answer
+}
+
 beforeEach(() => {
   vi.useFakeTimers()
   stored = defaults
@@ -44,13 +54,7 @@ test('quick changes are one save, and its answer is taken over but for texts as 
 
 test('a change made during a save survives the answer and is saved next', async () => {
   const state = await openPage()
-  let answer = () => {}
-  settingsSave.mockImplementationOnce(async (change) => {
-    await new Promise<void>((resolve) => {
-      answer = resolve
-    })
-    return save(change)
-  })
+  const answer = holdNextSave()
   state().update({ fontSize: 14 })
   const first = state().flush()
   await vi.advanceTimersByTimeAsync(0)
@@ -101,13 +105,7 @@ test('another window changes everything but what is being changed here', async (
 
 test('what another window tells during a save or while the settings load does not bring back older values', async () => {
   const state = await openPage()
-  let answer = () => {}
-  settingsSave.mockImplementationOnce(async (change) => {
-    await new Promise<void>((resolve) => {
-      answer = resolve
-    })
-    return save(change)
-  })
+  const answer = holdNextSave()
   state().update({ fontSize: 14 })
   const first = state().flush()
   await vi.advanceTimersByTimeAsync(0)
