@@ -62,11 +62,11 @@ interface BannersProps {
 }
 
 export function Banners({ state, flash, flashNote }: BannersProps) {
-  const { paneId, tabs, humanRequest, savePrompt, authPrompt, localPrompt, notice } = state
+  const { paneId, tabs, activeTabId, humanRequest, savePrompt, authPrompt, localPrompt, notice } = state
   return (
     <>
       <PicksStrip state={state} flashNote={flashNote} />
-      {humanRequest && <HelpBanner paneId={paneId} tabs={tabs} request={humanRequest} />}
+      {humanRequest && <HelpBanner paneId={paneId} tabs={tabs} activeTabId={activeTabId} request={humanRequest} />}
       {savePrompt && <SavePrompt paneId={paneId} prompt={savePrompt} />}
       {authPrompt && <AuthStrip key={authPrompt.id} paneId={paneId} prompt={authPrompt} />}
       {localPrompt && <LocalPrompt key={localPrompt} paneId={paneId} site={localPrompt} />}

@@ -57,6 +57,11 @@ export interface BrowserTabRecord {
   secret?: string
 }
 
+/** What the human is writing would go with a page that is taken from him. */
+const WRITING_MS = 3000
+
+export const isWrittenIn = ({ writtenAt = 0 }: BrowserTabRecord): boolean => Date.now() - writtenAt < WRITING_MS
+
 export interface BrowserPaneRecord {
   readonly paneId: string
   profileId: string

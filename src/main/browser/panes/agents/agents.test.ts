@@ -87,7 +87,10 @@ test('the human’s free tab goes to the first agent, and nobody ever gets anoth
 test('an agent leaves the page alone in which the human is writing', () => {
   const { pane } = browser.show('p', 'https://a.example/')
   browser.views[0]!.human('gesture', true)
-  expect(tools().tabForAgent('p', { paneId: 'anna' })).not.toBe(pane.activeTabId)
+  const tabId = tools().tabForAgent('p', { paneId: 'anna' })
+  expect(tabId).not.toBe(pane.activeTabId)
+  void tools().requestHuman('p', 'введите код', 5000, { tabId, agentPaneId: 'anna' })
+  expect(tabId).not.toBe(pane.activeTabId)
   vi.advanceTimersByTime(3000)
   expect(tools().tabForAgent('p', { paneId: 'boris' })).toBe(pane.activeTabId)
 })

@@ -1,13 +1,10 @@
 // Each agent has a work tab of its own. A tab of the human's or of another agent's is never taken.
 
-import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, type Panes } from '../records.ts'
+import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, isWrittenIn, type Panes } from '../records.ts'
 import type { Reports } from '../reports.ts'
 import type { Tabs } from '../tabs.ts'
 import { isoProfileId, markOwner } from './ownership.ts'
 import type { AgentOwner } from './types.ts'
-
-/** What the human is writing would go with the page that an agent leaves. */
-const WRITING_MS = 3000
 
 export interface OwnersDeps {
   panes: Panes
@@ -44,8 +41,8 @@ export function createOwners({ panes, reports, tabs }: OwnersDeps) {
         return own.id
       }
       const active = activeTab(pane)
-      const isWriting = Date.now() - (active.writtenAt ?? 0) < WRITING_MS
-      if (owner.isolated || active.agent || isWriting) return tabs.openTab(pane, undefined, { activate: false, owner })
+      if (owner.isolated || active.agent || isWrittenIn(active))
+        return tabs.openTab(pane, undefined, { activate: false, owner })
       markOwner(active, owner)
       active.seenByHuman ||= pane.owner !== undefined
       changed(pane)

@@ -13,7 +13,7 @@ import './sidebar-threads.css'
 /** Ages are shown in minutes. */
 const AGE_MS = 30_000
 
-const walkRows = arrowKeys({ items: '.thread-open' })
+const walkRows = arrowKeys({ items: '.ui-action-row > button' })
 
 interface RowsProps {
   threads: readonly ChatMeta[]

@@ -23,7 +23,7 @@ function byAgent(metas: readonly ChatMeta[]): Map<string | undefined, ChatMeta[]
   return chats
 }
 
-const walkRows = arrowKeys({ items: '.agent-open' })
+const walkRows = arrowKeys({ items: '.ui-action-row > button' })
 
 function Team() {
   const { agents, activeId, creating } = useAgents()
