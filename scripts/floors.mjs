@@ -117,6 +117,7 @@ export const FLOORS = {
     'model/sounds',
     'model/agent-options',
     'model/browser',
+    'model/files',
     'model/statuses',
     'model/chats',
     'model/teammates',

@@ -40,7 +40,7 @@ export interface MemoryWindow extends DesktopWindow {
 
 /** A desktop that lives in memory alone, for tests of what stands on it: the test plays the user. */
 export interface MemoryDesktop extends Desktop {
-  readonly windows: WindowHost & { list(): MemoryWindow[] }
+  readonly windows: WindowHost & { list(): MemoryWindow[]; emit: Events<WindowHostEvents>['emit'] }
   readonly displays: KnownDisplays
   readonly power: Power & { emit(event: 'suspend' | 'resume' | 'lock' | 'unlock'): void }
   /** Tests set the pictures and the place of the pointer. */
@@ -227,6 +227,7 @@ export function createMemoryDesktop(): MemoryDesktop {
     list: () => [...windows],
     focused: () => windows.find((window) => window.isFocused()),
     on: events.on,
+    emit: events.emit,
   }
 
   const dialogs: MemoryDesktop['dialogs'] = {

@@ -43,10 +43,12 @@ await benchmark(async (atEnd) => {
     createChat: async ({ id }) => `chat-${id}`,
     send: async () => ({ ok: true, turnId: 'turn' }),
     stop: async () => {},
+    removeChat: async () => {},
     hasChat: () => true,
     hasPlace: () => true,
     readChat: async () => [],
     changed: ({ status }) => status === 'done' && merged(),
+    gone() {},
   })
 
   async function ours() {

@@ -119,6 +119,12 @@ test('an agent waits for the human, who sees why and answers with one button', a
   const asked = call('anna', 'browser_request_human', { reason, timeoutSec: 60 })
   const banner = page.getByRole('alert').filter({ hasText: 'Агент просит помочь' })
   await expect(banner.textContent()).resolves.toMatch(/введите код из письма.*\d+ с/s)
+  // Somebody may be writing in the page, which has the keyboard only while there is room for it, also in a low pane.
+  const setHeight = (px: string) =>
+    page.locator('.browser-pane').evaluate((pane, maxHeight) => Object.assign(pane.style, { maxHeight }), px)
+  await setHeight('120px')
+  expect((await page.locator('.browser-hole').boundingBox())?.height).toBeGreaterThan(0)
+  await setHeight('')
   expect(await call('boris', 'browser_request_human', { reason: 'и мне' })).toContain('человека уже ждёт другой вызов')
   await button('Готово, продолжай').click()
   expect(await asked).toContain(`Страница /a — ${site}/a`)

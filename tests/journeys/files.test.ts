@@ -69,6 +69,7 @@ beforeAll(async () => {
   mkdirSync(at('src'), { recursive: true })
   writeFileSync(at('crlf.txt'), 'one\r\ntwo\r\n')
   writeFileSync(at('mixed.txt'), 'раз\r\nдва\n')
+  writeFileSync(at('undo.txt'), 'первая\n')
   writeFileSync(at('bom.txt'), '\uFEFFметка\n')
   writeFileSync(at('src/run.sh'), 'echo run\n', { mode: 0o755 })
   symlinkSync('src/run.sh', at('link.sh'))
@@ -102,6 +103,10 @@ test('a save changes only what was typed, and the editor stays as it is', async 
   await draftNoted()
   await page.keyboard.press('Control+z')
   await draftGone()
+  await page.keyboard.press('Tab')
+  await page.keyboard.insertText('с отступом')
+  await save()
+  expect(onDisk('mixed.txt')).toBe('раз\r\nдва\n  с отступом')
 
   await open('bom.txt', 'метка')
   await page.keyboard.press('Control+a')
@@ -119,6 +124,19 @@ test('a save changes only what was typed, and the editor stays as it is', async 
   await editorShows('exit 7')
 })
 
+test('undo takes back what the user typed, also after a look at another file, and never the work of an agent', async () => {
+  await open('undo.txt', 'первая')
+  await page.keyboard.insertText('моё')
+  await save()
+  agentAppends('undo.txt', '\nот агента')
+  await editorShows('от агента')
+  await open('bom.txt', 'другое')
+  await open('undo.txt', 'моё')
+  await page.keyboard.press('Control+z')
+  await save()
+  expect(onDisk('undo.txt')).toBe('первая\n\nот агента')
+})
+
 test('when an agent changes the file that is being edited, the user chooses', async () => {
   await open('notes.md', 'Заметки')
   agentAppends('notes.md', 'от агента\n')
@@ -132,6 +150,8 @@ test('when an agent changes the file that is being edited, the user chooses', as
   await page.getByText('файл изменён снаружи', { exact: true }).waitFor()
   expect(onDisk('notes.md')).toBe('Заметки\nот агента\nещё от агента\n')
 
+  await button('Показать отличия').click()
+  await page.locator('.cm-deletedChunk', { hasText: 'ещё от агента' }).waitFor()
   await button('Перезаписать диск моим').click()
   await button('Записать').click()
   await page.getByText(CONFLICT).waitFor({ state: 'detached' })

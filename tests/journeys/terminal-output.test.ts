@@ -124,7 +124,12 @@ test('a path that exists is a link with a menu; a marked link to another host as
   await page.mouse.click(path.x, path.y)
   const items = page.getByRole('menuitem')
   await items.first().waitFor()
-  expect(await items.allTextContents()).toEqual(['📄 Открыть файл', '🗂 Показать в папке', '📋 Копировать путь'])
+  expect(await items.allTextContents()).toEqual([
+    '📝 Открыть в редакторе, строка 12',
+    '📄 Открыть файл',
+    '🗂 Показать в папке',
+    '📋 Копировать путь',
+  ])
   await items.last().click()
   await expect.poll(() => page.evaluate(() => main.clipboard), LIMIT).toBe('/work/src/main.ts')
 

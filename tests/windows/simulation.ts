@@ -90,6 +90,7 @@ export class Simulation {
       },
       settingsFile: {} as never,
       settings: {} as never,
+      lasting: {} as never,
       shell: {
         ui: () => ({ pages: { kindOf: (window: Window) => window.popout ?? '' } }) as never,
         broadcast: (_channel, payload, except) => {

@@ -33,6 +33,8 @@ export const git = {
   parallelObstacle: request('parallel:obstacle', list(root)).answers<string>(),
   /** Those of the panes whose work would be out of sight without them. */
   parallelUnreleased: request('parallel:unreleased', list({ paneIds: onlyTexts })).answers<UnreleasedWork[]>(),
+  /** What the pane's program has to be told before it can release, unless it was told at its start. */
+  parallelInstructions: request('parallel:instructions', list({ paneId: text })).answers<string>(),
   onParallelState: event('parallel:state').carries<ParallelPaneView[]>(),
   /** The pane works in this folder from now on. */
   onParallelPaneCwd: event('parallel:paneCwd').carries<{ paneId: string; cwd: string }>(),

@@ -2,6 +2,7 @@ import {
   bytes,
   fields,
   numberOnly,
+  oneOf,
   pathText,
   type Result,
   text,
@@ -21,10 +22,12 @@ import type {
   ProfilesSnapshot,
 } from '#shared/window/profiles'
 import type { PageScale } from '#shared/window/shell'
-import type { LoadedState, SavedState } from '#shared/window/state'
+import { LASTING_VALUES, type LoadedState, type SavedState } from '#shared/window/state'
 import { list, missingAs, objectOf, optional, passedOn } from '../arguments.ts'
 import { ask, event, local, request, signal, value } from '../members.ts'
 
+const lastingName = oneOf(LASTING_VALUES, LASTING_VALUES[0])
+const textOrNull = (value: unknown) => textOnly(value) ?? null
 const newProfile = fields<NewProfile>({ name: text, emoji: textOrEmpty, copyFrom: textOnly, categories: texts })
 const profileRename = fields<ProfileRename>({ id: text, name: text, emoji: textOnly })
 const copyOrder = fields<ProfileCopyOrder>({ from: text, to: text, categories: texts })
@@ -44,6 +47,11 @@ export const stored = {
   onStateChanged: event('state:changed', { skipsAuxiliary: true, values: 2 }).carries<
     [state: LoadedState, revision: number]
   >(),
+
+  /** Each as the page kept it. */
+  commonRead: request('common:read', list({ name: lastingName })).answers<string[]>(),
+  /** `null` takes the value away. */
+  commonKeep: request('common:keep', list({ name: lastingName }, { key: text }, { value: textOrNull })).answers<void>(),
 
   settingsLoad: request('settings:load').answers<AppSettings>(),
   settingsSave: request('settings:save', list({ change: objectOf<SettingsChange>() })).answers<AppSettings>(),

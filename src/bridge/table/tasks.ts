@@ -1,4 +1,4 @@
-import { flag, pathText, text } from '#shared/base'
+import { flag, pathText, text, texts } from '#shared/base'
 import type {
   BranchHead,
   ConnectionInput,
@@ -62,18 +62,25 @@ export const tasks = {
   taskStopPreview: request('tasks:stopPreview', list(taskId)).answers<void>(),
   taskArchive: request('tasks:archive', list(taskId)).answers<void>(),
   taskRestore: request('tasks:restore', list(taskId)).answers<void>(),
+  /** Files in no commit, which would go with the copies of these tasks. */
+  tasksOnlyInCopies: request('tasks:onlyInCopies', list({ ids: texts })).answers<string[]>(),
+  /** `discard`: the user has been told of those files. */
+  taskRemove: request('tasks:remove', list(taskId, { discard: flag })).answers<void>(),
   /** What the user must answer before the task that he has ordered begins; empty when he has. */
   onTaskQuestion: event('tasks:question', { skipsAuxiliary: true }).carries<string>(),
   /** Some task would stop with the application. */
   tasksAtWork: request('tasks:atWork').answers<boolean>(),
   onTasksAtWork: event('tasks:atWorkChanged', { skipsAuxiliary: true }).carries<boolean>(),
-  /** The tasks that have changed, in brief. None ever goes away. */
+  /** The tasks that have changed, in brief. */
   onTasksChanged: event('tasks:changed', { skipsAuxiliary: true }).carries<TaskRecord[]>(),
+  /** The ids of tasks that have been removed. */
+  onTasksGone: event('tasks:gone', { skipsAuxiliary: true }).carries<string[]>(),
 
   teamsList: request('teams:list').answers<TeamRecord[]>(),
   teamCreate: request('teams:create', list({ input: objectOf<TeamCreateInput>() })).answers<TeamRecord>(),
   teamStart: request('teams:start', list(teamId)).answers<void>(),
   teamStop: request('teams:stop', list(teamId)).answers<void>(),
+  teamRemove: request('teams:remove', list(teamId, { discard: flag })).answers<void>(),
   onTeamsChanged: event('teams:changed', { skipsAuxiliary: true }).carries<TeamRecord[]>(),
 
   /** The receipts of the executor's commands, the newest first. */

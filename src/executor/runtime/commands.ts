@@ -18,6 +18,7 @@ import {
   briefTask,
   isBusy,
   isUuid,
+  sequenceOf,
   type TaskCreateInput,
   type TaskModeInput,
   type TaskRecord,
@@ -95,7 +96,7 @@ async function check(command: Command, { chats, tasks, teams, grants, failed }: 
   }
   const target = family === 'team' ? team : task
   if (!target) throw new Error('Задача или команда не найдена')
-  if (!isStop(kind) && expectedSequence !== target.events.length) {
+  if (!isStop(kind) && expectedSequence !== sequenceOf(target)) {
     throw new Error('Состояние изменилось. Обновите доску перед действием.')
   }
 }
@@ -120,9 +121,11 @@ function carryOut({ kind, id, value, args = [] }: Command, { chats, tasks, teams
     'task.stopPreview': () => tasks.stopPreview(id),
     'task.archive': () => tasks.archive(id),
     'task.restore': () => tasks.restore(id),
+    'task.remove': () => tasks.remove(id, args[0] === true),
     'team.create': () => teams.create(patch as Partial<TeamCreateInput>),
     'team.start': () => teams.start(id),
     'team.stop': () => teams.stop(id),
+    'team.remove': () => teams.remove(id, args[0] === true),
     'chat.send': () => Promise.reject(new ExecutionRejectedError('Продолжайте задачу кнопкой на доске')),
     'chat.stop': () => chats.stop(id),
     'chat.permission': () => chats.permission(id, textOrEmpty(args[0]), args[1] as PermissionDecision),
@@ -140,7 +143,8 @@ function carryOut({ kind, id, value, args = [] }: Command, { chats, tasks, teams
 async function historyOf({ family, id }: Command, { tasks, teams }: Services): Promise<number> {
   if (family === 'chat') return Number.NaN
   const targets = family === 'team' ? await teams.list() : tasks.list()
-  return targets.find((target) => target.id === id)?.events.length ?? 0
+  const target = targets.find((each) => each.id === id)
+  return target ? sequenceOf(target) : 0
 }
 
 /** What of an unknown outcome can be read from stored data. Everything else is for the user to look into. */
@@ -153,6 +157,7 @@ async function outcomeOf({ kind, id }: Command, { chats, tasks, teams }: Service
   if (kind === 'team.create' && team) {
     return { result: team, message: 'Сохранённый граф найден. Создание повторно не выполнялось.' }
   }
+  if (kind.endsWith('.remove') && !task && !team) return { message: 'Цель удалена.' }
   // An unknown stop would keep the user from stopping the target again.
   const rests =
     (kind === 'chat.stop' && !chats.isLive(id)) ||

@@ -75,6 +75,7 @@ export class HeadlessTaskRuntime {
       send: async (chatId, text) => this.send(chatId, text),
       stop: (chatId) => this.chats.stop(chatId),
       hasChat: (chatId) => this.chats.get(chatId) !== undefined,
+      removeChat: (chatId) => this.chats.remove(chatId),
       hasPlace: (chatId) => this.chats.hasPlaceFor(chatId),
       readChat: async (chatId) => (await this.chats.load(chatId)).events,
       runCheck: async (...command) => this.runCheck(...command),
@@ -84,6 +85,8 @@ export class HeadlessTaskRuntime {
         this.unheard.changed(id)
         if (!this.failed) this.teams.changed().catch(this.onFault('teams'))
       },
+      // Whoever asks for the lists next learns the rest.
+      gone: (id) => this.publish('tasks.changed', [{ id }]),
     })
     this.teams = new TeamService({
       directory: join(directory, 'teams'),

@@ -23,12 +23,13 @@ export class PhoneStepError extends PhoneError {
 
 export interface PhoneNode {
   role: string
-  /** The visible text; empty when there is none. */
+  /** The visible text, in one line; empty when there is none. */
   label: string
   x: number
   y: number
   w: number
   h: number
+  /** What is typed or set there, as it stands. */
   value?: string
   /** Of a switch or box; a selected tab, button or cell is true. */
   checked?: boolean

@@ -1,24 +1,11 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { picturesFolder } from '#desktop'
 import { recognize } from '#main/base/ocr'
 import { ownTempFolder } from '#main/base/platform'
 import { PRIVATE_FILE } from '#shared/platform'
 import type { OcrResult } from '#shared/screenshots'
 
 let crops = 0
-
-/** As "2026-10-20T14-05-09". */
-const timeInName = (time: Date) => time.toISOString().slice(0, 19).replaceAll(':', '-')
-
-/** Puts the phone's screen among the user's pictures; answers the file's path. */
-export async function saveScreenshot(png: Uint8Array, time = new Date()): Promise<string> {
-  const folder = join(await picturesFolder(), 'YeltoCode')
-  await mkdir(folder, { recursive: true })
-  const path = join(folder, `phone-${timeInName(time)}.png`)
-  await writeFile(path, png)
-  return path
-}
 
 /** No wider than `width`. */
 export async function toJpeg(png: Uint8Array, width: number, quality: number): Promise<Buffer> {

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { configuration, type Settings, yeltoPath } from '#main/base/platform'
 import type { ToolFamily } from '#main/base/rpc'
 import type { Subsystem } from '#main/base/subsystem'
-import type { Shell } from '#main/window/shell'
+import { keepPicture, type Shell } from '#main/window/shell'
 import { isRecord, messageOf, type Result } from '#shared/base'
 import type { PhoneInputEvent } from '#shared/phone'
 import { createAgentPane } from './agent-pane.ts'
@@ -93,8 +93,7 @@ export function createPhone({ settings, shell }: PhoneDeps) {
         outcome(async () => {
           const { png } = await (await phones()).driver(id).screenshot()
           await shell.ui().desktop.clipboard.writeImage(png)
-          const { saveScreenshot } = await import('./pictures.ts')
-          return { path: await saveScreenshot(png) }
+          return { path: await keepPicture(png, 'phone') }
         }),
       async 'phone:human-resolve'({ id, ok }) {
         const manager = await phones()

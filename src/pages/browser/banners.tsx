@@ -64,7 +64,7 @@ interface BannersProps {
 export function Banners({ state, flash, flashNote }: BannersProps) {
   const { paneId, tabs, activeTabId, humanRequest, savePrompt, authPrompt, localPrompt, notice } = state
   return (
-    <>
+    <div className="browser-banners">
       <PicksStrip state={state} flashNote={flashNote} />
       {humanRequest && <HelpBanner paneId={paneId} tabs={tabs} activeTabId={activeTabId} request={humanRequest} />}
       {savePrompt && <SavePrompt paneId={paneId} prompt={savePrompt} />}
@@ -72,6 +72,6 @@ export function Banners({ state, flash, flashNote }: BannersProps) {
       {localPrompt && <LocalPrompt key={localPrompt} paneId={paneId} site={localPrompt} />}
       {flash && <Note text={flash} onHide={() => flashNote(undefined)} />}
       {notice && <PaneNotice key={notice} text={notice} />}
-    </>
+    </div>
   )
 }

@@ -80,7 +80,7 @@ export const physSize = ({ x, y, w, h }: Box, { sx, sy }: Scale): { width: numbe
 })
 
 /** The same rectangle, measured from another point. */
-export const shifted = (box: Box, { x, y }: Point, sign: 1 | -1): Box => ({
+export const shifted = <B extends Box>(box: B, { x, y }: Point, sign: 1 | -1): B => ({
   ...box,
   x: box.x + sign * x,
   y: box.y + sign * y,

@@ -6,6 +6,7 @@ import {
   numberOr,
   objectOnly,
   oneOf,
+  onlyObjects,
   paneId,
   text,
   textOnly,
@@ -60,6 +61,8 @@ export interface ShotFrame extends Scale {
 export interface ShotSel {
   sessionId: string
   sel: Box | null
+  /** What the user has covered, for the overlay that goes on with the selection. */
+  masks: readonly Box[]
 }
 
 export interface ShotCursor {
@@ -79,7 +82,8 @@ export interface ShotRegion {
   sel: Box
 }
 
-export type ShotAction = 'clipboard' | 'file' | 'both'
+/** `keep`: a file among the user's pictures. Every other file is deleted a day later. */
+export type ShotAction = 'clipboard' | 'file' | 'both' | 'keep'
 
 export interface ShotOrder extends ShotRegion {
   action: ShotAction
@@ -140,7 +144,11 @@ const boxOrNull: Form<Box | null> = (value) => (objectOnly(value) ? filledBox(va
 
 export const shotMode = oneOf<'region', 'region'>(['region'], 'region')
 export const shotSession = fields<{ sessionId: string }>({ sessionId: textOrEmpty })
-export const shotSelection = fields<ShotSel>({ sessionId: textOrEmpty, sel: boxOrNull })
+export const shotSelection = fields<ShotSel>({
+  sessionId: textOrEmpty,
+  sel: boxOrNull,
+  masks: (value) => onlyObjects(value).map(filledBox),
+})
 export const shotDragging = fields<{ sessionId: string; dragging: boolean }>({
   sessionId: textOrEmpty,
   dragging: flag,
@@ -160,7 +168,7 @@ const region = { sessionId: textOrEmpty, displayId: finite, sel: filledBox }
 export const shotRegion = fields<ShotRegion>(region)
 export const shotOrder = fields<ShotOrder>({
   ...region,
-  action: oneOf(['clipboard', 'file', 'both'], 'clipboard'),
+  action: oneOf(['clipboard', 'file', 'both', 'keep'], 'clipboard'),
   clipboardText: textOnly,
   pngBase64: textOnly,
 })

@@ -23,9 +23,10 @@ interface AppCall {
 
 /**
  * What the model does next: it says something, runs a command that needs approval, opens a terminal of its own, reads a
- * file or calls one of the application's tools.
+ * file or calls one of the application's tools. `inside`: the command stays in the program's sandbox.
  */
-type Reply = { say: string } | { run: string } | { open: string } | { read: string } | { call: AppCall }
+type Reply =
+  { say: string } | { run: string; inside: boolean } | { open: string } | { read: string } | { call: AppCall }
 
 /** In panes, in chats of teammates and in runs of the application's own agent the programs have other servers. */
 function serverOf({ server, tool }: AppCall): string {
@@ -137,8 +138,7 @@ const codex: Dialect<ResponsesBody> = {
           {
             cmd: reply.run,
             yield_time_ms: 30_000,
-            sandbox_permissions: 'require_escalated',
-            justification: 'Нужно для проверки',
+            ...(!reply.inside && { sandbox_permissions: 'require_escalated', justification: 'Нужно для проверки' }),
           }
         : 'read' in reply
           ? { cmd: `cat ${reply.read}` }
@@ -478,11 +478,12 @@ export async function startModelService() {
       ({ prompts }) => prompts.length === request.prompts.length && prompts.at(-1) === prompt,
     )
     if (sameSoFar.length <= Number(asked(prompt, 'споткнись') ?? 0)) return response.destroy()
-    const run = asked(prompt, 'спроси')
+    const inside = asked(prompt, 'выполни')
+    const run = inside ?? asked(prompt, 'спроси')
     const open = asked(prompt, 'открой')
     const say = asked(prompt, 'ответь') ?? 'Готово'
     const read = asked(prompt, 'прочитай')
-    const action = run ? { run } : open ? { open } : read && { read }
+    const action = run ? { run, inside: inside !== undefined } : open ? { open } : read && { read }
     const answered = dialect.toolsAnswered(body)
     const calls = appCalls(prompt, JSON.stringify(body))
     const searches = dialect === claude && calls.length > 0 && bodies.at(-1)?.includes('"name":"ToolSearch"')

@@ -10,7 +10,7 @@ import { configure } from './turns.ts'
 
 const COMMIT = 'git add -A && git -c user.name=a -c user.email=a@example.invalid commit -q -m work'
 /** The model does what it reads: only the output of the failed check tells it which file is missing. */
-const HINT = `спроси touch hello.txt && ${COMMIT}; ответь исправил;`
+const HINT = `выполни touch hello.txt && ${COMMIT}; ответь исправил;`
 const CHECK = 'test -f hello.txt || { cat hint.txt; exit 1; }'
 
 test.each(CHAT_ENGINES)('%s does a task, repairs what its check found, and the result is merged', async (engine) => {
@@ -52,10 +52,12 @@ test.each(CHAT_ENGINES)('%s does a task, repairs what its check found, and the r
     },
     send: (chatId, text) => chats.send({ chatId, text }),
     stop: (chatId) => chats.stop(chatId),
+    removeChat: (chatId) => chats.remove(chatId),
     hasChat: (chatId) => chats.get(chatId) !== undefined,
     hasPlace: (chatId) => chats.hasPlaceFor(chatId),
     readChat: async (chatId) => (await chats.load(chatId)).events,
     changed() {},
+    gone() {},
   })
   onTestFinished(async () => {
     tasks.dispose()
@@ -69,7 +71,7 @@ test.each(CHAT_ENGINES)('%s does a task, repairs what its check found, and the r
     id,
     root: place.project,
     title: 'Привет',
-    instruction: `спроси touch other.txt && ${COMMIT}; ответь сделал;`,
+    instruction: `выполни touch other.txt && ${COMMIT}; ответь сделал;`,
     engine,
     quality: { commands: [CHECK], timeoutMs: 60_000, maxFixAttempts: 1 },
     autoMerge: true,

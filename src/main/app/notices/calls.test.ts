@@ -408,7 +408,8 @@ test("a task calls when it is through, not after each turn of its agent, and the
   become({ status: 'running' }, { status: 'paused' })
   await wait()
   expect(user.cards()).toHaveLength(1)
-  become({ status: 'running' }, { status: 'paused', error: 'Лимит исправлений исчерпан' })
+  const events = [{ seq: 1, at: 1, type: 'paused' as const, message: 'Лимит исправлений исчерпан' }]
+  become({ status: 'running' }, { status: 'paused', error: 'at node:internal/main:1', events })
   await wait()
   expect(user.cards()[1]).toMatchObject({ text: 'Лимит исправлений исчерпан', reason: 'error' })
   expect(user.cards()).toHaveLength(2)

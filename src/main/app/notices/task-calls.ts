@@ -35,18 +35,20 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
   const settling = new Map<string, { cancel(): void }>()
 
   /** What its agent has said is on the list already; why the task doesn't go on may not be. */
-  function list({ chatId: refId = '', title, error: text = '' }: TaskRecord) {
+  function list({ chatId: refId = '', title }: TaskRecord, text: string) {
     const isListed = attention.attentionList().some((item) => item.refId === refId && item.text === text)
     if (refId && !isListed) attention.attentionPush({ kind: 'chat', refId, title, text, reason: 'error' })
   }
 
   function ended(task: TaskRecord, reason: NoticeReason) {
     const { id, title, error, chatId = '', ownerTeamId, result, events } = task
-    if (reason === 'error' && error) list(task)
+    const last = events.at(-1)?.message ?? ''
+    // The error of a failed check is the end of its output, which says nothing by itself.
+    const text = reason === 'error' ? last || (error ?? '') : result || last
+    if (reason === 'error' && error) list(task, text)
     busy.delete(id)
     const isStep = ownerTeamId !== undefined && ownerTeamId !== id
     if (reason === 'error' ? !error : isStep) return
-    const text = (reason === 'error' ? error : result) || (events.at(-1)?.message ?? '')
     const from = { target: { kind: 'chat', id: chatId }, taskId: id, title, label: 'Задача' } as const
     calls.call({ reason, text, from, lasts: reason === 'error' })
   }

@@ -1,4 +1,5 @@
 import type { Clipboard } from '#desktop'
+import { keepPicture } from '#main/window/shell'
 import type { Box, ShotFile, ShotOrder } from '#shared/screenshots'
 import { writeShot } from './files.ts'
 import { cropRegion, type Shot } from './frames.ts'
@@ -31,8 +32,11 @@ export async function commit(
   const { picture, png } = await pictureOf(order, shot)
   const { width, height } = picture
   const result: ShotFile = { width, height, ...(isLikelyProtected(picture) && { protected: true }) }
-  if (action !== 'clipboard') Object.assign(result, { path: await writeShot(png), bytes: png.length })
-  if (action !== 'file') await clipboard.writeImage(png, clipboardText)
+  if (action !== 'clipboard') {
+    const path = await (action === 'keep' ? keepPicture(png, 'screen') : writeShot(png))
+    Object.assign(result, { path, bytes: png.length })
+  }
+  if (action === 'clipboard' || action === 'both') await clipboard.writeImage(png, clipboardText)
   return result
 }
 

@@ -26,6 +26,8 @@ export interface Overlays {
   /** The window of the display `first` gets the keyboard. */
   show(displays: readonly { id: number }[], first: { id: number } | undefined): void
   hide(): void
+  /** The next screenshot opens new ones. */
+  close(): void
   /** Gives the keyboard to the window of this page. */
   focus(page: AppPage): void
   hasFocus(): boolean
@@ -68,6 +70,9 @@ export function createOverlays({ windows, pages }: OverlaysDeps): Overlays {
     },
     hide() {
       for (const { window } of overlays.values()) window.hide()
+    },
+    close() {
+      for (const { window } of [...overlays.values()]) window.destroy()
     },
     focus(page) {
       if (!page.window.isFocused()) page.window.focus()

@@ -1,6 +1,8 @@
-import { readFileSync, statSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
 import sharp from 'sharp'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Display } from '#desktop'
 import { commit, writeCropForOcr } from './commit.ts'
 import { captureAll, type Frames, peek } from './frames.ts'
@@ -83,6 +85,18 @@ test('a region is cut exactly, and its file is for the user alone', async () => 
   expect([...(await rawOf(readFileSync(path))).subarray(0, 6)]).toEqual([20, 20, 20, 21, 20, 20])
   expect(statSync(path).mode & 0o777).toBe(0o600)
   expect(clipboard.writeImage).not.toHaveBeenCalled()
+})
+
+test('what the user saves lies among his pictures, each beside the ones before', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'home-'))
+  onTestFinished(() => rmSync(home, { recursive: true }))
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('XDG_CONFIG_HOME', '')
+  const shot = { ...(await twoDisplays()), displayId: 0 }
+  const save = () => commit({ sel: { x: 0, y: 0, w: 5, h: 5 }, action: 'keep' }, shot, clipboard)
+  const paths = [await save(), await save()].map(({ path }) => path)
+  expect(readdirSync(join(home, 'Pictures/YeltoCode')).sort()).toEqual(paths.map((path) => basename(path!)).sort())
+  expect(new Set(paths).size).toBe(2)
 })
 
 test('a region over two displays is one picture in the pixels of the one that asks', async () => {

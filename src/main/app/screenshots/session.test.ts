@@ -68,10 +68,10 @@ test('every display shows its frozen picture at once, and the one with the point
   ])
   expect(await shots.requests['shot:start']('region')).toBe(false)
   const [first, second] = overlays().map(({ page }) => page) as [MemoryPage, MemoryPage]
-  const sel = { x: 1, y: 2, w: 3, h: 4 }
-  shots.requests['shot:setSel']({ sessionId: 'other', sel }, first)
-  shots.requests['shot:setSel']({ sessionId, sel }, first)
-  await vi.waitFor(() => expect(sentTo(second, 'shot:sel')).toEqual([{ sessionId, sel }]))
+  const selection = { sessionId, sel: { x: 1, y: 2, w: 3, h: 4 }, masks: [] }
+  shots.requests['shot:setSel']({ ...selection, sessionId: 'other' }, first)
+  shots.requests['shot:setSel'](selection, first)
+  await vi.waitFor(() => expect(sentTo(second, 'shot:sel')).toEqual([selection]))
   expect(sentTo(first, 'shot:sel')).toEqual([])
 })
 
@@ -95,6 +95,13 @@ test('a display that comes or goes ends it', async () => {
   desktop.displays.set(DISPLAYS.slice(0, 1))
   const { page } = overlays()[0]!
   await vi.waitFor(() => expect(sentTo(page, 'shot:close')).toMatchObject([{ reason: 'displays-changed' }]))
+})
+
+test('when the browser that draws the windows dies, nothing is left over the screen', async () => {
+  await open()
+  desktop.windows.emit('helperGone', { type: 'browser' })
+  expect(overlays()).toEqual([])
+  expect(await open()).toBeTruthy()
 })
 
 test('a screen that cannot be captured is told, and nothing covers it', async () => {

@@ -1,6 +1,6 @@
 import type { AppPage, Clipboard, Displays, GlobalKeys, ScreenAccess, WindowHost } from '#desktop'
 import { messageOf, serialQueue, withDeadline } from '#shared/base'
-import type { Box, ShotEnd, ShotMode, ShotOrder } from '#shared/screenshots'
+import type { ShotEnd, ShotMode, ShotOrder, ShotSel } from '#shared/screenshots'
 import { commit } from './commit.ts'
 import { captureAll, type Frames, previewDataUrl, type Shot } from './frames.ts'
 import { type DisplayGeom, displayForPoint, geomOf } from './geometry.ts'
@@ -167,10 +167,10 @@ export function createSessions({ displays, screen, keys, windows, clipboard, ove
     },
 
     /** The overlay that changes the selection knows it already. */
-    setSel(sessionId: string, sel: Box | null, from?: AppPage) {
-      const session = sessionOf(sessionId)
+    setSel(selection: ShotSel, from?: AppPage) {
+      const session = sessionOf(selection.sessionId)
       if (!session) return
-      overlays.broadcast(from)('shot:sel', { sessionId, sel })
+      overlays.broadcast(from)('shot:sel', selection)
       restartIdle(session)
     },
 

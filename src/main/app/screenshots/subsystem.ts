@@ -71,6 +71,11 @@ export function createScreenshots({ settings, shell, harness, paneHands, notices
       onFailure: tellFailure,
     })
     displays.on('changed', () => made.cancelSession('displays-changed'))
+    // Its new pages would know nothing of the session, and lie dark over the whole screen.
+    windows.on('helperGone', () => {
+      made.cancelSession('cancel')
+      overlays.close()
+    })
     return made
   }
 
@@ -99,8 +104,8 @@ export function createScreenshots({ settings, shell, harness, paneHands, notices
         sessions?.cancelSession('cancel')
         return true
       },
-      'shot:setSel'({ sessionId, sel }, page) {
-        sessions?.setSel(sessionId, sel, page)
+      'shot:setSel'(selection, page) {
+        sessions?.setSel(selection, page)
         return true
       },
       'shot:setDragging'({ sessionId, dragging }, page) {

@@ -130,7 +130,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   add(createRenewal({ network, terminals, harness, paneHands }))
   add(createSleep({ settings, shell, terminals, network, harness, paneHands, limitFallback, continuation }))
   const trees = treesInThread(dist)
-  const copies = add(createCopies({ shell, stored, terminals, harness, trees }))
+  const copies = add(createCopies({ shell, stored, terminals, harness, trees, continuation, trash: systemOpener.moveToTrash }))
   const extensions = add(
     createExtensions({
       dist,

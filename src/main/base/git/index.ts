@@ -4,7 +4,7 @@ export { agentGitEnvironment, guardFor, leavesOutHooks, type OwnStep } from './g
 export { openJournal } from './journal.ts'
 export { gitToTrust, obstacleTo } from './obstacles.ts'
 export { requireOwnRepository } from './ownership.ts'
-export { GIT_SAFE_ARGS, type GitGuard, gitBin } from './process.ts'
+export { GIT_SAFE_ARGS, type GitGuard, gitBin, isGitLocked } from './process.ts'
 export {
   besideWhich,
   branchOf,
@@ -49,5 +49,5 @@ export {
   looseEntries,
   runAsAuthor,
 } from './working-tree.ts'
-export { addWorktree, listWorktrees, removeCheckout } from './worktrees.ts'
+export { addWorktree, foldersOfCommits, listWorktrees, removeCheckout } from './worktrees.ts'
 export { GitBusyError, underLock, withGitWrite } from './write-lock.ts'

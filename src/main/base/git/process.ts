@@ -51,6 +51,9 @@ export class GitError extends Error {
 /** A git that was killed leaves its lock behind, and nobody can tell that from one that is still at work. */
 const LOCKED = /Unable to create '([^']+\.lock)': File exists/
 
+/** Another git is at work there, such as the user's own or his editor's. This one has changed nothing. */
+export const isGitLocked = (error: unknown): boolean => error instanceof GitError && LOCKED.test(error.stderr)
+
 const NEEDS_TRUST =
   'Git не обойдётся здесь без программ, которые называет .git проекта: сначала подтвердите доверие к папке. ' +
   'YeltoCode спросит о нём, когда вы откроете в ней чат или окно агента.'

@@ -19,7 +19,7 @@ import {
 import { requireNoObstacle } from './obstacles.ts'
 import { requireOwnRepository } from './ownership.ts'
 import { branchOf, commonDirOf, headOf, prefixOf, topLevelOrNone, worktreesDirOf } from './repository.ts'
-import { briefFailure, gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
+import { briefFailure, gitLine, gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 import { emptySubmodules, fillSubmodules } from './submodules.ts'
 import { LONG_PATHS } from './working-tree.ts'
 
@@ -119,6 +119,24 @@ export async function removeCheckout(repo: string, copy: string, force = false):
     if (!force) await fillSubmodules({ from: repo, to: copy }).catch(() => {}) // the first failure is told
     throw error
   }
+}
+
+/**
+ * Where git writes for a commit in a task's copy: outside of the copy, so an agent's sandbox must be told. The project's
+ * settings and hooks lie elsewhere. Nothing for other folders.
+ */
+export async function foldersOfCommits(copy: string): Promise<string[]> {
+  const branch = await branchOf(copy).catch(() => '')
+  if (!isTaskWorktree(copy, branch)) return []
+  const common = await commonDirOf(copy)
+  const refs = dirname(`refs/heads/${branch}`)
+  // Git takes away a folder whose branches it has packed.
+  await mkdir(join(common, refs), { recursive: true })
+  await mkdir(join(common, 'logs', refs), { recursive: true })
+  return [
+    await gitLine(copy, ['rev-parse', '--absolute-git-dir']),
+    ...['objects', refs, join('logs', refs)].map((folder) => join(common, folder)),
+  ]
 }
 
 const branchName = (wanted: string) =>

@@ -13,11 +13,15 @@ const UNREADABLE = 'действие выполнено, но экран про�
 const QUIET = Object.fromEntries([['then', 'none']])
 
 let typed: string
+/** Letters behind the cursor: a tap into the middle of a text puts it there. */
+let behind: number
 let os: PhoneDriver['os']
 let extra: string[]
 /** What reached the phone. */
 let log: string[]
 let canRead: boolean
+/** The field takes no deletions. */
+let stuck: boolean
 let state: PhoneState
 let abort: AbortController
 let family: ReturnType<typeof createPhoneFamily>
@@ -27,6 +31,11 @@ const noted =
   async (...what: unknown[]) => {
     log.push([name, ...what.map((each) => (typeof each === 'object' ? JSON.stringify(each) : each))].join(' '))
   }
+
+function deleteOne() {
+  const at = typed.length - behind
+  if (at > 0 && !stuck) typed = typed.slice(0, at - 1) + typed.slice(at)
+}
 
 function screenNow() {
   const field = { text: typed || 'Сообщение', hint: 'Сообщение', 'resource-id': 'org.demo.app:id/input' }
@@ -52,17 +61,27 @@ const driver = {
   },
   // The header of a PNG, as far as its width.
   screenshot: async () => ({ png: Buffer.from('000000000000000000000000000000000000043800000960', 'hex'), scale: 1 }),
-  tap: noted('tap'),
+  async tap(x: number, y: number) {
+    await noted('tap')(x, y)
+    // Only a tap beyond the text's end puts the cursor there.
+    if (x > 870) behind = 0
+  },
   doubleTap: noted('double'),
   longPress: noted('long'),
   gesture: noted('gesture'),
-  key: noted('key'),
+  async key(name: string) {
+    await noted('key')(name)
+    if (name === 'delete') deleteOne()
+  },
   launch: noted('launch'),
   terminate: noted('terminate'),
   openUrl: noted('url'),
   async text(text: string) {
     await noted('text')(JSON.stringify(text))
-    typed = text
+    for (const letter of text) {
+      if (letter === '\b') deleteOne()
+      else typed = typed.slice(0, typed.length - behind) + letter + typed.slice(typed.length - behind)
+    }
   },
   currentApp: async () => '',
   apps: async () => [
@@ -74,6 +93,8 @@ const driver = {
 beforeEach(() => {
   vi.useFakeTimers()
   typed = ''
+  behind = 0
+  stuck = false
   os = 'android'
   extra = []
   log = []
@@ -182,16 +203,42 @@ test.each<[string, Record<string, unknown>, string, string[]]>([
   expect(acts()).toEqual(reached)
 })
 
-test.each<[PhoneDriver['os'], string, string[]]>([
-  ['android', '', Array(24).fill('key delete')],
-  ['android', 'я'.repeat(90), Array(84).fill('key delete')],
-  ['ios', '', [`text "${'\\b'.repeat(24)}"`]],
-])('clears a field of %s that holds "%s"', async (system, held, deletions) => {
-  os = system
-  typed = held
+const draft = 'Здравствуйте, Ирина! '.repeat(12)
+
+test.each<[PhoneDriver['os'], held: string, behind: number]>([
+  ['android', 'я'.repeat(90), 0],
+  ['android', draft, 0],
+  ['android', draft, 100],
+  ['ios', draft, 100],
+])('a field of %s is empty before the new text comes, whatever it held: %s, %i behind the cursor', async (...is) => {
+  ;[os, typed, behind] = is
   await use('snapshot')
-  await use('type', { ref: 'e2', text: 'да', clear: true, ...QUIET })
-  expect(acts().slice(1, -1)).toEqual(deletions)
+  expect(await use('type', { ref: 'e2', text: 'Добрый день!', clear: true, submit: true })).toContain(
+    'ввёл 12 симв. в e2 + Enter\napp: org.demo.app · изменения\n~ e2 field "Сообщение" ="Добрый день!"',
+  )
+  expect(typed).toBe('Добрый день!')
+})
+
+test('without a field named, as much is deleted as usual texts are long', async () => {
+  await use('type', { text: 'да', clear: true, ...QUIET })
+  expect(acts()).toEqual([...Array(24).fill('key delete'), 'text "да"'])
+})
+
+test('nothing is typed into a field that keeps its text', async () => {
+  typed = draft
+  stuck = true
+  await use('snapshot')
+  expect(await use('type', { ref: 'e2', text: 'да', clear: true, submit: true })).toMatch(
+    /^not_cleared: поле не очистилось, в нём осталось «Здравствуйте.*; новый текст не введён$/,
+  )
+  expect(acts()).not.toContain('key enter')
+})
+
+test('text behind the first line of a long one is seen as a change, and found', async () => {
+  typed = draft.trim()
+  await use('snapshot')
+  expect(await use('type', { ref: 'e2', text: ' До завтра' })).toContain('~ e2 field')
+  expect(await use('wait', { text: 'до завтра', ...QUIET })).toContain('появилось')
 })
 
 test('steps run up to the first that fails', async () => {

@@ -1,7 +1,7 @@
 import { text as asStr } from '#shared/base'
 import { PhoneError, type PhoneNode } from '../driver.ts'
 import { findByText } from '../screen/find.ts'
-import { center } from '../screen/nodes.ts'
+import { center, clip } from '../screen/nodes.ts'
 import { type Args, asNum } from './arguments.ts'
 import type { PhoneCall } from './phone-call.ts'
 
@@ -16,7 +16,7 @@ export interface Target {
 /** So many elements are named when the one that was looked for is not there. */
 const NAMED = 20
 
-const nameOf = ({ ref, label }: PhoneNode) => (label ? `${ref} «${label}»` : ref)
+const nameOf = ({ ref, label }: PhoneNode) => (label ? `${ref} «${clip(label)}»` : ref)
 const targetOf = (node: PhoneNode): Target => ({ at: center(node), name: nameOf(node), node })
 
 async function byText(call: PhoneCall, text: string, nth: number): Promise<Target> {

@@ -2,7 +2,8 @@
 
 import { text as asStr, clamp, cut } from '#shared/base'
 import { KEYS, type PhonePoint } from '#shared/phone'
-import { PhoneError } from '../driver.ts'
+import { PhoneError, type PhoneNode } from '../driver.ts'
+import { clip } from '../screen/nodes.ts'
 import { type Args, asNum } from './arguments.ts'
 import type { PhoneCall } from './phone-call.ts'
 import { resolveTarget } from './targets.ts'
@@ -13,7 +14,12 @@ const BACKSPACE = '\b'
 /** Until the keyboard takes letters. */
 const FOCUS_MS = { ios: 450, android: 250 }
 /** Without the field's text known, enough for a usual one. */
-const DELETIONS = { least: 24, most: 200, spare: 4 }
+const DELETIONS = { least: 24, most: 500, spare: 4 }
+/** Rounds of deletions. Each leaves what stands behind the place where the finger has put the cursor. */
+const MOST_ROUNDS = 8
+/** As far from the lower right corner of a field one still touches its last letter. */
+const INSIDE = 4
+const READ_AGAIN_MS = 600
 const MARK_LENGTH = 24
 const GESTURE_MS = 300
 const BETWEEN_SCROLLS_MS = 250
@@ -66,13 +72,42 @@ async function erase({ driver }: PhoneCall, count: number): Promise<void> {
   for (let done = 0; done < count; done += 1) await driver.key('delete')
 }
 
+/** The field as it is now: a keyboard may have moved it, and without its text it may have another name. */
+async function lookAgain({ driver, pause }: PhoneCall, { role, id, label }: PhoneNode): Promise<PhoneNode | undefined> {
+  // Android tells nothing while something moves.
+  const { nodes } = await driver.screen().catch(async () => {
+    await pause(READ_AGAIN_MS)
+    return driver.screen()
+  })
+  const alike = nodes.filter((node) => node.role === role)
+  const same = alike.find((node) => node.focused) ?? alike.find((node) => (id ? node.id === id : node.label === label))
+  return same ?? (alike.length === 1 ? alike[0] : undefined)
+}
+
+/** Nothing is typed behind the remains of an old text, which would then be sent with it. */
+async function clearField(call: PhoneCall, field: PhoneNode | undefined): Promise<void> {
+  const { least, most, spare } = DELETIONS
+  let held = field?.value ?? ''
+  for (let round = 0; round < MOST_ROUNDS; round += 1) {
+    await erase(call, clamp(held.length + spare, least, most))
+    if (!field) return
+    const now = await lookAgain(call, field)
+    if (!now?.value) return
+    // An iPhone tells the hint of an empty field as its text, which no deletion changes.
+    if (call.driver.os === 'ios' && round > 0 && now.value === held) return
+    held = now.value
+    const end = { x: now.x + now.w - INSIDE, y: now.y + now.h - INSIDE }
+    const { x, y } = call.onScreen(end)
+    await call.driver.tap(x, y)
+    await call.pause(FOCUS_MS[call.driver.os])
+  }
+  throw new PhoneError('not_cleared', `поле не очистилось, в нём осталось «${clip(held)}»; новый текст не введён`)
+}
+
 export async function typeText(call: PhoneCall, args: Args): Promise<string> {
   const text = asStr(args.text)
   const field = await focusField(call, args)
-  if (args.clear === true) {
-    const { least, most, spare } = DELETIONS
-    await erase(call, clamp((field?.value?.length ?? 0) + spare, least, most))
-  }
+  if (args.clear === true) await clearField(call, field)
   const shown = field?.role === 'secure' ? '•'.repeat(text.length) : text
   call.mark('type', { label: cut(shown, MARK_LENGTH) })
   await call.driver.text(text)

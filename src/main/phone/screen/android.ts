@@ -1,6 +1,6 @@
 import type { PhoneNode, PhoneScreen } from '../driver.ts'
 import { androidRole, isOn, TYPED } from './android-role.ts'
-import { type Box, clip, clipId, type Size } from './nodes.ts'
+import { type Box, clipId, oneLine, type Size } from './nodes.ts'
 import { dedupe } from './order.ts'
 import { scanElements, type XmlElement } from './xml.ts'
 
@@ -47,12 +47,12 @@ function nodeOf({ attrs }: XmlElement, box: Box, label: string): PhoneNode | und
   const scrolls = isOn(attrs.scrollable)
   if (!(clickable || isOn(attrs.checkable) || typed || label || (scrolls && role === 'list'))) return undefined
 
-  const node: PhoneNode = { role: scrolls && !label ? 'list' : role, label: clip(label), ...box, ref: '' }
+  const node: PhoneNode = { role: scrolls && !label ? 'list' : role, label: oneLine(label), ...box, ref: '' }
   const name = nameIn(attrs['resource-id'])
   const text = attrs.text?.trim()
   if (typed && role !== 'secure' && text && text !== attrs.hint?.trim()) {
-    node.value = clip(text)
-    node.label = clip(attrs.hint?.trim() || attrs['content-desc']?.trim() || name)
+    node.value = text.toWellFormed()
+    node.label = oneLine(attrs.hint?.trim() || attrs['content-desc']?.trim() || name)
   }
   if (isOn(attrs.checkable)) node.checked = isOn(attrs.checked)
   if (attrs.enabled === 'false') node.off = true

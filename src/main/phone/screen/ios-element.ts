@@ -1,7 +1,7 @@
 // One element of an iPhone's screen, and whether agents need to know of it.
 
 import { text as asText } from '#shared/base'
-import { type Box, clip } from './nodes.ts'
+import { type Box, oneLine } from './nodes.ts'
 
 type Flag = boolean | string | number | null
 
@@ -118,7 +118,7 @@ export function isWorthListing(
   if (around.inKeyboard) {
     if (type !== 'Button' || !KEYBOARD_KEEP.test(text)) return false
   } else if (role === 'text' || role === 'img') {
-    if (!text || clip(around.label).includes(clip(text))) return false
+    if (!text || oneLine(around.label).includes(oneLine(text))) return false
   } else if (!role) {
     if (!ownLabel || IOS_SCROLL.has(type)) return false
     if (IOS_CONTAINER.has(type) && (type !== 'Other' || labelledBelow > 0)) return false

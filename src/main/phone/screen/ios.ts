@@ -1,7 +1,7 @@
 import { text as asText } from '#shared/base'
 import type { PhoneNode, PhoneScreen } from '../driver.ts'
 import { boxOf, type IosElement, isWorthListing, readElement, type Surroundings, typeOf } from './ios-element.ts'
-import { type Box, clip, clipId, isTrue, type Size } from './nodes.ts'
+import { type Box, clipId, isTrue, oneLine, type Size } from './nodes.ts'
 import { dedupe } from './order.ts'
 import { scanElements, type XmlElement } from './xml.ts'
 
@@ -42,10 +42,10 @@ function outermost(element: IosElement, matches: (element: IosElement) => boolea
 }
 
 function nodeOf(element: IosElement, { type, role = 'el', text, value }: ReturnType<typeof readElement>): PhoneNode {
-  const node: PhoneNode = { role, label: clip(text), ...boxOf(element), ref: '' }
+  const node: PhoneNode = { role, label: oneLine(text), ...boxOf(element), ref: '' }
   if (value && value !== text && type !== 'SecureTextField') {
     if (role === 'switch' || role === 'check') node.checked = SWITCHED_ON.test(value)
-    else node.value = clip(value)
+    else node.value = value.toWellFormed()
   }
   const traits = asText(element.traits)
   const selectable = role === 'tab' || role === 'btn' || role === 'cell'

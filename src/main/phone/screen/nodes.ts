@@ -12,7 +12,10 @@ export type Box = Pick<PhoneNode, 'x' | 'y' | 'w' | 'h'>
 const MAX_LABEL = 80
 const MAX_ID = 60
 
+/** As an agent reads it. Elements keep their texts whole: what stands behind the cut is searched and compared too. */
 export const clip = (text: string): string => cut(foldSpaces(text), MAX_LABEL).toWellFormed()
+
+export const oneLine = (text: string): string => foldSpaces(text).toWellFormed()
 
 export const clipId = (id: string): string => id.slice(0, MAX_ID).toWellFormed()
 

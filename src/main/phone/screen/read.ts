@@ -1,6 +1,6 @@
 import type { OcrBlock } from '#shared/screenshots'
 import type { PhoneDriver, PhoneNode, PhoneScreen } from '../driver.ts'
-import { clip } from './nodes.ts'
+import { oneLine } from './nodes.ts'
 
 /** The texts in a picture. */
 export type Recognise = (png: Buffer, signal: AbortSignal) => Promise<OcrBlock[]>
@@ -28,7 +28,7 @@ function ocrNodes(blocks: readonly OcrBlock[], scale: number): PhoneNode[] {
     .filter(({ text }) => text.trim())
     .map(({ text, x, y, w, h }) => ({
       role: 'ocr',
-      label: clip(text),
+      label: oneLine(text),
       x: inUnits(x),
       y: inUnits(y),
       w: inUnits(w),

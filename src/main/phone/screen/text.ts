@@ -1,7 +1,7 @@
 // A screen as agents read it: one line for each element.
 
 import type { PhoneNode, PhoneScreen } from '../driver.ts'
-import { center } from './nodes.ts'
+import { center, clip } from './nodes.ts'
 
 interface TextOptions {
   /** Adds where the elements are. */
@@ -26,11 +26,11 @@ function flags({ role, checked, off, focused, scroll }: PhoneNode): string {
 
 export function formatNode(node: PhoneNode, { coords }: TextOptions = {}): string {
   const { ref, role, label, id, value } = node
-  const name = label ? `"${label}"` : id && `#${id}`
+  const name = label ? `"${clip(label)}"` : id && `#${id}`
   const marks = flags(node)
   const { x, y } = center(node)
   const place = coords && `@${Math.round(x)},${Math.round(y)}`
-  return [ref, role, name, value && `="${value}"`, marks && `[${marks}]`, place].filter(Boolean).join(' ')
+  return [ref, role, name, value && `="${clip(value)}"`, marks && `[${marks}]`, place].filter(Boolean).join(' ')
 }
 
 export function formatScreen(screen: PhoneScreen, nodes: readonly PhoneNode[], options?: TextOptions): string {

@@ -185,8 +185,13 @@ export class ChatManager {
 
   async stop(chatId: string): Promise<boolean> {
     const engine = this.live.engineOf(chatId)
-    await engine?.stop()
-    return engine !== undefined
+    if (engine && (engine.busy || !this.sending.has(chatId))) {
+      await engine.stop()
+      return true
+    }
+    // A turn on its way to the program does not get there without a place.
+    this.live.drop(chatId, 'stop')
+    return this.sending.has(chatId)
   }
 
   async permission(chatId: string, requestId: string, decision: PermissionDecision): Promise<boolean> {

@@ -179,6 +179,22 @@ test('a program whose start was planned before the user chose another way is not
   expect(engines.map(({ config }) => config.env.WAY)).toEqual(['new'])
 })
 
+test('a turn that is stopped before its program was started never gets to one', async () => {
+  const { manager, deps, thread, engines, say } = createTestManager()
+  const chatId = await thread()
+  const planned = gate()
+  deps.netPlan.mockImplementationOnce(async () => {
+    await planned.opened
+    return { env: {} }
+  })
+  const sent = manager.send({ chatId, text: 'удали всё' })
+  await vi.waitFor(() => expect(deps.netPlan).toHaveBeenCalled())
+  expect(await manager.stop(chatId)).toBe(true)
+  planned.open()
+  expect([await sent, engines]).toMatchObject([{ ok: false }, []])
+  expect((await say(chatId)).turns).toMatchObject([{ text: 'привет' }])
+})
+
 test('places are limited, also for chats that start at once, and the longest idle gives way', async () => {
   const { manager, settings, thread, say, engines, events } = createTestManager()
   settings.chatMaxConcurrent = 2

@@ -73,6 +73,8 @@ export function createContinuation({ shell, terminals, harness, paneHands }: Con
     ...subsystem,
     /** A turn is being continued in the pane. */
     isRunning: (paneId: string) => continuation.isRunning(paneId),
+    /** The same, or it will be continued as soon as the pane's program starts. */
+    goesOn: (paneId: string) => continuation.isRunning(paneId) || turns.pendingIds().includes(paneId),
     /** Keeps the turns that are under way for the next start, whatever happens to them; answers their number. */
     freeze: () => turns.freeze(),
 

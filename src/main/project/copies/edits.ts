@@ -103,32 +103,73 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   if (paths.length === 0) return void (await forgetEdits(place))
   const own = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', await headOf(repo), '--']))
   const brought: string[] = []
+  /** Git would write over no file that it doesn't know. */
+  const present: string[] = []
   for (const path of paths) {
     // A release moves a submodule's entry and not its checkout: taken from there, it would take the release back.
     const isSubmodule = (await entryAt(join(repo, path)))?.isDirectory()
-    if (!own.has(path) && !isSubmodule && !(added.has(path) && (await entryAt(join(copy, path))))) brought.push(path)
+    if (own.has(path) || isSubmodule) continue
+    if (added.has(path) && (await entryAt(join(copy, path)))) {
+      if (!(await isSameIn(repo, copy, path))) continue
+      present.push(path)
+    }
+    brought.push(path)
   }
   const head = await headOf(copy)
   const tree = brought.length > 0 && (await changedTree(repo, head, brought.join('\0'), '--stdin'))
   if (!tree || tree === (await treeOf(copy, head))) {
     return void (await forgetEdits(place))
   }
-  const snapshot = await gitLine(copy, [
-    ...(await authorIn(repo)).identity,
-    'commit-tree',
-    tree,
-    '-p',
-    head,
-    '-m',
-    MESSAGE,
-  ])
   // First, so that no release ever takes these files for the agent's.
-  await runGit(repo, ['update-ref', refOf(place), snapshot])
+  const snapshot = await writeEdits(place, tree, [head])
+  for (const path of present) await rm(join(copy, path))
   await moveTo(copy, snapshot).catch(async (error: unknown) => {
+    for (const path of present) await copyFileAtomic(join(repo, path), join(copy, path))
     await forgetEdits(place)
     throw error
   })
 }
+
+/** Makes a copy without work of its own like the main folder as it is now. */
+export async function takeUp(place: Place): Promise<void> {
+  const edits = await looseEdits(place.repo)
+  await liftEdits(place)
+  await moveTo(place.copy, await headOf(place.repo))
+  await bringEdits(place, edits)
+}
+
+async function writeEdits(place: Place, tree: string, parents: readonly string[]): Promise<string> {
+  const { repo, copy } = place
+  const { identity } = await authorIn(repo)
+  const onto = parents.flatMap((parent) => ['-p', parent])
+  const commit = await gitLine(copy, [...identity, 'commit-tree', tree, ...onto, '-m', MESSAGE])
+  await runGit(repo, ['update-ref', refOf(place), commit])
+  return commit
+}
+
+/**
+ * What is loose in these files and folders of the main folder has just been written into the copy too, while its agent may be
+ * at work: it counts as given from now on. The commit that says so is in no history. It stands on the same one as that in the
+ * copy's history, which is among its other parents.
+ */
+export async function noteGiven(place: Place, paths: readonly string[]): Promise<void> {
+  const { repo, copy } = place
+  const known = await editsOf(place)
+  const [start = '', ...earlier] = known ? await parentsOf(copy, known) : [await headOf(copy)]
+  const named = await Promise.all([
+    gitList(repo, ['ls-files', '--others', '--exclude-standard', '-z', '--', ...paths]),
+    gitList(repo, ['diff', '--name-only', '--no-renames', '-z', 'HEAD', '--', ...paths]),
+    known && gitList(copy, ['diff-tree', '-r', '--name-only', '--no-renames', '-z', start, known, '--', ...paths]),
+  ])
+  const files = named.flatMap((found) => found || [])
+  if (files.length === 0) return
+  const last = known || start
+  const tree = await changedTree(repo, last, files.join('\0'), '--stdin')
+  if (tree !== (await treeOf(copy, last))) await writeEdits(place, tree, [start, ...(known ? [known] : []), ...earlier])
+}
+
+const parentsOf = async (dir: string, commit: string): Promise<string[]> =>
+  (await gitLine(dir, ['rev-list', '--parents', '-n', '1', commit])).split(' ').slice(1)
 
 /** The paths that differ between two commits, with both versions. */
 async function differences(dir: string, from: string, to: string): Promise<Map<string, [from: Version, to: Version]>> {
@@ -170,8 +211,10 @@ export async function liftEdits(place: Place): Promise<void> {
   const { repo, copy } = place
   const edits = await editsOf(place)
   if (!edits) return
-  const start = await gitLine(copy, ['rev-parse', `${edits}^`])
-  const brought = await differences(copy, start, edits)
+  const [start = '', ...earlier] = await parentsOf(copy, edits)
+  const given = [edits, ...earlier]
+  const brought = new Set<string>()
+  for (const each of given) for (const path of (await differences(copy, start, each)).keys()) brought.add(path)
   const range = ['rev-list', '--topo-order', '--reverse', '--parents', 'HEAD', '--not', start, await headOf(repo), '--']
   const moved = new Map<string, string>()
   /** The last commit of others on which each of these was built: it has the versions that belong in place of the edits. */
@@ -182,9 +225,13 @@ export async function liftEdits(place: Place): Promise<void> {
     ground.set(commit, below)
     moved.set(commit, commit)
     if (!below) continue
-    const [own, others] = [await differences(copy, edits, commit), await differences(copy, edits, below)]
+    const sides: Record<'own' | 'others', Awaited<ReturnType<typeof differences>>>[] = []
+    for (const each of given) {
+      sides.push({ own: await differences(copy, each, commit), others: await differences(copy, each, below) })
+    }
     const back: string[] = []
-    for (const path of brought.keys()) {
+    for (const path of brought) {
+      const { own, others } = sides.find((side) => !side.own.has(path)) ?? sides[0]!
       const [edit, before] = others.get(path) ?? []
       if (edit === undefined || before === undefined) continue // the user has committed it since
       const changed = own.get(path)?.[1]

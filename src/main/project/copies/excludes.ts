@@ -6,9 +6,6 @@ import { excludeFromGit, includeInGit } from '#main/project/files'
 const LOCAL_HEADING = '# YeltoCode: локальные файлы проекта (секреты, крупные файлы) — не версионируются'
 const LINKS_HEADING = '# YeltoCode: папки, подключённые ссылкой в копии окон'
 
-/** What the library installs for a project. */
-const OF_AGENTS = /^\/(?:.*\/)?\.(?:claude|codex|agents|mcp)\b/
-
 /** Matches this one path. A line end cannot be written in the file, so any character may stand in its place. */
 const lineFor = (path: string) => `/${path.replace(/[\\*?[\]!#]| $/g, '\\$&').replace(/[\r\n]/g, '?')}`
 
@@ -17,9 +14,9 @@ export const excludeLocalFiles = (repo: string, paths: readonly string[]): Promi
 
 const pathOf = (line: string) => line.slice(1).replace(/\\(.)/g, '$1')
 
-/** Older versions hid sources from git too, for their size or for a name such as `credentials.ts`. */
+/** Older versions hid sources from git too, for their size or for a name such as `credentials.ts`, and installed skills. */
 export const showSources = (repo: string): Promise<void> =>
-  includeInGit(repo, LOCAL_HEADING, async (line) => !isPrivateFile(pathOf(line)) && !OF_AGENTS.test(line))
+  includeInGit(repo, LOCAL_HEADING, async (line) => !isPrivateFile(pathOf(line)))
 
 /** The usual `node_modules/` matches no link. Committed and released, the link would replace the real folder. */
 export const excludeLinks = (repo: string, paths: readonly string[]): Promise<void> =>

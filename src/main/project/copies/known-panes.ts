@@ -41,6 +41,10 @@ export class KnownPanes {
     return this.titles.get(paneId) || 'другое окно'
   }
 
+  paneOf(paneId: string) {
+    return this.find(paneId)?.pane
+  }
+
   /** A program that outlived the last run was not started in this one. */
   folderOf(paneId: string): string | undefined {
     const found = this.find(paneId)

@@ -39,7 +39,14 @@ test('Codex keeps the user’s own instructions, and OpenCode is told how to rel
   const { root, extras } = await app.launch('pane-a', { agent: 'codex' })
   expect(extras.configOverrides.join()).toContain('developer_instructions="Отвечай кратко.\\n\\nПАРАЛЛЕЛЬНАЯ РАБОТА')
   const goesOn = await app.launch('pane-a', { ...opencode, cwd: root })
-  expect(readFileSync(goesOn.extras.promptFiles?.plain ?? '', 'utf8')).toContain(`в своей копии проекта ${root};`)
+  const told = `в своей копии проекта ${root};`
+  expect(readFileSync(goesOn.extras.promptFiles?.plain ?? '', 'utf8')).toContain(told)
+  // Others can't be told at their start.
+  const untold = async (agent: string, customCommand: string) => {
+    app.save([{ id: 'pane-a', title: '', agent, customCommand }])
+    return app.requests['parallel:instructions']('pane-a')
+  }
+  expect([await untold('custom', 'gemini'), await untold('codex', '')]).toEqual([expect.stringContaining(told), ''])
 })
 
 test('a session of a closed pane, whose copy is gone, goes on in the project', async () => {
@@ -183,7 +190,8 @@ test('a change for a project reaches its copies, but not what an agent changed, 
     first.has('.claude/skills/demo/more/a.txt'),
   ]).toEqual(['1', 'Раз', true])
   expect([second.read('.mcp.json'), second.has('.claude/skills/demo/SKILL.md')]).toEqual(['своё', true])
-  expect(first.git('status', '--porcelain')).toBe('')
+  // In the project the user sees what is new, and may commit it.
+  expect(main.git('status', '--porcelain')).toBe('?? .claude/')
 
   const failing = app.changeProject(main.root, ['.mcp.json'], async () => {
     main.write({ '.mcp.json': 'наполовину' })
@@ -199,6 +207,40 @@ test('a change for a project reaches its copies, but not what an agent changed, 
   })
   expect([first, second].map((copy) => copy.has('.claude/skills/demo'))).toEqual([false, false])
   expect(first.read('.mcp.json')).toBe('тем временем')
+})
+
+test('a skill that is installed and changed beside the agents’ work stays loose after a release, until an agent works on it', async () => {
+  const { main, app } = await openProject({ '.claude/settings.json': '{}' })
+  const skill = '.claude/skills/demo/SKILL.md'
+  // Hidden by an older version.
+  const heading = '# YeltoCode: локальные файлы проекта (секреты, крупные файлы) — не версионируются'
+  main.write({ '.git/info/exclude': `${heading}\n/.claude/skills/demo\n`, [skill]: 'Раз' })
+  const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  const loose = () => main.git('status', '--porcelain', '-uall')
+  expect([first.read(skill), second.read(skill), loose()]).toEqual(['Раз', 'Раз', `?? ${skill}`])
+
+  const change = (text: string) =>
+    app.changeProject(main.root, ['.claude/skills/demo', '.claude/skills/new', '.claude/settings.json'], async () =>
+      main.write({ [skill]: text, '.claude/skills/new/SKILL.md': text, '.claude/settings.json': `"${text}"` }),
+    )
+  await change('Два')
+  first.commit({ 'b.txt': 'работа' })
+  await change('Три')
+  first.git('add', '-A')
+  first.git('commit', '-q', '-m', 'всё')
+  second.write({ 'c.txt': 'работа', '.claude/skills/new/SKILL.md': 'Четыре' })
+  const left = ` M .claude/settings.json\n?? ${skill}`
+  for (const [paneId, status] of [
+    ['pane-a', `${left}\n?? .claude/skills/new/SKILL.md`],
+    ['pane-b', left],
+  ] as const) {
+    expect((await app.ask(paneId, 'start')).code).toBe(0)
+    await app.ask(paneId, 'done')
+    expect(loose()).toBe(status)
+  }
+  expect([main.read(skill), first.read(skill), second.read(skill)]).toEqual(['Три', 'Три', 'Три'])
+  expect(main.git('show', 'HEAD:.claude/skills/new/SKILL.md')).toBe('Четыре')
+  expect(main.committed()).toEqual(expect.arrayContaining(['b.txt', 'c.txt']))
 })
 
 test('an answer about a new server reaches a copy that has permissions of its own, and both reach the copy of a task', async () => {

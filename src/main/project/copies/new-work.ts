@@ -1,7 +1,7 @@
 // What of a copy's work is new: not yet carried over into the project. Users reset, rebase and squash, so what was
 // carried over may stand in the project under another name, or have been taken out of it again.
 import { authorIn, branchOf, gitLine, gitLineOrEmpty, gitList, headOf, looseEntries, runGit } from '#main/base/git'
-import { editsOf } from './edits.ts'
+import { editsOf, takeUp } from './edits.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
 /** The older places of a branch hardly ever lead to a copy. */
@@ -111,13 +111,17 @@ export async function begunFor({ repo, target, lastRelease, createdAt }: PaneCop
   return changes.at(-1) ?? branchOf(repo)
 }
 
-/** What a copy without unreleased work begins now is for the branch that the main folder is on. True when that is new. */
+/**
+ * What a copy without unreleased work begins now is for the branch that the main folder is on, and needs its files. True when
+ * that is new.
+ */
 export async function beginWork(paneCopy: PaneCopy): Promise<boolean> {
   const { repo, copy, branch } = paneCopy
   const current = await branchOf(repo)
   if (!current || current === (await begunFor(paneCopy))) return false
   const { commits } = await newWork(paneCopy, ['HEAD', `refs/heads/${branch}`])
   if (commits.length > 0 || (await looseEntries(copy)).length > 0) return false
-  Object.assign(paneCopy, { target: current, base: await headOf(copy) })
+  await takeUp(paneCopy)
+  Object.assign(paneCopy, { target: current, base: await headOf(repo) })
   return true
 }

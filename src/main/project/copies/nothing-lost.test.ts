@@ -114,8 +114,9 @@ test('ignored files are the copy’s own, and those that it made or changed are 
   await app.ask('pane-a', 'start')
   expect(main.committed()).toContain('data/schema.sql')
   await app.closeAll()
-  const discards = main.path('.git/yelto-discard')
-  const kept = folderAt(join(discards, readdirSync(discards)[0] ?? ''))
+  // The user finds them in his trash.
+  expect(readdirSync(main.path('.git/yelto-discard'))).toEqual([])
+  const kept = folderAt(join(main.home, 'trash'))
   expect([copy.has('.'), kept.read('deploy.pem'), kept.read('uploads/2024/фото.jpg')]).toEqual([false, 'стало', 'фото'])
   expect(readdirSync(kept.root).sort()).toEqual(['data', 'deploy.pem', 'scratch', 'uploads'])
 })

@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { gitFailure, type OwnStep } from '#main/base/git'
+import type { Trash } from '#main/project/files'
 import type { Launch, SpawnOptions, Terminals } from '#main/programs/terminals'
 import { serialQueues } from '#shared/base'
 import { isInside, pathKey } from '#shared/platform'
@@ -30,6 +31,7 @@ export interface PaneCopiesDeps {
   contents: Contents
   panes: KnownPanes
   terminals: Pick<Terminals, 'has' | 'notePane'>
+  trash: Trash
   /** The pane works in this folder from now on. */
   moved(paneId: string, cwd: string): void
   /** A copy was made or forgotten. */
@@ -80,6 +82,14 @@ export class PaneCopies {
     if (place) await participant.instruct(launch, await this.instructionsFor(place), moved)
   }
 
+  /** For a program that can't be told anything at its start; empty for all others. */
+  async untoldInstructions(paneId: string): Promise<string> {
+    const { registry, panes } = this.deps
+    await registry.loaded()
+    const [copy, pane] = [registry.copies.get(paneId), panes.paneOf(paneId)]
+    return copy && pane && !PARTICIPANTS.has(harnessOf(pane) ?? '') ? this.instructionsFor(copy) : ''
+  }
+
   private async instructionsFor(place: PaneCopy | 'direct'): Promise<string> {
     if (place === 'direct') return directInstructions()
     const [leftOut, memory] = await Promise.all([this.deps.contents.leftOut(place), memoryElsewhere(place)])
@@ -91,8 +101,10 @@ export class PaneCopies {
     const { registry, panes, terminals } = this.deps
     await registry.loaded()
     let removed = false
-    for (const paneId of registry.withoutCopy.keys()) {
-      if (!panes.has(paneId) && !terminals.has(paneId)) registry.withoutCopy.delete(paneId)
+    for (const paneId of [...registry.withoutCopy.keys(), ...registry.phases.keys()]) {
+      if (panes.has(paneId) || terminals.has(paneId) || registry.copies.has(paneId)) continue
+      registry.withoutCopy.delete(paneId)
+      this.deps.removed(paneId)
     }
     for (const paneId of [...registry.copies.keys()]) {
       await this.turns.run(paneId, async () => {
@@ -100,7 +112,12 @@ export class PaneCopies {
         if (!copy || panes.has(paneId) || terminals.has(paneId) || panes.worksIn(copy.copy)) return
         await adoptTrust([copy])
         await joinMemory([copy])
-        if (!(await removePaneCopy(copy, this.deps.contents.onlyHere))) return this.keepTitle(copy)
+        const { title } = copy
+        copy.title ??= panes.titleOf(paneId)
+        if (!(await removePaneCopy(copy, this.deps.contents.onlyHere, this.deps.trash))) {
+          // By which the user knows the work again.
+          return title ? undefined : this.register(paneId, copy)
+        }
         removed = true
         this.deps.removed(paneId)
         await this.register(paneId, undefined)
@@ -108,13 +125,6 @@ export class PaneCopies {
     }
     if (removed || !this.claudeSwept) await forgetCopiesForClaude()
     this.claudeSwept = true
-  }
-
-  /** By which the user knows the work again. */
-  private async keepTitle(copy: PaneCopy) {
-    if (copy.title) return
-    copy.title = this.deps.panes.titleOf(copy.paneId)
-    await this.register(copy.paneId, copy)
   }
 
   /** What is done for the pane in its project's repository. */

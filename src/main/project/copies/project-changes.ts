@@ -3,11 +3,12 @@
 import { existsSync } from 'node:fs'
 import { cp, lstat, mkdir, readdir, readFile, readlink, realpath, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
-import { gitLineOrEmpty, gitList, safeFile } from '#main/base/git'
+import { gitLineOrEmpty, gitList, isPrivateFile, safeFile } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
 import { objectOrEmpty, parsedOrNothing, serialQueues } from '#shared/base'
 import { copyFileAtomic, fileDigest, isInside, writeJsonAtomic } from '#shared/platform'
 import { CopySettings } from './contents/settings.ts'
+import { noteGiven } from './edits.ts'
 import { excludeLocalFiles } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
@@ -32,7 +33,7 @@ const isItsOwn = (copy: string, twin: string): Promise<boolean> =>
     () => false,
   )
 
-async function mirror({ path, copy, twin }: Pair): Promise<void> {
+async function mirror({ path, place: { copy }, twin }: Pair): Promise<void> {
   const entry = await lstat(path).catch(() => undefined)
   await mkdir(dirname(twin), { recursive: true })
   // Only now can it turn out that a link above leads to the file just written.
@@ -43,10 +44,10 @@ async function mirror({ path, copy, twin }: Pair): Promise<void> {
   if (entry) await cp(path, twin, { recursive: true, verbatimSymlinks: true })
 }
 
-/** Git must not take into a release what the main folder has as a loose file: that release would be refused. */
-async function keepLocal(repo: string, paths: readonly string[]): Promise<void> {
+/** The answers that hold on this machine alone: a release must never take them along. */
+async function keepPrivate(repo: string, paths: readonly string[]): Promise<void> {
   const loose: string[] = []
-  for (const path of paths) {
+  for (const path of paths.filter(isPrivateFile)) {
     if (existsSync(join(repo, path)) && !(await gitLineOrEmpty(repo, ['ls-files', '--', path]))) loose.push(path)
   }
   await excludeLocalFiles(repo, loose)
@@ -114,7 +115,7 @@ export async function changeInCopies<T>(
 /** A file of the project with its counterpart in a copy, which had the same content. */
 interface Pair {
   path: string
-  copy: string
+  place: PaneCopy
   twin: string
   before: string
 }
@@ -127,13 +128,14 @@ async function changeNow<T>(
 ): Promise<T> {
   const concerned = copies.filter(({ repo, copy }) => isInside(repo, folder) && existsSync(copy))
   const pairs: Pair[] = []
-  for (const { repo, copy } of concerned) {
+  for (const place of concerned) {
+    const { repo, copy } = place
     for (const path of places) {
       const twin = join(copy, relative(repo, path))
       // What can't be read must not keep the user from his change.
-      const [before, there] = await Promise.all([path, twin].map((place) => contentOf(place).catch(() => undefined)))
+      const [before, there] = await Promise.all([path, twin].map((file) => contentOf(file).catch(() => undefined)))
       if (before !== undefined && before === there && (await isItsOwn(copy, twin))) {
-        pairs.push({ path, copy, twin, before })
+        pairs.push({ path, place, twin, before })
       }
     }
   }
@@ -151,11 +153,16 @@ const inRepository = (repo: string, path: string) => relative(repo, path).replac
 async function bringToCopies(copies: readonly PaneCopy[], places: readonly string[], pairs: readonly Pair[]) {
   try {
     const [repo] = copies.map((copy) => copy.repo)
-    if (repo) await keepLocal(repo, [...new Set(pairs.map(({ path }) => inRepository(repo, path)))])
+    if (repo) await keepPrivate(repo, [...new Set(pairs.map(({ path }) => inRepository(repo, path)))])
+    const brought = new Map<PaneCopy, string[]>()
     for (const pair of pairs) {
+      const { path, place, twin, before } = pair
       // An install can take minutes, in which agents go on working.
-      if ((await contentOf(pair.twin)) === pair.before) await mirror(pair)
+      if ((await contentOf(twin)) !== before) continue
+      await mirror(pair)
+      brought.set(place, [...(brought.get(place) ?? []), inRepository(place.repo, path)])
     }
+    for (const [place, paths] of brought) await noteGiven(place, paths)
     // Claude Code notes each permission in the copy's own file: that one has to keep them, and get the rest.
     for (const copy of copies) await new CopySettings(copy).bring(places.map((path) => inRepository(copy.repo, path)))
   } catch (error) {

@@ -1,14 +1,18 @@
 import { instancePath } from '#main/base/platform'
 import { objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
-import type { NoCopy } from '#shared/project/git'
+import type { NoCopy, ParallelPaneView } from '#shared/project/git'
 import { copyLocation, type PaneCopy } from './pane-copy.ts'
+
+/** Where the release of a pane's work stands. */
+export type Phase = Pick<ParallelPaneView, 'phase' | 'at' | 'note' | 'position'>
 
 interface RegistryFile {
   version: 1
   copies: PaneCopy[]
   /** by pane id */
   withoutCopy?: Record<string, NoCopy>
+  phases?: Record<string, Phase>
 }
 
 function copyIn(entry: unknown): PaneCopy[] {
@@ -26,10 +30,22 @@ function withoutIn(entries: unknown): Record<string, NoCopy> {
   return Object.fromEntries(known)
 }
 
+function phasesIn(entries: unknown): Record<string, Phase> {
+  const isPhase = (entry: unknown): entry is Phase => typeof objectOrEmpty(entry).phase === 'string'
+  return Object.fromEntries(
+    Object.entries(objectOrEmpty(entries)).flatMap(([paneId, entry]) => (isPhase(entry) ? [[paneId, entry]] : [])),
+  )
+}
+
 function normalize(stored: unknown): RegistryFile | null {
-  const { copies, withoutCopy } = objectOrEmpty(stored)
+  const { copies, withoutCopy, phases } = objectOrEmpty(stored)
   if (!Array.isArray(copies)) return null
-  return { version: 1, copies: copies.flatMap(copyIn), withoutCopy: withoutIn(withoutCopy) }
+  return {
+    version: 1,
+    copies: copies.flatMap(copyIn),
+    withoutCopy: withoutIn(withoutCopy),
+    phases: phasesIn(phases),
+  }
 }
 
 /** The copies of this profile's panes, by pane id. */
@@ -38,24 +54,33 @@ export function createRegistry() {
   const file = atomicJsonFile(instancePath('pane-copies.json'), { fallback, normalize })
   const copies = new Map<string, PaneCopy>()
   const withoutCopy = new Map<string, NoCopy>()
+  const phases = new Map<string, Phase>()
   let loading: Promise<void> | undefined
 
   return {
     copies,
     /** Panes that share the main folder with others. Their programs outlive the application. */
     withoutCopy,
+    /** The releases of such programs go on too. */
+    phases,
     /** Reads the file at the first call; wait for it before looking at `copies`. */
     loaded(): Promise<void> {
       loading ??= file.load().then((stored) => {
         for (const copy of stored.copies) copies.set(copy.paneId, copy)
         for (const [paneId, why] of Object.entries(stored.withoutCopy ?? {})) withoutCopy.set(paneId, why)
+        for (const [paneId, phase] of Object.entries(stored.phases ?? {})) phases.set(paneId, phase)
       })
       return loading
     },
     /** A copy that is missing from the file is found again at its pane's next start. */
     save: (): Promise<void> =>
       file
-        .write({ version: 1, copies: [...copies.values()], withoutCopy: Object.fromEntries(withoutCopy) })
+        .write({
+          version: 1,
+          copies: [...copies.values()],
+          withoutCopy: Object.fromEntries(withoutCopy),
+          phases: Object.fromEntries(phases),
+        })
         .catch((error: unknown) => console.warn('[parallel] реестр копий не записан', error)),
   }
 }

@@ -31,6 +31,7 @@ test('work goes to the branch that it was begun for, and to another one only on 
   app.beginTurn('pane-a')
   const copies = folderAt(main.home)
   await vi.waitUntil(() => copies.read('data/pane-copies.json').includes('"target": "main"'), { timeout: 60_000 })
+  expect(copy.read('feature.txt')).toBe('не готово')
   copy.write({ 'more.txt': '' })
   expect((await app.ask('pane-a', 'start', { note: 'ещё' })).text).toContain('(ветка main, ')
   expect(subjects(main)).toEqual(['ещё', 'недоделанное', 'начало'])

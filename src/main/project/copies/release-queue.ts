@@ -1,13 +1,13 @@
 import { gitFailure } from '#main/base/git'
 import { objectOrEmpty, serialQueues, textOrEmpty } from '#shared/base'
 import { pathKey } from '#shared/platform'
-import type { ParallelPaneView, ReleasePhase } from '#shared/project/git'
+import type { ReleasePhase } from '#shared/project/git'
 import { adoptTrust } from './claude-trust.ts'
 import type { Contents } from './contents/contents.ts'
 import { repoInfo } from './creation.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
-import type { Registry } from './registry.ts'
+import type { Phase, Registry } from './registry.ts'
 import { type ReleaseOrder, releaseCopy } from './release.ts'
 import { ReleaseLocks } from './release-locks.ts'
 import { unreleasedWork } from './removal.ts'
@@ -33,7 +33,6 @@ const LONGEST_WAIT_MS = 120_000
 const PASSING_PHASES: readonly (ReleasePhase | undefined)[] = ['queued', 'sync', 'conflict', 'deploy']
 
 type Order = Omit<ReleaseOrder, 'save'>
-type Phase = Pick<ParallelPaneView, 'phase' | 'at' | 'note' | 'position'>
 
 /** False once that run of the script has ended. */
 type Caller = () => boolean
@@ -41,6 +40,7 @@ type Caller = () => boolean
 export interface ReleaseQueueDeps {
   registry: Registry
   contents: Pick<Contents, 'bring' | 'release'>
+  /** The pane's program runs, or its turn goes on in the next one. */
   alive(paneId: string): boolean
   titleOf(paneId: string): string
   /** where a pane without a copy works */
@@ -51,10 +51,9 @@ export interface ReleaseQueueDeps {
 
 /** Answers the commands of the release script: panes take turns at bringing their work into the main folder. */
 export class ReleaseQueue {
-  readonly phases = new Map<string, Phase>()
   private readonly locks: ReleaseLocks
   /** Two commands of one pane would work in one copy, and the one that fails would free the turn of the other. */
-  private readonly commands = serialQueues()
+  readonly commands = serialQueues()
   private readonly starting = new Map<string, { callers: Set<Caller>; answer: Promise<ReleaseReply> }>()
 
   constructor(private readonly deps: ReleaseQueueDeps) {
@@ -76,8 +75,24 @@ export class ReleaseQueue {
 
   programEnded(paneId: string): void {
     this.locks.forget(paneId).catch((error) => console.warn('[parallel] очередь выпуска не освобождена:', error))
-    if (!PASSING_PHASES.includes(this.phases.get(paneId)?.phase)) return
-    this.phases.delete(paneId)
+    if (this.isPassing(paneId)) this.forgetPhase(paneId)
+  }
+
+  /** Where the pane's release stands. */
+  phaseOf(paneId: string): Phase | undefined {
+    return this.isPassing(paneId) && !this.deps.alive(paneId) ? undefined : this.deps.registry.phases.get(paneId)
+  }
+
+  forgetPhase(paneId: string): void {
+    if (this.deps.registry.phases.delete(paneId)) this.phasesChanged()
+  }
+
+  private isPassing(paneId: string): boolean {
+    return PASSING_PHASES.includes(this.deps.registry.phases.get(paneId)?.phase)
+  }
+
+  private phasesChanged() {
+    void this.deps.registry.save()
     this.deps.changed()
   }
 
@@ -186,10 +201,11 @@ export class ReleaseQueue {
   }
 
   private setPhase(paneId: string, phase: ReleasePhase, note = '', position?: number) {
+    const { phases } = this.deps.registry
     // The program may have ended while its command ran.
-    if (PASSING_PHASES.includes(phase) && !this.deps.alive(paneId)) this.phases.delete(paneId)
-    else this.phases.set(paneId, { phase, at: Date.now(), ...(note && { note }), ...(position && { position }) })
-    this.deps.changed()
+    if (PASSING_PHASES.includes(phase) && !this.deps.alive(paneId)) phases.delete(paneId)
+    else phases.set(paneId, { phase, at: Date.now(), ...(note && { note }), ...(position && { position }) })
+    this.phasesChanged()
   }
 }
 

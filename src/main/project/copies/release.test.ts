@@ -180,6 +180,7 @@ test('a turn outlives the application, and panes of another profile wait for it 
 
   const next = await startCopies(main.root)
   next.running.add('pane-a').add('pane-b')
+  expect((await next.view('pane-a'))?.phase).toBe('deploy')
   expect((await next.ask('pane-b', 'start')).code).toBe(3)
   expect((await next.ask('pane-b', 'status')).text).toContain('Сейчас выпускает «Окно pane-a»')
 
@@ -199,6 +200,27 @@ test('a turn outlives the application, and panes of another profile wait for it 
   vi.setSystemTime(Date.now() + 120_000)
   codes.push((await next.ask('pane-a', 'start')).code)
   expect(codes).toEqual([3, 0])
+})
+
+test('a program that did not outlive the application has no turn, unless its agent goes on', async () => {
+  const { main, app } = await openProject()
+  await app.launch('pane-a')
+  await app.ask('pane-a', 'start')
+
+  const updated = await startCopies(main.root)
+  updated.goingOn.add('pane-a')
+  await updated.launch('pane-b')
+  expect((await updated.ask('pane-b', 'start')).code).toBe(3)
+  await updated.launch('pane-a')
+  expect((await updated.view('pane-a'))?.phase).toBe('deploy')
+  updated.endTurn('pane-b')
+  expect((await updated.view('pane-b'))?.phase).toBeUndefined()
+
+  const next = await startCopies(main.root)
+  expect((await next.view('pane-a'))?.phase).toBeUndefined()
+  await next.launch('pane-a')
+  await next.launch('pane-b')
+  expect((await next.ask('pane-b', 'start')).code).toBe(0)
 })
 
 test('the script exits with 0 only on the queue’s own word', async () => {

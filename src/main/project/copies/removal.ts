@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
-import { readlink, rm, symlink, unlink } from 'node:fs/promises'
+import { readdir, readlink, rm, symlink, unlink } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { branchOf, discardDirOf, gitLineOrEmpty, looseEntries, removeCheckout, withGitWrite } from '#main/base/git'
-import { excludeServiceFiles } from '#main/project/files'
+import { excludeServiceFiles, type Trash } from '#main/project/files'
 import type { Contents } from './contents/contents.ts'
 import { forgetWorktree } from './creation.ts'
 import { forgetEdits, givenFiles } from './edits.ts'
@@ -26,10 +26,29 @@ async function isReleased(paneCopy: PaneCopy): Promise<boolean> {
   return files === 0 && commits === 0
 }
 
+/** By this the user knows in his trash what it was. */
+function keptAs({ repo, title = '', createdAt }: PaneCopy): string {
+  const since = new Date(createdAt).toISOString().slice(0, 19).replace('T', ' ').replaceAll(':', '-')
+  return `${basename(repo)}, окно ${title.replace(/[\p{Cc}\\/:*?"<>|]+/gu, ' ').slice(0, 60)}, ${since}`
+}
+
+/** Files that a user has discarded himself are kept there too, each in a folder with an id for its name. */
+const OF_USER = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
+
+/** What removed copies had for themselves, also in earlier versions: there the user can look at it and delete it. */
+async function handToTrash(repo: string, trash: Trash) {
+  const folder = await discardDirOf(repo)
+  const names = await readdir(folder).catch(() => [])
+  for (const name of names.filter((name) => !OF_USER.test(name))) {
+    const kept = join(folder, name)
+    await trash(kept).catch((error) => console.warn(`[parallel] файлы закрытого окна остались в ${kept}:`, error))
+  }
+}
+
 /** When git refuses, the copy is left as it was. */
 async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) {
-  const { repo, copy, links, createdAt } = paneCopy
-  const keptIn = join(await discardDirOf(repo), `${basename(copy)}-${createdAt}`)
+  const { repo, copy, links } = paneCopy
+  const keptIn = join(await discardDirOf(repo), keptAs(paneCopy))
   const taken = new Map<string, () => Promise<void>>()
   try {
     for (const path of await onlyHere(paneCopy)) {
@@ -53,11 +72,14 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
     if (existsSync(copy)) for (const [path, putBack] of taken) if (!existsSync(path)) await putBack()
     throw error
   }
-  if (existsSync(keptIn)) console.warn(`[parallel] файлы копии ${copy} вне git сохранены в ${keptIn}`)
 }
 
 /** True when the copy is gone. One of which it is not certain that all its work is released stays. */
-export async function removePaneCopy(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']): Promise<boolean> {
+export async function removePaneCopy(
+  paneCopy: PaneCopy,
+  onlyHere: Contents['onlyHere'],
+  trash: Trash,
+): Promise<boolean> {
   const { repo, copy, branch } = paneCopy
   if (!existsSync(copy)) {
     await forgetWorktree(repo, copy)
@@ -75,6 +97,7 @@ export async function removePaneCopy(paneCopy: PaneCopy, onlyHere: Contents['onl
       await gitLineOrEmpty(repo, ['branch', '-D', '--', branch])
       await forgetEdits(paneCopy)
     })
+    await handToTrash(repo, trash)
   } catch (error) {
     console.warn(`[parallel] копия ${copy} оставлена:`, error)
   }

@@ -1,5 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { Subsystem } from '#main/base/subsystem'
+import type { Trash } from '#main/project/files'
+import type { Continuation } from '#main/programs/continuation'
 import type { Harness } from '#main/programs/harness'
 import type { LaunchStage, Terminals } from '#main/programs/terminals'
 import type { ProfileData } from '#main/window/profile-data'
@@ -35,18 +37,23 @@ export interface CopiesDeps {
   terminals: Pick<Terminals, 'on' | 'has' | 'notePane'>
   harness: Pick<Harness, 'askedBeforeStart' | 'on'>
   trees: TreeCalls
+  continuation: Pick<Continuation, 'goesOn'>
+  trash: Trash
 }
 
 /** Each agent of a project works in a copy of its own, and they take turns at releasing into the main folder. */
-export function createCopies({ shell, stored, terminals, harness, trees }: CopiesDeps) {
+export function createCopies({ shell, stored, terminals, harness, trees, continuation, trash }: CopiesDeps) {
+  const { goesOn } = continuation
   const contents = createContents(trees)
   const registry = createRegistry()
   const panes = new KnownPanes()
+  /** Panes whose agent asks the user in the middle of its turn. */
+  const asking = new Set<string>()
   let timer: NodeJS.Timeout | undefined
   let cleaning: Promise<void> | undefined
 
   function parallelViews(): ParallelPaneView[] {
-    const paneIds = new Set([...registry.copies.keys(), ...queue.phases.keys(), ...registry.withoutCopy.keys()])
+    const paneIds = new Set([...registry.copies.keys(), ...registry.phases.keys(), ...registry.withoutCopy.keys()])
     return [...paneIds].map((paneId) => {
       const copy = registry.copies.get(paneId)
       const place = copy
@@ -58,7 +65,7 @@ export function createCopies({ shell, stored, terminals, harness, trees }: Copie
           }
         : { noCopy: registry.withoutCopy.get(paneId) }
       const closed = copy && !panes.has(paneId) && { closed: copy.title ?? panes.titleOf(paneId) }
-      return { paneId, inCopy: !!copy, ...place, ...closed, ...queue.phases.get(paneId) }
+      return { paneId, inCopy: !!copy, ...place, ...closed, ...queue.phaseOf(paneId) }
     })
   }
   const changed = () => shell.broadcast('parallel:state', parallelViews())
@@ -67,7 +74,7 @@ export function createCopies({ shell, stored, terminals, harness, trees }: Copie
     registry,
     contents,
     changed,
-    alive: terminals.has,
+    alive: (paneId) => terminals.has(paneId) || goesOn(paneId),
     titleOf: (paneId) => panes.titleOf(paneId),
     folderOf: (paneId) => panes.folderOf(paneId),
   })
@@ -76,9 +83,10 @@ export function createCopies({ shell, stored, terminals, harness, trees }: Copie
     contents,
     panes,
     terminals,
+    trash,
     changed,
     moved: (paneId, cwd) => shell.broadcast('parallel:paneCwd', { paneId, cwd }),
-    removed: (paneId) => queue.phases.delete(paneId),
+    removed: (paneId) => queue.forgetPhase(paneId),
   })
 
   async function workOf(copy: PaneCopy) {
@@ -101,8 +109,10 @@ export function createCopies({ shell, stored, terminals, harness, trees }: Copie
 
   /** What is begun after the user has changed the branch is meant for the new one. */
   async function turnBegan(copy: PaneCopy) {
-    const isNew = await beginWork(copy).catch((error: unknown) =>
-      console.warn(`[parallel] ветка для работы копии ${copy.copy} не записана:`, error),
+    // A release that the agent asks for meanwhile comes after it.
+    const begun = queue.commands.run(copy.paneId, () => beginWork(copy))
+    const isNew = await begun.catch((error: unknown) =>
+      console.warn(`[parallel] копия ${copy.copy} осталась на прежней ветке:`, error),
     )
     if (isNew) await registry.save()
   }
@@ -110,12 +120,13 @@ export function createCopies({ shell, stored, terminals, harness, trees }: Copie
   /** A release is no news any more once the agent has done something new. */
   async function turnEnded(copy: PaneCopy) {
     const { paneId } = copy
-    const phase = queue.phases.get(paneId)
+    const phase = queue.phaseOf(paneId)
+    // It asks no more, and the user may want it to.
+    if (phase?.phase === 'queued') queue.forgetPhase(paneId)
     if (phase?.phase !== 'released') return
     const { files, commits } = await workOf(copy).catch(() => ({ files: 0, commits: 0 })) // then the badge stays as it is
-    if (files + commits === 0 || queue.phases.get(paneId) !== phase) return
-    queue.phases.delete(paneId)
-    changed()
+    if (files + commits === 0 || queue.phaseOf(paneId) !== phase) return
+    queue.forgetPhase(paneId)
   }
 
   const cleanupClosed = () => copies.cleanupClosed()
@@ -131,13 +142,16 @@ export function createCopies({ shell, stored, terminals, harness, trees }: Copie
 
   stored.on('workspacesLoaded', parallelOnState)
   stored.on('workspacesSaved', parallelOnState)
+  terminals.on('spawned', ({ options: { paneId } }) => goesOn(paneId) || queue.programEnded(paneId))
   terminals.on('exited', ({ paneId }) => queue.programEnded(paneId))
   terminals.on('suspended', (paneId) => queue.programEnded(paneId))
   terminals.on('removed', (paneId) => panes.noteClosed(paneId))
   harness.on('status', ({ paneId, status }) => {
     const copy = registry.copies.get(paneId)
-    if (status === 'working') return void (copy && turnBegan(copy))
+    const goesOnWithTurn = asking.delete(paneId)
+    if (status === 'waiting') asking.add(paneId)
     if (!copy) return
+    if (status === 'working') return void (goesOnWithTurn || turnBegan(copy))
     void joinMemory([copy])
     void turnEnded(copy)
   })
@@ -158,6 +172,7 @@ export function createCopies({ shell, stored, terminals, harness, trees }: Copie
       'parallel:list': () => registry.loaded().then(parallelViews),
       'parallel:obstacle': whyShared,
       'parallel:unreleased': unreleasedIn,
+      'parallel:instructions': (paneId) => copies.untoldInstructions(paneId),
     },
     stages,
     start: [{ name: 'parallel', after: ['window'], run: installReleaseScript }],

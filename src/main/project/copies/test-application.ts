@@ -21,6 +21,8 @@ const copies = createCopies({
   stored: { on: stored.on },
   harness: { askedBeforeStart: () => () => {}, on: createEvents('harness').on },
   trees: treeCalls,
+  trash: async () => {},
+  continuation: { goesOn: () => false },
   terminals: { on: createEvents('terminals').on, has: () => true, notePane() {} },
 } as unknown as CopiesDeps)
 stored.emit('workspacesSaved', { workspaces: [{ id: 'w', root, panes: paneIds.map((id) => ({ id, title: id })) }] })

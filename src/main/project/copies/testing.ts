@@ -1,3 +1,6 @@
+import { renameSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import { folderAt, testRepo } from '#main/base/git/testing'
 import { isTrusted, trustFolder } from '#main/base/trust'
@@ -22,6 +25,7 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
   const terminals = createEvents<Record<string, [unknown]>>('terminals')
   const harness = createEvents<Record<string, [unknown]>>('harness')
   const running = new Set<string>()
+  const goingOn = new Set<string>()
   const notes: string[] = []
   const broadcast = vi.fn()
   const trusts = vi.fn<CopiesDeps['shell']['trusts']>((folder) => isTrusted(folder))
@@ -32,6 +36,8 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
     stored: { on: stored.on },
     harness: { askedBeforeStart, on: harness.on },
     trees,
+    trash: async (path: string) => renameSync(path, join(homedir(), 'trash')),
+    continuation: { goesOn: (paneId: string) => goingOn.has(paneId) },
     terminals: {
       on: terminals.on,
       has: (paneId: string) => running.has(paneId),
@@ -61,6 +67,8 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
     endTurn: (paneId: string) => harness.emit('status', { paneId, status: 'idle' }),
     remove: (paneId: string) => terminals.emit('removed', paneId),
     running,
+    /** panes whose interrupted turn is continued */
+    goingOn,
     save,
     exit,
     changeProject: copies.changeProject,
@@ -81,6 +89,7 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
         if (refusal) throw new Error(refusal.refuse)
       }
       running.add(paneId)
+      terminals.emit('spawned', launch)
       return { ...folderAt(launch.options.cwd), extras: launch.extras }
     },
 

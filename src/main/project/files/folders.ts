@@ -1,5 +1,5 @@
 import { type Dirent, lstat } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { assertPlainPath, holdInside, PathGuardError, resolveInside, resolveRoot } from '#main/base/path-guards'
 import { fileFailure } from '#shared/platform'
@@ -39,6 +39,13 @@ async function readLevel(folder: string, shownAs: string, { showHidden, namesOnl
   const entries = (await readdir(folder, { withFileTypes: true }))
     .filter(({ name }) => !SKIP_DIRS.has(name) && (showHidden || !name.startsWith('.')))
     .map((found) => describe(prefix, found))
+  const links = entries.filter(({ kind }) => kind === 'symlink')
+  await Promise.all(
+    links.map(async (link) => {
+      const target = await stat(folder + sep + link.name).catch(() => undefined)
+      if (target?.isDirectory()) link.toFolder = true
+    }),
+  )
   const files = namesOnly ? [] : entries.filter(({ kind }) => kind === 'file')
   for (let at = 0; at < files.length; at += FACTS_AT_ONCE) {
     await Promise.all(files.slice(at, at + FACTS_AT_ONCE).map((entry) => addFacts(folder, entry)))

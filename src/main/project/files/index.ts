@@ -1,3 +1,4 @@
+export type { Trash } from './entries.ts'
 export { excludeFromGit, excludeServiceFiles, includeInGit } from './git-exclude.ts'
 export { fsRead } from './read.ts'
 export { fsSearch } from './search.ts'

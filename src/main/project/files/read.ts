@@ -1,4 +1,5 @@
-import { type FileHandle, open, stat } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { access, type FileHandle, open, stat } from 'node:fs/promises'
 import { assertPlainPath, READ_AT_ONCE } from '#main/base/path-guards'
 import { fileFailure } from '#shared/platform'
 import type { FsReadResult } from '#shared/project/files'
@@ -7,7 +8,18 @@ import type { FsReadResult } from '#shared/project/files'
 export const FS_READ_CAP = 2 * 1024 * 1024
 const BINARY_TEST_BYTES = 8192
 
+/** Text, though every other byte of it is a zero. */
+const UTF_16_MARKS = ['\xff\xfe', '\xfe\xff']
+
 export const NOT_A_FILE = 'это не файл'
+
+const ANY_WRITER = 0o222
+
+/** Replacing a file asks for no right to the file itself, and the superuser has every right. */
+export async function requireWritable(path: string, mode: number): Promise<void> {
+  if (!(mode & ANY_WRITER)) throw new Error('файл защищён от записи')
+  await access(path, constants.W_OK)
+}
 
 /** A PDF file often begins with pages of plain characters. */
 export const looksBinary = (bytes: Buffer): boolean =>
@@ -44,9 +56,14 @@ async function readFile(path: string): Promise<FsReadResult> {
     if (!facts.isFile()) throw new Error(NOT_A_FILE)
     const bytes = await readStart(file, Math.min(facts.size, FS_READ_CAP))
     const common = { ok: true as const, path, size: facts.size, mtime: facts.mtimeMs }
-    if (looksBinary(bytes)) return { ...common, binary: true }
+    if (looksBinary(bytes) && !UTF_16_MARKS.includes(bytes.toString('latin1', 0, 2))) return { ...common, binary: true }
     const truncated = facts.size > FS_READ_CAP
-    return { ...common, text: decodeText(bytes, truncated), ...(truncated && { truncated }) }
+    const text = decodeText(bytes, truncated)
+    const readOnly = await requireWritable(path, facts.mode).then(
+      () => false,
+      () => true,
+    )
+    return { ...common, text, ...(truncated && { truncated }), ...(readOnly && { readOnly }) }
   } finally {
     await file.close()
   }

@@ -1,17 +1,16 @@
-import { constants, type Stats } from 'node:fs'
-import { access, type FileHandle, mkdir, open, rename, rm, stat } from 'node:fs/promises'
+import type { Stats } from 'node:fs'
+import { type FileHandle, mkdir, open, rename, rm, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { assertPlainPath, realpathDeepest } from '#main/base/path-guards'
 import { serialQueue, serialQueues } from '#shared/base'
 import { fileFailure, pathKey, retry } from '#shared/platform'
 import type { FsWriteResult } from '#shared/project/files'
 import { tempBeside } from './names.ts'
-import { NOT_A_FILE } from './read.ts'
+import { NOT_A_FILE, requireWritable } from './read.ts'
 
 /** Virus scanners and indexers hold a file for a moment. */
 const MOVING = { codes: ['EPERM', 'EBUSY', 'EACCES'], waitsMs: [60, 120, 180, 240] }
 const PERMISSIONS = 0o7777
-const ANY_WRITER = 0o222
 
 class Conflict extends Error {}
 
@@ -51,9 +50,7 @@ async function writeFile(path: string, text: string, expectedMtime: number | und
   if (!replaced && expectedMtime !== undefined) throw new Conflict('файл удалён снаружи')
   expectVersion(replaced, expectedMtime)
   if (replaced && !replaced.isFile()) throw new Error(NOT_A_FILE)
-  // Replacing a file asks for no right to the file itself, and the superuser has every right.
-  if (replaced && !(replaced.mode & ANY_WRITER)) throw new Error('файл защищён от записи')
-  if (replaced) await access(path, constants.W_OK)
+  if (replaced) await requireWritable(path, replaced.mode)
   await mkdir(dirname(path), { recursive: true })
   const temp = tempBeside(path)
   // Made anew or not at all: a link that waits under this name is not followed.

@@ -19,7 +19,7 @@ import { executorEnvironment, readEndpoint, startExecutorProcess } from './proce
 
 const SHUTDOWN_MS = 800
 /** No agent gets a turn by these. The project may be gone, and with it what a grant is made of. */
-const WITHOUT_TURN = ['task.run', 'task.archive', 'task.restore']
+const WITHOUT_TURN = ['task.run', 'task.archive', 'task.restore', 'task.remove', 'team.remove']
 
 export interface ExecutorClientDeps {
   /** The folder of the built programs. */
@@ -33,6 +33,7 @@ export interface ExecutorClientDeps {
 
 interface ExecutorEvents {
   taskChanged: [task: TaskRecord]
+  taskGone: [id: string]
   teamsChanged: []
 }
 
@@ -50,6 +51,8 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
   function tellChanges(now: ExecutorSnapshot, before: ExecutorSnapshot) {
     const known = new Map(before.tasks.map((task) => [task.id, sequenceOf(task)]))
     for (const task of now.tasks) if (known.get(task.id) !== sequenceOf(task)) events.emit('taskChanged', task)
+    const present = new Set(now.tasks.map(({ id }) => id))
+    for (const { id } of before.tasks) if (!present.has(id)) events.emit('taskGone', id)
     if (before.teams !== now.teams) events.emit('teamsChanged')
     if (before.chats !== now.chats) chatEvents.emit('changed')
   }

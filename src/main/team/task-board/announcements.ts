@@ -19,5 +19,9 @@ export function createAnnouncements(shell: Pick<Shell, 'broadcast'>) {
       if (changed.size === 0) setTimeout(send, EVERY_MS).unref()
       changed.set(task.id, task)
     },
+    gone(id: string) {
+      changed.delete(id)
+      shell.broadcast('tasks:gone', [id])
+    },
   }
 }

@@ -5,14 +5,16 @@ import { isBusy, type TaskRecord } from '#shared/team/tasks'
 export function createAtWork(shell: Pick<Shell, 'broadcast'>) {
   const titles = new Map<string, string>()
   const isAny = () => titles.size > 0
+  function note(id: string, title?: string) {
+    const before = isAny()
+    if (title === undefined) titles.delete(id)
+    else titles.set(id, title)
+    if (isAny() !== before) shell.broadcast('tasks:atWorkChanged', isAny())
+  }
   return {
     isAny,
     titles: () => [...titles.values()],
-    follow({ id, title, status }: TaskRecord) {
-      const before = isAny()
-      if (isBusy(status)) titles.set(id, title)
-      else titles.delete(id)
-      if (isAny() !== before) shell.broadcast('tasks:atWorkChanged', isAny())
-    },
+    follow: ({ id, title, status }: TaskRecord) => note(id, isBusy(status) ? title : undefined),
+    gone: (id: string) => note(id),
   }
 }

@@ -11,7 +11,10 @@ export interface BackgroundLists {
 /** What the task board asks of the executor, which runs tasks in the background. */
 export interface BackgroundTasks {
   on(event: 'taskChanged', listener: (task: TaskRecord) => void): unknown
+  on(event: 'taskGone', listener: (id: string) => void): unknown
   on(event: 'teamsChanged', listener: () => void): unknown
+  /** as last heard */
+  known(): readonly TaskRecord[]
   /** as last heard */
   teams(): TeamRecord[]
   /** The executor has run before. Only then is it asked for its lists, so that no start of ours starts it in vain. */

@@ -1,6 +1,6 @@
 import type { Subsystem } from '#main/base/subsystem'
 import { ownPrograms } from '#main/programs/chats'
-import { inspectWorkspace, type Tasks } from '#main/team/tasks'
+import { inspectWorkspace, onlyInCopies, type Tasks } from '#main/team/tasks'
 import type { Shell } from '#main/window/shell'
 import { idOrNothing, oneOf } from '#shared/base'
 import { CHAT_ENGINES, type ChatSendResult } from '#shared/programs/chats'
@@ -49,6 +49,12 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
   }
   tasks.on('taskChanged', follow)
   background.on('taskChanged', follow)
+  function forget(id: string) {
+    announce.gone(id)
+    atWork.gone(id)
+  }
+  tasks.on('taskGone', forget)
+  background.on('taskGone', forget)
   const announceTeams = (own: TeamRecord[]) => shell.broadcast('teams:changed', newestFirst(own, background.teams()))
   tasks.on('teamsChanged', announceTeams)
   background.on('teamsChanged', async () => announceTeams(await tasks.teams().list()))
@@ -171,6 +177,14 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
       'tasks:stopPreview': forTask('stopPreview', 'task.stopPreview'),
       'tasks:archive': forTask('archive', 'task.archive'),
       'tasks:restore': forTask('restore', 'task.restore'),
+      async 'tasks:onlyInCopies'(ids) {
+        await tasks.service().init()
+        return onlyInCopies([...tasks.service().list(), ...background.known()].filter(({ id }) => ids.includes(id)))
+      },
+      async 'tasks:remove'(id, discard) {
+        if (await isLocal(id)) await tasks.service().remove(id, discard)
+        else await background.runtimeTaskCommand('task.remove', id, undefined, [discard])
+      },
       // The executor's tasks are asked for first in both, so that their copies count as used.
       async 'tasks:orphanCandidates'(root) {
         await background.list()
@@ -208,6 +222,10 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
         await startTeam(id)
       },
       'teams:stop': forTeam('stop', 'team.stop'),
+      async 'teams:remove'(id, discard) {
+        if (await tasks.teams().has(id)) await tasks.teams().remove(id, discard)
+        else await background.runtimeTaskCommand('team.remove', id, undefined, [discard])
+      },
     },
   } satisfies Subsystem & Record<string, unknown>
 }

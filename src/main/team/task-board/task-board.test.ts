@@ -19,6 +19,7 @@ function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error) {
     }
   const background: BackgroundTasks = {
     on: () => {},
+    known: () => [],
     teams: () => [],
     executorKnown: () => lists.tasks !== undefined,
     list: unreachable

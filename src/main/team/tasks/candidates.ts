@@ -1,16 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import {
   addWorktree,
   authorIn,
-  changedEntries,
   conflictedFiles,
   fillSubmodules,
   gitFailure,
-  gitLine,
   gitLineOrEmpty,
   headOf,
+  isGitLocked,
   LONG_PATHS,
   looseEntries,
   runGit,
@@ -19,12 +19,21 @@ import {
 } from '#main/base/git'
 import { pathKey, shellWord } from '#shared/platform'
 import type { MergeCandidate, TaskWorkspace, TurnOrder } from '#shared/team/tasks'
-import { editsIn, isTaskCopy, named, shortCopyName, standOf, unsavedIn, verifyWorkspace } from './worktrees.ts'
+import {
+  editsIn,
+  isTaskCopy,
+  named,
+  OtherBranchError,
+  shortCopyName,
+  standOf,
+  unsavedIn,
+  verifyWorkspace,
+} from './worktrees.ts'
 
 const CANDIDATE_NAME = /^check-(?:[0-9a-f]{12}|[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})$/i
 
 /** The files that stand in the way of a merge. */
-const OVERWRITTEN = /would be overwritten by merge:((?:\n\t.+)+)/
+const IN_THE_WAY = /(?:would be overwritten by merge|would lose untracked files in them):((?:\n\t.+)+)/g
 
 export const isCandidatePath = (path: string): boolean => CANDIDATE_NAME.test(basename(path))
 
@@ -33,6 +42,10 @@ export const retainedRefOf = (candidate: string): string => `refs/yelto/retained
 
 /** For a key that the user's agent holds. One that has to ask for its passphrase would wait for ever. */
 const SIGNING = { timeoutMs: 30_000 }
+
+/** How long a merge waits for the user's own git, or his editor's, to let go of the project. */
+const PATIENCE_MS = 20_000
+const TRY_EVERY_MS = 500
 
 class Conflict extends Error {
   constructor(readonly files: string[]) {
@@ -48,6 +61,8 @@ export class MendableError extends Error {
   constructor(
     message: string,
     readonly order: TurnOrder,
+    /** for the journal, when the agent does it */
+    readonly mended: string,
     /** The copy that holds a conflict, with the target branch's commit. */
     readonly candidate?: MergeCandidate,
   ) {
@@ -63,7 +78,16 @@ function requireSaved(unsaved: readonly string[]) {
     {
       instruction: `В твоей копии остались незакоммиченные изменения: ${files}.\nЗакоммить то, что относится к задаче, а лишнее удали.`,
     },
+    'Агент закоммитит оставшиеся изменения',
   )
+}
+
+/** Many projects have the rule that each piece of work gets a branch with a name of its own. */
+function onOtherBranch({ current, message }: OtherBranchError, { branch }: TaskWorkspace) {
+  const place = current ? `на ветке ${current}` : 'без ветки (detached HEAD)'
+  const instruction = `Твоя копия стоит ${place}, а результат задачи берётся только из ветки ${branch}.
+Собери в ней всю свою работу и оставь её выбранной. Если работа сделана здесь, достаточно git checkout -B ${branch}.`
+  return new MendableError(message, { instruction }, 'Агент вернёт работу в ветку задачи')
 }
 
 const conflictOf = (candidate: MergeCandidate, files: readonly string[]) => {
@@ -73,13 +97,16 @@ const conflictOf = (candidate: MergeCandidate, files: readonly string[]) => {
   return new MendableError(
     `Не удалось собрать кандидат слияния. Конфликт сохранён в ${worktree}. ${named(files)}`,
     { instruction, merges: branch, onto: candidate.baseCommit },
+    'Агент разрешит конфликт',
     candidate,
   )
 }
 
-/** The files that git would not let a merge replace. */
-const filesInTheWay = (error: unknown): string[] =>
-  OVERWRITTEN.exec(gitFailure(error))?.[1]?.split('\n\t').slice(1) ?? []
+/** The files that git would not let a merge replace. It may name one twice. */
+function filesInTheWay(error: unknown): string[] {
+  const lists = [...gitFailure(error).matchAll(IN_THE_WAY)].map(([, list = '']) => list.split('\n\t').slice(1))
+  return [...new Set(lists.flat())]
+}
 
 const failureOf = (step: Promise<unknown>): Promise<unknown> =>
   step.then(
@@ -127,11 +154,20 @@ export const prepareMergeCandidate = (workspace: TaskWorkspace): Promise<MergeCa
     const unsaved = unsavedIn(workspace)
     const author = authorIn(repo)
     const [verified] = await Promise.allSettled([verifyWorkspace(workspace), unsaved])
-    if (verified.status === 'rejected') throw verified.reason
+    if (verified.status === 'rejected') {
+      const { reason } = verified
+      throw reason instanceof OtherBranchError ? onOtherBranch(reason, workspace) : reason
+    }
     const { project, copy: task } = verified.value
     requireSaved(await unsaved)
     const target = `refs/heads/${targetBranch}`
-    const baseCommit = project.ref === target ? project.head : await gitLine(repo, ['rev-parse', '--verify', target])
+    const baseCommit =
+      project.ref === target ? project.head : await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', target])
+    if (!baseCommit) {
+      throw new Error(
+        `Ветки ${targetBranch}, для которой начата задача, больше нет. Верните её или влейте результат сами: он в ветке ${workspace.branch}.`,
+      )
+    }
     const sourceCommit = task.head
     const worktree = join(dirname(copy), `check-${shortCopyName(randomUUID())}`)
     const candidate = { worktree, commit: baseCommit, sourceCommit, baseCommit, targetBranch }
@@ -162,24 +198,34 @@ export async function discardMergeCandidate(workspace: TaskWorkspace, { worktree
  * Files in the way of a merge that are nobody's work: those that git takes for changed as soon as it has written them, and,
  * in a task's copy, what its set-up has added.
  */
-async function isNobodysWork(project: string, files: readonly string[]): Promise<boolean> {
+async function isNobodysWork(project: string, files: readonly string[], edits: readonly string[]): Promise<boolean> {
   const { ref } = await standOf(project)
-  if ((await editsIn(project, ref)).length > 0) return false
   const kinds = isTaskCopy(project, ref) ? [' M', '??'] : [' M']
   const entries = await looseEntries(project, '--ignore-submodules=all')
   const left = new Set(entries.filter(({ letters }) => kinds.includes(letters)).map(({ path }) => path))
-  return files.every((file) => left.has(file))
+  return files.every((file) => left.has(file) && !edits.includes(file))
 }
 
-/** For a project without edits. */
+/** Git itself leaves the user's edits alone: those beside the merge stay as they are, and it stops at all others. */
 async function fastForward(project: string, commit: string): Promise<void> {
   // By itself git replaces ignored files without a word, and nobody else has them.
-  const merge = () => runGitWithHooks(project, ['merge', '--ff-only', '--no-overwrite-ignore', commit])
+  const how = ['-c', 'merge.autoStash=false', 'merge', '--ff-only', '--no-overwrite-ignore']
+  const merge = () => runGitWithHooks(project, [...how, commit])
   const failure = await failureOf(merge())
-  if (!failure) return
+  if (!failure || isGitLocked(failure)) {
+    if (failure) throw failure
+    return
+  }
   const files = filesInTheWay(failure)
+  const edits = await editsIn(project)
+  const edited = files.length > 0 ? files.filter((file) => edits.includes(file)) : edits
+  if (edited.length > 0) {
+    throw new Error(
+      `В исходном проекте есть несохранённые изменения. Автослияние остановлено; ваши файлы не изменены. Папка ${project}: ${named(edited)}.`,
+    )
+  }
   if (files.length === 0) throw failure
-  if (!(await isNobodysWork(project, files))) {
+  if (!(await isNobodysWork(project, files, edits))) {
     throw new Error(
       `Слияние заменило бы ваши файлы, которых нет в Git: ${named(files)}. Они не изменены: уберите их из проекта или из ветки задачи и повторите проверку.`,
     )
@@ -203,14 +249,28 @@ async function fastForward(project: string, commit: string): Promise<void> {
 }
 
 /** Moves the project's branch to exactly the commit that was checked, and only when nothing has moved since. */
-export const acceptMergeCandidate = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<string> =>
+export async function acceptMergeCandidate(workspace: TaskWorkspace, candidate: MergeCandidate): Promise<string> {
+  const deadline = Date.now() + PATIENCE_MS
+  for (;;) {
+    try {
+      return await accept(workspace, candidate)
+    } catch (error) {
+      // Whatever holds the project may change it, so everything is looked at again.
+      if (!isGitLocked(error) || Date.now() > deadline) throw error
+      await pause(TRY_EVERY_MS)
+    }
+  }
+}
+
+const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<string> =>
   withGitTurn(workspace.root, async (project) => {
     const [{ project: target, copy: task }, built] = await Promise.all([
       verifyWorkspace(workspace),
       standOf(candidate.worktree),
     ])
     if (target.ref !== `refs/heads/${candidate.targetBranch}`) {
-      throw new Error('Выбрана другая целевая ветка. Вернитесь в исходную ветку перед приёмкой.')
+      const branch = `Задача начата для ветки ${candidate.targetBranch}.`
+      throw new Error(`Выбрана другая целевая ветка. Вернитесь в исходную ветку перед приёмкой. ${branch}`)
     }
     if (target.head !== candidate.baseCommit) {
       throw new MergeCandidateOutdatedError('Целевая ветка изменилась. Требуется новый кандидат и повторная проверка.')
@@ -219,20 +279,10 @@ export const acceptMergeCandidate = (workspace: TaskWorkspace, candidate: MergeC
       throw new MergeCandidateOutdatedError('Результат задачи изменился. Требуется повторная проверка.')
     }
     if (built.head !== candidate.commit) throw new Error('Проверенный кандидат изменился')
-    const [edits, later, byCheck] = await Promise.all([
-      editsIn(project, target.ref),
-      unsavedIn(workspace),
-      changedEntries(candidate.worktree, '--untracked-files=no', '--ignore-submodules=all'),
-    ])
-    if (edits.length > 0) {
-      throw new Error(
-        `В исходном проекте есть несохранённые изменения. Автослияние остановлено; ваши файлы не изменены. Папка ${project}: ${named(edits)}.`,
-      )
-    }
+    const [later, byCheck] = await Promise.all([unsavedIn(workspace), editsIn(candidate.worktree)])
     if (later.length > 0) throw new Error(`Копия задачи изменилась после проверки: ${named(later)}.`)
     if (byCheck.length > 0) {
-      const files = named(byCheck.map(({ path }) => path))
-      throw new Error(`Проверка изменила файлы кандидата. Автослияние остановлено. Файлы: ${files}.`)
+      throw new Error(`Проверка изменила файлы кандидата. Автослияние остановлено. Файлы: ${named(byCheck)}.`)
     }
 
     await fastForward(project, candidate.commit)

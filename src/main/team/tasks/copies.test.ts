@@ -90,7 +90,19 @@ test.each<[string, (copy: Copy) => void, string, boolean]>([
     'Проверенный кандидат изменился',
     false,
   ],
-  ['the user has an edit', ({ project }) => project.write({ 'b.txt': '' }), 'несохранённые изменения', false],
+  ['it has a file of the user', ({ project }) => project.write({ 'work.txt': 'моё' }), 'нет в Git: work.txt', false],
+  [
+    'it has a folder of the user',
+    ({ project }) => project.write({ 'work.txt/a': 'моё' }),
+    'нет в Git: work.txt',
+    false,
+  ],
+  [
+    'the copy is on another branch',
+    ({ copy }) => copy.git('checkout', '-qb', 'x'),
+    'ветка была изменена: в ней выбрана ветка x',
+    false,
+  ],
   ['the copy has an edit', ({ copy }) => copy.write({ 'b.txt': '' }), 'Копия задачи изменилась', false],
   ['the candidate has an edit', ({ candidate }) => candidate.write({ 'work.txt': '' }), 'изменила файлы', false],
 ])('a candidate is not merged when %s', async (_name, disturb, message, outdated) => {
@@ -165,6 +177,25 @@ test('a merge never replaces a file that only the user has', async () => {
   expect([project.read('мой ключ.local'), project.head()]).toEqual(['моё', before])
 })
 
+test('the user goes on working while a task is merged: only his edits of the same files stop it', async () => {
+  const project = taskProject({ 'a.txt': 'один\n', 'b.txt': 'один\n', 'c.txt': 'один\n' })
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  folderAt(workspace.worktree).commit({ 'a.txt': 'два\n', 'new.txt': '' })
+  const candidate = await prepareMergeCandidate(workspace)
+  project.write({ 'a.txt': 'моё', 'b.txt': 'моё', 'c.txt': 'моё', 'draft.txt': 'моё' })
+  project.git('add', 'c.txt')
+  await expect(acceptMergeCandidate(workspace, candidate)).rejects.toThrow(/несохранённые изменения.*: a\.txt\.$/)
+  expect([project.read('a.txt'), project.has('new.txt')]).toEqual(['моё', false])
+
+  project.git('checkout', '-q', 'a.txt')
+  // So does any other git for a moment.
+  project.write({ '.git/index.lock': '' })
+  setTimeout(() => rmSync(project.path('.git/index.lock')), 300)
+  expect(await acceptMergeCandidate(workspace, candidate)).toBe(project.head())
+  expect(project.git('status', '--porcelain').split('\n')).toEqual([' M b.txt', 'M  c.txt', '?? draft.txt'])
+  expect([project.read('a.txt'), project.read('b.txt')]).toEqual(['два\n', 'моё'])
+})
+
 test('a copy for another mode needs all work committed, and starts there', async () => {
   const { workspace, copy } = await taskCopy()
   copy.write({ 'open.txt': '' })
@@ -197,13 +228,15 @@ test('candidates that no task knows can be removed one by one, and their commits
   const listed = await inspectOrphanCandidates(project.root, kept)
   const reasons = new Map(listed.map(({ path, removable, reason }) => [path, [removable, reason.split(' ')[0]]]))
   expect(reasons.get(clean.worktree)).toEqual([true, 'Чистая'])
-  expect(reasons.get(dirty.worktree)).toEqual([false, 'Есть'])
+  expect(reasons.get(dirty.worktree)).toEqual([true, 'Временная'])
   expect(reasons.get(moved.worktree)).toEqual([false, 'Путь'])
-  expect([...reasons.values()]).toContainEqual([false, 'Сохранён'])
   expect(reasons.size).toBe(4)
 
-  const shown = listed.find(({ path }) => path === clean.worktree)
-  const remove = () => cleanupOrphanCandidate(project.root, clean.worktree, shown?.digest ?? '', kept)
+  const removalOf = ({ path, digest }: { path: string; digest: string }) =>
+    cleanupOrphanCandidate(project.root, path, digest, kept)
+  const conflicted = listed.find(({ reason }) => reason.startsWith('Неразобранный конфликт слияния: work.txt'))
+  await removalOf(conflicted!)
+  const remove = () => removalOf(listed.find(({ path }) => path === clean.worktree)!)
   const retainedRef = `refs/yelto/retained-candidates/${basename(clean.worktree)}`
   expect(await remove()).toEqual({ retainedRef, commit: clean.commit })
   expect(project.git('rev-parse', retainedRef)).toBe(clean.commit)

@@ -13,6 +13,7 @@ export interface TaskServiceDeps extends TaskRecordsDeps {
   stop(chatId: string): Promise<unknown>
   /** The user may have deleted it. */
   hasChat(chatId: string): boolean | Promise<boolean>
+  removeChat(chatId: string): Promise<unknown>
   /** Only so many agents work at once. */
   hasPlace(chatId: string): boolean | Promise<boolean>
   /** What was said in the chat. */

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import {
   changedEntries,
   commonDirOf,
+  conflictedFiles,
   gitLine,
   gitLineOrEmpty,
   listWorktrees,
@@ -31,11 +32,14 @@ async function requireOwnPlace(path: string): Promise<void> {
   if (moved) throw new Error(`${path} leads elsewhere`)
 }
 
-/** Why the files of the copy must stay; throws for a copy that can't be inspected. */
-async function filesToKeep(copy: string): Promise<string> {
-  if (await runGit(copy, ['ls-files', '-u'])) return 'Сохранён конфликт слияния. Сначала разберите его вручную.'
-  const status = await runGit(copy, ['status', '--porcelain', '--untracked-files=all'])
-  return status.trim() && 'Есть изменённые или неотслеживаемые файлы. Очистка запрещена.'
+/** What goes with a candidate besides its commit. Nobody works there, so it may. Throws for a copy that can't be inspected. */
+async function leftIn(copy: string): Promise<string> {
+  const conflicts = await conflictedFiles(copy)
+  if (conflicts.length > 0) {
+    return `Неразобранный конфликт слияния: ${named(conflicts)}. Обе ветки останутся в Git; правки, сделанные в этой папке, удалятся.`
+  }
+  const changed = (await changedEntries(copy, '--untracked-files=normal')).map(({ path }) => path)
+  return changed.length > 0 ? `Временная копия. Удалятся файлы, которых нет ни в одном коммите: ${named(changed)}.` : ''
 }
 
 async function candidatesIn(
@@ -58,6 +62,7 @@ async function candidatesIn(
     if (orphans.length >= MOST_SHOWN) break
     let commit = head
     let reason = ''
+    let about = REMOVABLE
     if (task ? branch !== task.workspace.branch || locked : !detached || branch || locked)
       reason = task
         ? 'В копии выбрана другая ветка, или Git её не отпускает'
@@ -67,19 +72,17 @@ async function candidatesIn(
       await requireOwnPlace(path)
       if ((await commonDirOf(repo)) !== (await commonDirOf(path))) throw new Error('another repository')
       if (task) {
+        about = `Копия завершённой задачи «${task.title}». Её ветка со всеми коммитами останется; файлы вне Git удалятся.`
         const unsaved = await unsavedIn(task.workspace)
         if (unsaved.length > 0) reason ||= `Есть незакоммиченные файлы. Очистка запрещена: ${named(unsaved)}.`
-      } else reason ||= await filesToKeep(path)
+      } else about = (await leftIn(path)) || REMOVABLE
       commit = await gitLine(path, ['rev-parse', '--verify', 'HEAD'])
     } catch {
       reason = 'Путь отсутствует, перенаправлен или не прошёл проверку Git. Автоочистка запрещена.'
     }
-    const shown = JSON.stringify({ repo: pathKey(repo), path: pathKey(path), commit, reason })
-    const digest = sha256(shown)
-    const about = task
-      ? `Копия завершённой задачи «${task.title}». Её ветка со всеми коммитами останется; файлы вне Git удалятся.`
-      : REMOVABLE
-    orphans.push({ path, commit, digest, removable: !reason, reason: reason || about })
+    const shown = reason || about
+    const digest = sha256(JSON.stringify({ repo: pathKey(repo), path: pathKey(path), commit, shown }))
+    orphans.push({ path, commit, digest, removable: !reason, reason: shown })
   }
   return orphans
 }
@@ -92,7 +95,7 @@ export const inspectOrphanCandidates = (
 ): Promise<OrphanCandidate[]> => withGitTurn(root, (repo) => candidatesIn(repo, protectedPaths, finished))
 
 /** Without force, so that git has the last word: what it would refuse for has been looked at. */
-async function removeTaskCopy(repo: string, { worktree, branch }: TaskWorkspace): Promise<CandidateCleanup> {
+export async function removeTaskCopy(repo: string, { worktree, branch }: TaskWorkspace): Promise<CandidateCleanup> {
   const commit = await gitLine(worktree, ['rev-parse', '--verify', 'HEAD'])
   for (const { letters, path } of await changedEntries(worktree, '--untracked-files=normal')) {
     if (letters === '??') await rm(join(worktree, path), { recursive: true, force: true })
@@ -122,8 +125,8 @@ export const cleanupOrphanCandidate = (
     const retainedRef = retainedRefOf(found.path)
     const before = await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', retainedRef])
     if (before && before !== commit) throw new Error('Ссылка восстановления уже занята другим коммитом')
-    // Git refuses both steps when ref or copy have changed since.
+    // Git refuses when the ref has changed since. What the user has been told goes, too.
     await runGit(repo, ['update-ref', retainedRef, commit, before || '0'.repeat(commit.length)])
-    await runGit(repo, ['worktree', 'remove', '--', found.path], { long: true })
+    await runGit(repo, ['worktree', 'remove', '--force', '--', found.path], { long: true })
     return { retainedRef, commit }
   })

@@ -77,15 +77,29 @@ test('a copy that was made right before the application died belongs to its task
   expect(await service.start(read().id)).toMatchObject({ status: 'running', workspace })
 })
 
+test('a task that has rested over a restart is whole again once something is done with it', async () => {
+  const result = 'Готово. '.repeat(100)
+  const { restart, read, id, project } = await leftBehind(() => ({ result }))
+  await restart()
+  await vi.waitFor(() => expect(readdirSync(join(project.home, 'tasks'))).toContain('index.jsonl'))
+  const service = await restart()
+  expect(service.list()[0]).toMatchObject({ id, result: result.slice(0, 200), events: [{ seq: 3 }] })
+  await service.archive(id)
+  await vi.waitFor(() => expect(read().status).toBe('archived'))
+  expect(read()).toMatchObject({ result, events: Array.from({ length: 5 }, (_, index) => ({ seq: index + 1 })) })
+  const [archived] = (await restart()).list()
+  expect(archived).toMatchObject({ status: 'archived', result })
+})
+
 test('a damaged journal is restored from its backup, and kept', async () => {
-  const { restart, path, project } = await leftBehind(() => ({ events: [{ seq: 2, message: 'дыра' }] }))
+  const { restart, path, project, id } = await leftBehind(() => ({ events: [{ seq: 2, message: 'дыра' }] }))
   const damaged = readFileSync(path(), 'utf8')
   const service = await restart()
   expect(service.list()[0]).toMatchObject({ status: 'paused' })
   const [issue] = service.recoveryIssues()
   expect(issue).toMatchObject({ recovered: true, message: service.list()[0]?.events.at(-1)?.message })
   expect(readFileSync(issue?.preserved ?? '', 'utf8')).toBe(damaged)
-  expect(readdirSync(join(project.home, 'tasks'))).toHaveLength(3)
+  expect(readdirSync(join(project.home, 'tasks')).filter((name) => name.startsWith(id))).toHaveLength(3)
 })
 
 test('a journal that is beyond repair stays as it is, and its id is taken', async () => {

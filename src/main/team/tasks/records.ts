@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir } from 'node:fs/promises'
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { headOf } from '#main/base/git'
 import { isRecord, serialQueue } from '#shared/base'
@@ -15,6 +15,7 @@ import {
   TEAM_MODES,
 } from '#shared/team/tasks'
 import { discardMergeCandidate } from './candidates.ts'
+import { mayRest, readIndex, stampOf, writeIndex } from './journal-index.ts'
 import { readRecoverableJournal } from './workspace/recoverable-journal.ts'
 import { findTaskWorkspace } from './worktrees.ts'
 
@@ -28,6 +29,8 @@ export interface TaskRecordsDeps {
   brokenOffBy?: string
   /** after every change, with the task's new record */
   changed(task: TaskRecord): void
+  /** The task has been removed. */
+  gone(id: string): void
 }
 
 /** More would only use up file handles. */
@@ -66,6 +69,8 @@ export class TaskRecords {
   isDisposed = false
 
   private readonly records = new Map<string, TaskRecord>()
+  /** Tasks that have rested since the last start. Until somebody asks for one, only its brief record is in memory. */
+  private readonly asleep = new Set<string>()
   private readonly issues: RecoveryIssue[] = []
   private readonly queue = serialQueue()
   private loading?: Promise<void>
@@ -81,7 +86,19 @@ export class TaskRecords {
     return this.loading
   }
 
-  /** The newest first. */
+  /** Before anything is done with the task. */
+  async wake(id: string): Promise<void> {
+    await this.init()
+    if (!this.asleep.has(id)) return
+    const { value, issue } = await this.read(`${id}.json`)
+    if (!this.asleep.delete(id)) return // another call was faster
+    if (value) this.records.set(id, value)
+    else this.records.delete(id)
+    if (issue) this.issues.push(issue)
+    if (value && issue) await this.serial(() => this.pauseRestored(value, issue))
+  }
+
+  /** The newest first. Those that nobody has asked for may be in brief. */
   list(): TaskRecord[] {
     return [...this.records.values()].sort((a, b) => b.createdAt - a.createdAt)
   }
@@ -128,6 +145,7 @@ export class TaskRecords {
 
   /** When the write fails, the task stays as it was. */
   async save(record: TaskRecord, status: TaskStatus, message: string, patch: TaskPatch = {}): Promise<TaskRecord> {
+    if (this.asleep.has(record.id)) throw new Error(`The brief record of ${record.id} must not replace its journal`)
     const at = Date.now()
     const runId = patch.runId ?? record.runId
     const event = { seq: record.events.length + 1, at, type: status, message, ...(runId && { runId }) }
@@ -142,6 +160,16 @@ export class TaskRecords {
       console.error('[tasks] changed:', error) // the change itself stands
     }
     return next
+  }
+
+  /** Takes away the task's journal, and what was kept of damaged ones. */
+  async forget(id: string): Promise<void> {
+    const { directory } = this.deps
+    const own = (await readdir(directory)).filter((file) => file.startsWith(`${id}.json`))
+    // The journal itself comes last: until then the task is there, and can be removed again.
+    for (const file of own.sort().reverse()) await rm(join(directory, file), { force: true })
+    this.records.delete(id)
+    this.deps.gone(id)
   }
 
   /** What still runs writes nothing more; the next start finds the journals as they are. */
@@ -166,16 +194,32 @@ export class TaskRecords {
     this.issues.length = 0
     await mkdir(directory, { recursive: true, mode: PRIVATE_FOLDER })
     const files = (await readdir(directory)).filter((file) => file.endsWith('.json') && isUuid(file.slice(0, -5)))
+    const index = await readIndex(directory)
+    const stamps = new Map<string, string>()
     for (let next = 0; next < files.length; next += READ_AT_ONCE) {
-      const journals = await Promise.all(files.slice(next, next + READ_AT_ONCE).map((file) => this.read(file)))
-      for (const { value, issue } of journals) {
+      const journals = await Promise.all(
+        files.slice(next, next + READ_AT_ONCE).map(async (file) => {
+          const stamp = await stampOf(join(directory, file))
+          const known = index.get(file.slice(0, -5))
+          const isKnown = known?.stamp === stamp
+          const journal = isKnown ? { value: known.task, issue: undefined } : await this.read(file)
+          return { ...journal, stamp, isKnown }
+        }),
+      )
+      for (const { value, issue, stamp, isKnown } of journals) {
         if (issue) this.issues.push(issue)
         if (!value) continue
         this.records.set(value.id, value)
-        if (issue) await this.pauseRestored(value, issue)
+        stamps.set(value.id, stamp)
+        if (isKnown) this.asleep.add(value.id)
+        else if (issue) await this.pauseRestored(value, issue)
         else await this.settle(value)
       }
     }
+    const resting = [...this.records.values()].filter(mayRest)
+    if (resting.length === index.size && resting.every(({ id }) => this.asleep.has(id))) return
+    const entries = resting.map((task) => ({ stamp: stamps.get(task.id) ?? '', task }))
+    writeIndex(directory, entries).catch((error) => console.warn('[tasks] index:', error))
   }
 
   private read(file: string) {

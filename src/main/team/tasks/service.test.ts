@@ -3,7 +3,7 @@ import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { withGitWrite } from '#main/base/git'
-import { folderAt } from '#main/base/git/testing'
+import { folderAt, type TestFolder } from '#main/base/git/testing'
 import { writeJsonAtomic } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
 import type { TaskRecord } from '#shared/team/tasks'
@@ -127,6 +127,24 @@ test('an agent whose result conflicts is told to merge the other work, and both 
   await vi.waitFor(() => expect(project.git('worktree', 'list')).not.toContain('check-'), 30_000)
 })
 
+test.each<[string, (copy: TestFolder) => void]>([
+  ['a branch of its own', (copy) => copy.git('checkout', '-qb', 'feature/hello')],
+  ['no branch', (copy) => copy.git('checkout', '-q', '--detach')],
+  ['a renamed branch', (copy) => copy.git('branch', '-m', 'feature/hello')],
+])('an agent that leaves its work on %s is told where it belongs', async (_name, leave) => {
+  const project = taskProject()
+  const { service, reaches, prompts } = taskService(project, (copy, prompt) => {
+    const [command = ''] = /git (checkout -B \S+\w)/.exec(prompt)?.slice(1) ?? []
+    if (command) return copy.git(...command.split(' '))
+    leave(copy)
+    copy.commit({ 'hello.txt': '' })
+  })
+  const { id } = await service.create(taskInput(project.root))
+  await service.start(id)
+  await reaches(id, 'done')
+  expect([prompts.length, project.has('hello.txt')]).toEqual([2, true])
+})
+
 test('checks of one project never run side by side, and each result is merged after its first check', async () => {
   const project = taskProject({ 'app/README.md': '' })
   const { service, reaches } = taskService(project, (copy, prompt) => {
@@ -157,6 +175,20 @@ test('a check that got its answers from a server of the user merges nothing by i
   for (const { id } of [await service.create(spoken!), await service.create(alone!)]) await service.start(id)
   expect(messages(await reaches(spoken!.id, 'ready')).at(-1)).toContain(`на порту ${port} отвечал сервер`)
   await reaches(alone!.id, 'done')
+})
+
+test('an agent that only asked something has finished nothing, though all checks pass', async () => {
+  const project = taskProject()
+  const { service, reaches } = taskService(project, (copy, prompt) => {
+    if (prompt.includes('SQLite')) copy.commit({ 'db.txt': '' })
+    return { text: 'Какую базу данных взять?' }
+  })
+  const { id } = await service.create(taskInput(project.root, { quality: quality('true') }))
+  await service.start(id)
+  expect(messages(await reaches(id, 'ready')).at(-1)).toContain('Агент ничего не изменил в проекте')
+  await service.say(id, 'SQLite')
+  await reaches(id, 'done')
+  expect(project.committed()).toContain('db.txt')
 })
 
 test('a task waits for its turn while another process checks the project, and can be stopped meanwhile', async () => {

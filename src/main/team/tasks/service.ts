@@ -19,6 +19,7 @@ import { cleanupOrphanCandidate, type FinishedCopy, inspectOrphanCandidates } fr
 import { CopyPreparation } from './preparation.ts'
 import { Previews } from './previews/previews.ts'
 import { TaskRecords } from './records.ts'
+import { TaskRemoval } from './removal.ts'
 import { TaskTurns } from './turns.ts'
 import { TaskValidation } from './validation.ts'
 import { bringBackCopy } from './worktrees.ts'
@@ -34,6 +35,7 @@ export class TaskService {
   private readonly validation: TaskValidation
   private readonly modes: TaskModeChange
   private readonly archives: TaskArchive
+  private readonly removals: TaskRemoval
   private readonly previews: Previews
 
   constructor(private readonly deps: TaskServiceDeps) {
@@ -45,6 +47,7 @@ export class TaskService {
     this.validation = new TaskValidation(this.records, this.turns, preparation, run)
     this.modes = new TaskModeChange(this.records, preparation, deps)
     this.archives = new TaskArchive(this.records, run)
+    this.removals = new TaskRemoval(this.records, deps)
     this.previews = new Previews(this.records, run)
   }
 
@@ -74,7 +77,7 @@ export class TaskService {
   }
 
   async get(id: string): Promise<TaskRecord> {
-    await this.init()
+    await this.records.wake(id)
     return this.records.get(id)
   }
 
@@ -98,18 +101,18 @@ export class TaskService {
   }
 
   async create(input: Partial<TaskCreateInput>): Promise<TaskRecord> {
-    await this.init()
+    await this.records.wake(input.id ?? '')
     return this.creation.create(input)
   }
 
   async resumeSetup(id: string, digest: string, confirmed: boolean): Promise<void> {
-    await this.init()
+    await this.records.wake(id)
     return this.creation.resumeSetup(id, digest, confirmed)
   }
 
   /** Does nothing for a task that is whole. */
   async finishCreation(id: string): Promise<TaskRecord> {
-    await this.init()
+    await this.records.wake(id)
     return this.creation.finish(id)
   }
 
@@ -157,7 +160,7 @@ export class TaskService {
   }
 
   async stop(id: string): Promise<void> {
-    await this.init()
+    await this.records.wake(id)
     this.abort(id)
     await this.records.serial(async () => {
       this.abort(id) // also what began while this waited
@@ -171,12 +174,12 @@ export class TaskService {
   }
 
   async check(id: string): Promise<void> {
-    await this.init()
+    await this.records.wake(id)
     return this.validation.check(id)
   }
 
   async merge(id: string): Promise<void> {
-    await this.init()
+    await this.records.wake(id)
     return this.validation.merge(id)
   }
 
@@ -186,28 +189,39 @@ export class TaskService {
   }
 
   async changeMode(input: Partial<TaskModeInput>): Promise<TaskRecord> {
-    await this.init()
+    await this.records.wake(input.id ?? '')
     return this.modes.change(input)
   }
 
   async runWorkspace(id: string): Promise<void> {
-    await this.init()
+    await this.records.wake(id)
     return this.previews.run(id)
   }
 
   async stopPreview(id: string): Promise<void> {
-    await this.init()
+    await this.records.wake(id)
     this.previews.stop(id)
   }
 
   async archive(id: string): Promise<void> {
-    await this.init()
+    await this.records.wake(id)
     return this.archives.archive(id)
   }
 
   async restore(id: string): Promise<void> {
-    await this.init()
+    await this.records.wake(id)
     return this.archives.restore(id)
+  }
+
+  /** `discard`: also when files go with its copies that are in no commit. */
+  async remove(id: string, discard: boolean): Promise<void> {
+    await this.records.wake(id)
+    return this.removals.remove(id, discard)
+  }
+
+  /** Resolves when the removals that have begun have ended, well or not. */
+  removalsSettled(): Promise<void> {
+    return this.removals.settled()
   }
 
   async orphanCandidates(root: string): Promise<OrphanCandidate[]> {

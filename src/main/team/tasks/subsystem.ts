@@ -17,6 +17,7 @@ export interface TasksDeps {
 
 interface TasksEvents {
   taskChanged: [task: TaskRecord]
+  taskGone: [id: string]
   teamsChanged: [teams: TeamRecord[]]
 }
 
@@ -35,12 +36,14 @@ export function createTasks({ threads, trees, backgroundTasks }: TasksDeps) {
       send: async (chatId, text) => (await threads.chats()).send({ chatId, text }, 'human'),
       stop: async (chatId) => (await threads.chats()).stop(chatId),
       hasChat: async (chatId) => (await threads.chats()).get(chatId) !== undefined,
+      removeChat: async (chatId) => (await threads.chats()).remove(chatId),
       hasPlace: async (chatId) => (await threads.chats()).hasPlaceFor(chatId),
       readChat: async (chatId) => (await (await threads.chats()).load(chatId)).events,
       changed(task) {
         events.emit('taskChanged', task)
         teams?.changed().catch((error) => console.error('[teams] progression:', error))
       },
+      gone: (id) => events.emit('taskGone', id),
     })
     return tasks
   }

@@ -43,11 +43,13 @@ export function taskService(project: TaskProject, turn: AgentTurn, more: Partial
     },
     stop: async () => true,
     hasChat: () => true,
+    removeChat: async () => true,
     hasPlace: () => true,
     readChat: async () => [],
     changed: () => {
       for (const watch of watchers) watch()
     },
+    gone() {},
     ...more,
   })
   onTestFinished(async () => {

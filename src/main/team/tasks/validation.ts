@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path'
 import { commonDirOf, gitFailure, worktreesDirOf } from '#main/base/git'
-import { type CommandResult, type TaskRecord, type TurnOrder, taskIsReadOnly } from '#shared/team/tasks'
+import { bringsNothing, type CommandResult, type TaskRecord, type TurnOrder, taskIsReadOnly } from '#shared/team/tasks'
 import {
   acceptMergeCandidate,
   MendableError,
@@ -46,6 +46,18 @@ const faultOfCommand = ({ command, output }: CommandResult): Fault => ({
 /** Whether every approved command passed, in its place. */
 const isVerified = ({ checks = [], quality: { commands } }: TaskRecord) =>
   checks.length === commands.length && checks.every(({ ok, command }, i) => ok && command === commands[i])
+
+/** Why the user should look at a result that has passed its checks before it counts as accepted. */
+function doubtOf(task: TaskRecord, ports: readonly number[]): string | undefined {
+  if (ports.length > 0) {
+    return `Проверки прошли, но на порту ${ports.join(', ')} отвечал сервер, запущенный раньше: тесты могли проверить его, а не код задачи. Остановите его и повторите проверку или примите результат сами.`
+  }
+  // Checks that pass say nothing when there is nothing new: the agent may have asked a question, or given up.
+  if (task.mode === 'check' || !bringsNothing(task)) return undefined
+  return task.result
+    ? 'Агент ничего не изменил в проекте. Прочитайте его ответ и напишите ему, если задача не решена.'
+    : 'В ветке задачи нет изменений: принимать нечего.'
+}
 
 /** Builds the commit that a merge would make, runs the project's checks on exactly that, and merges exactly that. */
 export class TaskValidation {
@@ -97,14 +109,14 @@ export class TaskValidation {
       const servers = watchServers([project, worktreesDirOf(project)])
       const fault = await this.checkCandidate(run)
       if (fault) return fault
-      const passed = 'Все проверки точного кандидата прошли'
-      const { workspace, quality, autoMerge, ownerTeamId } = this.records.get(run.id)
+      const record = this.records.get(run.id)
+      const { workspace, quality, autoMerge, ownerTeamId } = record
       const ports = await portsNamedIn(workspace?.worktree ?? '', quality.commands, await (await servers)())
-      const doubt = `Проверки прошли, но на порту ${ports.join(', ')} отвечал сервер, запущенный раньше: тесты могли проверить его, а не код задачи. Остановите его и повторите проверку или примите результат сами.`
-      const message = ports.length > 0 ? doubt : passed
+      const doubt = doubtOf(record, ports)
+      const message = doubt ?? 'Все проверки точного кандидата прошли'
       // What a role of a team has merged is checked once more, with all the rest.
       const isRole = ownerTeamId !== undefined && ownerTeamId !== run.id
-      if (!autoMerge || (ports.length > 0 && !isRole)) {
+      if (!autoMerge || (doubt && !isRole)) {
         await run.finish('ready', message)
         return undefined
       }
@@ -140,10 +152,9 @@ export class TaskValidation {
       throw error
     })
     if (candidate instanceof MendableError) {
-      const { message, order, candidate: conflict } = candidate
+      const { message, order, mended, candidate: conflict } = candidate
       if (conflict) await run.save('checking', 'Результат конфликтует с целевой веткой', { candidate: conflict })
-      const repaired = conflict ? 'Агент разрешит конфликт' : 'Агент закоммитит оставшиеся изменения'
-      return { order, repaired, message, error: message }
+      return { order, repaired: mended, message, error: message }
     }
     const { worktree, unsigned } = candidate
     await run.save('checking', `Кандидат собран${unsigned ? ` без подписи: ${unsigned}` : ''}`, { candidate })

@@ -36,19 +36,15 @@ export const named = (paths: readonly string[]): string => cut(paths.join(', '),
 
 const ofLastCommit = ['--untracked-files=no', '--ignore-submodules=all']
 
-/** The folder is a copy into which a team merges, and no project of the user's. */
-export const isTaskCopy = (folder: string, ref: string): boolean =>
-  isTaskWorktree(folder, ref.replace(/^refs\/heads\//, ''))
+/** Empty for a detached HEAD. */
+const shortRef = (ref: string) => (ref.startsWith('refs/heads/') ? ref.slice('refs/heads/'.length) : '')
 
-/**
- * What keeps a project from taking a merge. A submodule's own state doesn't. Nor do new files in a task's copy, into which
- * its team merges: set-up commands have left them there, and git itself replaces no file.
- */
-export async function editsIn(project: string, ref: string): Promise<string[]> {
-  const scope = isTaskCopy(project, ref) ? ofLastCommit : ['--ignore-submodules=all']
-  const edits = await changedEntries(project, ...scope)
-  return edits.map(({ path }) => path)
-}
+/** The folder is a copy into which a team merges, and no project of the user's. */
+export const isTaskCopy = (folder: string, ref: string): boolean => isTaskWorktree(folder, shortRef(ref))
+
+/** The committed files with edits of somebody's own. A submodule's own state is none. */
+export const editsIn = async (checkout: string): Promise<string[]> =>
+  (await changedEntries(checkout, ...ofLastCommit)).map(({ path }) => path)
 
 /** Files of a task's copy that its branch lacks. Those that nobody should commit unasked, such as keys, may stay out. */
 export async function unsavedIn({ worktree, leftBySetup = [] }: TaskWorkspace): Promise<string[]> {
@@ -163,12 +159,24 @@ export async function standOf(folder: string) {
   return { common: await realpath(resolve(folder, lines.join('\n'))), head, ref }
 }
 
+const COPY_CHANGED = 'Рабочая копия задачи или ветка была изменена'
+
+/** The copy is the task's, but what was done there is not on the task's branch. */
+export class OtherBranchError extends Error {
+  constructor(
+    /** empty on a detached HEAD */
+    readonly current: string,
+    branch: string,
+  ) {
+    super(`${COPY_CHANGED}: в ней ${current ? `выбрана ветка ${current}` : 'не выбрана ветка'} вместо ${branch}.`)
+  }
+}
+
 /** Throws when the copy is no longer the task's. */
 export async function verifyWorkspace({ root, worktree, branch }: TaskWorkspace) {
   const [project, copy] = await Promise.all([standOf(root), standOf(worktree)])
-  if (project.common !== copy.common || copy.ref !== `refs/heads/${branch}`) {
-    throw new Error('Рабочая копия задачи или ветка была изменена')
-  }
+  if (project.common !== copy.common) throw new Error(COPY_CHANGED)
+  if (copy.ref !== `refs/heads/${branch}`) throw new OtherBranchError(shortRef(copy.ref), branch)
   return { project, copy }
 }
 

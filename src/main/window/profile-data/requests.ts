@@ -11,18 +11,20 @@ import {
 } from '#main/base/platform'
 import type { Shell } from '#main/window/shell'
 import type { LoadedState } from '#shared/window/state'
+import type { LastingValues } from './lasting-values.ts'
 import { WindowStates } from './window-states.ts'
 
 export interface StoredRequestDeps {
   state: Pick<StateStore, 'loadState' | 'saveState' | 'flush'>
   settingsFile: SettingsFile
   settings: SettingsInForce
+  lasting: LastingValues
   shell: Pick<Shell, 'ui' | 'broadcast'>
   /** Hears of a state before the other windows do. */
   accepted(state: LoadedState): void
 }
 
-export function storedRequests({ state, settingsFile, settings, shell, accepted }: StoredRequestDeps) {
+export function storedRequests({ state, settingsFile, settings, lasting, shell, accepted }: StoredRequestDeps) {
   const windows = new WindowStates()
   const profiles = createProfileRequests({
     mainWindow: () => shell.ui().windows.main(),
@@ -44,6 +46,9 @@ export function storedRequests({ state, settingsFile, settings, shell, accepted 
       shell.broadcast('state:changed', [newest, revision], page)
       return { revision, ...(joined && { state: newest }) }
     },
+
+    'common:read': lasting.read,
+    'common:keep': lasting.keep,
 
     'settings:load': () => settingsFile.loadSettings(),
     'settings:save': async (change, sender) => {

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { openKeychain, systemOpener } from '#desktop'
 import {
   createKeyStore,
@@ -10,6 +11,7 @@ import type { Life, Subsystem } from '#main/base/subsystem'
 import type { Shell } from '#main/window/shell'
 import { createEvents, withDeadline } from '#shared/base'
 import type { LoadedState } from '#shared/window/state'
+import { createLastingValues } from './lasting-values.ts'
 import { createLateKeychain } from './late-keychain.ts'
 import { ownMediaRequests } from './own-media.ts'
 import { storedRequests } from './requests.ts'
@@ -21,7 +23,7 @@ const KEYRING_MS = 2000
 export interface ProfileDataDeps {
   userData: string
   settings: SettingsInForce
-  shell: Pick<Shell, 'ui' | 'broadcast'>
+  shell: Pick<Shell, 'ui' | 'broadcast' | 'on'>
   life: Life
 }
 
@@ -40,10 +42,12 @@ export function createProfileData({ userData, settings, shell, life }: ProfileDa
   const keychain = createLateKeychain()
   const keys = createKeyStore({ folder: yeltoDir(), keychain })
   const state = createStateStore(userData)
+  const lasting = createLastingValues(join(userData, 'common'))
   const settingsFile = createSettingsFile({ folder: userData, keychain })
   let workspaceIds: ReadonlySet<string> | undefined
   let keysSettled: Promise<unknown> = Promise.resolve()
 
+  shell.on('draftsGivenUp', () => lasting.drop('drafts'))
   state.onStateSaveResult((problem) => shell.broadcast('state:save-result', problem ?? null))
   const questionDeps = () => ({ state, dialogs: shell.ui().desktop.dialogs, system: systemOpener, folder: userData })
 
@@ -57,7 +61,10 @@ export function createProfileData({ userData, settings, shell, life }: ProfileDa
 
   const accepted = (saved: LoadedState) => events.emit('workspacesSaved', saved)
   const subsystem = {
-    requests: { ...storedRequests({ state, settingsFile, settings, shell, accepted }), ...ownMediaRequests(shell) },
+    requests: {
+      ...storedRequests({ state, settingsFile, settings, lasting, shell, accepted }),
+      ...ownMediaRequests(shell),
+    },
     start: [
       {
         name: 'recovery-warning',

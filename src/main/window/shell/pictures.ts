@@ -2,8 +2,9 @@ import { writeFile } from 'node:fs/promises'
 import { request as httpRequest, type IncomingMessage } from 'node:http'
 import { request as httpsRequest } from 'node:https'
 import { join } from 'node:path'
+import { picturesFolder } from '#desktop'
 import { ownTempFolder } from '#main/base/platform'
-import { bytesUpTo } from '#shared/platform'
+import { bytesUpTo, writeNewFile } from '#shared/platform'
 import { publicAddresses, type ResolveHost } from './private-hosts.ts'
 
 const IMAGE_URL_MAX_BYTES = 26_214_400
@@ -25,6 +26,13 @@ export async function saveTemp(bytes: Uint8Array, extension: string): Promise<st
   await writeFile(path, bytes, { mode: 0o600, flag: 'wx' })
   return path
 }
+
+/** As "2026-10-20T14-05-09", by the user's clock. */
+const timeInName = (time: Date) => time.toLocaleString('sv').replace(' ', 'T').replaceAll(':', '-')
+
+/** Puts a picture among the user's own, where no sweeper comes; answers its path. */
+export const keepPicture = async (png: Uint8Array, of: 'phone' | 'screen', time = new Date()): Promise<string> =>
+  writeNewFile(join(await picturesFolder(), 'YeltoCode'), `${of}-${timeInName(time)}`, '.png', png)
 
 async function readBodyLimited(response: IncomingMessage, max: number): Promise<Uint8Array | undefined> {
   if (Number(response.headers['content-length'] ?? 0) > max) {

@@ -27,6 +27,8 @@ export interface ShellDeps {
 interface ShellEvents {
   /** A new main window has loaded its page for the first time. */
   mainLoaded: []
+  /** The user closes the last window that has edited files, and lets go of his edits. */
+  draftsGivenUp: []
 }
 
 /** The desktop, the application's windows on it, and the way to their pages. */
@@ -116,7 +118,14 @@ export function createShell({ userData, settings, life, atWork }: ShellDeps) {
 
     async openDesktop(open: OpenDesktop) {
       const desktop = await open({ messages: table })
-      opened = createUi(desktop, { userData, settings: settings.current, logCrash: crashLog.log, atWork, ...life })
+      opened = createUi(desktop, {
+        userData,
+        settings: settings.current,
+        logCrash: crashLog.log,
+        atWork,
+        draftsGivenUp: () => events.emit('draftsGivenUp'),
+        ...life,
+      })
     },
 
     /** Without `workspaceIds` the workspaces could not be read. They have not vanished: pop-outs keep their places. */

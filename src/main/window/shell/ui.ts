@@ -16,12 +16,13 @@ export interface UiDeps {
   quitting(): boolean
   quit(): void
   atWork(): readonly string[]
+  draftsGivenUp(): void
 }
 
 /** The windows of the application and everything that they need of the desktop. */
 export function createUi(desktop: Desktop, deps: UiDeps) {
   const { windows: host, displays, dialogs } = desktop
-  const { userData, settings, logCrash, quitting, quit, atWork } = deps
+  const { userData, settings, logCrash, quitting, quit, atWork, draftsGivenUp } = deps
   const { version, publisherKey, background } = configuration
   host.on('helperGone', (details) => logCrash('child-process-gone', details))
   const places = createWindowPlaces({ folder: userData, displays })
@@ -47,6 +48,7 @@ export function createUi(desktop: Desktop, deps: UiDeps) {
     quitting,
     quit,
     atWork,
+    draftsGivenUp,
     mac: platform.isMac,
     background,
   })

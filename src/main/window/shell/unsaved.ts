@@ -23,9 +23,9 @@ const filesOf = async (windows: readonly DesktopWindow[]): Promise<string[]> =>
 /**
  * Whether windows may close together: the user is asked, over the first of them, when unsaved files go with them. All
  * windows hold the drafts, so that is only the case with the last one, or when the others are no longer well. `ended`: the
- * tasks that stop when the application ends with the windows.
+ * tasks that stop when the application ends with the windows. `givenUp` hears that he closes them all the same.
  */
-export function createUnsavedGuard(dialogs: Dialogs, all: () => readonly DesktopWindow[]) {
+export function createUnsavedGuard(dialogs: Dialogs, all: () => readonly DesktopWindow[], givenUp: () => void) {
   let asking: DesktopWindow | undefined
   return async (windows: readonly DesktopWindow[], ended: readonly string[] = []): Promise<boolean> => {
     if (asking) {
@@ -43,6 +43,7 @@ export function createUnsavedGuard(dialogs: Dialogs, all: () => readonly Desktop
         ...(ended.length > 0 ? [questionAboutWork(ended)] : []),
       ]
       for (const question of questions) if ((await dialogs.message(question, asking)) !== 0) return false
+      if (unsaved.length > 0) givenUp()
       return true
     } finally {
       asking = undefined

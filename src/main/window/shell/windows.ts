@@ -61,6 +61,8 @@ export interface WindowsDeps {
   quit(): void
   /** The titles of the tasks that would stop with the application. */
   atWork(): readonly string[]
+  /** The user lets go of what he has not saved. */
+  draftsGivenUp(): void
   mac: boolean
   /** Starts unseen: nothing comes to the front and no geometry is kept. */
   background: boolean
@@ -105,7 +107,7 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
   }
 
   const all = () => [...(main ? [main] : []), ...popouts.values()]
-  const mayClose = createUnsavedGuard(deps.dialogs, all)
+  const mayClose = createUnsavedGuard(deps.dialogs, all, deps.draftsGivenUp)
   const reportClosing = (error: unknown) => console.error('[windows] закрытие:', error)
 
   const close = (window: DesktopWindow) => {

@@ -6,6 +6,6 @@ export {
   pathToFileUrl,
   viewerKind,
 } from './files.ts'
-export { openFolder } from './open-folder.ts'
+export { openFileOutside, openFolder } from './open-outside.ts'
 export { findLinkSpans, type LinkSpan } from './spans.ts'
-export { splitLineSuffix, trimTrailing, withDecoded } from './trim.ts'
+export { type PlaceInFile, splitLineSuffix, trimTrailing, withDecoded } from './trim.ts'

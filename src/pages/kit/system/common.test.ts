@@ -1,21 +1,22 @@
 // @vitest-environment happy-dom
 
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
 import { type Common, shareValues } from './common.ts'
 
 beforeEach(() => sessionStorage.clear())
 
-function openWindow() {
+function openWindow(name = 'test') {
   const values: Record<string, string> = {}
   let common: Common<string> | undefined
-  common = shareValues<string>('test', (key, value) => {
+  common = shareValues<string>(name, (key, value) => {
     if (value === undefined) delete values[key]
     else values[key] = value
     // As a store that tells of every change.
     common?.set(key, `${value}, once more`)
   })
   onTestFinished(() => common?.end())
-  return { values, set: (key: string, value: string | undefined) => common?.set(key, value) }
+  return { values, set: (key: string, value: string | undefined) => common?.set(key, value), end: () => common?.end() }
 }
 
 test('all windows know what was set last, also one that opens later', async () => {
@@ -49,4 +50,28 @@ test('a page that has crashed goes on with what it knew last, not with what it l
   page.set('b', 'три')
   vi.advanceTimersByTime(1000)
   expect(openWindow().values).toEqual({ b: 'три' })
+})
+
+test('what must outlive the application is there at its next start, as the last window left it', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const profile = new Map<string, string>()
+  fakeBridge({
+    commonRead: async () => [...profile.values()],
+    async commonKeep(_: string, key: string, value: string | null) {
+      if (value === null) profile.delete(key)
+      else profile.set(key, value)
+    },
+  })
+  const killed = openWindow('typed')
+  killed.set('a', 'раз')
+  killed.set('b', 'два')
+  await vi.advanceTimersByTimeAsync(1000)
+  killed.set('b', undefined)
+  killed.set('c', 'три')
+  await vi.advanceTimersByTimeAsync(1000)
+  killed.end()
+  sessionStorage.clear()
+  const next = openWindow('typed')
+  await vi.waitFor(() => expect(next.values).toEqual({ a: 'раз', c: 'три' }))
 })

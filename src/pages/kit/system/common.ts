@@ -1,6 +1,9 @@
 // What the open windows of the application know together. It lives as long as one of them is there: what the user has
-// begun in one can go on in another.
+// begun in one can go on in another. Some of it outlives the application too.
 
+import { parsedOrNothing } from '#shared/base'
+import { LASTING_VALUES, type LastingName } from '#shared/window/state'
+import { knows } from './bridge.ts'
 import { ofPage } from './storage.ts'
 
 /** The other windows hear at most so often of a value that changes with every key. */
@@ -30,6 +33,37 @@ const PAGE = Math.random().toString(36).slice(2)
 
 const isNewer = <T>(one: Entry<T>, other: Entry<T> | undefined) =>
   !other || one.at > other.at || (one.at === other.at && one.by > other.by)
+
+/** Keeps in the profile what this window sets; what others set they keep themselves. */
+function lastingKeeper<T>(name: LastingName, take: (key: string, entry: Entry<T>) => void) {
+  const unkept = new Map<string, Entry<T>>()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  function keepNow() {
+    clearTimeout(timer)
+    timer = undefined
+    for (const [key, entry] of unkept) {
+      // The text on the screen is safe until then, and the next change tries again.
+      yelto.commonKeep(name, key, entry.value === undefined ? null : JSON.stringify([key, entry])).catch(() => {})
+    }
+    unkept.clear()
+  }
+  void yelto.commonRead(name).then(
+    (kept) => {
+      for (const text of kept ?? []) {
+        const [key, entry] = (parsedOrNothing(text) ?? []) as [string?, Entry<T>?]
+        if (key !== undefined && entry) take(key, entry)
+      }
+    },
+    () => {},
+  )
+  return {
+    keepNow,
+    keepSoon(key: string, entry: Entry<T>) {
+      unkept.set(key, entry)
+      timer ??= setTimeout(keepNow, KEEP_MS)
+    },
+  }
+}
 
 /** `changed` takes over what another window has set; what it sets meanwhile is not told back. */
 export function shareValues<T>(name: string, changed: (key: string, value: T | undefined) => void): Common<T> {
@@ -81,6 +115,7 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
     }, GOES_MS)
     tellNow()
     keep()
+    lasting?.keepNow()
   }
   function keep() {
     clearTimeout(keeping)
@@ -94,6 +129,10 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
     if (value === undefined) keep()
     else keeping ??= setTimeout(keep, KEEP_MS)
   }
+  const lasting =
+    (LASTING_VALUES as readonly string[]).includes(name) && knows('commonRead')
+      ? lastingKeeper<T>(name as LastingName, take)
+      : undefined
   for (const [key, entry] of (ofPage.readJson(ownNote) ?? []) as [string, Entry<T>][]) take(key, entry)
   tell('ask')
   addEventListener('pagehide', leave)
@@ -108,10 +147,12 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
       const entry = { value, at, by: PAGE }
       known.set(key, entry)
       untold.add(key)
+      lasting?.keepSoon(key, entry)
       // Others of the page have last words too.
       if (isLeaving) {
         tellNow()
         keep()
+        lasting?.keepNow()
         return
       }
       tellSoon()
@@ -120,6 +161,7 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
     end() {
       clearTimeout(timer)
       clearTimeout(keeping)
+      lasting?.keepNow()
       tellNow()
       windows.close()
       removeEventListener('pagehide', leave)

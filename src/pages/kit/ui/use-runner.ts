@@ -7,10 +7,8 @@ export function useRunner() {
   const [message, setMessage] = useState('')
   const running = useRef(false)
 
-  async function run(action: () => Promise<unknown>) {
-    if (running.current) return
-    running.current = true
-    setBusy(true)
+  /** Beside all others, and never dropped: for what protects the user, such as to hide, stop or revoke. */
+  async function runAtOnce(action: () => Promise<unknown>) {
     setMessage('')
     try {
       const told = await action()
@@ -18,9 +16,16 @@ export function useRunner() {
     } catch (error) {
       setMessage(messageOf(error))
     }
+  }
+
+  async function run(action: () => Promise<unknown>) {
+    if (running.current) return
+    running.current = true
+    setBusy(true)
+    await runAtOnce(action)
     running.current = false
     setBusy(false)
   }
 
-  return { busy, message, run, tell: setMessage }
+  return { busy, message, run, runAtOnce, tell: setMessage }
 }

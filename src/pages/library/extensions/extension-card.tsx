@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Badge, Button, Hint, Notice } from '#pages/kit/ui'
+import { Badge, Button, FIRST_CLICK_ONLY, Hint, Notice } from '#pages/kit/ui'
 import type { ExtensionOverview, InstalledExtension } from '#shared/library/items'
 import type { CardPartProps } from './card-part.ts'
 import { ConnectionForm } from './connection-form.tsx'
@@ -49,8 +49,9 @@ export function ExtensionCard({ extension, list, busy, act }: CardPartProps & { 
       <div className="extension-actions">
         <Button
           kind={enabled ? 'plain' : 'primary'}
-          disabled={busy}
+          disabled={busy && !enabled}
           onClick={() => own.act(enabled ? 'disable' : 'enable', { grants })}
+          {...FIRST_CLICK_ONLY}
         >
           {enabled ? 'Выключить' : 'Включить'}
         </Button>

@@ -80,6 +80,16 @@ test('one action at a time runs, and the reason of its failure stands over the l
   expect(within(screen.getByRole('region', { name: 'Счёт' })).getByText('Работает')).toBeTruthy()
 })
 
+test('an extension can be switched off while its own command goes on', async () => {
+  const commands = [{ id: 'count', title: 'Посчитать' }]
+  await open({ enabled: true, manifest: { ...calc.manifest, commands } })
+  control.mockImplementationOnce(() => new Promise(() => {}))
+  await press('Посчитать')
+  await press('Отозвать доступ к папкам')
+  await press('Выключить')
+  expect(actions().map(([action]) => action)).toEqual(['command', 'revokeRoots', 'disable'])
+})
+
 test('the key of a service leaves the page at once', async () => {
   await open({})
   const field = screen.getByLabelText<HTMLInputElement>('Ключ сервиса', { selector: 'input' })

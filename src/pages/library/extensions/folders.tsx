@@ -17,7 +17,7 @@ export function Folders({ extension: { manifest, workspaceRoots, agentRoots }, b
         <Button disabled={busy || !servesAgents} onClick={() => act('grantRoot', { agents: true })}>
           Разрешить папку для агентов
         </Button>
-        <Button kind="quiet" disabled={busy} onClick={() => act('revokeRoots')}>
+        <Button kind="quiet" onClick={() => act('revokeRoots')}>
           Отозвать доступ к папкам
         </Button>
       </div>

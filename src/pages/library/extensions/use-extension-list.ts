@@ -3,17 +3,20 @@ import type { ExtensionAction, ExtensionOverview } from '#shared/library/items'
 
 const EMPTY: ExtensionOverview = { extensions: [], providers: [], networks: [], selections: [] }
 
+/** They take power away, so they never wait for what an extension does. */
+const REVOKES: readonly ExtensionAction[] = ['disable', 'revokeRoots']
+
 const load = async (): Promise<ExtensionOverview> => ({ ...EMPTY, ...(await yelto.extensionsControl('list')) })
 const watch = (changed: () => void) => yelto.onExtensionsChanged(changed)
 
 /** The installed extensions and what the user does with them, one action at a time. */
 export function useExtensionList() {
   const { value, error, reload } = useLoad(load, { watch })
-  const { busy, message, run } = useRunner()
+  const { busy, message, run, runAtOnce } = useRunner()
 
   /** The list shows what came of it, also after a failure. */
   const act = (action: ExtensionAction, input?: Record<string, unknown>) =>
-    run(async () => {
+    (busy && REVOKES.includes(action) ? runAtOnce : run)(async () => {
       try {
         await yelto.extensionsControl(action, input)
       } finally {

@@ -35,12 +35,12 @@ afterEach(() => sessionStorage.clear())
 
 test('a file has one draft in all windows, and the next window goes on with it', async () => {
   const main = await openWindow()
-  await main.files().open('pane', PATH)
+  await main.files().open(PATH)
   main.files().edit(PATH, 'раз')
 
   const popout = await openWindow()
   // The pane reads the file before the draft is there.
-  const opened = popout.files().open('pane', PATH)
+  const opened = popout.files().open(PATH)
   await vi.waitFor(() => expect(popout.doc()).toMatchObject({ text: 'раз', saved: 'old' }))
   await opened
   expect(popout.doc()).not.toMatchObject({ conflict: true })
@@ -54,7 +54,7 @@ test('a file has one draft in all windows, and the next window goes on with it',
 
 test('what is typed on right after a save stays', async () => {
   const main = await openWindow()
-  await main.files().open('pane', PATH)
+  await main.files().open(PATH)
   main.files().edit(PATH, 'раз')
   const popout = await openWindow()
   await vi.waitFor(() => expect(popout.doc()?.text).toBe('раз'))
@@ -70,11 +70,4 @@ test('what is typed on right after a save stays', async () => {
   answer()
   await vi.waitFor(() => expect(popout.doc()?.text).toBe('раз два'))
   expect(main.doc()?.text).toBe('раз два')
-})
-
-test('a pane shows the same file in the window that takes it over', async () => {
-  const main = await openWindow()
-  await main.files().open('pane', PATH)
-  const popout = await openWindow()
-  await vi.waitFor(() => expect(popout.files().selected).toEqual({ pane: PATH }))
 })

@@ -1,13 +1,15 @@
+import { useState } from 'react'
 import { baseName } from '#pages/kit/format'
-import { viewerKind } from '#pages/kit/links'
+import { openFileOutside, viewerKind } from '#pages/kit/links'
 import { modLabel } from '#pages/kit/system'
-import { askUser, Button, lazyView, Notice, Progress, tip } from '#pages/kit/ui'
+import { askUser, Button, IconButton, lazyView, Notice, Progress, tip } from '#pages/kit/ui'
+import type { ShownFile } from '#pages/model/files'
 import { MediaPreview } from '#pages/project/media'
 import { type FilesDoc, isBusy, isEditable, isEdited, useFiles } from './documents.ts'
 
 const CodeEditor = lazyView(async () => (await import('./editor/code-editor.tsx')).CodeEditor)
 
-const { edit, reload, save } = useFiles.getState()
+const { edit, reload, save, discard } = useFiles.getState()
 
 async function takeDisk(path: string) {
   const text = 'Загрузить файл с диска и заменить черновик?'
@@ -19,30 +21,53 @@ async function takeDraft(path: string) {
   if (await askUser({ text, confirm: 'Записать', danger: true })) await save(path, true)
 }
 
-function Trouble({ doc }: { doc: FilesDoc }) {
-  const { path, conflict, error } = doc
+async function dropDraft(path: string) {
+  const text = `Отбросить ваши правки в файле «${baseName(path)}»?`
+  if (await askUser({ text, confirm: 'Отбросить', danger: true })) await discard(path)
+}
+
+interface TroubleProps {
+  doc: FilesDoc
+  comparing: boolean
+  onCompare(): void
+}
+
+function Trouble({ doc, comparing, onCompare }: TroubleProps) {
+  const { path, conflict, disk, error, mtime } = doc
   const edited = isEdited(doc)
-  const button = (label: string, run: (path: string) => Promise<void>) => (
+  const button = (label: string, run: (path: string) => unknown) => (
     <Button size="small" disabled={isBusy(doc)} onClick={() => run(path)}>
       {label}
     </Button>
   )
   if (!conflict && !error) return null
+  const what = disk ? 'Файл изменён снаружи.' : 'Файл удалён снаружи.'
   return (
     <div className="files-trouble" role="alert" data-conflict={conflict || undefined}>
       <p>
-        {conflict ? 'Файл изменён снаружи. Ваш черновик сохранён в редакторе.' : error}
+        {conflict ? `${what} Ваш черновик сохранён в редакторе.` : error}
         {conflict && error && <small>{error}</small>}
       </p>
-      {conflict && button('Загрузить с диска', takeDisk)}
-      {conflict && edited && button('Перезаписать диск моим', takeDraft)}
+      {conflict && disk && button(comparing ? 'Скрыть отличия' : 'Показать отличия', onCompare)}
+      {conflict && disk && button('Загрузить с диска', takeDisk)}
+      {conflict && disk && edited && button('Перезаписать диск моим', takeDraft)}
+      {conflict && !disk && button('Создать файл заново', () => save(path, true))}
       {!conflict && (edited ? button('Повторить сохранение', save) : button('Повторить чтение', reload))}
+      {!conflict && mtime === 0 && button('Открыть в приложении', openFileOutside)}
+      {edited && !disk && button('Отбросить правки', dropDraft)}
     </div>
   )
 }
 
-function Body({ doc }: { doc: FilesDoc }) {
-  const { path, text, mtime, loading, binary, truncated } = doc
+interface BodyProps {
+  doc: FilesDoc
+  comparing: boolean
+  goTo: { line?: number } | undefined
+  onWent(): void
+}
+
+function Body({ doc, comparing, goTo, onWent }: BodyProps) {
+  const { path, text, mtime, loading, binary, truncated, readOnly, disk, replaced } = doc
   // Only before the first text: a later read must leave caret, scrolling and undo as they are.
   if (loading && mtime === 0) {
     return (
@@ -56,17 +81,23 @@ function Body({ doc }: { doc: FilesDoc }) {
     return (
       <div className="files-message">
         Двоичный файл
-        <Button onClick={() => yelto.openPath(path)}>Открыть в приложении</Button>
+        <Button onClick={() => openFileOutside(path)}>Открыть в приложении</Button>
       </div>
     )
   }
   return (
     <>
       {truncated && <Notice>Файл больше 2 МБ. Показано начало, редактирование отключено.</Notice>}
+      {readOnly && <Notice>Файл защищён от записи.</Notice>}
       <CodeEditor
         path={path}
         text={text}
+        edited={isEdited(doc)}
         readOnly={!isEditable(doc)}
+        other={comparing ? disk?.text : undefined}
+        replaced={replaced}
+        goTo={goTo}
+        onWent={onWent}
         onChange={(draft) => edit(path, draft)}
         onSave={() => save(path)}
       />
@@ -77,9 +108,22 @@ function Body({ doc }: { doc: FilesDoc }) {
   )
 }
 
-export function DocumentView({ doc }: { doc: FilesDoc }) {
-  const { path, saving } = doc
+interface DocumentViewProps {
+  doc: FilesDoc
+  /** A line to go to. */
+  wanted: ShownFile | undefined
+  onWent(): void
+}
+
+export function DocumentView({ doc, wanted, onWent }: DocumentViewProps) {
+  const { path, saving, binary, mtime } = doc
   const edited = isEdited(doc)
+  const [comparing, setComparing] = useState(false)
+  const [asked, setAsked] = useState<object>()
+  const went = () => {
+    setAsked(undefined)
+    if (wanted) onWent()
+  }
   return (
     <>
       <header className="files-bar">
@@ -87,13 +131,17 @@ export function DocumentView({ doc }: { doc: FilesDoc }) {
           {baseName(path)}
           {edited && ' •'}
         </span>
+        {edited && <IconButton icon="undo" label="Отбросить правки" onClick={() => dropDraft(path)} />}
+        {!binary && mtime !== 0 && (
+          <IconButton icon="arrow-right" label="К строке…" hotkey="Ctrl+G" onClick={() => setAsked({})} />
+        )}
         <Button size="small" disabled={!edited || saving || !isEditable(doc)} onClick={() => save(path)}>
           {saving ? 'Сохраняю…' : 'Сохранить'}
           <kbd>{modLabel()} S</kbd>
         </Button>
       </header>
-      <Trouble doc={doc} />
-      <Body doc={doc} />
+      <Trouble doc={doc} comparing={comparing} onCompare={() => setComparing(!comparing)} />
+      <Body doc={doc} comparing={comparing && !!doc.conflict} goTo={asked ?? wanted} onWent={went} />
     </>
   )
 }

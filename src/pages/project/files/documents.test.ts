@@ -1,10 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
+import { showFile } from '#pages/model/files'
 import { useFiles } from './documents.ts'
 import { watchFiles } from './watch-files.ts'
 
 const PATH = '/w/a'
-const { open, edit, save, reload, follow } = useFiles.getState()
+const { open, edit, save, discard, reload, follow } = useFiles.getState()
 const doc = () => useFiles.getState().docs[PATH]
 
 let disk: { text: string; mtime: number; truncated?: true } | undefined
@@ -38,8 +39,8 @@ beforeEach(async () => {
     fsWatch: async () => {},
     fsUnwatch: async () => {},
   })
-  useFiles.setState({ docs: {}, selected: {} })
-  await open('pane', PATH)
+  useFiles.setState({ docs: {} })
+  await open(PATH)
 })
 
 test.each([
@@ -56,6 +57,43 @@ test.each([
   expect([doc()?.text, disk]).toEqual(['mine', left])
   await save(PATH, true)
   expect([doc()?.conflict, disk?.text]).toEqual([false, 'mine'])
+})
+
+test('a file with the same text as before is no conflict, whatever its time', async () => {
+  edit(PATH, 'mine')
+  agentWrites('old')
+  await follow(PATH)
+  expect(doc()).toMatchObject({ text: 'mine', conflict: false })
+  agentWrites('old')
+  await save(PATH)
+  expect([doc()?.conflict, disk?.text]).toEqual([false, 'mine'])
+  edit(PATH, 'mine too')
+  agentWrites('mine too')
+  await follow(PATH)
+  expect(doc()).toMatchObject({ saved: 'mine too', conflict: false })
+})
+
+test('a save by force writes only over what the user could see, and leaves that as a step back', async () => {
+  edit(PATH, 'mine')
+  agentWrites('agent')
+  await follow(PATH)
+  agentWrites('agent, more')
+  await save(PATH, true)
+  expect([doc()?.disk?.text, disk?.text]).toEqual(['agent, more', 'agent, more'])
+  await save(PATH, true)
+  expect([doc(), disk?.text]).toMatchObject([{ replaced: 'agent, more', conflict: false }, 'mine'])
+})
+
+test('a draft can be given up, also when its file is gone', async () => {
+  edit(PATH, 'mine')
+  await discard(PATH)
+  expect(doc()?.text).toBe('old')
+  edit(PATH, 'mine')
+  agentDeletes()
+  await follow(PATH)
+  expect(doc()).toMatchObject({ text: 'mine', conflict: true, disk: undefined })
+  await discard(PATH)
+  expect(doc()).toEqual({ path: PATH, text: '', saved: '', mtime: 0, error: 'ENOENT' })
 })
 
 test('only a forced read replaces a draft, and not one that is typed into meanwhile', async () => {
@@ -124,7 +162,7 @@ test('a file that is gone is read once, and again when it is back', async () => 
 
 test('a file that is opened again shows what is on disk now', async () => {
   agentWrites('agent')
-  await open('other pane', PATH)
+  await open(PATH)
   expect(doc()?.text).toBe('agent')
 })
 
@@ -132,12 +170,13 @@ test('the beginning of a file, or a file that was never read, cannot be edited',
   disk = { text: 'beginning', mtime: 2, truncated: true }
   await reload(PATH)
   disk = undefined
-  await open('pane', '/w/gone')
+  await open('/w/gone')
   for (const path of [PATH, '/w/gone']) edit(path, 'mine')
   expect(Object.values(useFiles.getState().docs)).toMatchObject([{ text: 'beginning' }, { text: '', error: 'ENOENT' }])
 })
 
 test('a watch catches up when it begins, and follows its own root however that was written', async () => {
+  showFile('pane', PATH)
   agentWrites('before the watch')
   const refresh = vi.fn()
   const end = watchFiles('/w/', refresh)

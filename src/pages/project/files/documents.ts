@@ -1,3 +1,4 @@
+import { useMemo } from 'react'
 import { create } from 'zustand'
 import { messageOf } from '#shared/base'
 
@@ -11,10 +12,16 @@ export interface FilesDoc {
   mtime: number
   binary?: boolean
   truncated?: boolean
+  /** The user may not write it. */
+  readOnly?: boolean
   loading?: boolean
   saving?: boolean
   /** The file changed on disk under the draft. */
   conflict?: boolean
+  /** What stands there now; nothing when the file is gone, or is no text any more. */
+  disk?: { text: string; mtime: number }
+  /** What the last save by force wrote over. */
+  replaced?: string
   error?: string
 }
 
@@ -24,25 +31,38 @@ export type Draft = Pick<FilesDoc, 'text' | 'saved' | 'mtime'>
 interface FilesStore {
   /** By path, so that two panes with one file share one draft. */
   docs: Readonly<Record<string, FilesDoc>>
-  /** By pane: the path that it shows. */
-  selected: Readonly<Record<string, string>>
-  /** Shows a file in a files pane, as it is on disk now. */
-  open(paneId: string, path: string): Promise<void>
+  /** The file as it is on disk now; a draft stays. */
+  open(path: string): Promise<void>
   edit(path: string, text: string): void
   /** The draft as another window has it now; without one, what is on disk counts. */
   takeOver(path: string, draft: Draft | undefined): void
   /** `force` lets the disk's text replace an edited draft. Nothing else ever does. */
   reload(path: string, force?: boolean): Promise<void>
-  /** `force` writes over what has changed on disk. */
+  /** `force` writes over what has changed on disk, as far as the user could see it. */
   save(path: string, force?: boolean): Promise<void>
-  /** When the file has another version: a clean document is read again, an edited one marked as a conflict. */
+  /** Back to what is on disk, if anything is. */
+  discard(path: string): Promise<void>
+  /** When the file has another text: a clean document takes it over, an edited one is marked as a conflict. */
   follow(path: string): Promise<void>
 }
 
 export const isEdited = ({ text, saved }: FilesDoc): boolean => text !== saved
 
+const editedPaths = ({ docs }: Pick<FilesStore, 'docs'>): string =>
+  Object.values(docs)
+    .filter(isEdited)
+    .map(({ path }) => path)
+    .join('\0')
+
+/** Changes only when an edit begins or ends, not with every key. */
+export function useEditedPaths(): ReadonlySet<string> {
+  const paths = useFiles(editedPaths)
+  return useMemo(() => new Set(paths.split('\0')), [paths])
+}
+
 /** Saving a part of a file, or a text that was never read, would destroy the rest. */
-export const isEditable = ({ binary, truncated, mtime }: FilesDoc): boolean => !binary && !truncated && mtime !== 0
+export const isEditable = ({ binary, truncated, readOnly, mtime }: FilesDoc): boolean =>
+  !binary && !truncated && !readOnly && mtime !== 0
 
 export const isBusy = ({ loading, saving }: FilesDoc): boolean => Boolean(loading || saving)
 
@@ -65,6 +85,18 @@ export const useFiles = create<FilesStore>()((set, get) => {
   const docOf = (path: string): FilesDoc => get().docs[path] ?? { path, text: '', saved: '', mtime: 0 }
   const put = (doc: FilesDoc) => set(({ docs }) => ({ docs: { ...docs, [doc.path]: doc } }))
   const change = (path: string, fields: Partial<FilesDoc>) => put({ ...docOf(path), ...fields })
+
+  /** The file has another version than the draft began with. Formatters and git often write the same text again. */
+  async function compare(path: string): Promise<void> {
+    const read = await yelto.fsRead(path).catch(() => undefined)
+    const doc = docOf(path)
+    if (!isEdited(doc) || doc.saving) return
+    if (!read?.ok || read.text === undefined || read.truncated) change(path, { conflict: true, disk: undefined })
+    else if (read.text === doc.saved || read.text === doc.text) {
+      change(path, { saved: read.text, mtime: read.mtime, conflict: false, disk: undefined, error: undefined })
+    } else change(path, { conflict: true, disk: { text: read.text, mtime: read.mtime } })
+  }
+
   async function catchUp(path: string): Promise<void> {
     const force = toSave.get(path)
     if (toSave.delete(path)) await get().save(path, force)
@@ -73,11 +105,11 @@ export const useFiles = create<FilesStore>()((set, get) => {
 
   return {
     docs: {},
-    selected: {},
 
-    open(paneId, path) {
-      set(({ selected }) => ({ selected: { ...selected, [paneId]: path } }))
-      return get().docs[path] ? get().follow(path) : get().reload(path)
+    open(path) {
+      const known = get().docs[path]
+      // A right that was given meanwhile changes no time.
+      return known && !known.readOnly ? get().follow(path) : get().reload(path)
     },
 
     edit(path, text) {
@@ -89,7 +121,13 @@ export const useFiles = create<FilesStore>()((set, get) => {
         // What is being read now would be taken for a change on disk.
         reads.set(path, (reads.get(path) ?? 0) + 1)
         put({ path, ...draft, saving: docOf(path).saving })
-      } else if (isEdited(docOf(path))) void get().reload(path, true)
+      } else if (isEdited(docOf(path))) void get().discard(path)
+    },
+
+    async discard(path) {
+      await get().reload(path, true)
+      const { text, saved, error } = docOf(path)
+      if (error && text !== saved) put({ path, text: '', saved: '', mtime: 0, error })
     },
 
     async reload(path, force = false) {
@@ -104,8 +142,8 @@ export const useFiles = create<FilesStore>()((set, get) => {
       } else if (docOf(path).text !== before.text || (!force && isEdited(before))) {
         change(path, { loading: false, conflict: true })
       } else {
-        const { text = '', mtime, binary, truncated } = read
-        put({ path, text, saved: text, mtime, binary, truncated })
+        const { text = '', mtime, binary, truncated, readOnly } = read
+        put({ path, text, saved: text, mtime, binary, truncated, readOnly })
       }
       await catchUp(path)
     },
@@ -119,11 +157,20 @@ export const useFiles = create<FilesStore>()((set, get) => {
       }
       change(path, { saving: true, error: undefined })
       const written = await yelto
-        .fsWrite(path, doc.text, force ? undefined : doc.mtime)
+        .fsWrite(path, doc.text, force ? doc.disk?.mtime : doc.mtime)
         .catch((error) => ({ ok: false as const, error: messageOf(error), conflict: doc.conflict }))
       // What was typed meanwhile stays an edit.
-      if (written?.ok) change(path, { saving: false, saved: doc.text, mtime: written.mtime, conflict: false })
-      else change(path, { saving: false, conflict: written?.conflict, error: written?.error || 'Не удалось сохранить' })
+      if (written?.ok) {
+        const fields = { saving: false, saved: doc.text, mtime: written.mtime, conflict: false, disk: undefined }
+        change(path, force ? { ...fields, replaced: doc.disk?.text } : fields)
+      } else {
+        change(path, { saving: false, conflict: written?.conflict, error: written?.error || 'Не удалось сохранить' })
+        if (written?.conflict) {
+          await compare(path)
+          // It was the same text all the time.
+          if (!docOf(path).conflict) await get().save(path)
+        }
+      }
       await catchUp(path)
     },
 
@@ -135,7 +182,7 @@ export const useFiles = create<FilesStore>()((set, get) => {
       if (isBusy(doc)) toFollow.add(path)
       else if (doc.mtime !== asked) await get().follow(path)
       else if (isEdited(doc)) {
-        if (version !== doc.mtime) change(path, { conflict: true })
+        if (version !== (doc.disk ?? doc).mtime) await compare(path)
       } else if (version !== (doc.error ? tried.get(path) : doc.mtime)) {
         tried.set(path, version)
         await get().reload(path)

@@ -10,7 +10,7 @@ export interface FileListProps {
   selected: string | undefined
   /** Raised whenever the folder may have changed. */
   revision: number
-  onOpen(path: string): void
+  onOpen(path: string, line?: number): void
 }
 
 export const FileRow = ({ tooltip, ...rest }: { tooltip: string } & ComponentProps<'button'>) => (

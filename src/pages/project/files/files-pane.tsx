@@ -1,9 +1,11 @@
-import { useEffect, useReducer, useState } from 'react'
+import { type KeyboardEvent, useEffect, useReducer, useRef, useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import { IconButton, TextInput, Toggle, tip } from '#pages/kit/ui'
 import { useTypedText } from '#pages/model/chats'
+import { showFile, useShownFiles } from '#pages/model/files'
 import type { PaneBodyProps } from '#pages/model/parts'
+import { useSettingsStore } from '#pages/model/settings'
 import { DocumentView } from './document-view.tsx'
 import { useFiles } from './documents.ts'
 import { SearchResults } from './search-results.tsx'
@@ -11,24 +13,49 @@ import { Tree } from './tree.tsx'
 import { watchFiles } from './watch-files.ts'
 import './files.css'
 
+const isMod = ({ ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) => (ctrlKey || metaKey) && !altKey && !shiftKey
+
 function Browser({ paneId, root }: { paneId: string; root: string }) {
-  const selected = useFiles((store) => store.selected[paneId])
+  const selected = useShownFiles((shown) => shown[paneId]?.path)
   const [query, setQuery] = useTypedText(`files:${paneId}`)
   const [inContent, setInContent] = useState(false)
+  const [entered, setEntered] = useState<string>()
   const [revision, refresh] = useReducer((count: number) => count + 1, 0)
+  const showsHidden = useSettingsStore(({ settings }) => settings.filesShowHidden)
+  const column = useRef<HTMLDivElement>(null)
 
   useEffect(() => watchFiles(root, refresh), [root])
+
+  async function toggleHidden() {
+    const { update, flush } = useSettingsStore.getState()
+    update({ filesShowHidden: !showsHidden })
+    // The main process lists the folders by what it knows of the settings.
+    await flush().catch(() => {})
+    refresh()
+  }
 
   /** The first question makes the main process list the files; the search itself reports what fails. */
   const prepareSearch = () => !inContent && yelto.fsFindFiles(root, '', 1).catch(() => {})
 
-  const list = { root, selected, revision, onOpen: (path: string) => useFiles.getState().open(paneId, path) }
+  function toList(event: KeyboardEvent) {
+    if (event.key !== 'ArrowDown') return
+    event.preventDefault()
+    column.current?.querySelector<HTMLElement>('.files-list button')?.focus()
+  }
+
+  const list = { root, selected, revision, onOpen: (path: string, line?: number) => showFile(paneId, path, line) }
   return (
-    <div className="files-browser">
+    <div ref={column} className="files-browser">
       <header className="files-bar">
         <span className="files-name" {...tip(root)}>
           {baseName(root)}
         </span>
+        <IconButton
+          icon={showsHidden ? 'eye' : 'eyeOff'}
+          label="Скрытые файлы"
+          pressed={showsHidden}
+          onClick={toggleHidden}
+        />
         <IconButton icon="refresh" label="Обновить дерево" onClick={refresh} />
       </header>
       <div className="files-search">
@@ -38,27 +65,43 @@ function Browser({ paneId, root }: { paneId: string; root: string }) {
           value={query}
           onChange={setQuery}
           onFocus={prepareSearch}
+          onKeyDown={toList}
+          onEnter={() => setEntered(query)}
         />
         <Toggle label="По содержимому" checked={inContent} onChange={setInContent} />
       </div>
-      {query ? <SearchResults {...list} query={query} inContent={inContent} /> : <Tree {...list} />}
+      {query ? (
+        <SearchResults
+          {...list}
+          query={query}
+          inContent={inContent}
+          entered={entered === query}
+          onEntered={() => setEntered(undefined)}
+        />
+      ) : (
+        <Tree {...list} />
+      )}
     </div>
   )
 }
 
 function Shown({ paneId }: { paneId: string }) {
-  const path = useFiles(({ selected }) => selected[paneId])
-  const doc = useFiles(({ docs }) => docs[path ?? ''])
+  const shown = useShownFiles((all) => all[paneId])
+  const doc = useFiles(({ docs }) => docs[shown?.path ?? ''])
 
   useEffect(() => {
-    // Another window has chosen it.
-    if (path && !useFiles.getState().docs[path]) void useFiles.getState().open(paneId, path)
-  }, [paneId, path])
+    if (shown) void useFiles.getState().open(shown.path)
+  }, [shown])
 
   return (
     <div className="files-document">
       {doc ? (
-        <DocumentView doc={doc} />
+        <DocumentView
+          key={doc.path}
+          doc={doc}
+          wanted={shown?.line === undefined ? undefined : shown}
+          onWent={() => shown && useShownFiles.setState({ [paneId]: { path: shown.path } })}
+        />
       ) : (
         <div className="files-message">
           <Icon name="file" size={32} stroke={1} />
@@ -70,9 +113,20 @@ function Shown({ paneId }: { paneId: string }) {
 }
 
 /** A project's tree beside one document. */
-export const FilesPane = ({ pane, root, onFocus }: PaneBodyProps) => (
-  <div className="files-pane" onPointerDownCapture={onFocus}>
-    <Browser key={root} paneId={pane.id} root={root} />
-    <Shown paneId={pane.id} />
-  </div>
-)
+export function FilesPane({ pane, root, onFocus }: PaneBodyProps) {
+  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
+    const path = useShownFiles.getState()[pane.id]?.path
+    if (event.defaultPrevented || !isMod(event)) return
+    if (event.code === 'KeyS' && path) void useFiles.getState().save(path)
+    else if (event.code === 'KeyP') event.currentTarget.querySelector<HTMLInputElement>('.files-search input')?.select()
+    else return
+    event.preventDefault()
+  }
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of what lies in it
+    <div className="files-pane" onPointerDownCapture={onFocus} onKeyDown={onKeyDown}>
+      <Browser key={root} paneId={pane.id} root={root} />
+      <Shown paneId={pane.id} />
+    </div>
+  )
+}

@@ -1,2 +1,2 @@
-export { useFiles } from './documents.ts'
 export { PromptLibrary } from './prompts/prompt-library.tsx'
+export { unsavedBelow, unsavedInPane } from './unsaved.ts'

@@ -1,5 +1,6 @@
 import { lazyView } from '#pages/kit/ui'
 import { inCurrent } from '#pages/model/actions'
+import { shareShownFiles } from '#pages/model/files'
 import { useChromeStore } from '#pages/model/modes'
 import type { PagePart } from '#pages/model/parts'
 import { shareDrafts } from './common-drafts.ts'
@@ -8,6 +9,6 @@ import { guardDrafts } from './guard-drafts.ts'
 
 export const filesPart: PagePart = {
   paneBodies: { files: lazyView(async () => (await import('./files-pane.tsx')).FilesPane) },
-  watchers: { drafts: guardDrafts, commonDrafts: shareDrafts, places: places.share },
+  watchers: { drafts: guardDrafts, commonDrafts: shareDrafts, shownFiles: shareShownFiles, places: places.share },
   actions: { prompts: inCurrent(() => useChromeStore.getState().setPromptsOpen(true)) },
 }

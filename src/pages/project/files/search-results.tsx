@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import { ListEmpty, VirtualList } from '#pages/kit/ui'
@@ -10,6 +10,7 @@ const LIMIT = 80
 const TYPING_PAUSE_MS = 150
 
 interface Found {
+  query: string
   rows: readonly (FsSearchHit | { path: string })[]
   /** Why there may be more. */
   remark?: string
@@ -17,23 +18,40 @@ interface Found {
 
 async function search(root: string, query: string, inContent: boolean): Promise<Found | undefined> {
   if (!query.trim()) return
-  if (!inContent) return { rows: ((await yelto.fsFindFiles(root, query, LIMIT)) ?? []).map((path) => ({ path })) }
+  if (!inContent)
+    return { query, rows: ((await yelto.fsFindFiles(root, query, LIMIT)) ?? []).map((path) => ({ path })) }
   const { hits = [], truncated, error } = (await yelto.fsSearch(root, query, { limit: LIMIT })) ?? {}
   if (error) throw new Error(error)
-  return { rows: hits, remark: truncated ? `Показаны первые ${LIMIT} совпадений` : undefined }
+  return { query, rows: hits, remark: truncated ? remarkOn(hits.length) : undefined }
 }
+
+/** Of a long project without git only a part is looked at. */
+const remarkOn = (hits: number) =>
+  hits < LIMIT ? 'Просмотрена только часть файлов.' : `Показаны первые ${LIMIT} совпадений`
 
 const below = (root: string, path: string): string => path.slice(root.replace(/[\\/]+$/, '').length + 1)
 
 interface SearchResultsProps extends FileListProps {
   query: string
   inContent: boolean
+  /** The user wants the first hit, as soon as it is there. */
+  entered: boolean
+  onEntered(): void
 }
 
-export function SearchResults({ root, selected, revision, onOpen, query, inContent }: SearchResultsProps) {
+export function SearchResults(props: SearchResultsProps) {
+  const { root, selected, revision, onOpen, query, inContent, entered } = props
   const [{ value, error }, setAnswer] = useState<Answer<Found | undefined>>({})
   const ask = useCallback(() => search(root, query, inContent), [root, query, inContent])
   useAsking(ask, revision, setAnswer, TYPING_PAUSE_MS)
+  const openFirst = useEffectEvent((found: Found) => {
+    const [first] = found.rows
+    if (first) onOpen(first.path, 'line' in first ? first.line : undefined)
+    props.onEntered()
+  })
+  useEffect(() => {
+    if (entered && value?.query === query) openFirst(value)
+  }, [entered, value, query])
   return (
     <>
       {value?.rows.length === 0 && <ListEmpty>Ничего не найдено.</ListEmpty>}
@@ -45,7 +63,7 @@ export function SearchResults({ root, selected, revision, onOpen, query, inConte
       >
         {(row) =>
           'line' in row ? (
-            <FileRow tooltip={row.text} onClick={() => onOpen(row.path)}>
+            <FileRow tooltip={row.text} onClick={() => onOpen(row.path, row.line)}>
               <span className="files-name">
                 {baseName(row.path)}:{row.line} <span>— {row.text}</span>
               </span>

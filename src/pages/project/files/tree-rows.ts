@@ -10,13 +10,18 @@ export type Levels = ReadonlyMap<string, Level>
 
 export type TreeRow = { key: string; depth: number } & ({ entry: FsEntry; open: boolean } | { error: string })
 
-/** The tree as one list, from the top down. */
-export function treeRows(levels: Levels, dir: string, depth = 0): TreeRow[] {
+export const isFolder = ({ kind, toFolder }: FsEntry): boolean => kind === 'dir' || toFolder === true
+
+/** The tree as one list, from the top down. `above`: the folders around this one; a link may lead back to one of them. */
+export function treeRows(levels: Levels, dir: string, above: readonly string[] = []): TreeRow[] {
   const { entries = [], error } = levels.get(dir) ?? {}
+  const depth = above.length
+  const around = [...above, dir]
   const rows = entries.flatMap((entry) => {
-    const open = entry.kind === 'dir' && levels.has(entry.path)
-    const row = { key: entry.path, depth, entry, open }
-    return open ? [row, ...treeRows(levels, entry.path, depth + 1)] : row
+    const open = isFolder(entry) && levels.has(entry.path) && !around.includes(entry.path)
+    // What lies behind a link may be shown in its own place too.
+    const row = { key: `${dir}\n${entry.path}`, depth, entry, open }
+    return open ? [row, ...treeRows(levels, entry.path, around)] : row
   })
   return error ? [{ key: `error:${dir}`, depth, error }, ...rows] : rows
 }

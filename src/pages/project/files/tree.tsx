@@ -2,8 +2,9 @@ import { type Dispatch, type SetStateAction, useCallback, useMemo, useState } fr
 import { Icon } from '#pages/kit/icons'
 import { ListEmpty, VirtualList } from '#pages/kit/ui'
 import type { FsEntry } from '#shared/project/files'
+import { useEditedPaths } from './documents.ts'
 import { type FileListProps, FileRow, ROW_HEIGHT } from './file-row.tsx'
-import { type Levels, toggled, treeRows } from './tree-rows.ts'
+import { isFolder, type Levels, toggled, treeRows } from './tree-rows.ts'
 import { type Answer, useAsking } from './use-asking.ts'
 
 const indent = (depth: number) => ({ paddingLeft: 9 + 13 * depth })
@@ -30,9 +31,10 @@ function Folder({ root, dir, revision, setLevels }: FolderProps) {
 
 export function Tree({ root, selected, revision, onOpen }: FileListProps) {
   const [levels, setLevels] = useState<Levels>(() => new Map([[root, {}]]))
+  const edited = useEditedPaths()
   const rows = useMemo(() => treeRows(levels, root), [levels, root])
   const listed = useMemo(
-    () => [root, ...rows.filter((row) => 'open' in row && row.open).map(({ key }) => key)],
+    () => [...new Set([root, ...rows.flatMap((row) => ('open' in row && row.open ? row.entry.path : []))])],
     [root, rows],
   )
   return (
@@ -50,8 +52,8 @@ export function Tree({ root, selected, revision, onOpen }: FileListProps) {
               </p>
             )
           }
-          const { name, path, kind, heavy } = row.entry
-          const folder = kind === 'dir'
+          const { name, path, heavy } = row.entry
+          const folder = isFolder(row.entry)
           return (
             <FileRow
               tooltip={path}
@@ -63,7 +65,10 @@ export function Tree({ root, selected, revision, onOpen }: FileListProps) {
             >
               <span className="files-arrow">{folder && (row.open ? '▾' : '▸')}</span>
               <Icon name={folder ? 'folder' : 'file'} size={13} />
-              <span className="files-name">{name}</span>
+              <span className="files-name">
+                {name}
+                {edited.has(path) && ' •'}
+              </span>
               {heavy && <small>…</small>}
             </FileRow>
           )

@@ -1,3 +1,4 @@
+import { useShownFiles } from '#pages/model/files'
 import type { FsChange } from '#shared/project/files'
 import { useFiles } from './documents.ts'
 
@@ -9,8 +10,9 @@ const plain = (root: string): string => root.replace(/[\\/]+/g, '/').replace(/\/
  * among the paths under its own name. The others catch up when they are shown again.
  */
 function followShown(): void {
-  const { selected, follow } = useFiles.getState()
-  for (const path of new Set(Object.values(selected))) void follow(path)
+  const { docs, follow } = useFiles.getState()
+  const shown = new Set(Object.values(useShownFiles.getState()).map(({ path }) => path))
+  for (const path of shown) if (docs[path]) void follow(path)
 }
 
 /** Calls `refresh` and brings the documents up to date whenever something changes below `root`; returns the end of that. */

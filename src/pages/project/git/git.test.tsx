@@ -155,7 +155,7 @@ test('a comment sent again keeps its id, and one whose diff has moved keeps its 
 
 test('the badge follows the release, asks for one only when none runs, and stops showing old news', async () => {
   const paneSubmit = vi.fn(async () => ({ ok: false as const, reason: 'открыт список' }))
-  const bridge = fakeBridge({ paneSubmit })
+  const bridge = fakeBridge({ paneSubmit, parallelInstructions: async () => 'Сначала прочти.' })
   onTestFinished(startParallelSync())
   const page = await renderPage(<PaneCopyBadge pane={{ id: 'p', title: '', agent: 'claude' }} />)
   const become = (view: Partial<ParallelPaneView>) =>
@@ -165,7 +165,7 @@ test('the badge follows the release, asks for one only when none runs, and stops
   await press('в очереди · 2')
   become({ phase: 'failed' })
   await press('не выкатилось')
-  expect(paneSubmit.mock.calls).toEqual([['p', 'Выпусти свою работу на прод.', 0, true]])
+  expect(paneSubmit.mock.calls).toEqual([['p', 'Выпусти свою работу на прод.\n\nСначала прочти.', 0, true]])
   expect(screen.getByRole('alertdialog').textContent).toContain('Просьба о выпуске не отправлена: открыт список')
   await press('Закрыть')
 

@@ -1,5 +1,6 @@
 import type { Box, OcrBlock, OcrWord, ShotText } from '#shared/screenshots'
-import { maskText, type SecretMatch } from '#shared/secrets'
+import type { SecretMatch } from '#shared/secrets'
+import { shifted } from '../selection.ts'
 import { isAuto, type MaskLayer, type ShotLayer } from './layers.ts'
 import { secretsInLines } from './secrets.ts'
 
@@ -8,8 +9,7 @@ const MARGIN_Y = 2
 
 /** A recognised line, measured from the corner of the selection. */
 export interface ReadLine extends OcrBlock {
-  /** With bullets for what must not leave with it. */
-  masked: string
+  secrets: readonly SecretMatch[]
 }
 
 /** What was recognised in the selection. */
@@ -58,14 +58,14 @@ interface Recognised {
 export const withoutAuto = (layers: readonly ShotLayer[]): ShotLayer[] => layers.filter((layer) => !isAuto(layer))
 
 /** Takes an answer of the recogniser, whose places are pixels of the selection's picture. */
-export function maskSecrets(answer: ShotText, sel: Pick<Box, 'w' | 'h'>, layers: readonly ShotLayer[]): Recognised {
+export function maskSecrets(answer: ShotText, sel: Box, layers: readonly ShotLayer[]): Recognised {
   const [kx, ky] = [answer.width / sel.w, answer.height / sel.h]
   const wordIn = (word: OcrWord): OcrWord => ({ ...word, x: word.x / kx, w: word.w / kx })
   const secrets = secretsInLines(answer.blocks.map(({ text }) => text))
   const blocks = answer.blocks.map(
     ({ text, x, y, w, h, words }, index): ReadLine => ({
       text,
-      masked: maskText(text, secrets[index]),
+      secrets: secrets[index] ?? [],
       x: x / kx,
       y: y / ky,
       w: w / kx,
@@ -73,8 +73,8 @@ export function maskSecrets(answer: ShotText, sel: Pick<Box, 'w' | 'h'>, layers:
       words: words?.map(wordIn),
     }),
   )
-  const found = blocks.flatMap((line, index) => (secrets[index] ?? []).map((match) => ({ line, match })))
-  const masks = found.map(({ line, match }, index) => maskOver(line, match, `sec-${index}`))
+  const found = blocks.flatMap((line) => line.secrets.map((match) => ({ line, match })))
+  const masks = found.map(({ line, match }, index) => shifted(maskOver(line, match, `sec-${index}`), sel, 1))
   const kinds = [...new Set(found.map(({ match }) => match.title))]
   return {
     ocr: { blocks, lang: answer.lang },

@@ -1,4 +1,5 @@
 import type { Box, Point, Scale } from '#shared/screenshots'
+import { shifted } from '../selection.ts'
 
 interface Layer {
   id: string
@@ -43,7 +44,10 @@ export interface TextLayer extends Layer, Point {
   color?: string
 }
 
-/** A mark on a screenshot, measured from the corner of the selection. */
+/**
+ * A mark on a screenshot. While it is edited its places are those of the overlay's display, so that what it covers or
+ * points at stays the same when the selection moves.
+ */
 export type ShotLayer = PinLayer | ArrowLayer | RectLayer | MaskLayer | TextLayer
 
 let made = 0
@@ -52,7 +56,13 @@ export const nextId = (): string => `l${Date.now().toString(36)}-${made++}`
 
 export const isPin = (layer: ShotLayer): layer is PinLayer => layer.kind === 'pin'
 
-export const isAuto = (layer: ShotLayer): boolean => layer.kind === 'mask' && layer.auto === true
+export const isMask = (layer: ShotLayer): layer is MaskLayer => layer.kind === 'mask'
+
+export const isAuto = (layer: ShotLayer): boolean => isMask(layer) && layer.auto === true
+
+/** What the user has covered himself. */
+export const ownMasks = (layers: readonly ShotLayer[]): MaskLayer[] =>
+  layers.filter(isMask).filter((layer) => !isAuto(layer))
 
 /** Pins count 1, 2, 3 in the order in which they were made. */
 export function renumbered(layers: readonly ShotLayer[]): ShotLayer[] {
@@ -60,10 +70,7 @@ export function renumbered(layers: readonly ShotLayer[]): ShotLayer[] {
   return layers.map((layer) => (isPin(layer) ? { ...layer, n: ++n } : layer))
 }
 
-/** The layers in the pixels of the picture. */
-export function layersToFrame(layers: readonly ShotLayer[], { sx, sy }: Scale): ShotLayer[] {
-  const point = ({ x, y }: Point): Point => ({ x: Math.round(x * sx), y: Math.round(y * sy) })
-  const box = ({ x, y, w, h }: Box): Box => ({ ...point({ x, y }), w: Math.round(w * sx), h: Math.round(h * sy) })
+function placed(layers: readonly ShotLayer[], point: (at: Point) => Point, box: (at: Box) => Box): ShotLayer[] {
   return layers.map((layer): ShotLayer => {
     switch (layer.kind) {
       case 'pin':
@@ -79,4 +86,22 @@ export function layersToFrame(layers: readonly ShotLayer[], { sx, sy }: Scale): 
         return layer
     }
   })
+}
+
+/** The layers of a display, measured from the corner of the selection. */
+export const layersIn = (sel: Point, layers: readonly ShotLayer[]): ShotLayer[] =>
+  placed(
+    layers,
+    ({ x, y }) => ({ x: x - sel.x, y: y - sel.y }),
+    (box) => shifted(box, sel, -1),
+  )
+
+/** The layers of a selection in the pixels of its picture. */
+export function layersToFrame(layers: readonly ShotLayer[], { sx, sy }: Scale): ShotLayer[] {
+  const point = ({ x, y }: Point): Point => ({ x: Math.round(x * sx), y: Math.round(y * sy) })
+  return placed(layers, point, ({ x, y, w, h }) => ({
+    ...point({ x, y }),
+    w: Math.round(w * sx),
+    h: Math.round(h * sy),
+  }))
 }

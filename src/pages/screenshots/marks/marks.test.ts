@@ -4,6 +4,7 @@ import { maskSecrets } from './auto-masks.ts'
 import { layersToFrame, renumbered, type ShotLayer } from './layers.ts'
 import { badgeCenter } from './paint.ts'
 import { secretsInLines } from './secrets.ts'
+import { shownText } from './shown-text.ts'
 
 const hidden = (...lines: string[]) => secretsInLines(lines).map((found) => found.map(({ value }) => value))
 
@@ -53,15 +54,16 @@ test.each([
 
 const answer = (blocks: OcrBlock[], size = 300): ShotText => ({ ok: true, blocks, width: size, height: size })
 const line = (text: string, more?: Partial<OcrBlock>): OcrBlock => ({ text, x: 0, y: 10, w: 300, h: 20, ...more })
+const SEL = { x: 0, y: 0, w: 300, h: 300 }
 const own: ShotLayer = { kind: 'mask', id: 'l1', x: 1, y: 1, w: 9, h: 9, mode: 'solid' }
 const old: ShotLayer = { ...own, id: 'sec-0', auto: true, reason: 'card' }
 
 test('a secret is covered where its letters stand, with a margin, and named to the user', () => {
   const text = 'пароль к базе  http://a:b@c.de'
-  const { layers, secrets, ocr } = maskSecrets(answer([line(text)]), { w: 300, h: 300 }, [old, own])
+  const { layers, secrets, ocr } = maskSecrets(answer([line(text)]), SEL, [old, own])
   expect(layers).toEqual([own, expect.objectContaining({ id: 'sec-0', x: 146, w: 158, y: 8, h: 24, auto: true })])
   expect(secrets).toEqual({ count: 1, what: 'URL с паролем' })
-  expect(ocr.blocks[0]?.masked).toBe('пароль к базе  •••••')
+  expect(shownText(ocr.blocks[0]!, [])).toBe('пароль к базе  •••••')
 })
 
 test('where the places of words are known, they are covered whole; all is measured in the selection', () => {
@@ -70,15 +72,35 @@ test('where the places of words are known, they are covered whole; all is measur
     { start: 0, end: 3, x: 0, w: 40 },
     { start: 4, end: 19, x: 200, w: 60 },
   ]
-  const { layers } = maskSecrets(answer([line(text, { words })], 600), { w: 300, h: 300 }, [])
+  const { layers } = maskSecrets(answer([line(text, { words })], 600), SEL, [])
   expect(layers).toMatchObject([{ x: 96, w: 38, y: 3, h: 14 }])
+})
+
+const salary: OcrBlock = {
+  ...line('Анна оклад 310000'),
+  words: [
+    { start: 0, end: 4, x: 0, w: 40 },
+    { start: 5, end: 10, x: 50, w: 50 },
+    { start: 11, end: 17, x: 110, w: 60 },
+  ],
+}
+
+test.each([
+  ['all of it', salary, { x: 0, y: 8, w: 175, h: 24 }, '•••• •••• ••••'],
+  ['some digits', salary, { x: 120, y: 14, w: 5, h: 5 }, 'Анна оклад ••••'],
+  ['the end of one word and the beginning of the next', salary, { x: 30, y: 0, w: 30, h: 50 }, '•••• •••• 310000'],
+  ['the line above, by a hair', salary, { x: 0, y: 0, w: 300, h: 12 }, 'Анна оклад 310000'],
+  ['a part of a line whose words have no places', line('Анна 310000'), { x: 200, y: 0, w: 50, h: 50 }, '••••'],
+])('a mask over %s takes the words out of the text too', (_, block, mask, shown) => {
+  const { ocr } = maskSecrets(answer([block]), SEL, [])
+  expect(shownText(ocr.blocks[0]!, [mask])).toBe(shown)
 })
 
 test('two secrets of a kind are two masks and one name; without any the old masks go', () => {
   const cards = '4111 1111 1111 1111, 5500 0000 0000 0004'
-  const found = maskSecrets(answer([line(cards)]), { w: 300, h: 300 }, [])
+  const found = maskSecrets(answer([line(cards)]), SEL, [])
   expect(found.secrets).toEqual({ count: 2, what: 'номер карты' })
-  expect(maskSecrets(answer([line('всё хорошо')]), { w: 300, h: 300 }, [own, old])).toMatchObject({
+  expect(maskSecrets(answer([line('всё хорошо')]), SEL, [own, old])).toMatchObject({
     layers: [own],
     secrets: undefined,
   })

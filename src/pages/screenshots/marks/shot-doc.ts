@@ -1,7 +1,8 @@
 import { isMacPlatform } from '#pages/kit/system'
 import type { Box, Scale } from '#shared/screenshots'
 import type { ReadText } from './auto-masks.ts'
-import { layersToFrame, type ShotLayer } from './layers.ts'
+import { layersToFrame, ownMasks, type ShotLayer } from './layers.ts'
+import { shownText } from './shown-text.ts'
 
 /** What is known of an exported screenshot. Places are in pixels of the picture. */
 export interface ShotDoc {
@@ -44,6 +45,8 @@ interface Export {
 export function buildDoc({ path, width, height, displayId, layers, ocr, scale }: Export): ShotDoc {
   const { sx, sy } = scale
   const createdAt = Date.now()
+  // Those that were placed over secrets stand beside the words that they are meant for, by a few pixels.
+  const drawn = ownMasks(layers)
   return {
     v: 1,
     id: `s${createdAt.toString(36)}`,
@@ -55,13 +58,13 @@ export function buildDoc({ path, width, height, displayId, layers, ocr, scale }:
         // The two make different mistakes.
         engine: isMacPlatform() ? 'vision-ocr' : 'win-ocr',
         ...(ocr.lang && { lang: ocr.lang }),
-        // Masked also when the user took the masks off the picture: a text is copied and searched more easily.
-        blocks: ocr.blocks.map(({ masked, x, y, w, h }) => ({
-          text: masked,
-          x: Math.round(x * sx),
-          y: Math.round(y * sy),
-          w: Math.round(w * sx),
-          h: Math.round(h * sy),
+        // Secrets also when the user took their masks off the picture: a text is copied and searched more easily.
+        blocks: ocr.blocks.map((line) => ({
+          text: shownText(line, drawn),
+          x: Math.round(line.x * sx),
+          y: Math.round(line.y * sy),
+          w: Math.round(line.w * sx),
+          h: Math.round(line.h * sy),
         })),
       },
     }),

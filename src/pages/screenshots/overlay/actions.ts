@@ -1,6 +1,6 @@
 import type { Box, ShotAction, ShotFile } from '#shared/screenshots'
 import { flattenShot } from '../marks/flatten.ts'
-import { isPin } from '../marks/layers.ts'
+import { isPin, layersIn } from '../marks/layers.ts'
 import { buildDoc } from '../marks/shot-doc.ts'
 import { presetById } from '../prompt/presets.ts'
 import { buildShotPrompt } from '../prompt/prompt.ts'
@@ -19,7 +19,8 @@ interface Taken extends Pick<ShotState, 'layers' | 'ocr'> {
 /** What an export works on. It ends the session, and with it all that the page knows of it. */
 function take(): Taken | undefined {
   const { arm, sel, mirrored, layers, ocr } = getShot()
-  return arm && sel && !mirrored ? { arm, sel, layers, ocr, checked: isChecked() } : undefined
+  if (!arm || !sel || mirrored) return
+  return { arm, sel, layers: layersIn(sel, layers), ocr, checked: isChecked() }
 }
 
 const hasPins = ({ layers }: Taken) => layers.some(isPin)
@@ -108,7 +109,7 @@ export const doCopy = (): Promise<void> =>
 
 export const doSave = (): Promise<void> =>
   run(false, 'не удалось сохранить', async (taken) => {
-    const file = await exportShot('file', taken)
+    const file = await exportShot('keep', taken)
     if (!file?.path) return { text: 'не удалось сохранить', failed: true }
     return { text: `сохранено: ${file.path}`, tell: true }
   })

@@ -1,6 +1,6 @@
 import type { ResizeHandle } from '#pages/kit/ui'
 import type { Box, Point } from '#shared/screenshots'
-import { nextId, type ShotLayer } from '../marks/layers.ts'
+import { isMask, nextId, type ShotLayer } from '../marks/layers.ts'
 import { handleAt, moveSel, normalize, resizeSel } from '../selection.ts'
 import { runOcr } from './recognition.ts'
 import { boundsOf, getShot, setShot, type Tool } from './store.ts'
@@ -38,9 +38,9 @@ function drawing(tool: Exclude<Tool, 'select' | 'pin'>, { x, y }: Point): ShotLa
   return tool === 'mask' ? { kind: 'mask', mode: 'solid', ...empty } : { kind: 'rect', ...empty }
 }
 
-/** Drops the selection, and the marks on it. */
-export function dropSel(): void {
-  setLayers([])
+/** Drops the selection, and the marks on it but `kept`. */
+export function dropSel(kept: readonly ShotLayer[] = []): void {
+  setLayers(kept)
   setShot({ secrets: undefined, secretsAck: true, editingPin: undefined, pickerOpen: false })
   pushSel(undefined)
 }
@@ -60,7 +60,6 @@ export function press(p: Point): boolean {
     return true
   }
   if (!zone) return false
-  const at = { x: p.x - sel.x, y: p.y - sel.y }
   if (tool === 'pin') {
     const pin = {
       kind: 'pin',
@@ -68,22 +67,20 @@ export function press(p: Point): boolean {
       n: layers.filter(({ kind }) => kind === 'pin').length + 1,
       note: '',
     } as const
-    setLayers([...layers, { ...pin, ...at }])
+    setLayers([...layers, { ...pin, x: p.x, y: p.y }])
     setShot({ editingPin: pin.id })
     return false
   }
-  const layer = drawing(tool, at)
+  const layer = drawing(tool, p)
   setLayers([...layers, layer])
   begin({ kind: 'draw', from: p, layerId: layer.id })
   return true
 }
 
 function draw(layerId: string, from: Point, to: Point) {
-  const { sel, layers } = getShot()
-  if (!sel) return
-  const [a, b] = [from, to].map(({ x, y }) => ({ x: x - sel.x, y: y - sel.y })) as [Point, Point]
+  const { layers } = getShot()
   const drawn = (layer: ShotLayer): ShotLayer =>
-    layer.kind === 'arrow' ? { ...layer, from: a, to: b } : ({ ...layer, ...normalize(a, b) } as ShotLayer)
+    layer.kind === 'arrow' ? { ...layer, from, to } : ({ ...layer, ...normalize(from, to) } as ShotLayer)
   setLayers(layers.map((layer) => (layer.id === layerId ? drawn(layer) : layer)))
 }
 
@@ -94,8 +91,9 @@ export function dragTo(p: Point, ctrl = square): void {
   const bounds = boundsOf(getShot())
   const { from } = drag
   if (drag.kind === 'new') {
-    // What was marked in the old selection says nothing about the new one.
-    if (getShot().layers.length > 0) setLayers([])
+    const { layers } = getShot()
+    // What was marked in the old selection says nothing about the new one, but what was covered stays covered.
+    if (!layers.every(isMask)) setLayers(layers.filter(isMask))
     pushSel(normalize(from, p))
   } else if (drag.kind === 'move') pushSel(moveSel(drag.start, p.x - from.x, p.y - from.y, bounds))
   else if (drag.kind === 'resize')
@@ -118,8 +116,9 @@ export function endDrag(): void {
   const { sel, layers } = getShot()
   if (ended.kind === 'draw') {
     setLayers(layers.filter((layer) => layer.id !== ended.layerId || isMeaningful(layer)))
+    pushSel(sel)
     return
   }
-  if (sel && (sel.w < MIN_MEANINGFUL || sel.h < MIN_MEANINGFUL)) dropSel()
+  if (sel && (sel.w < MIN_MEANINGFUL || sel.h < MIN_MEANINGFUL)) dropSel(layers.filter(isMask))
   else runOcr()
 }

@@ -1,4 +1,5 @@
 import { getShotDisplayId } from '#pages/kit/system'
+import { nextId } from '../marks/layers.ts'
 import { contains } from '../selection.ts'
 import { dragTo, forgetDrag, isDragging } from './drag.ts'
 import { forgetRecognition } from './recognition.ts'
@@ -23,13 +24,13 @@ export function followSessions(): () => void {
       if (frame.displayId !== own || (getShot().arm && isOther(frame.sessionId))) return
       setShot({ frame })
     }),
-    yelto.onShotSel(({ sessionId, sel }) => {
+    yelto.onShotSel(({ sessionId, sel, masks }) => {
       if (isOther(sessionId) || isDragging()) return
-      // What was marked here goes with the selection that another display has taken over.
+      // The marks go with the selection that another display has taken over, but what is covered stays covered.
       setShot({
         sel: sel ? fromDesktop(sel) : undefined,
         mirrored: true,
-        layers: [],
+        layers: masks.map((mask) => ({ kind: 'mask', id: nextId(), mode: 'solid', ...fromDesktop(mask) })),
         secrets: undefined,
         secretsAck: true,
         editingPin: undefined,

@@ -1,5 +1,5 @@
 import { useShallow } from 'zustand/react/shallow'
-import { type ArrowLayer, isPin, type PinLayer, type ShotLayer } from '../marks/layers.ts'
+import { type ArrowLayer, isPin, layersIn, type PinLayer, type ShotLayer } from '../marks/layers.ts'
 import { BADGE_D, BADGE_FILL, badgeCenter, DEFAULT_STROKE, MASK_FILL } from '../marks/paint.ts'
 import { useShot } from './store.ts'
 
@@ -8,8 +8,9 @@ const ARROW_HEAD = 'shot-arrow-head'
 
 /** The marks while they are edited; the picture gets them once, at its export. */
 export function MarksPreview() {
-  const { sel, layers } = useShot(useShallow(({ sel, layers }) => ({ sel, layers })))
-  if (!sel || layers.length === 0) return null
+  const { sel, marks } = useShot(useShallow(({ sel, layers }) => ({ sel, marks: layers })))
+  if (!sel || marks.length === 0) return null
+  const layers = layersIn(sel, marks)
   const pins = layers.filter(isPin).sort((a, b) => a.n - b.n)
   return (
     <svg className="shot-marks" style={{ left: sel.x, top: sel.y, width: sel.w, height: sel.h }} aria-hidden="true">

@@ -30,8 +30,8 @@ export function NoteField() {
   if (!sel || !pin) return null
   const { w, h } = boundsOf(getShot())
   // A selection may be narrower than the field, and end with the display.
-  const left = Math.max(EDGE, Math.min(sel.x + Math.min(pin.x, sel.w - FIELD_WIDTH), w - FIELD_WIDTH - EDGE))
-  const top = Math.min(sel.y + pin.y + BELOW_PIN, h - FIELD_HEIGHT - EDGE)
+  const left = Math.max(EDGE, Math.min(pin.x, sel.x + sel.w - FIELD_WIDTH, w - FIELD_WIDTH - EDGE))
+  const top = Math.min(pin.y + BELOW_PIN, h - FIELD_HEIGHT - EDGE)
   return <Field key={pin.id} pin={pin} left={left} top={top} />
 }
 

@@ -7,10 +7,11 @@ import { renderPage } from '#pages/kit/ui/testing'
 import type { FinishNotice } from '#shared/programs/notices'
 import type { Delivered } from '#shared/programs/terminals'
 import type { Box, ShotFile, ShotOrder, ShotRegion, ShotTarget, ShotText } from '#shared/screenshots'
+import { flattenShot } from '../marks/flatten.ts'
 import { ShotOverlay } from './shot-overlay.tsx'
 import { getShot } from './store.ts'
 
-vi.mock('../marks/flatten.ts', () => ({ flattenShot: async () => 'data:image/png;base64,marked' }))
+vi.mock('../marks/flatten.ts', () => ({ flattenShot: vi.fn(async () => 'data:image/png;base64,marked') }))
 
 const CLEAN: ShotText = { ok: true, width: 100, height: 100, blocks: [{ text: 'Войти', x: 0, y: 0, w: 50, h: 10 }] }
 const SECRET: ShotText = { ...CLEAN, blocks: [{ text: 'http://a:b@c.de', x: 0, y: 0, w: 50, h: 10 }] }
@@ -95,7 +96,8 @@ afterEach(async () => {
 
 test('the selection is told in the coordinates of the whole desktop, and slips of the hand are dropped', async () => {
   await drag(100, 100, 104, 200)
-  expect(shotSetSel).toHaveBeenLastCalledWith({ sessionId: sessionId(), sel: { x: 1100, y: 100, w: 4, h: 100 } })
+  const sel = { x: 1100, y: 100, w: 4, h: 100 }
+  expect(shotSetSel).toHaveBeenLastCalledWith({ sessionId: sessionId(), sel, masks: [] })
   await drag(300, 300, 303, 400)
   expect(getShot().sel).toBeUndefined()
 })
@@ -144,6 +146,33 @@ test('without a recogniser the first attempt says so, and an unread picture neve
     'сохранено: /tmp/shot.png · секреты на снимке не проверены',
   ])
   shotOcr.mockResolvedValue(CLEAN)
+})
+
+test.each<[string, move: () => Promise<unknown>, sel: Partial<Box>]>([
+  ['drawn out at its upper left corner', () => drag(100, 100, 60, 70), { x: 60, y: 70, w: 140, h: 130 }],
+  ['moved as a whole', () => drag(110, 190, 100, 180), { x: 90, y: 90, w: 100, h: 100 }],
+  ['drawn anew', () => drag(90, 90, 300, 300), { x: 90, y: 90, w: 210, h: 210 }],
+  ['moved with the keys', () => press('ArrowLeft'), { x: 99, y: 100, w: 100, h: 100 }],
+])('what is covered leaves neither as pixels nor as words when the selection is then %s', async (_, move, sel) => {
+  // The only word on the screen stands at 120, 120.
+  shotOcr.mockImplementation(async ({ sel }) => {
+    const place = { x: 1120 - sel.x, y: 120 - sel.y, w: 50, h: 10 }
+    return { ok: true, width: sel.w, height: sel.h, blocks: [{ text: 'Анна', ...place }] }
+  })
+  await drag(100, 100, 200, 200)
+  await click('замазать')
+  await drag(115, 115, 175, 135)
+  await click('выделение')
+  await move()
+  expect(getShot().sel).toEqual(sel)
+  await press('Enter', { ctrlKey: true })
+  shotOcr.mockImplementation(async () => CLEAN)
+
+  const mask = { kind: 'mask', x: 115 - sel.x!, y: 115 - sel.y!, w: 60, h: 20 }
+  expect(vi.mocked(flattenShot).mock.lastCall?.[0].layers).toMatchObject([mask])
+  const { text } = shotSubmitToPane.mock.lastCall![0]
+  expect(text).toContain('••••')
+  expect(text).not.toContain('Анна')
 })
 
 test('an answer for an older selection masks nothing in the new one', async () => {
@@ -227,7 +256,13 @@ test('Escape leaves one thing at a time', async () => {
 
 test('the tools stay with the display on which the region was marked', async () => {
   await drag(100, 100, 200, 200)
-  await act(async () => main.emit('onShotSel', { sessionId: sessionId(), sel: { x: 900, y: 0, w: 200, h: 100 } }))
+  await click('замазать')
+  await drag(110, 110, 150, 130)
+  const masks = [{ x: 1110, y: 110, w: 40, h: 20 }]
+  expect(shotSetSel.mock.lastCall![0]).toMatchObject({ masks })
+  const sel = { x: 900, y: 0, w: 200, h: 100 }
+  await act(async () => main.emit('onShotSel', { sessionId: sessionId(), sel, masks }))
+  expect(getShot().layers).toMatchObject([{ kind: 'mask', x: 110, y: 110, w: 40, h: 20 }])
   expect(getShot().sel).toEqual({ x: -100, y: 0, w: 200, h: 100 })
   expect(document.querySelector('.shot-toolbar')).toBeNull()
   await press('Enter')

@@ -73,7 +73,8 @@ export function runOcr(): void {
   read = sel
   checked = false
   latest = Symbol()
-  setShot({ status: undefined })
+  // What was read of another part of the screen does not belong to this one.
+  setShot({ status: undefined, ocr: undefined })
   const run = recognize(sel, latest).finally(() => {
     if (pending === run) pending = undefined
   })

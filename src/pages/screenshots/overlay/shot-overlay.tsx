@@ -1,6 +1,7 @@
 import { type PointerEvent, useEffect } from 'react'
 import { lastTheme, themeVars } from '#pages/kit/themes'
 import type { Point } from '#shared/screenshots'
+import { isAuto } from '../marks/layers.ts'
 import { cursorFor, handleAt } from '../selection.ts'
 import { doCopy } from './actions.ts'
 import { Backdrop, Shade } from './backdrop.tsx'
@@ -54,10 +55,19 @@ function onDoubleClick() {
   if (tool === 'select' && sel && !mirrored) void doCopy()
 }
 
+/** What the user has marked and written is not thrown away because he was called to the telephone. */
+const KEEP_MS = 10_000
+
 function Armed() {
   const cursor = useShot(({ tool, dragging, hover }) => cursorFor(tool === 'select' && !dragging ? hover : undefined))
+  const marked = useShot(({ layers }) => !layers.every(isAuto))
   useEffect(() => {
-    const signs = ['pointerdown', 'keydown'] as const
+    if (!marked) return
+    const timer = setInterval(touch, KEEP_MS)
+    return () => clearInterval(timer)
+  }, [marked])
+  useEffect(() => {
+    const signs = ['pointerdown', 'pointermove', 'keydown'] as const
     for (const sign of signs) addEventListener(sign, touch, true)
     addEventListener('keydown', onKeyDown)
     addEventListener('keyup', onKeyUp)

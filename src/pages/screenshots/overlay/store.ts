@@ -15,7 +15,6 @@ interface SessionState {
   hover: Zone | undefined
   dragging: boolean
   tool: Tool
-  /** Measured from the corner of the selection. */
   layers: readonly ShotLayer[]
   /** The pin whose note is being written. */
   editingPin: string | undefined

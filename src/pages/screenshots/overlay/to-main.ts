@@ -1,5 +1,5 @@
 import type { Box } from '#shared/screenshots'
-import type { ShotLayer } from '../marks/layers.ts'
+import { ownMasks, type ShotLayer } from '../marks/layers.ts'
 import { getShot, setShot, toDesktop } from './store.ts'
 
 const TOUCH_THROTTLE_MS = 1000
@@ -14,11 +14,12 @@ export function touch(): void {
   void yelto.shotTouch({ sessionId: arm.sessionId })
 }
 
-/** Changes the selection here and in the overlays of the other displays. */
+/** Changes the selection here and, with what is covered, in the overlays of the other displays. */
 export function pushSel(sel: Box | undefined): void {
-  const { arm } = getShot()
+  const { arm, layers } = getShot()
   setShot({ sel, mirrored: false })
-  if (arm) void yelto.shotSetSel({ sessionId: arm.sessionId, sel: sel ? toDesktop(sel) : null })
+  const masks = ownMasks(layers).map(({ x, y, w, h }) => toDesktop({ x, y, w, h }))
+  if (arm) void yelto.shotSetSel({ sessionId: arm.sessionId, sel: sel ? toDesktop(sel) : null, masks })
 }
 
 export function setDragging(dragging: boolean): void {

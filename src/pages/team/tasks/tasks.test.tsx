@@ -76,8 +76,11 @@ const bridge = {
   taskCreate: vi.fn(),
   teamCreate: vi.fn(),
   taskStart: vi.fn(),
+  taskStop: vi.fn(),
   taskMerge: vi.fn(),
   taskArchive: vi.fn(),
+  taskRemove: vi.fn(),
+  tasksOnlyInCopies: vi.fn(async () => ['notes.txt']),
   taskChangeMode: vi.fn(),
   taskModeProfile: vi.fn(async () => profile),
   taskWorkspace: vi.fn(async () => profile),
@@ -118,15 +121,16 @@ const CHAT = 'Чат и изменения'
 const MESSAGE = 'Написать агенту…'
 const MODE = 'Сменить режим…'
 const ARCHIVE = 'В архив…'
+const REMOVE = 'Удалить…'
 
 test.each<[what: string, part: Partial<TaskRecord>, buttons: string[]]>([
-  ['queued', {}, ['Запустить', MODE, CHAT, 'Проверить', ARCHIVE]],
-  ['queued, only to be read', { mode: 'plan' }, ['Запустить', MODE, CHAT, ARCHIVE]],
-  ['ready', { status: 'ready' }, ['Принять', MODE, CHAT, MESSAGE, 'Продолжить', 'Проверить', ARCHIVE]],
+  ['queued', {}, ['Запустить', MODE, CHAT, 'Проверить', ARCHIVE, REMOVE]],
+  ['queued, only to be read', { mode: 'plan' }, ['Запустить', MODE, CHAT, ARCHIVE, REMOVE]],
+  ['ready', { status: 'ready' }, ['Принять', MODE, CHAT, MESSAGE, 'Продолжить', 'Проверить', ARCHIVE, REMOVE]],
   ['running', { status: 'running' }, [CHAT, 'Стоп']],
   ['merging', { status: 'merging' }, [CHAT]],
-  ['merged', { status: 'done', mergedCommit: 'c' }, [CHAT, ARCHIVE]],
-  ['archived', { status: 'archived' }, [CHAT, 'Восстановить']],
+  ['merged', { status: 'done', mergedCommit: 'c' }, [CHAT, ARCHIVE, REMOVE]],
+  ['archived', { status: 'archived' }, [CHAT, 'Восстановить', REMOVE]],
   [
     'failed in its set-up',
     {
@@ -135,13 +139,13 @@ test.each<[what: string, part: Partial<TaskRecord>, buttons: string[]]>([
       workspace: { root: '', worktree: '', branch: 'b', targetBranch: '', checkpoint: '' },
       workspaceProfile: withConfig({ setup: ['npm ci'] }),
     },
-    ['Продолжить setup…', ARCHIVE],
+    ['Продолжить setup…', ARCHIVE, REMOVE],
   ],
-  ['cut off in its creation', { status: 'paused', chatId: undefined }, ['Продолжить', ARCHIVE]],
+  ['cut off in its creation', { status: 'paused', chatId: undefined }, ['Продолжить', ARCHIVE, REMOVE]],
   [
     'with a project to run',
     { status: 'done', workspaceProfile: withConfig({ run: 'npm start' }) },
-    [MODE, CHAT, 'Запустить проект', ARCHIVE],
+    [MODE, CHAT, 'Запустить проект', ARCHIVE, REMOVE],
   ],
   ['with a running preview', { status: 'done', preview: { state: 'running' } }, [CHAT, 'Остановить run']],
 ])('a task that is %s offers what it can do', async (_what, part, buttons) => {
@@ -178,6 +182,16 @@ test('one action runs at a time, and its failure is told', async () => {
   await act(async () => refuse(new Error('Ветка изменилась')))
   expect(alertText()).toBe('Ветка изменилась')
   expect(isDisabled('Принять')).toBe(false)
+})
+
+test('an agent can be stopped while another action has no answer', async () => {
+  tasks = [task('a'), task('b', { status: 'running' })]
+  bridge.taskStart.mockReturnValueOnce(new Promise(() => {}))
+  await renderPage(<FollowedBoard />)
+  await press('Запустить')
+  expect(isDisabled('Запустить')).toBe(true)
+  await press('Стоп')
+  expect(bridge.taskStop).toHaveBeenCalledWith('b')
 })
 
 test('a card tells when its agent waits for an answer', async () => {
@@ -219,6 +233,17 @@ test('an archive confirmation is open on one card, and stays after a refusal', a
   await press('Подтвердить архивирование')
   expect(bridge.taskArchive.mock.calls).toEqual([['B'], ['B']])
   expect(screen.queryByText('make clean')).toBeNull()
+})
+
+test('a task goes once its user has seen which files go with it', async () => {
+  tasks = [task('A')]
+  await renderPage(<FollowedBoard />)
+  await press(REMOVE)
+  screen.getByText('notes.txt')
+  await press('Удалить задачу')
+  expect(bridge.taskRemove.mock.calls).toEqual([['A', true]])
+  await act(async () => pages.emit('onTasksGone', ['A']))
+  expect(screen.queryByRole('article')).toBeNull()
 })
 
 test('the tasks of a team show while it is selected, and wait until it launches them', async () => {
@@ -290,14 +315,23 @@ test('what the user writes on a card goes to its agent', async () => {
   expect(screen.queryByLabelText('Что передать агенту')).toBeNull()
 })
 
-test('after a refused merge the card says what to press', async () => {
-  const checks = [{ command: 'npm test', ok: true, output: '', durationMs: 1 }]
-  const candidate = { worktree: '', commit: '', sourceCommit: '', baseCommit: '', targetBranch: '' }
-  tasks = [task('T', { status: 'paused', checks, candidate }), task('U', { status: 'paused' })]
+const ran = (ok: boolean) => [{ command: 'npm test', ok, output: '', durationMs: 1 }]
+const candidate = { worktree: '', commit: 'b', sourceCommit: '', baseCommit: 'a', targetBranch: '' }
+const order = { instruction: 'Исправь' }
+
+test.each<[what: string, part: Partial<TaskRecord>, advice: RegExp | undefined, next: string]>([
+  ['a refused merge', { checks: ran(true), candidate }, /^Когда причина устранена, нажмите «Проверить»/, 'Проверить'],
+  ['a check that was cut off', { checks: [], cutOff: true }, /^Агент уже закончил.* «Проверить»/, 'Проверить'],
+  ['a turn that was cut off', { cutOff: true }, undefined, 'Продолжить'],
+  ['a failed check', { checks: ran(false), candidate, order }, /^Не прошла команда «npm test»/, 'Продолжить'],
+  ['a conflict', { checks: [], candidate, order }, /^«Продолжить» вернёт задачу агенту/, 'Продолжить'],
+])('after %s the card says what to press', async (_what, part, advice, next) => {
+  tasks = [task('T', { status: 'paused', ...part })]
   await renderPage(<FollowedBoard />)
-  const hint = 'Когда причина устранена, нажмите «Проверить».'
-  expect(within(screen.getByRole('article', { name: 'T' })).queryByText(hint)).not.toBeNull()
-  expect(within(screen.getByRole('article', { name: 'U' })).queryByText(hint)).toBeNull()
+  const said = screen.getByRole('article').querySelectorAll('p')[1]?.textContent
+  if (advice) expect(said).toMatch(advice)
+  else expect(said).toBeUndefined()
+  expect(buttonsOf('T')[0]).toBe(next)
 })
 
 test('usage and ports say what is known', async () => {

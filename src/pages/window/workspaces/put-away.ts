@@ -1,6 +1,7 @@
 import { askUser } from '#pages/kit/ui'
 import { confirmArchive } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
+import { unsavedBelow } from '#pages/project/files'
 import { unreleasedLines } from '#pages/project/git'
 import type { Workspace } from '#shared/window/state'
 
@@ -21,9 +22,9 @@ export async function putAway(id: string, how: 'archive' | 'remove'): Promise<bo
   return true
 }
 
-export async function deleteWorkspace({ id, name, panes }: Workspace): Promise<void> {
+export async function deleteWorkspace({ id, name, root, panes }: Workspace): Promise<void> {
   const question = `Удалить воркспейс «${name}»? Все его терминалы закроются, а процессы (агенты) будут остановлены.`
   const unreleased = await unreleasedLines(panes.map((pane) => pane.id))
-  const text = unreleased ? `${question}\n\n${unreleased}` : question
+  const text = [question, unreleased, unsavedBelow(root)].filter(Boolean).join('\n\n')
   if (await askUser({ text, confirm: 'Удалить', danger: true })) await putAway(id, 'remove')
 }

@@ -1,6 +1,6 @@
 /** `mtime` keeps its fraction: it is the version that a later write expects to find. */
 export type FsReadResult = { path: string; size: number; mtime: number } & (
-  | { ok: true; text?: string; binary?: true; truncated?: true }
+  | { ok: true; text?: string; binary?: true; truncated?: true; readOnly?: true }
   | { ok: false; error: string }
 )
 

@@ -3,6 +3,8 @@ export interface FsEntry {
   path: string
   /** A link is never followed. */
   kind: 'dir' | 'file' | 'symlink'
+  /** Of a link: what it leads to can be listed. */
+  toFolder?: true
   size?: number
   mtime?: number
   hidden?: true

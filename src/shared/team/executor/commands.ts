@@ -11,8 +11,9 @@ const METHODS = {
     'stopPreview',
     'archive',
     'restore',
+    'remove',
   ],
-  team: ['create', 'start', 'stop'],
+  team: ['create', 'start', 'stop', 'remove'],
   chat: ['send', 'stop', 'permission', 'update'],
 } as const
 

@@ -195,6 +195,12 @@ export interface TaskRecord {
   cutOff?: true
 }
 
+/** The agent has committed nothing, so what was checked is the project as it was. */
+export const bringsNothing = ({ candidate, workspace }: TaskRecord): boolean =>
+  candidate !== undefined &&
+  candidate.commit === candidate.baseCommit &&
+  candidate.sourceCommit === workspace?.checkpoint
+
 export interface TaskCreateInput {
   /** chosen by the caller: the same request with the same id creates nothing a second time */
   id: string

@@ -1,6 +1,7 @@
 export * from './ids.ts'
 export * from './join.ts'
 export * from './kinds.ts'
+export * from './lasting.ts'
 export type * from './loaded.ts'
 export * from './places.ts'
 export type * from './types.ts'

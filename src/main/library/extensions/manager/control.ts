@@ -32,7 +32,10 @@ export interface ControlDeps {
 type Input = Record<string, unknown>
 type Command = (input: Input, id: string) => unknown
 
-/** What the user does with extensions. One command at a time; only the list never waits. */
+/** They run an extension's own code and change nothing of ours: nobody waits for them, least of all to switch it off. */
+const FOREIGN_WORK = ['page', 'command']
+
+/** What the user does with extensions. One command at a time; the list never waits. */
 export function createControl(deps: ControlDeps) {
   const { store, runs, providers, connections, logs, installation, dialogs, mainWindow, changed, stopDependents } = deps
   const commands = serialQueue()
@@ -200,6 +203,7 @@ export function createControl(deps: ControlDeps) {
     if (action === 'list') return overview()
     const command = Object.hasOwn(table, action) ? table[action] : undefined
     if (!command) throw new Error('Неизвестная команда управления')
-    return commands.run(() => command(input, text(input.id)))
+    const run = async () => command(input, text(input.id))
+    return FOREIGN_WORK.includes(action) ? run() : commands.run(run)
   }
 }

@@ -91,6 +91,14 @@ test('a runtime that dies takes only itself, and is started again when needed', 
   await expect(app.control('command', { command: 'other' })).rejects.toThrow('Команда не объявлена')
 })
 
+test('an extension is switched off while its own command goes on', async () => {
+  const app = await openTestExtensions({}, { invoke: () => new Promise(() => {}) })
+  await app.start()
+  void app.control('command', { command: 'count' })
+  await app.control('disable')
+  expect(await app.view()).toMatchObject({ enabled: false, active: false })
+})
+
 test('a list never waits for a question, and a damaged file of keys spoils only its own extension', async () => {
   const app = await openTestExtensions()
   await app.start()

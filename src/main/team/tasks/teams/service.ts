@@ -1,4 +1,4 @@
-import { mkdir, readdir } from 'node:fs/promises'
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gitFailure } from '#main/base/git'
 import { cut, isRecord, serialQueue } from '#shared/base'
@@ -192,6 +192,30 @@ export class TeamService {
     })
   }
 
+  /** With all its tasks, which go in the background. A team stays as long as one of them does. */
+  async remove(id: string, discard: boolean): Promise<void> {
+    await this.init()
+    const { tasks } = this.deps
+    await this.queue.run(async () => {
+      const { state, steps, parentTaskId } = this.get(id)
+      if (state === 'running') throw new Error('Остановите команду перед удалением')
+      const taskIds = [...new Set([parentTaskId, ...steps.map((step) => step.taskId)])]
+      for (const taskId of taskIds) if (await tasks.has(taskId)) await tasks.remove(taskId, discard)
+      this.forget(id, taskIds).catch((error) => console.error('[teams] removal:', error))
+    })
+  }
+
+  private async forget(id: string, taskIds: readonly string[]) {
+    const { tasks } = this.deps
+    await tasks.removalsSettled()
+    for (const taskId of taskIds) if (await tasks.has(taskId)) return
+    await this.queue.run(async () => {
+      for (const file of [`${this.journalOf(id)}.bak`, this.journalOf(id)]) await rm(file, { force: true })
+      this.teams.delete(id)
+      this.announce()
+    })
+  }
+
   dispose(): void {
     this.isDisposed = true
   }
@@ -220,10 +244,14 @@ export class TeamService {
     const next: TeamRecord = { ...team, ...patch, state, updatedAt: at, events }
     await writeJsonAtomic(this.journalOf(team.id), next)
     this.teams.set(team.id, next)
+    this.announce()
+    return next
+  }
+
+  private announce() {
     try {
       this.deps.changed(this.sorted())
     } catch {} // who listens must not stop the team
-    return next
   }
 
   private fail(team: TeamRecord, error: unknown): Promise<TeamRecord> {

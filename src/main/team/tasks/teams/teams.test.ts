@@ -59,9 +59,9 @@ const commitsOwn: AgentTurn = (copy, prompt) => {
   if (id && !copy.has(`${id}.txt`)) copy.commit({ [`${id}.txt`]: id })
 }
 
-test('a swarm whose workers end at the same moment merges all their files without a pause', async () => {
+test('a swarm whose workers end at the same moment merges all their files without a pause, and can be removed', async () => {
   const project = taskProject()
-  const { teams, reaches } = teamOf(project, commitsOwn)
+  const { teams, tasks, reaches } = teamOf(project, commitsOwn)
   const input = request(project)
   const { id } = await teams.create(input)
   expect(await teams.create(input)).toMatchObject({ id, state: 'queued' })
@@ -77,6 +77,11 @@ test('a swarm whose workers end at the same moment merges all their files withou
     'Все роли и проверки завершены',
   ])
   for (const name of ['a', 'b', 'c']) expect(project.read(`${name}.txt`)).toBe(name)
+
+  await teams.remove(id, false)
+  await vi.waitFor(async () => expect(await teams.list()).toEqual([]), 60_000)
+  expect(tasks.list()).toEqual([])
+  expect(project.git('worktree', 'list').split('\n')).toHaveLength(1)
 })
 
 test('a team with a long title goes on over a set-up that writes into the project, and over a stop', async () => {

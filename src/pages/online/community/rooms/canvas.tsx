@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Badge, Button, IconButton } from '#pages/kit/ui'
+import { Badge, Button, FIRST_CLICK_ONLY, IconButton } from '#pages/kit/ui'
 import { displayName, useCommunity } from '#pages/model/community'
 import type { RoomItem } from '#shared/online/community'
 import { agentLabel, StatusDot } from '../conversation/cards.tsx'
@@ -11,9 +11,9 @@ const NO_ITEMS: readonly RoomItem[] = []
 const MOST_ITEMS = 200
 
 export interface ItemActions {
-  busy: boolean
-  show(item: RoomItem, on: boolean): Promise<void>
-  remove(item: string): Promise<void>
+  show(item: RoomItem): Promise<void>
+  hide(item: RoomItem): Promise<void>
+  remove(item: RoomItem): Promise<void>
 }
 
 /** The cards of a room; those that changed last lie on top. */
@@ -39,8 +39,8 @@ interface ItemProps {
   onSuggest(): void
 }
 
-function Item({ item, actions: { busy, show, remove }, onSuggest }: ItemProps) {
-  const { id, kind, pane, note, geom, live, owner } = item
+function Item({ item, actions: { show, hide, remove }, onSuggest }: ItemProps) {
+  const { kind, pane, note, geom, live, owner } = item
   const isOwn = useCommunity(({ me }) => me?.id === owner)
   const name = useCommunity(({ profiles }) => displayName(profiles[owner], owner))
   const isPane = kind === 'pane'
@@ -55,9 +55,14 @@ function Item({ item, actions: { busy, show, remove }, onSuggest }: ItemProps) {
           {isPane && <small>{agent ? `${agent} · ${name}` : name}</small>}
         </span>
         {live && <Badge tone="fail">В эфире</Badge>}
-        {isPane && isOwn && (
-          <Button size="small" disabled={busy} onClick={() => void show(item, !live)}>
-            {live ? 'Скрыть экран' : 'Показать экран'}
+        {isPane && isOwn && live && (
+          <Button size="small" onClick={() => void hide(item)}>
+            Скрыть экран
+          </Button>
+        )}
+        {isPane && isOwn && !live && (
+          <Button size="small" onClick={() => void show(item)} {...FIRST_CLICK_ONLY}>
+            Показать экран
           </Button>
         )}
         {isPane && !isOwn && (
@@ -65,7 +70,9 @@ function Item({ item, actions: { busy, show, remove }, onSuggest }: ItemProps) {
             Предложить промпт
           </Button>
         )}
-        {isOwn && <IconButton icon="close" label="Убрать с холста" disabled={busy} onClick={() => void remove(id)} />}
+        {isOwn && (
+          <IconButton icon="close" label="Убрать с холста" onClick={() => void remove(item)} {...FIRST_CLICK_ONLY} />
+        )}
       </header>
       {isPane ? <Screen item={item} isOwn={isOwn} /> : <p className="room-note">{note}</p>}
     </article>

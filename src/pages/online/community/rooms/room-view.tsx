@@ -2,7 +2,6 @@ import { useEffect, useRef, useState } from 'react'
 import { Button, Segmented, useRunner } from '#pages/kit/ui'
 import { paneShare, rt, useCommunity } from '#pages/model/community'
 import { useStore } from '#pages/model/workspaces'
-import { messageOf } from '#shared/base'
 import { type CommunityChat, each, type RoomItem, type RoomSuggestion, roomItemOf } from '#shared/online/community'
 import type { Pane } from '#shared/window/state'
 import { useIsOnline } from '../connection.tsx'
@@ -25,38 +24,49 @@ const NO_PANE = 'Панель выложена из другого окна ил
 
 const isOpen = (pane: string) => useStore.getState().workspaces.some(({ panes }) => panes.some(({ id }) => id === pane))
 
-/** What the user does with cards, each a request that may fail. */
+/** Cards whose screen the user has hidden last. A room that was left and opened again must know them too. */
+const hidden = new Set<string>()
+
+/** What the user does with cards, each a request that may fail. Only putting waits: what hides a screen never does. */
 function useRoomActions(room: string) {
   /** The panes behind the cards that were put from this view. */
   const panes = useRef(new Map<string, string>())
-  const [error, setError] = useState('')
-  const { busy, run } = useRunner()
+  /** The suggestions that are being answered. */
+  const answering = useRef(new Set<string>())
+  const { message: error, run, runAtOnce, tell: setError } = useRunner()
 
-  async function tellFailure(action: () => Promise<unknown>) {
-    setError('')
+  const tellLive = ({ id, kind, pane, note, geom }: RoomItem, live: boolean) =>
+    rt({ t: 'room.put', room, item: { id, kind, pane, note, geom, live } })
+
+  const markLive = (item: string, live: RoomItem['live']) =>
+    useCommunity.setState(({ rooms }) => ({
+      rooms: { ...rooms, [room]: (rooms[room] ?? []).map((each) => (each.id === item ? { ...each, live } : each)) },
+    }))
+
+  /** Stops the screen here and now, then tells the service. */
+  async function hide(item: RoomItem, tell: () => Promise<unknown>) {
+    hidden.add(item.id)
+    await yelto.rtLive({ room, item: item.id, paneId: '', on: false })
+    markLive(item.id, false)
     try {
-      await action()
+      await tell()
     } catch (failure) {
-      setError(messageOf(failure))
+      // For the others it still looks live, so the user can try again.
+      if (hidden.has(item.id)) markLive(item.id, item.live)
+      throw failure
     }
   }
-  const attempt = (action: () => Promise<unknown>) => run(() => tellFailure(action))
-
-  const live = (item: string, on: boolean) =>
-    yelto.rtLive({ room, item, paneId: (on && panes.current.get(item)) || '', on })
 
   return {
     error,
-    busy,
     setError,
-    // Never dropped: the user may go on to the next room before the last one has answered.
     load: () =>
-      tellFailure(async () => {
+      runAtOnce(async () => {
         const items = each(roomItemOf, await rt({ t: 'room.items', room }))
         useCommunity.setState(({ rooms }) => ({ rooms: { ...rooms, [room]: items } }))
       }),
     put: (pane: Pane, onPut: () => void) =>
-      attempt(async () => {
+      run(async () => {
         if (!isOpen(pane.id)) return
         const id = crypto.randomUUID()
         const geom = nextPlace(useCommunity.getState().rooms[room]?.length ?? 0)
@@ -64,24 +74,22 @@ function useRoomActions(room: string) {
         panes.current.set(id, pane.id)
         onPut()
       }),
-    show: ({ id, kind, pane, note, geom }: RoomItem, on: boolean) =>
-      attempt(async () => {
-        if (on && !panes.current.has(id)) {
-          throw new Error('Включить экран можно только для панели, выложенной из этого окна')
-        }
-        const tell = () => rt({ t: 'room.put', room, item: { id, kind, pane, note, geom, live: on } })
-        if (on) await tell()
-        await live(id, on)
-        // What the user hides must stay hidden, whatever the service answers.
-        if (!on) await tell()
+    show: (item: RoomItem) =>
+      runAtOnce(async () => {
+        const paneId = panes.current.get(item.id)
+        if (!paneId) throw new Error('Включить экран можно только для панели, выложенной из этого окна')
+        hidden.delete(item.id)
+        await tellLive(item, true)
+        // The user may have thought better of it before the service answered.
+        if (!hidden.has(item.id)) await yelto.rtLive({ room, item: item.id, paneId, on: true })
       }),
-    remove: (item: string) =>
-      attempt(async () => {
-        await live(item, false)
-        await rt({ t: 'room.remove', room, item })
-      }),
-    answer: ({ id, item, text }: RoomSuggestion, accept: boolean) =>
-      attempt(async () => {
+    hide: (item: RoomItem) => runAtOnce(() => hide(item, () => tellLive(item, false))),
+    remove: (item: RoomItem) => runAtOnce(() => hide(item, () => rt({ t: 'room.remove', room, item: item.id }))),
+    async answer({ id, item, text }: RoomSuggestion, accept: boolean) {
+      // Pressed twice, it would be pasted twice.
+      if (answering.current.has(id)) return
+      answering.current.add(id)
+      await runAtOnce(async () => {
         if (accept) {
           const paneId = panes.current.get(item)
           if (!paneId || !(await yelto.rtPaste(paneId, text))) throw new Error(NO_PANE)
@@ -91,7 +99,9 @@ function useRoomActions(room: string) {
         useCommunity.setState(({ suggestions }) => ({
           suggestions: suggestions.map((each) => (each.id === id ? { ...each, status } : each)),
         }))
-      }),
+      })
+      answering.current.delete(id)
+    },
   }
 }
 

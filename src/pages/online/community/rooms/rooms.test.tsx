@@ -13,6 +13,9 @@ import { RoomView } from './room-view.tsx'
 const community = useCommunity.getState()
 const calls: unknown[] = []
 let refused = ''
+/** Requests of this kind get no answer until it is called. */
+let waiting = ''
+let answer = () => {}
 const rtPaste = vi.fn(async () => true)
 
 const room = { id: 'r', kind: 'room' as const, title: 'Комната', seq: 0, readSeq: 0, members: 2 }
@@ -35,6 +38,11 @@ async function rtRequest(frame: RtFrame): Promise<RtAnswer> {
   if (frame.room === 'slow') return new Promise(() => {})
   if (frame.t === 'room.items') return { ok: true, data: [{ ...card, id: 'old', owner: 1 }, card] }
   if (frame.t !== 'profile.get') calls.push(frame.t === 'room.put' ? `put, live ${item.live}` : frame.t)
+  if (frame.t === waiting) {
+    await new Promise<void>((resolve) => {
+      answer = resolve
+    })
+  }
   if (frame.t === refused) return { ok: false, code: 'x', message: 'Отказ' }
   if (frame.t === 'room.put') applyFrame({ t: 'room.item', item: { ...item, room: 'r', owner: 1 } })
   return { ok: true, data: null }
@@ -43,6 +51,7 @@ async function rtRequest(frame: RtFrame): Promise<RtAnswer> {
 beforeEach(async () => {
   calls.length = 0
   refused = ''
+  waiting = ''
   rtPaste.mockResolvedValue(true)
   useCommunity.setState({ ...community, me: { id: 1, nick: 'anna' } }, true)
   const pane = { id: 'p1', agent: 'shell' as const, title: 'Сборка', geom: { ...geom, z: 0 } }
@@ -82,6 +91,26 @@ test('a screen is hidden even when the service refuses to hear of it', async () 
     'put, live false',
   ])
   screen.getByText('Отказ')
+})
+
+test('a screen is hidden at once while the service answers nothing, and a late answer does not show it again', async () => {
+  await putPane()
+  await pressIn(own(), 'Показать экран')
+  waiting = 'room.put'
+  await press('Выложить панель')
+  await press('📁 Проект · Сборка')
+  calls.length = 0
+  await pressIn(own(), 'Скрыть экран')
+  expect(calls[0]).toBe('stream of "" false')
+  expect(own().dataset.live).toBe('false')
+
+  await pressIn(own(), 'Показать экран')
+  const late = answer
+  await act(async () => applyFrame({ t: 'room.item', item: { ...items().at(-1)!, live: true } }))
+  await pressIn(own(), 'Скрыть экран')
+  calls.length = 0
+  await act(async () => late())
+  expect(calls).toEqual([])
 })
 
 test('a card that was put elsewhere has no screen to show here', async () => {

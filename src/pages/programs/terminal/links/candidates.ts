@@ -1,10 +1,12 @@
 import type { IBufferRange, Terminal } from '@xterm/xterm'
-import { findLinkSpans } from '#pages/kit/links'
+import { findLinkSpans, type PlaceInFile } from '#pages/kit/links'
 import { type CellStrip, groupAt, type RowGroup, readRows, startsIndented, trimStrip } from './rows.ts'
 
 /** One reading of a link on the screen. */
 export interface LinkVariant {
   text: string
+  /** That the output names behind the path. */
+  line?: number
   /** Sort keys of the first cell and of the cell after the last one. */
   start: number
   end: number
@@ -46,13 +48,20 @@ function append(strip: CellStrip, next: CellStrip, join: Join): CellStrip {
 }
 
 /** Where a part of the joined text stands on the screen; nothing when it runs past the text. */
-function variantOf(strip: CellStrip, text: string, from: number, to: number, group: RowGroup): LinkVariant | undefined {
+function variantOf(
+  strip: CellStrip,
+  { text, line }: PlaceInFile,
+  from: number,
+  to: number,
+  group: RowGroup,
+): LinkVariant | undefined {
   if (to <= from || to > strip.chars.length) return
   const last = to - 1
   const [y1, x1] = [strip.ys[from]!, strip.xs[from]!]
   const [y2, x2] = [strip.ys[last]!, strip.xs[last]! + strip.ws[last]!]
   return {
     text,
+    ...(line !== undefined && { line }),
     start: y1 * CELL_ROW + x1,
     end: y2 * CELL_ROW + x2,
     range: { start: { x: x1 + 1, y: y1 + 1 }, end: { x: x2, y: y2 + 1 } },
@@ -98,12 +107,12 @@ export function computeCandidates(lineNumber: number, term: Terminal, skip: RowG
   for (const first of before.joins) {
     for (const second of after.joins) {
       const strip = append(append(before.strip, here, first), after.strip, second)
-      for (const { kind, text, start, end, alts = [] } of findLinkSpans(strip.chars.join(''))) {
+      for (const { kind, text, line, start, end, alts = [] } of findLinkSpans(strip.chars.join(''))) {
         // Only paths go on without a gap: the next line rarely belongs to an address.
         if (kind === 'url' && (first === 'tight' || second === 'tight')) continue
-        const base = variantOf(strip, text, start, end, group)
+        const base = variantOf(strip, { text, line }, start, end, group)
         if (!base) continue
-        const longer = alts.flatMap((alt) => variantOf(strip, alt.text, start, alt.end, group) ?? [])
+        const longer = alts.flatMap((alt) => variantOf(strip, alt, start, alt.end, group) ?? [])
         if (![base, ...longer].some((variant) => variant.here)) continue
         const key = JSON.stringify([kind, base.start, text, longer.map((variant) => variant.text)])
         if (!found.has(key)) found.set(key, { kind, base, alts: longer })

@@ -74,7 +74,12 @@ test('its menu ends with the folder and the copied absolute path', async () => {
   await act(async () => link?.activate(new MouseEvent('click', { clientX: 5, clientY: 5 }), link.text))
   const items = [...document.querySelectorAll<HTMLElement>('[role=menuitem]')]
   const labels = items.map((item) => item.textContent)
-  expect(labels).toEqual(['📄 Открыть файл', '🗂 Показать в папке', '📋 Копировать путь'])
+  expect(labels).toEqual([
+    '📝 Открыть в редакторе, строка 12',
+    '📄 Открыть файл',
+    '🗂 Показать в папке',
+    '📋 Копировать путь',
+  ])
   await act(async () => items.at(-1)?.click())
   expect(bridge.clipboardWrite).toHaveBeenCalledWith('/work/src/main.ts')
   expect(document.querySelector('[role=menu]')).toBeNull()

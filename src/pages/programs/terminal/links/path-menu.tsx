@@ -1,23 +1,35 @@
 import { useEffect } from 'react'
-import { isBrowserViewable, isImagePath, pathToFileUrl } from '#pages/kit/links'
+import {
+  isBrowserViewable,
+  isImagePath,
+  isMediaPath,
+  openFileOutside,
+  openFolder,
+  pathToFileUrl,
+  viewerKind,
+} from '#pages/kit/links'
 import { Menu, type MenuItem, showOverPage } from '#pages/kit/ui'
 import { openUrlInPane } from '#pages/model/browser'
+import { openInFiles } from '#pages/model/files'
 import type { UsageEvent } from '#shared/online/statistics'
 import { openImageLightbox } from '../images/lightbox.tsx'
 
+export interface PathTarget {
+  path: string
+  isDir: boolean
+  line?: number
+}
+
 export interface PathMenu {
-  show(x: number, y: number, path: string, isDir: boolean): void
+  show(x: number, y: number, target: PathTarget): void
   close(): void
 }
 
 /** Of the one menu that the page has open. */
 let closeOpenMenu = (): void => {}
 
-function entriesFor(paneId: string, path: string, isDir: boolean): MenuItem[] {
-  async function open(): Promise<void> {
-    const failure = await yelto.openPath(path)
-    if (failure) console.warn('[terminal-links] не удалось открыть путь:', failure)
-  }
+function entriesFor(paneId: string, { path, isDir, line }: PathTarget): MenuItem[] {
+  const open = () => void (isDir ? openFolder : openFileOutside)(path)
   const item = (label: string, run: () => void, event?: UsageEvent): MenuItem => ({
     label,
     run() {
@@ -27,12 +39,16 @@ function entriesFor(paneId: string, path: string, isDir: boolean): MenuItem[] {
   })
   const preview = item('🔍 Открыть превью', () => openImageLightbox(path), 'image_preview_opened')
   const inBrowser = item('🌐 Открыть в браузере YeltoCode', () => {
-    if (!openUrlInPane(pathToFileUrl(path), { paneId })) void open()
+    if (!openUrlInPane(pathToFileUrl(path), { paneId })) open()
   })
+  const inEditor = item(line ? `📝 Открыть в редакторе, строка ${line}` : '📝 Открыть в редакторе', () =>
+    openInFiles(path, { line, paneId }),
+  )
   const opening = isDir
     ? [item('📂 Открыть папку', open, 'open_path_explorer')]
     : [
         ...(isImagePath(path) ? [preview] : []),
+        ...(isMediaPath(path) || viewerKind(path) ? [] : [inEditor]),
         item('📄 Открыть файл', open, 'open_path_explorer'),
         ...(isBrowserViewable(path) ? [inBrowser] : []),
       ]
@@ -65,9 +81,9 @@ function OpenMenu({ at, entries, onClose }: OpenMenuProps) {
 export function createMenuController(paneId: string): PathMenu {
   let closeOwn = (): void => {}
   return {
-    show(x, y, path, isDir) {
+    show(x, y, target) {
       closeOpenMenu()
-      const entries = entriesFor(paneId, path, isDir)
+      const entries = entriesFor(paneId, target)
       closeOwn = showOverPage((close) => <OpenMenu at={{ x, y }} entries={entries} onClose={close} />)
       closeOpenMenu = closeOwn
     },

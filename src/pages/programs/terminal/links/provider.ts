@@ -3,7 +3,7 @@ import { openLink } from '#pages/model/browser'
 import type { Ended } from '../support/types.ts'
 import { computeCandidates, type LinkCandidate, type LinkVariant } from './candidates.ts'
 import { makeCache, type PathCache } from './path-cache.ts'
-import { createMenuController } from './path-menu.tsx'
+import { createMenuController, type PathTarget } from './path-menu.tsx'
 import { groupAt, type RowGroup } from './rows.ts'
 
 /** A prompt may be longer than a line of output with a link. */
@@ -13,7 +13,7 @@ const MAX_INPUT_ROWS = 64
 interface Winner {
   variant: LinkVariant
   /** Absent for an address. */
-  file?: { path: string; isDir: boolean }
+  file?: PathTarget
 }
 
 async function settle({ kind, base, alts }: LinkCandidate, cache: PathCache, cwd: string): Promise<Winner | undefined> {
@@ -21,7 +21,7 @@ async function settle({ kind, base, alts }: LinkCandidate, cache: PathCache, cwd
   const found = await cache.resolve(base.text, cwd)
   const winner = (variant: LinkVariant, { path, isDir }: { path: string; isDir: boolean }): Winner => ({
     variant,
-    file: { path: path || variant.text, isDir },
+    file: { path: path || variant.text, isDir, line: variant.line },
   })
   if (found.exists && !found.isDir) return winner(base, found)
   const longer = await Promise.all(alts.map((alt) => cache.resolve(alt.text, cwd)))
@@ -61,7 +61,7 @@ export function registerTerminalLinks(term: Terminal, cwd: () => string, paneId:
       // The click ended a selection.
       if (term.hasSelection()) return
       event.preventDefault()
-      if (file) menu.show(event.clientX, event.clientY, file.path, file.isDir)
+      if (file) menu.show(event.clientX, event.clientY, file)
       else openLink(variant.text, { paneId, invert: event.ctrlKey || event.metaKey })
     },
   })

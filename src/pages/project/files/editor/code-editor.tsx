@@ -1,11 +1,26 @@
-import { useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { createWidget, type EditorSetup } from './widget.ts'
 
-export function CodeEditor({ path, text, readOnly, onChange, onSave }: EditorSetup) {
+interface CodeEditorProps extends EditorSetup {
+  /** The text is not that of the file. */
+  edited: boolean
+  /** A text to compare with. */
+  other?: string
+  /** A text that the user's took the place of. */
+  replaced?: string
+  /** A line to go to, or to ask for. */
+  goTo?: { line?: number }
+  onWent(): void
+}
+
+export function CodeEditor(props: CodeEditorProps) {
+  const { path, text, readOnly, edited, other, replaced, goTo } = props
   const area = useRef<HTMLDivElement>(null)
   const widget = useRef<ReturnType<typeof createWidget>>(undefined)
-  const changed = useEffectEvent(onChange)
-  const save = useEffectEvent(onSave)
+  const wasEdited = useRef(edited)
+  const changed = useEffectEvent(props.onChange)
+  const save = useEffectEvent(props.onSave)
+  const went = useEffectEvent(props.onWent)
   const presentText = useEffectEvent(() => text)
 
   useLayoutEffect(() => {
@@ -20,7 +35,20 @@ export function CodeEditor({ path, text, readOnly, onChange, onSave }: EditorSet
   }, [path, readOnly])
 
   // Before the next key can come: typed into the older text, it would be saved over the newer one.
-  useLayoutEffect(() => widget.current?.show(text), [text])
+  useLayoutEffect(() => {
+    widget.current?.show(text, wasEdited.current || edited)
+    wasEdited.current = edited
+  }, [text, edited])
+
+  useEffect(() => {
+    if (replaced !== undefined) widget.current?.remember(replaced)
+  }, [replaced])
+  useEffect(() => widget.current?.compare(other), [other])
+  useEffect(() => {
+    if (!goTo) return
+    widget.current?.goTo(goTo.line)
+    went()
+  }, [goTo])
 
   return <div ref={area} className="files-editor" />
 }

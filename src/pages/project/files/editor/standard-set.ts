@@ -44,6 +44,9 @@ const PHRASES = {
   'Control character': 'Управляющий символ',
   'Selection deleted': 'Выделенное удалено',
   Completions: 'Подсказки',
+  Accept: 'Оставить моё',
+  Reject: 'Взять с диска',
+  '$ more lines': 'ещё строк: $',
 }
 
 /** What users expect of a code editor. */

@@ -1,32 +1,77 @@
-const BYTE_ORDER_MARK = '\uFEFF'
+import { presentableDiff } from '@codemirror/merge'
+import {
+  type ChangeSpec,
+  type EditorState,
+  RangeSet,
+  RangeSetBuilder,
+  RangeValue,
+  StateEffect,
+  StateField,
+} from '@codemirror/state'
 
-/** What a file's text has that the widget's has not: it holds plain lines, and both are put back for a save. */
+const BYTE_ORDER_MARK = '\uFEFF'
+const BREAK = /\r\n?|\n/g
+
+/** A line break that is not the file's usual one. It keeps its place while the text around it changes. */
+class OddBreak extends RangeValue {
+  override startSide = 1
+  override endSide = -1
+  constructor(readonly text: string) {
+    super()
+  }
+  override eq = (other: OddBreak) => other.text === this.text
+}
+
+/** What a file's text has that the widget's has not: it holds plain lines, and all of this is put back for a save. */
 export interface TextForm {
   mark: string
+  /** The one that most lines have, and new ones get. */
   lineBreak: string
+  odd: RangeSet<OddBreak>
 }
 
-const usesCrlf = (text: string): boolean => text.includes('\r\n') && !/(?<!\r)\n|\r(?!\n)/.test(text)
-
-/** A text with mixed line breaks gets line feeds, but only when it is edited. */
-export const formOf = (text: string): TextForm => ({
-  mark: text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '',
-  lineBreak: usesCrlf(text) ? '\r\n' : '\n',
-})
+export function formOf(text: string): TextForm {
+  const mark = text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ''
+  if (!text.includes('\r')) return { mark, lineBreak: '\n', odd: RangeSet.empty }
+  const breaks = [...text.slice(mark.length).matchAll(BREAK)]
+  const count = (wanted: string) => breaks.filter(([found]) => found === wanted).length
+  const lineBreak = ['\n', '\r\n', '\r'].reduce((most, next) => (count(next) > count(most) ? next : most))
+  const odd = new RangeSetBuilder<OddBreak>()
+  let shorter = 0
+  for (const { 0: found, index } of breaks) {
+    if (found !== lineBreak) odd.add(index - shorter, index - shorter + 1, new OddBreak(found))
+    shorter += found.length - 1
+  }
+  return { mark, lineBreak, odd: odd.finish() }
+}
 
 /** The text as the widget holds it. */
-export const plainLines = (text: string): string => text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n')
+export const plainLines = (text: string): string => text.replace(/^\uFEFF/, '').replace(BREAK, '\n')
 
-/** The one replacement that turns a text into another, with what they share at both ends left alone. */
-export function difference(before: string, after: string) {
-  const shorter = Math.min(before.length, after.length)
-  let start = 0
-  while (start < shorter && before.charCodeAt(start) === after.charCodeAt(start)) start++
-  let end = 0
-  while (
-    end < shorter - start &&
-    before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end)
-  )
-    end++
-  return { from: start, to: before.length - end, insert: after.slice(start, after.length - end) }
+export const setOddBreaks = StateEffect.define<TextForm['odd']>()
+
+export const oddBreaks = StateField.define<TextForm['odd']>({
+  create: () => RangeSet.empty,
+  update: (odd, { changes, effects }) =>
+    effects.find((effect) => effect.is(setOddBreaks))?.value ?? (odd.size > 0 ? odd.map(changes) : odd),
+})
+
+/** The text as the file holds it. */
+export function fileText(state: EditorState, { mark, lineBreak }: TextForm): string {
+  const { doc } = state
+  let text = mark
+  let at = 0
+  state.field(oddBreaks).between(0, doc.length, (from, to, odd) => {
+    text += doc.sliceString(at, from, lineBreak) + odd.text
+    at = to
+  })
+  return text + doc.sliceString(at, doc.length, lineBreak)
 }
+
+/** Turns a text into another, and leaves alone what they share: the caret and the user's own steps stay with it. */
+export const changesTo = (before: string, after: string): ChangeSpec[] =>
+  presentableDiff(before, after, { scanLimit: 500, timeout: 50 }).map(({ fromA, toA, fromB, toB }) => ({
+    from: fromA,
+    to: toA,
+    insert: after.slice(fromB, toB),
+  }))

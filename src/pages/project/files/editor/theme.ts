@@ -31,6 +31,16 @@ const frame = EditorView.theme({
     borderRadius: 'var(--radius)',
     fontSize: 'inherit',
   },
+  '.cm-deletedChunk': { background: tint('--fail', 8) },
+  '.cm-changedLine, .cm-insertedLine': { background: tint('--run', 8) },
+  '.cm-deletedChunk .cm-chunkButtons button': {
+    padding: '0 var(--space-2)',
+    border: '1px solid var(--block-stroke)',
+    borderRadius: 'var(--radius)',
+    color: 'var(--ink)',
+    font: 'var(--size-caption)/16px var(--font-ui)',
+    '&[name=accept], &[name=reject]': { background: 'var(--chip)' },
+  },
   '.cm-panel.cm-search': { padding: 'var(--space-1) 28px var(--space-1) var(--space-2)' },
   '.cm-panel.cm-search :is(.cm-textfield, .cm-button, label)': {
     margin: '2px var(--space-1) 2px 0',

@@ -1,11 +1,14 @@
-import { isolateHistory } from '@codemirror/commands'
-import { EditorSelection, EditorState, StateEffect, Transaction } from '@codemirror/state'
+import { historyField, isolateHistory } from '@codemirror/commands'
+import { unifiedMergeView } from '@codemirror/merge'
+import { gotoLine } from '@codemirror/search'
+import { Compartment, EditorSelection, EditorState, StateEffect, Transaction } from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
 import { reportCrash } from '#pages/kit/system'
+import { indentation } from './indentation.ts'
 import { language } from './language.ts'
 import { places } from './places.ts'
 import { standardSet } from './standard-set.ts'
-import { difference, formOf, plainLines } from './text-form.ts'
+import { changesTo, fileText, formOf, oddBreaks, plainLines, setOddBreaks } from './text-form.ts'
 import { theme } from './theme.ts'
 
 export interface EditorSetup {
@@ -17,20 +20,25 @@ export interface EditorSetup {
   onSave(): void
 }
 
+/** By path: the text with its steps, as its last editor left them. Who looks at another file can still undo. */
+const left = new Map<string, unknown>()
+const STEPS = { history: historyField }
+
 export function createWidget(parent: HTMLElement, { path, text, readOnly, onChange, onSave }: EditorSetup) {
   /** The text that was last given or reported. */
   let known = text
   let form = formOf(text)
+  const comparison = new Compartment()
 
   function save(): true {
     onSave()
     return true
   }
 
-  const report = EditorView.updateListener.of(({ docChanged, transactions, state: { doc } }) => {
+  const report = EditorView.updateListener.of(({ docChanged, transactions, state }) => {
     if (!docChanged || transactions.every((change) => change.annotation(Transaction.remote))) return
-    // With every change undone it is the given text again, also one whose line breaks are mixed.
-    known = doc.eq(given.doc) ? given.text : form.mark + doc.sliceString(0, doc.length, form.lineBreak)
+    // With every change undone it is the given text again, to the last line break.
+    known = state.doc.eq(given.doc) ? given.text : fileText(state, form)
     onChange(known)
   })
 
@@ -38,23 +46,42 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
     if (selectionSet || docChanged) notePlace()
   })
 
+  const extensions = [
+    keymap.of([
+      { key: 'Mod-s', run: save, scope: 'editor search-panel' },
+      { key: 'Ctrl-g', run: gotoLine },
+    ]),
+    standardSet,
+    indentation(text, path),
+    theme,
+    oddBreaks,
+    comparison.of([]),
+    report,
+    noteSelection,
+    EditorState.readOnly.of(readOnly),
+    EditorView.contentAttributes.of({ 'aria-label': 'Содержимое файла' }),
+  ]
+
   const doc = plainLines(text)
   const place = places.get(path)
   const within = (at = 0) => Math.min(at, doc.length)
+
+  /** With the steps that led to it, and what was changed elsewhere since. */
+  function firstState(): EditorState {
+    const before = left.get(path)
+    const state = before ? EditorState.fromJSON(before, { extensions }, STEPS) : EditorState.create({ doc, extensions })
+    return state.update({
+      changes: changesTo(state.doc.toString(), doc),
+      selection: EditorSelection.single(within(place?.anchor), within(place?.head)),
+      effects: setOddBreaks.of(form.odd),
+      annotations: [Transaction.remote.of(true), Transaction.addToHistory.of(false)],
+    }).state
+  }
+
   const view = new EditorView({
     parent,
-    doc,
-    selection: EditorSelection.single(within(place?.anchor), within(place?.head)),
+    state: firstState(),
     scrollTo: EditorView.scrollIntoView(within(place?.top), { y: 'start', yMargin: 0 }),
-    extensions: [
-      keymap.of([{ key: 'Mod-s', run: save, scope: 'editor search-panel' }]),
-      standardSet,
-      theme,
-      report,
-      noteSelection,
-      EditorState.readOnly.of(readOnly),
-      EditorView.contentAttributes.of({ 'aria-label': 'Содержимое файла' }),
-    ],
   })
 
   let top = within(place?.top)
@@ -76,18 +103,60 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
     (error) => reportCrash('editor-language', error),
   )
 
+  /** Only what differs is replaced, so caret and scrolling stay with their lines. */
+  const replace = (next: string, undoable: boolean) =>
+    view.dispatch({
+      changes: changesTo(view.state.doc.toString(), plainLines(next)),
+      effects: setOddBreaks.of(form.odd),
+      annotations: [
+        Transaction.remote.of(true),
+        undoable ? isolateHistory.of('full') : Transaction.addToHistory.of(false),
+      ],
+    })
+
   return {
-    /** Takes a text from elsewhere. Only what differs is replaced, so caret and scrolling stay with their lines. */
-    show(next: string): void {
+    /** Takes a text from elsewhere. What others wrote into the file is no step that the user would take back. */
+    show(next: string, undoable: boolean): void {
       if (next === known) return
       known = next
       form = formOf(next)
-      view.dispatch({
-        changes: difference(view.state.doc.toString(), plainLines(next)),
-        annotations: [Transaction.remote.of(true), isolateHistory.of('full')],
-      })
+      replace(next, undoable)
       given = { text: next, doc: view.state.doc }
     },
-    destroy: () => view.destroy(),
+
+    /** The text that the user's took the place of: one step back leads to it. */
+    remember(lost: string): void {
+      const own = known
+      replace(lost, true)
+      replace(own, true)
+    },
+
+    /** Marks what differs from the other text, which may be taken over piece by piece. */
+    compare(other: string | undefined): void {
+      const original = other === undefined ? undefined : plainLines(other)
+      view.dispatch({
+        effects: comparison.reconfigure(
+          original === undefined ? [] : unifiedMergeView({ original, mergeControls: !readOnly, gutter: true }),
+        ),
+      })
+    },
+
+    /** Without a number it asks for one. */
+    goTo(line: number | undefined): void {
+      view.focus()
+      if (line === undefined) gotoLine(view)
+      else {
+        const { from } = view.state.doc.line(Math.max(1, Math.min(line, view.state.doc.lines)))
+        view.dispatch({
+          selection: EditorSelection.cursor(from),
+          effects: EditorView.scrollIntoView(from, { y: 'center' }),
+        })
+      }
+    },
+
+    destroy(): void {
+      left.set(path, view.state.toJSON(STEPS))
+      view.destroy()
+    },
   }
 }

@@ -2,6 +2,7 @@ import { plural } from '#pages/kit/format'
 import { askUser } from '#pages/kit/ui'
 import { findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
+import { unsavedInPane } from '#pages/project/files'
 import type { UnreleasedWork } from '#shared/project/git'
 import { useParallel } from './store.ts'
 
@@ -34,10 +35,12 @@ export async function unreleasedLines(paneIds: readonly string[]): Promise<strin
   return found.length > 0 ? ['Не выпущено в основную папку:', ...found.map(line), '', STAYS].join('\n') : ''
 }
 
-/** Asks first when the pane's work is only in its copy. At once true for all others. */
+/** Asks first when the pane's work is only in its copy, or in the editor. At once true for all others. */
 export function mayClosePane(paneId: string): boolean | Promise<boolean> {
-  if (!useParallel.getState().byPane[paneId]?.inCopy) return true
-  return unreleasedLines([paneId]).then(
-    (text) => !text || askUser({ text: `Закрыть панель?\n\n${text}`, confirm: 'Закрыть панель' }),
-  )
+  const unsaved = unsavedInPane(paneId)
+  if (!unsaved && !useParallel.getState().byPane[paneId]?.inCopy) return true
+  return unreleasedLines([paneId]).then((unreleased) => {
+    const text = unsaved || unreleased
+    return !text || askUser({ text: `Закрыть панель?\n\n${text}`, confirm: 'Закрыть панель' })
+  })
 }

@@ -36,14 +36,17 @@ export function PaneCopyBadge({ pane }: { pane: Pane }) {
 
   if (!badge) return null
   const busy = badge.tone === 'busy'
+  async function submitRequest() {
+    const instructions = await yelto.parallelInstructions(pane.id)
+    const text = ['Выпусти свою работу на прод.', instructions].filter(Boolean).join('\n\n')
+    const given = await yelto.paneSubmit(pane.id, text, 0, true)
+    if (!given.ok) throw new Error(given.reason)
+  }
+
   function askForRelease(event: MouseEvent) {
     event.stopPropagation()
     if (busy) return
-    const tell = (reason: string) => tellUser(`Просьба о выпуске не отправлена: ${reason}`)
-    yelto.paneSubmit(pane.id, 'Выпусти свою работу на прод.', 0, true).then(
-      (given) => given.ok || tell(given.reason),
-      (error) => tell(messageOf(error)),
-    )
+    submitRequest().catch((error) => tellUser(`Просьба о выпуске не отправлена: ${messageOf(error)}`))
     record('parallel_release_click', { agent: pane.agent })
   }
   return (

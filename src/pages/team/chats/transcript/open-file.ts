@@ -1,23 +1,20 @@
-import { baseName } from '#pages/kit/format'
-import { isMediaPath, splitLineSuffix, viewerKind, withDecoded } from '#pages/kit/links'
+import { isMediaPath, openFileOutside, openFolder, splitLineSuffix, viewerKind, withDecoded } from '#pages/kit/links'
 import { knows } from '#pages/kit/system'
 import { openLink } from '#pages/model/browser'
-import { gotoPane, shownWorkspaceId, useStore } from '#pages/model/workspaces'
-import { useFiles } from '#pages/project/files'
+import { holds, homeOf, openInFiles } from '#pages/model/files'
+import { shownWorkspaceId, useStore } from '#pages/model/workspaces'
 import { showMedia } from '#pages/project/media'
 
-function holds(root: string, path: string): boolean {
-  const folder = root.replace(/[\\/]+$/, '') + (root.includes('\\') ? '\\' : '/')
-  return root !== '' && path.toLowerCase().startsWith(folder.toLowerCase())
-}
+const LINE_MARK = /#L(\d+)(?:-L?\d+)?$/
 
 /** Agents like to name a line of the file too, and a link's target can hold a blank only in its escaped form. */
 async function resolve(text: string, root: string) {
-  const file = splitLineSuffix(text.replace(/#L\d+(?:-L?\d+)?$/, '')).text
+  const marked = LINE_MARK.exec(text)
+  const { text: file, line = marked ? Number(marked[1]) : undefined } = splitLineSuffix(text.replace(LINE_MARK, ''))
   for (const reading of new Set([text, file].flatMap(withDecoded))) {
     // What can't be looked at is treated like what is not there.
     const found = await yelto.pathResolve(reading, root).catch(() => undefined)
-    if (found?.exists) return found
+    if (found?.exists) return { ...found, line: reading === text ? undefined : line }
   }
   return undefined
 }
@@ -32,24 +29,10 @@ export function openPage(url: string, root: string, invert: boolean): void {
 export async function openFile(text: string, root: string): Promise<void> {
   const found = await resolve(text, root)
   if (!found) return
-  const { path, isDir, mtimeMs } = found
-  const viewable = !isDir && viewerKind(path) !== undefined
-  if (isDir || (!viewable && isMediaPath(path)) || !knows('fsRead')) {
-    await yelto.openPath(path)
-    return
-  }
-
-  const { workspaces, createWorkspace, addPane } = useStore.getState()
-  const home =
-    workspaces.find((workspace) => holds(workspace.root, path)) ??
-    workspaces.find(({ id }) => viewable && id === shownWorkspaceId())
-  const workspaceId =
-    home?.id ?? createWorkspace({ name: baseName(root.replace(/[\\/]+$/, '')) || 'Файлы', root, panes: [] })
-  if (viewable) {
-    showMedia(workspaceId, [{ path, mtimeMs }], { focus: true })
-    return
-  }
-  const paneId = home?.panes.find(({ agent }) => agent === 'files')?.id ?? addPane(workspaceId, 'files', 'row')
-  gotoPane(workspaceId, paneId)
-  void useFiles.getState().open(paneId, path)
+  const { path, isDir, mtimeMs, line } = found
+  const viewable = viewerKind(path) !== undefined
+  if (isDir) await openFolder(path)
+  else if ((!viewable && isMediaPath(path)) || !knows('fsRead')) await openFileOutside(path)
+  else if (viewable) showMedia(homeOf(path, { root }, shownWorkspaceId()), [{ path, mtimeMs }], { focus: true })
+  else openInFiles(path, { line, root })
 }

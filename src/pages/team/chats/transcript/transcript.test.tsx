@@ -203,7 +203,10 @@ test.each([
   const opened: string[] = []
   fakeBridge({
     pathResolve: async (path) => ({ path, exists: !/gone|[:#%]/.test(path), isDir: path.endsWith('folder') }),
-    openPath: async () => `${opened.push('system')}`,
+    async openPath() {
+      opened.push('system')
+      return ''
+    },
     fsRead: () => new Promise<never>(() => {}),
   })
   useStore.setState({ workspaces: [workspace('other'), workspace('shop')], activeWorkspaceId: 'other' })

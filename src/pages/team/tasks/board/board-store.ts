@@ -4,7 +4,7 @@ import type { RecoveryIssue, TaskRecord, TeamRecord } from '#shared/team/tasks'
 import { withChanges, withList } from './task-list.ts'
 
 /** What a card unfolds; each is open on one card at most. */
-export type CardPanel = 'mode' | 'setup' | 'archive' | 'message'
+export type CardPanel = 'mode' | 'setup' | 'archive' | 'remove' | 'message'
 
 interface BoardState {
   /** The first answer has come, or failed. */
@@ -19,14 +19,16 @@ interface BoardState {
   error: string
   /** The team whose tasks are shown. */
   teamId: string
-  /** The task on whose card the panel is open. */
+  /** The task or team on whose card the panel is open. */
   panels: Readonly<Record<CardPanel, string>>
 
   /** One action at a time: another one is dropped. Never rejects; a failure is the board's error. */
   run(key: string, action: () => Promise<unknown> | undefined): Promise<void>
+  /** Beside the one that runs, for what must never wait: to stop something. */
+  runAtOnce(action: () => Promise<unknown> | undefined): Promise<void>
   fail(error: unknown): void
   selectTeam(id: string): void
-  togglePanel(panel: CardPanel, taskId: string): void
+  togglePanel(panel: CardPanel, id: string): void
   closePanel(panel: CardPanel): void
 }
 
@@ -34,7 +36,7 @@ interface BoardState {
 const CLOSED = {
   error: '',
   teamId: '',
-  panels: { mode: '', setup: '', archive: '', message: '' },
+  panels: { mode: '', setup: '', archive: '', remove: '', message: '' },
 }
 
 export const useBoard = create<BoardState>()((set, get) => ({
@@ -48,20 +50,24 @@ export const useBoard = create<BoardState>()((set, get) => ({
 
   async run(key, action) {
     if (get().busy) return
-    set({ busy: key, error: '' })
+    set({ busy: key })
+    await get().runAtOnce(action)
+    set({ busy: '' })
+  },
+
+  async runAtOnce(action) {
+    set({ error: '' })
     try {
       await action()
       await Promise.all([loadTasks(), loadTeams()])
     } catch (error) {
       get().fail(error)
     }
-    set({ busy: '' })
   },
 
   fail: (error) => set({ error: messageOf(error) }),
   selectTeam: (id) => set(({ teamId }) => ({ teamId: teamId === id ? '' : id })),
-  togglePanel: (panel, taskId) =>
-    set(({ panels }) => ({ panels: { ...panels, [panel]: panels[panel] === taskId ? '' : taskId } })),
+  togglePanel: (panel, id) => set(({ panels }) => ({ panels: { ...panels, [panel]: panels[panel] === id ? '' : id } })),
   closePanel: (panel) => set(({ panels }) => ({ panels: { ...panels, [panel]: '' } })),
 }))
 
@@ -91,6 +97,9 @@ export function followTasks(): () => void {
     .then(() => followed && useBoard.setState({ loaded: true }))
   const ends = [
     yelto.onTasksChanged((changed) => useBoard.setState(({ tasks }) => ({ tasks: withChanges(tasks, changed) }))),
+    yelto.onTasksGone((ids) =>
+      useBoard.setState(({ tasks }) => ({ tasks: tasks.filter(({ id }) => !ids.includes(id)) })),
+    ),
     yelto.onTaskQuestion((question) => useBoard.setState({ question })),
     yelto.onTeamsChanged((teams) => useBoard.setState({ teams })),
   ]

@@ -1,6 +1,6 @@
 import { knows } from '#pages/kit/system'
 import { gotoThread } from '#pages/model/chats'
-import { type TaskRecord, type TaskStatus, taskIsReadOnly } from '#shared/team/tasks'
+import { bringsNothing, type TaskRecord, type TaskStatus, taskIsReadOnly } from '#shared/team/tasks'
 import { type CardPanel, useBoard } from './board-store.ts'
 
 interface CardAction {
@@ -12,11 +12,17 @@ interface CardAction {
   /** A panel that it opens or closes, a request, or what needs neither and works at any time. */
   panel?: CardPanel
   request?(id: string): Promise<unknown> | undefined
+  /** The request stops something, so it never waits for another one. */
+  stops?: boolean
   open?(task: TaskRecord): void
 }
 
 const has = (task: TaskRecord, ...statuses: TaskStatus[]) => statuses.includes(task.status)
 export const previewRuns = ({ preview }: TaskRecord): boolean => preview?.state === 'running'
+
+/** Nothing goes on that would have to be stopped first. */
+const rests = (task: TaskRecord) =>
+  has(task, 'done', 'paused', 'failed', 'queued', 'ready', 'archived') && !previewRuns(task)
 
 const continues = (task: TaskRecord, resumable: boolean) =>
   has(task, 'queued', 'paused', 'ready') && Boolean(task.chatId) && resumable
@@ -27,9 +33,28 @@ const hasSetup = ({ workspace, workspaceProfile }: TaskRecord) =>
 /** A restart cut off its creation, which its start brings to an end. */
 const isUnfinished = (task: TaskRecord) => has(task, 'paused') && !task.chatId && !task.ownerTeamId && !hasSetup(task)
 
-/** All checks have passed, and the merge was refused for a reason that only the user can remove. */
-export const needsCheck = (task: TaskRecord): boolean =>
-  has(task, 'paused') && task.candidate !== undefined && !!task.checks?.length && task.checks.every(({ ok }) => ok)
+const failedCheck = ({ candidateSetup = [], checks = [] }: TaskRecord) =>
+  [...candidateSetup, ...checks].find(({ ok }) => !ok)
+
+/** The agent has done its part: the check was cut off, or the merge was refused for a reason that only the user can remove. */
+const needsCheck = (task: TaskRecord) =>
+  has(task, 'paused') &&
+  task.checks !== undefined &&
+  !failedCheck(task) &&
+  (task.cutOff || (task.candidate !== undefined && task.checks.length > 0))
+
+/** How a task goes on that stands still, where its last event only tells why. */
+export function adviceFor(task: TaskRecord): string | undefined {
+  if (needsCheck(task)) {
+    return task.cutOff
+      ? 'Агент уже закончил, осталась проверка. Нажмите «Проверить».'
+      : 'Когда причина устранена, нажмите «Проверить».'
+  }
+  const { order, checks } = task
+  if (!has(task, 'paused') || !checks || !order) return undefined
+  const failed = failedCheck(task)
+  return `${failed ? `Не прошла команда «${failed.command}». ` : ''}«Продолжить» вернёт задачу агенту: он узнает причину и исправит её.`
+}
 
 /** An analysis ends with its answer, which may be a question. */
 const isAnswered = (task: TaskRecord) => has(task, 'done') && taskIsReadOnly(task.mode) && Boolean(task.chatId)
@@ -62,6 +87,7 @@ const CARD_ACTIONS: readonly CardAction[] = [
   {
     label: () => 'Написать агенту…',
     shown: (task, resumable) => (continues(task, resumable) && !has(task, 'queued')) || isAnswered(task),
+    isNext: (task) => has(task, 'ready') && bringsNothing(task),
     panel: 'message',
   },
   {
@@ -86,8 +112,14 @@ const CARD_ACTIONS: readonly CardAction[] = [
     label: () => 'Стоп',
     shown: (task) => has(task, 'preparing', 'running', 'checking', 'archiving'),
     request: (id) => yelto.taskStop(id),
+    stops: true,
   },
-  { label: () => 'Остановить run', shown: previewRuns, request: (id) => yelto.taskStopPreview(id) },
+  {
+    label: () => 'Остановить run',
+    shown: previewRuns,
+    request: (id) => yelto.taskStopPreview(id),
+    stops: true,
+  },
   {
     label: () => 'Запустить проект',
     shown: (task) =>
@@ -99,8 +131,14 @@ const CARD_ACTIONS: readonly CardAction[] = [
   { label: () => 'Восстановить', shown: (task) => has(task, 'archived'), request: (id) => yelto.taskRestore(id) },
   {
     label: () => 'В архив…',
-    shown: (task) => has(task, 'done', 'paused', 'failed', 'queued', 'ready') && !previewRuns(task),
+    shown: (task) => rests(task) && !has(task, 'archived'),
     panel: 'archive',
+  },
+  {
+    label: () => 'Удалить…',
+    // A team goes as a whole, from its own card.
+    shown: (task) => rests(task) && !task.ownerTeamId,
+    panel: 'remove',
   },
 ]
 
@@ -111,9 +149,10 @@ export function actionsOf(task: TaskRecord, resumable: boolean, asks: boolean) {
   return { next, others: shown.filter((action) => action !== next) }
 }
 
-export function act({ panel, request, open }: CardAction, task: TaskRecord): void {
-  const { togglePanel, run } = useBoard.getState()
+export function act({ panel, request, stops, open }: CardAction, task: TaskRecord): void {
+  const { togglePanel, run, runAtOnce } = useBoard.getState()
   if (panel) togglePanel(panel, task.id)
+  else if (request && stops) void runAtOnce(async () => request(task.id))
   else if (request) void run(task.id, async () => request(task.id))
   else open?.(task)
 }

@@ -6,8 +6,9 @@ import { Fold } from '../fold.tsx'
 import { ModeChange } from '../form/mode-change.tsx'
 import { STATUS_LABELS, usageText } from '../texts.ts'
 import { useBoard } from './board-store.ts'
-import { act, actionsOf, needsCheck, previewRuns } from './card-actions.ts'
+import { act, actionsOf, adviceFor, previewRuns } from './card-actions.ts'
 import { ArchiveConfirmation, Message, SetupConfirmation } from './card-panels.tsx'
+import { Removal } from './removal.tsx'
 import { Result, TaskHistory } from './task-history.tsx'
 
 function PortButton({ port: { name, port, env, check, reachable } }: { port: AllocatedPort }) {
@@ -34,6 +35,7 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
   const { id, title, status, mode, events, result, usage, allocatedPorts, chatId } = task
   const busy = useBoard((board) => board.busy !== '')
   const archiving = useBoard(({ panels }) => panels.archive === id)
+  const removing = useBoard(({ panels }) => panels.remove === id)
   const changingMode = useBoard(({ panels }) => panels.mode === id)
   const writing = useBoard(({ panels }) => panels.message === id)
   const resumingSetup = useBoard(({ panels }) => panels.setup === id)
@@ -43,7 +45,8 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
   )
   const asks = isAsked || chatAsks
   const { next, others } = actionsOf(task, resumable, chatAsks)
-  const openOf = { archive: archiving, mode: changingMode, setup: resumingSetup, message: writing }
+  const advice = adviceFor(task)
+  const openOf = { archive: archiving, remove: removing, mode: changingMode, setup: resumingSetup, message: writing }
   return (
     <article className="task-card" data-status={status} aria-label={title}>
       <h4>{title}</h4>
@@ -51,7 +54,7 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
         {asks ? 'Ждёт вас' : STATUS_LABELS[status]} · {TASK_MODES[mode].label}
       </small>
       <p>{events.at(-1)?.message}</p>
-      {needsCheck(task) && <p>Когда причина устранена, нажмите «Проверить».</p>}
+      {advice && <p>{advice}</p>}
       {result && (
         <Fold summary="Результат">
           <Result task={task} />
@@ -64,7 +67,7 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
             key={action.label(task)}
             size="small"
             kind={action === next ? 'plain' : 'quiet'}
-            disabled={busy && !action.open}
+            disabled={busy && !action.open && !action.stops}
             aria-expanded={action.panel && openOf[action.panel]}
             onClick={() => act(action, task)}
           >
@@ -74,6 +77,15 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
       </div>
       {writing && <Message task={task} />}
       {archiving && <ArchiveConfirmation task={task} />}
+      {removing && (
+        <Removal
+          place={id}
+          ids={[id]}
+          question="Задача исчезнет вместе с беседой и рабочей копией. Её ветка со всеми коммитами останется в Git."
+          confirm="Удалить задачу"
+          request={(discard) => yelto.taskRemove(id, discard)}
+        />
+      )}
       {/* Once the change is accepted, the task is prepared anew and the form is done. */}
       {changingMode && status !== 'preparing' && <ModeChange task={task} />}
       {resumingSetup && <SetupConfirmation task={task} />}

@@ -4,6 +4,7 @@ import type { TaskRecord, TeamRecord, TeamState, TeamStep } from '#shared/team/t
 import { Fold } from '../fold.tsx'
 import { STATUS_LABELS } from '../texts.ts'
 import { useBoard } from './board-store.ts'
+import { Removal } from './removal.tsx'
 import { EventLog } from './task-history.tsx'
 
 interface TeamAction {
@@ -42,11 +43,15 @@ const Graph = ({ team: { steps, events } }: { team: TeamRecord }) => {
 }
 
 export const TeamCard = memo(function TeamCard({ team }: { team: TeamRecord }) {
-  const { id, title, mode, state, events } = team
+  const { id, title, mode, state, events, steps, parentTaskId } = team
+  /** The task that integrates the results has the team's id. */
+  const place = `team ${id}`
   const busy = useBoard((board) => board.busy !== '')
   const selected = useBoard(({ teamId }) => teamId === id)
-  const { run, selectTeam } = useBoard.getState()
+  const removing = useBoard(({ panels }) => panels.remove === place)
+  const { run, runAtOnce, selectTeam, togglePanel } = useBoard.getState()
   const action = ACTIONS[state]
+  const stops = state === 'running'
   return (
     <article className="task-card" data-status={state} aria-label={title}>
       <h4>
@@ -55,14 +60,32 @@ export const TeamCard = memo(function TeamCard({ team }: { team: TeamRecord }) {
       <p>{events.at(-1)?.message}</p>
       <div className="task-actions">
         {action && (
-          <Button size="small" disabled={busy} onClick={() => run(id, async () => action.request(id))}>
+          <Button
+            size="small"
+            disabled={busy && !stops}
+            onClick={() => (stops ? runAtOnce(() => action.request(id)) : run(id, async () => action.request(id)))}
+          >
             {action.label}
           </Button>
         )}
         <Button size="small" kind="quiet" onClick={() => selectTeam(id)}>
           {selected ? 'Скрыть роли' : 'Задачи ролей'}
         </Button>
+        {state !== 'running' && (
+          <Button size="small" kind="quiet" aria-expanded={removing} onClick={() => togglePanel('remove', place)}>
+            Удалить…
+          </Button>
+        )}
       </div>
+      {removing && (
+        <Removal
+          place={id}
+          ids={[parentTaskId, ...steps.map(({ taskId }) => taskId)]}
+          question="Команда исчезнет вместе с задачами ролей, их беседами и рабочими копиями. Ветки со всеми коммитами останутся в Git."
+          confirm="Удалить команду"
+          request={(discard) => yelto.teamRemove(id, discard)}
+        />
+      )}
       <Fold summary="Граф и журнал">
         <Graph team={team} />
       </Fold>

@@ -27,8 +27,11 @@ const TOOL_FREE = {
   ...switchedOff(TOOL_FEATURES),
 }
 
-/** A thread takes `sandbox`, each turn `sandboxPolicy`. */
-export function codexPermissions({ permissionMode: mode, cwd, addDirs = [] }: ChatEngineConfig) {
+/** A thread takes `sandbox`, each turn `sandboxPolicy`. `gitFolders`: what a commit in `cwd` writes to outside of it. */
+export function codexPermissions(
+  { permissionMode: mode, cwd, addDirs = [] }: ChatEngineConfig,
+  gitFolders: readonly string[] = [],
+) {
   if (mode === 'bypassPermissions') {
     return { approvalPolicy: 'never', sandbox: 'danger-full-access', sandboxPolicy: { type: 'dangerFullAccess' } }
   }
@@ -36,7 +39,7 @@ export function codexPermissions({ permissionMode: mode, cwd, addDirs = [] }: Ch
   return {
     approvalPolicy: mode === 'acceptEdits' ? 'on-request' : 'untrusted',
     sandbox: 'workspace-write',
-    sandboxPolicy: { type: 'workspaceWrite', writableRoots: [cwd, ...addDirs], networkAccess: false },
+    sandboxPolicy: { type: 'workspaceWrite', writableRoots: [cwd, ...addDirs, ...gitFolders], networkAccess: false },
   }
 }
 

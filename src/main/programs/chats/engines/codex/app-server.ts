@@ -1,3 +1,4 @@
+import { foldersOfCommits } from '#main/base/git'
 import { idOrNothing, messageOf, objectOrEmpty, text } from '#shared/base'
 import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chats'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
@@ -161,11 +162,12 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     const [ready, opened] = await prepare(current)
     thread = opened
     config.sessionId = opened.id
+    const gitFolders = await foldersOfCommits(config.cwd)
     if (turn !== current) return
     if (config.readOnly && (await hasOutsideTools(ready, opened.id))) {
       giveUp(current, ready, new Error('В read-only треде доступны внешние инструменты; запуск остановлен'))
     }
-    const { approvalPolicy, sandboxPolicy } = codexPermissions(config)
+    const { approvalPolicy, sandboxPolicy } = codexPermissions(config, gitFolders)
     const images = (next.imagePaths ?? []).map((path) => ({ type: 'localImage', path }))
     const accepted = await ready.request('turn/start', {
       threadId: opened.id,

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { initRepo } from '#main/base/git/testing'
 import { codexTransport } from '#shared/programs/engines'
 import type { ChatEngineConfig } from '../../engine.ts'
 import { until, withStandIns } from '../test-chat.ts'
@@ -50,6 +51,26 @@ test('new options, attached texts and pictures go with the next turn', async () 
     sandboxPolicy: { type: 'dangerFullAccess' },
     input: [{ text: 'два\n\nзаметка' }, { type: 'localImage', path: '/a.png' }],
   })
+})
+
+test("in a task's copy Codex may write what a commit needs, and neither settings nor hooks of the project", async () => {
+  const project = initRepo(standIns.path('p'), { 'a.txt': '' })
+  const git = project.path('.git')
+  const copy = standIns.path('p-worktrees/t-1')
+  project.git('worktree', 'add', '-q', '-b', 'yelto/task-1', copy)
+  project.git('pack-refs', '--all')
+  for (const cwd of [copy, project.root]) await standIns.open('codex', { cwd }).turn('привет')
+  const folders = ['worktrees/t-1', 'objects', 'refs/heads/yelto', 'logs/refs/heads/yelto']
+  expect(
+    standIns.runs('codex').map((run) => {
+      const turn = run
+        .input()
+        .map(({ data }) => JSON.parse(data))
+        .find(({ method }) => method === 'turn/start')
+      return turn.params.sandboxPolicy.writableRoots
+    }),
+  ).toEqual([[copy, ...folders.map((folder) => `${git}/${folder}`)], [project.root]])
+  expect(project.has('.git/refs/heads/yelto')).toBe(true)
 })
 
 test('a thread that Codex has lost is replaced by a new one', async () => {

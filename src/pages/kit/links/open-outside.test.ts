@@ -3,7 +3,7 @@
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { openFolder } from './open-folder.ts'
+import { openFileOutside, openFolder } from './open-outside.ts'
 
 const dialog = () => document.querySelector('[role="alertdialog"]')
 
@@ -17,6 +17,10 @@ test('a folder that does not open says why, and one that opens says nothing', as
   expect(buttons.map(({ textContent }) => textContent)).toEqual(['Закрыть'])
   await act(async () => buttons[0]?.click())
   expect(dialog()).toBeNull()
+
+  await act(async () => void openFileOutside('/a.bin'))
+  expect(dialog()?.querySelector('p')?.textContent).toBe('Файл «/a.bin» не открылся: путь не найден.')
+  await act(async () => dialog()?.querySelector('button')?.click())
 
   openPath.mockResolvedValue('')
   await act(() => openFolder('/there'))

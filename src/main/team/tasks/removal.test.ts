@@ -1,0 +1,40 @@
+import { existsSync, readdirSync, renameSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { folderAt } from '#main/base/git/testing'
+import { taskInput, taskProject, taskService } from './testing.ts'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+test.each(['all in commits', 'files in no commit', 'no project any more'])(
+  'a task that has %s can be removed for good, and its branch stays',
+  async (has) => {
+    const project = taskProject()
+    const chats: string[] = []
+    const gone = vi.fn()
+    const { service, reaches } = taskService(project, (copy) => copy.commit({ 'hello.txt': 'Привет\n' }), {
+      removeChat: async (id) => chats.push(id),
+      gone,
+    })
+    const { id } = await service.create(taskInput(project.root, { autoMerge: false }))
+    await service.start(id)
+    const { workspace, chatId } = await reaches(id, 'ready')
+    const { worktree } = workspace!
+    const away = `${project.root}-away`
+    if (has === 'files in no commit') {
+      folderAt(worktree).write({ 'README.md': 'иначе\n', 'notes.txt': '' })
+      await expect(service.remove(id, false)).rejects.toThrow('notes.txt, README.md')
+    }
+    if (has === 'no project any more') {
+      renameSync(project.root, away)
+      await expect(service.remove(id, false)).rejects.toThrow(worktree)
+    }
+
+    await service.remove(id, has !== 'all in commits')
+    await vi.waitFor(() => expect(gone).toHaveBeenCalledWith(id), 20_000)
+    expect([service.list(), chats, existsSync(worktree)]).toEqual([[], [chatId], false])
+    expect(readdirSync(join(project.home, 'tasks'))).toEqual([])
+    if (existsSync(away)) renameSync(away, project.root)
+    expect(project.git('show', `yelto/task-${id}:hello.txt`)).toBe('Привет')
+  },
+)

@@ -1,0 +1,108 @@
+import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { branchOf, commonDirOf, headOf, listWorktrees, runGit, withGitTurn } from '#main/base/git'
+import { isTaskWorktree } from '#shared/project/git'
+import type { TaskRecord, TaskWorkspace } from '#shared/team/tasks'
+import { discardMergeCandidate, isCandidatePath, retainedRefOf } from './candidates.ts'
+import type { TaskServiceDeps } from './deps.ts'
+import { removeTaskCopy } from './orphans.ts'
+import type { TaskRecords } from './records.ts'
+import { TaskRun } from './task-run.ts'
+import { named, unsavedIn } from './worktrees.ts'
+
+const REMOVABLE = ['done', 'paused', 'failed', 'queued', 'ready', 'archived']
+
+const copiesOf = ({ workspace, previousWorkspaces = [] }: TaskRecord): TaskWorkspace[] =>
+  [...previousWorkspaces, ...(workspace ? [workspace] : [])].filter(({ worktree }) => existsSync(worktree))
+
+/** The user has deleted the project, and with it the repository of the copy. */
+const hasNoRepository = (worktree: string) =>
+  commonDirOf(worktree).then(
+    () => false,
+    () => true,
+  )
+
+/** What nobody has any more when the tasks are removed: files that are in no commit. */
+export async function onlyInCopies(tasks: readonly TaskRecord[]): Promise<string[]> {
+  const files: string[] = []
+  for (const copy of tasks.flatMap(copiesOf)) {
+    files.push(...((await hasNoRepository(copy.worktree)) ? [copy.worktree] : await unsavedIn(copy)))
+  }
+  return [...new Set(files)]
+}
+
+async function removeCandidate({ workspace, candidate }: TaskRecord): Promise<void> {
+  if (!workspace || !candidate || !existsSync(candidate.worktree)) return
+  const { worktree } = candidate
+  if (!(await hasNoRepository(worktree))) await discardMergeCandidate(workspace, candidate)
+  else if (isCandidatePath(worktree)) await rm(worktree, { recursive: true, force: true })
+}
+
+async function removeCopy(copy: TaskWorkspace): Promise<void> {
+  const { worktree, branch } = copy
+  if (await hasNoRepository(worktree)) {
+    if (isTaskWorktree(worktree, branch)) await rm(worktree, { recursive: true, force: true })
+    return
+  }
+  // The copy of a team's role was made from that of another task, which may be gone.
+  const { items } = await listWorktrees(worktree)
+  const project = items.find(({ isMain }) => isMain)?.path ?? copy.root
+  await withGitTurn(project, async (repo) => {
+    // Of commits on no branch only this folder knows.
+    if (!(await branchOf(worktree))) {
+      await runGit(repo, ['update-ref', retainedRefOf(worktree), await headOf(worktree)])
+    }
+    await runGit(worktree, ['reset', '-q', '--hard'], { long: true })
+    await removeTaskCopy(repo, copy)
+  })
+}
+
+/** Removes tasks for good: journal, chats and copies. Their branches stay, and with them all that was committed. */
+export class TaskRemoval {
+  private readonly runs = new Set<Promise<void>>()
+
+  constructor(
+    private readonly records: TaskRecords,
+    private readonly deps: Pick<TaskServiceDeps, 'removeChat'>,
+  ) {}
+
+  /** Goes on in the background. `discard`: the user knows of the files that only the copies have. */
+  remove(id: string, discard: boolean): Promise<void> {
+    return this.records.serial(async () => {
+      const record = this.records.get(id)
+      const { status } = record
+      if (!REMOVABLE.includes(status) || this.records.isOccupied(id)) {
+        throw new Error('Остановите выполнение и предпросмотр перед удалением')
+      }
+      const files = discard ? [] : await onlyInCopies([record])
+      if (files.length > 0) throw new Error(`В копии задачи есть незакоммиченные файлы: ${named(files)}.`)
+      await this.records.save(record, 'archiving', 'Удаление задачи и её рабочей копии')
+      const run = new TaskRun(id, this.records, this.records.lifecycle)
+      const removal = run
+        .carryOut(() => this.finish(run, record), status)
+        .catch((error) => console.error('[tasks] removal:', error))
+        .finally(() => this.runs.delete(removal))
+      this.runs.add(removal)
+    })
+  }
+
+  /** Resolves when all that have begun have ended. */
+  async settled(): Promise<void> {
+    await Promise.all(this.runs)
+  }
+
+  private async finish(run: TaskRun, record: TaskRecord) {
+    const { id, chatId, previousChats = [] } = record
+    await removeCandidate(record)
+    for (const copy of copiesOf(record)) {
+      run.continueOrEnd()
+      await removeCopy(copy)
+    }
+    for (const chat of [...previousChats, chatId]) if (chat) await this.deps.removeChat(chat)
+    await this.records.serial(async () => {
+      run.continueOrEnd()
+      await this.records.forget(id)
+      run.release()
+    })
+  }
+}

@@ -1,0 +1,43 @@
+import { readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { serialQueues } from '#shared/base'
+import { readTextRetry, sha256, writeTextAtomic } from '#shared/platform'
+import type { LastingName } from '#shared/window/state'
+
+/**
+ * What the pages know together and what must outlive them, such as text that was typed and not saved. Each value is a
+ * file of its own: with every pause of the user only what he types is written. What is in it is the pages' affair.
+ */
+export function createLastingValues(folder: string) {
+  const writes = serialQueues()
+  const closed = new Set<LastingName>()
+  const folderOf = (name: LastingName) => join(folder, name)
+
+  return {
+    async read(name: LastingName): Promise<string[]> {
+      closed.delete(name)
+      const files = await readdir(folderOf(name)).catch(() => [])
+      const texts = files
+        .filter((file) => file.endsWith('.json'))
+        .map((file) => readTextRetry(join(folderOf(name), file)).catch(() => ''))
+      return (await Promise.all(texts)).filter(Boolean)
+    },
+
+    /** `null` takes the value away. */
+    keep(name: LastingName, key: string, value: string | null): Promise<void> {
+      const path = join(folderOf(name), `${sha256(key).slice(0, 32)}.json`)
+      return writes.run(path, async () => {
+        if (value !== null && !closed.has(name)) await writeTextAtomic(path, value)
+        if (value === null || closed.has(name)) await rm(path, { force: true })
+      })
+    },
+
+    /** The user has given them all up. The last words of pages that are closing bring none back. */
+    async drop(name: LastingName): Promise<void> {
+      closed.add(name)
+      await rm(folderOf(name), { recursive: true, force: true })
+    },
+  }
+}
+
+export type LastingValues = ReturnType<typeof createLastingValues>

@@ -1,0 +1,2 @@
+export { type FilePlace, holds, homeOf, openInFiles } from './open.ts'
+export { type ShownFile, shareShownFiles, showFile, useShownFiles } from './shown.ts'
