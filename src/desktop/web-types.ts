@@ -109,6 +109,8 @@ export interface Partition {
   applyRules(): Promise<void>
   /** HTTP and code caches, cache storage and service workers. Logins stay, and so do open views. */
   clearCaches(): Promise<void>
+  /** Of one that nobody uses: what the browser can load again. What sites keep for their work without a network stays. */
+  trimCaches(): Promise<void>
   /** Ends its views and deletes all that it holds. */
   erase(options: { keepFolder: boolean }): Promise<void>
 }

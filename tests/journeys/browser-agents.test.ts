@@ -114,6 +114,22 @@ test('an agent signs in with a saved password that it never gets to see', async 
   await soon(() => expect(sent).toEqual([PASSWORD]))
 })
 
+test('what an agent copies is not for the human, who has just been busy in another page', async () => {
+  await call('boris', 'browser_navigate', { url: `${site}/home` })
+  const field = `document.body.append(Object.assign(document.createElement('textarea'), { style: 'position:fixed;inset:0' }))`
+  await call('anna', 'browser_eval', { expression: field })
+  await page.evaluate(() => yelto.clipboardWrite('моё'))
+  await surface().click()
+  await call('boris', 'browser_eval', { expression: `navigator.clipboard.writeText('от агента')` })
+  await page.keyboard.press('Control+V')
+  await soon(async () =>
+    expect(await call('anna', 'browser_eval', { expression: `document.querySelector('textarea').value` })).toContain(
+      'моё',
+    ),
+  )
+  await call('anna', 'browser_navigate', { url: `${site}/a` })
+})
+
 test('an agent waits for the human, who sees why and answers with one button', async () => {
   const reason = 'введите код из письма'
   const asked = call('anna', 'browser_request_human', { reason, timeoutSec: 60 })

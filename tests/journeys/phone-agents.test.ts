@@ -90,5 +90,5 @@ test("no word of an agent is run by the phone's shell", async () => {
   await say('app', { action: 'close', name: word })
   await say('app', { action: 'url', url: `tg://${word}` })
   // Apps are opened by the scrcpy server, without the shell.
-  expect(android.phone.commands.flat().filter((each) => each.includes('reboot'))).toEqual([word, `tg://${word}`])
+  expect(android.phone.commands.flat().filter((each) => each.includes('reboot'))).toEqual([`tg://${word}`])
 })

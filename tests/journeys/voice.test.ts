@@ -15,11 +15,18 @@ const journey = createJourney()
 
 const TEXT = 'Проверь сборку проекта.'
 
+const BROWSER = {
+  id: 'b',
+  agent: 'browser',
+  title: 'Браузер',
+  browser: { scope: 'workspace', tabs: [{ url: 'data:text/html,<title>Пусто</title>', title: '' }], activeIndex: 0 },
+}
+
 async function start(phrase: string, settings: object = {}, more: Record<string, string> = {}) {
   const whisper = installWhisper(journey.place, TEXT)
   const { env, speech } = createMicrophone(journey.place.home, phrase)
   journey.place.write('app/settings.json', { ...SETTLED, ...settings })
-  journey.place.write('app/state.json', savedState(workspace('w1', journey.place.home, [shellPane('t1')])))
+  journey.place.write('app/state.json', savedState(workspace('w1', journey.place.home, [BROWSER, shellPane('t1')])))
   const { page } = await journey.start({ env: { ...whisper.env, ...env, ...more } })
   await screenShows(page, 't1', /[$#]$/)
   return { page, whisper, speech }
@@ -53,14 +60,16 @@ const watchMicrophone = (page: Page) =>
     return tracks
   })
 
-test('a held key takes the whole word, and the text lands once, without Enter', async () => {
+test('a held key takes the whole word, wherever the user looks meanwhile, and the text lands once, without Enter', async () => {
   const { page, whisper, speech } = await start('Готово')
   const microphone = await watchMicrophone(page)
   const release = await holdTalkKey(page)
   const overlay = page.locator('.ptt')
   await overlay.getByText('Говорите…').waitFor()
+  await page.locator('iframe[title="Веб-страница"]:visible').click()
   // In the middle of the word.
   await talks(page)
+  await overlay.getByText('Говорите…').waitFor()
   await release()
   await screenShows(page, 't1', TEXT)
   await overlay.waitFor({ state: 'detached' })
@@ -74,6 +83,7 @@ test('a held key takes the whole word, and the text lands once, without Enter', 
   expect(likeness(heard.levels, speech.levels)).toBeGreaterThan(0.85)
   expect(readdirSync(join(journey.place.data, 'app/whisper/sessions'))).toEqual([])
 
+  await page.locator('.xterm-screen').click()
   await page.keyboard.press('Enter')
   const screen = await screenShows(page, 't1', /command not found|не найдена/)
   expect(screen.match(new RegExp(TEXT, 'g'))).toHaveLength(1)

@@ -14,14 +14,9 @@ import { createView, type EngineView, type PageRules, type ViewDeps } from './vi
 /** Each process costs 60 MB and more; a user who closes one tab to open the next should not wait for a new one. */
 const IDLE_MS = 15_000
 
-const CACHES = [
-  'Default/Cache',
-  'Default/Code Cache',
-  'Default/GPUCache',
-  'Default/Service Worker',
-  'GrShaderCache',
-  'ShaderCache',
-]
+const CACHES = ['Default/Cache', 'Default/Code Cache', 'Default/GPUCache', 'GrShaderCache', 'ShaderCache']
+/** With the service workers lies what sites have stored for themselves. */
+const SITES = 'Default/Service Worker'
 
 const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 300 })
 
@@ -138,6 +133,11 @@ export function createPartition({
     })
   }
 
+  const removeAll = async (names: readonly string[]) => {
+    await freeDataFolder(folder)
+    await Promise.all(names.map((name) => remove(join(folder, name))))
+  }
+
   return {
     createView(handlers, page) {
       const view = newView(handlers, page)
@@ -153,17 +153,16 @@ export function createPartition({
     clearCaches: () =>
       turns.run(async () => {
         if (running) return running.tellTab({ clearCaches: true })
-        await freeDataFolder(folder)
-        await Promise.all(CACHES.map((cache) => remove(join(folder, cache))))
+        await removeAll([...CACHES, SITES])
       }),
+
+    trimCaches: () => turns.run(async () => (running ? undefined : removeAll(CACHES))),
 
     erase: ({ keepFolder }) =>
       stopThen(async () => {
         sessionCookies = []
         // The browser's helpers write for a moment after its end.
-        await freeDataFolder(folder)
-        const names = keepFolder ? await readdir(folder).catch(() => []) : ['']
-        await Promise.all(names.map((name) => remove(join(folder, name))))
+        await removeAll(keepFolder ? await readdir(folder).catch(() => []) : [''])
       }),
 
     stop: () => stopThen(async () => {}),

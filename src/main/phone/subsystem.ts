@@ -2,11 +2,13 @@ import { join } from 'node:path'
 import { configuration, type Settings, yeltoPath } from '#main/base/platform'
 import type { ToolFamily } from '#main/base/rpc'
 import type { Subsystem } from '#main/base/subsystem'
+import type { Harness } from '#main/programs/harness'
 import { keepPicture, type Shell } from '#main/window/shell'
 import { isRecord, messageOf, type Result } from '#shared/base'
 import type { PhoneInputEvent } from '#shared/phone'
 import { createAgentPane } from './agent-pane.ts'
 import { syncPhoneSkill } from './agents/skill.ts'
+import { createHumanCalls } from './human-calls.ts'
 import type { PhoneManager } from './manager/index.ts'
 // Not by way of the index: that would bring the whole manager into every start.
 import { createPhonePrefs } from './manager/prefs.ts'
@@ -24,11 +26,13 @@ async function outcome<Done extends object>(work: () => Promise<Done>): Promise<
 
 export interface PhoneDeps {
   settings: Settings
+  /** What waits for the user. */
+  attention: Harness['attention']
   shell: Pick<Shell, 'ui' | 'inPage' | 'broadcast'>
 }
 
 /** Phones at this computer, for the phone pane and for agents. */
-export function createPhone({ settings, shell }: PhoneDeps) {
+export function createPhone({ settings, attention, shell }: PhoneDeps) {
   const dataDir = () => yeltoPath('phone')
   const prefs = createPhonePrefs(join(dataDir(), 'prefs.json'))
   let started: Promise<PhoneManager> | undefined
@@ -127,10 +131,12 @@ export function createPhone({ settings, shell }: PhoneDeps) {
         import('./pictures.ts'),
         prefs.load(),
       ])
+      const ensurePane = createAgentPane(shell.inPage)
       return createPhoneFamily({
         manager: phones,
         enabled: agentsMayUse,
-        ensurePane: createAgentPane(shell.inPage),
+        ensurePane,
+        callHuman: createHumanCalls(attention, ensurePane),
         toJpeg,
         ocr: readText,
       })

@@ -25,6 +25,7 @@ const device = (id: string, state: PhoneDevice['state'], more: Partial<PhoneDevi
 test.each([
   ['the chosen one', 'b', [device('a', 'ready'), device('b', 'off')], 'b'],
   ['a connected one while the chosen one is away', 'x', [device('a', 'off'), device('b', 'ready')], 'b'],
+  ['the one on which an agent works', null, [device('a', 'ready'), device('b', 'off', { agent: true })], 'b'],
   ['one that needs nothing of the user', null, [device('a', 'human'), device('b', 'off')], 'b'],
   ['any', null, [device('a', 'human')], 'a'],
   ['none', 'a', [], undefined],
@@ -80,6 +81,40 @@ test('leaves alone a phone that the user lets go of, whoever had connected it', 
   await show({ devices: [device('c', 'ready')] })
   await show({ devices: [device('c', 'off')] })
   expect(phoneConnect).not.toHaveBeenCalledWith('c')
+})
+
+test('a phone that slept while another one was shown is connected again, each time', async () => {
+  await show({ devices: [device('a', 'ready')] })
+  phoneConnect.mockClear()
+  for (let time = 1; time < 4; time++) {
+    await show({ devices: [device('a', 'ready')] })
+    await show({ devices: [device('a', 'off', { resting: true })] })
+    expect(phoneConnect).toHaveBeenCalledTimes(time)
+  }
+})
+
+test('a window that is minimised looks at no phone, which may then sleep', async () => {
+  const hide = (hidden: boolean) =>
+    act(async () => {
+      Object.defineProperty(document, 'hidden', { value: hidden, configurable: true })
+      document.dispatchEvent(new Event('visibilitychange'))
+    })
+  await hide(true)
+  expect(phoneWatch).toHaveBeenLastCalledWith(false)
+  await hide(false)
+  expect(phoneWatch).toHaveBeenLastCalledWith(true)
+})
+
+test('what an agent asks on another phone is shown too, with the name of that phone', async () => {
+  await show({ devices: [device('a', 'off'), device('b', 'ready')] })
+  const request = { id: 'h2', deviceId: 'a', reason: 'введи код из SMS' }
+  await act(async () => bridge.emit('onPhoneHuman', request))
+  const asks = () => document.querySelector('.phone-asks')?.textContent
+  expect(asks()).toContain('Агент просит на телефоне «Телефон a»: введи код из SMS')
+  await press('Показать этот телефон')
+  expect(asks()).toContain('Агент просит: введи код из SMS')
+  await act(async () => bridge.emit('onPhoneHuman', { ...request, done: true }))
+  localStorage.clear()
 })
 
 test('an agent can be answered while its phone is away', async () => {

@@ -1,7 +1,7 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { ofApplication } from '#pages/kit/system'
 import { type MenuItem, useMoment } from '#pages/kit/ui'
-import { useWorkspaceVisible } from '#pages/model/panes'
+import { usePaneShown } from '#pages/model/panes'
 import type { PaneBodyProps } from '#pages/model/parts'
 import type { PhoneDevice, PhoneInputEvent, PhoneOs } from '#shared/phone'
 import { AgentAsks } from './agent-asks.tsx'
@@ -25,7 +25,15 @@ const FAILED = 'не вышло'
 /** Told before the choice: nobody else would expect it. */
 const OPEN_TO_NETWORK = 'Управлять сможет любой в этой сети: пароля нет'
 
-/** Looks for phones while the pane is in view, and connects the one that it shows; each only once. */
+function followVisibility(changed: () => void): () => void {
+  document.addEventListener('visibilitychange', changed)
+  return () => document.removeEventListener('visibilitychange', changed)
+}
+
+/** Minimised or covered, a window shows nothing, and a phone that is looked at keeps its screen on. */
+const useWindowShown = (): boolean => useSyncExternalStore(followVisibility, () => !document.hidden)
+
+/** Looks for phones while the pane is in view, and connects the one that it shows; each only once until it rests. */
 function useConnecting(phone: PhoneDevice | undefined, visible: boolean) {
   const connected = useRef(new Set<string>())
 
@@ -42,12 +50,13 @@ function useConnecting(phone: PhoneDevice | undefined, visible: boolean) {
   }, [ready])
 
   const waiting = visible && phone?.state === 'off' ? phone.id : undefined
+  const resting = phone?.resting === true
   useEffect(() => {
-    if (!waiting || connected.current.has(waiting)) return
+    if (!waiting || (connected.current.has(waiting) && !resting)) return
     connected.current.add(waiting)
     // The outcome stands in the phone's state.
     yelto.phoneConnect(waiting).catch(() => {})
-  }, [waiting])
+  }, [waiting, resting])
 }
 
 /** What the bar, the menu and the set-up view let the user do with one phone. */
@@ -86,11 +95,13 @@ function usePhoneActions(phone: PhoneDevice | undefined, toast: (text: string | 
   }
 }
 
-export function PhonePane({ pane, active, onFocus, mirror }: PaneBodyProps) {
+export function PhonePane(props: PaneBodyProps) {
+  const { pane, active, onFocus, mirror } = props
   const { devices, notes, lost, download, humans } = usePhoneList()
   const [saved, setSaved] = useState(() => ofApplication.read(`yelto.phone.pane.${pane.id}`))
   const phone = pickDevice(devices, saved)
-  const visible = useWorkspaceVisible()
+  const isShown = usePaneShown(props)
+  const visible = useWindowShown() && isShown
   const [toast, showToast] = useMoment<string>(TOAST_MS)
   const [help, setHelp] = useState<PhoneOs>()
   const [pairing, setPairing] = useState(false)
@@ -98,6 +109,19 @@ export function PhonePane({ pane, active, onFocus, mirror }: PaneBodyProps) {
 
   useEffect(followPhones, [])
   useConnecting(phone, visible)
+
+  const choose = useCallback(
+    (chosen: string) => {
+      setSaved(chosen)
+      ofApplication.write(`yelto.phone.pane.${pane.id}`, chosen)
+    },
+    [pane.id],
+  )
+  // A pane that came with an agent's work stays with the agent's phone.
+  const followed = !saved && phone?.agent ? phone.id : undefined
+  useEffect(() => {
+    if (followed) choose(followed)
+  }, [followed, choose])
 
   const ready = phone?.state === 'ready'
   const connecting = phone?.state === 'connecting'
@@ -149,20 +173,20 @@ export function PhonePane({ pane, active, onFocus, mirror }: PaneBodyProps) {
       <Toolbar
         phone={phone}
         phones={devices}
-        onChoose={(chosen) => {
-          setSaved(chosen)
-          ofApplication.write(`yelto.phone.pane.${pane.id}`, chosen)
-        }}
+        onChoose={choose}
         onKey={typing.press}
         onScreenshot={() => void actions.screenshot()}
         menu={menu}
       />
-      {humans
-        // A phone that restarts for it is away meanwhile.
-        .filter(({ deviceId }) => !phone || deviceId === id)
-        .map((request) => (
-          <AgentAsks key={request.id} request={request} />
-        ))}
+      {humans.map((request) => (
+        <AgentAsks
+          key={request.id}
+          request={request}
+          // A phone that restarts for it is away meanwhile.
+          phone={devices.find((each) => each.id === request.deviceId && each.id !== id)?.name}
+          onShow={() => choose(request.deviceId)}
+        />
+      ))}
       {ready ? (
         <PhoneScreen
           key={id}

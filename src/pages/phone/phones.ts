@@ -32,9 +32,13 @@ export function followPhones(): void {
 
 export const usePhoneList = (): Phones => usePhones()
 
-/** The phone that a pane shows: the chosen one while it is there, else the one that needs the least. */
+/**
+ * The phone that a pane shows: the chosen one while it is there, else the one on which an agent works, else the one that
+ * needs the least.
+ */
 export const pickDevice = (devices: readonly PhoneDevice[], saved: string | null): PhoneDevice | undefined =>
   devices.find(({ id }) => id === saved) ??
+  devices.find(({ agent }) => agent && !saved) ??
   devices.find(({ state }) => state === 'ready') ??
   devices.find(({ state }) => state !== 'human') ??
   devices[0]

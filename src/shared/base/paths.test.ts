@@ -25,7 +25,7 @@ test.each([
   ['mailto:a@b.ru', 'mailto:a@b.ru'],
   ['LocalHost:3000/a', 'http://LocalHost:3000/a'],
   ['127.0.0.1?q', 'http://127.0.0.1?q'],
-  ['127x0x0x1', 'https://127x0x0x1'],
+  ['127x0x0x1.ru', 'https://127x0x0x1.ru'],
   ['localhost.ru', 'https://localhost.ru'],
   [' ya.ru ', 'https://ya.ru'],
 ])('address %s becomes %s', (raw, expected) => {

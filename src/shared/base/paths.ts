@@ -1,7 +1,7 @@
 import { trimmed } from './forms.ts'
 import { words } from './texts.ts'
 
-/** Host names that always mean this machine: a typed one gets plain http. */
+/** Host names that always mean this machine. */
 export const LOOPBACK = ['localhost', '127.0.0.1', '0.0.0.0'] as const
 
 /** Below this path of their own origin pages find the files of this machine: pictures, films, sounds, PDF. */
@@ -16,7 +16,14 @@ const DOC_EXT = words('md markdown txt rtf pdf doc docx odt xls xlsx ods csv ppt
 
 const NETWORK_START = /^(?:[\\/]{2}|file:[\\/]{2}[^\\/])/i
 const DOC_END = new RegExp(`\\.(?:${DOC_EXT.join('|')})$`, 'i')
-const LOOPBACK_START = new RegExp(`^(?:${LOOPBACK.join('|').replaceAll('.', '\\.')})(?::\\d+)?(?:[/?#]|$)`, 'i')
+/** Names and addresses of this machine and of the networks around it: hardly a router or printer there answers https. */
+const NEAR_HOSTS = [
+  String.raw`(?:0|10|127|192\.168|169\.254|172\.(?:1[6-9]|2\d|3[01])|100\.(?:6[4-9]|[7-9]\d|1[01]\d|12[0-7]))\.[\d.]+`,
+  String.raw`\[[\da-f:.%]+\]`,
+  '[^./:?#]+',
+  String.raw`[^/:?#]+\.(?:local|localhost|lan|home|internal|test|home\.arpa)`,
+]
+const NEAR_START = new RegExp(String.raw`^(?:${NEAR_HOSTS.join('|')})(?::\d+)?(?:[/?#]|$)`, 'i')
 
 /** UNC and device paths, and file addresses that name a host: merely looking at one sends the user's login out. */
 export const isNetworkPath = (path: unknown): boolean => NETWORK_START.test(trimmed(path).replace(/^["'`]+/, ''))
@@ -26,7 +33,7 @@ export function normalizeUrl(raw: unknown): string {
   const url = trimmed(raw)
   if (!url || /^javascript:/i.test(url)) return ''
   if (/^[a-z][a-z\d+.-]*:\/\//i.test(url) || /^(?:mailto|file|about|data):/i.test(url)) return url
-  return `${LOOPBACK_START.test(url) ? 'http' : 'https'}://${url}`
+  return `${NEAR_START.test(url) ? 'http' : 'https'}://${url}`
 }
 
 /** One spelling for all ways to write a folder's path. */

@@ -4,7 +4,18 @@ export const DEFAULT_HOMEPAGE = 'https://duckduckgo.com/'
 export const DEFAULT_SEARCH_URL = `${DEFAULT_HOMEPAGE}?q=%s`
 
 const WITH_SCHEME = /^(?:[a-z][a-z\d+.-]*:\/\/|(?:about|data|mailto|file|blob|view-source|chrome):)/i
-const HOST = /^(?:[^/]+\.[^/.]{2,}(?:[:/?#].*)?|localhost(?::\d+)?(?:[/?#].*)?)$/i
+
+const HOSTS = [
+  'localhost',
+  String.raw`(?:\d{1,3}\.){3}\d{1,3}`,
+  String.raw`\[[\da-f:.%]+\]`,
+  // No top-level domain is a number: "3.14" and "v1.25" are searched for.
+  String.raw`[^/?#:@]+\.(?!\d+(?:[:/?#]|$))[^./?#:@]{2,}`,
+  // A machine of the network around is named by one word, and told from other words by what follows.
+  String.raw`[a-z][\w-]*(?=:\d{2,5}(?:[/?#]|$)|/$)`,
+]
+const HOST = new RegExp(String.raw`^(?:${HOSTS.join('|')})\.?(?::\d+)?(?:[/?#].*)?$`, 'i')
+const BARE_IPV6 = /^(?=.*:.*:)[\da-f:]*(?:%\w+)?$/i
 
 /** With a folder in it: a text that only begins with a slash is searched for. */
 const FILE_PATH = /^(?:\/[^/\s][^/]*\/|[a-z]:[\\/])/i
@@ -38,6 +49,7 @@ export function resolveNavigation(typed: string, searchTemplate: string): string
   if (!input || /^javascript:/i.test(input)) return ''
   if (WITH_SCHEME.test(input)) return input
   if (FILE_PATH.test(input)) return fileUrl(input)
+  if (BARE_IPV6.test(input)) return normalizeUrl(`[${input}]`)
   return !/\s/.test(input) && HOST.test(input) ? normalizeUrl(input) : searchUrl(input, searchTemplate)
 }
 

@@ -25,6 +25,10 @@ export interface PhoneDevice {
   /** The phone can be reached without a cable. */
   wireless: boolean
   ip?: string
+  /** Disconnected because nobody looked at it for minutes; whoever looks again wants it connected. */
+  resting?: true
+  /** An agent works on it. */
+  agent?: true
 }
 
 export interface PhoneState {

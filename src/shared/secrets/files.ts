@@ -8,8 +8,11 @@ const SECRET_NAMES = [
   /\.(?:pem|key|ppk|p12|pfx|keystore|jks|kdbx|tfstate|tfstate\.backup)$/,
   /^service[-_]account.*\.json$/,
   /token\.(?:json|txt)$/,
-  /secret|credential/,
 ]
+/** Such a file may also be a page, a picture or an encrypted one: only in data the word means a secret. */
+const SECRET_WORD = /secret|credential/
+const DATA =
+  /^\.?[^.]+$|\.(?:json5?|ya?ml|toml|ini|cfg|conf(?:ig)?|properties|plist|xml|tfvars|txt|rtf|csv|tsv|xlsx?|ods|docx?|odt|pdf|zip|7z|rar|t?gz|tar|db|sqlite3?|dat|bin|bak|old|orig|local|gpg|asc)$/
 const TEMPLATE = /\.(?:example|sample|template)$/
 /** Sources and texts are about secrets more often than they hold one; their content tells. */
 const TOLD_BY_CONTENT =
@@ -19,7 +22,17 @@ const TOLD_BY_CONTENT =
 export function isSecretFile(path: string): boolean {
   const name = path.slice(path.lastIndexOf('/') + 1).toLowerCase()
   if (TEMPLATE.test(name) || TOLD_BY_CONTENT.test(name)) return false
-  return SECRET_NAMES.some((pattern) => pattern.test(name))
+  return SECRET_NAMES.some((pattern) => pattern.test(name)) || (SECRET_WORD.test(name) && DATA.test(name))
+}
+
+const PUBLIC_HALF =
+  /^(?:[^-]*-----BEGIN (?:CERTIFICATE|(?:[A-Z]+ )?PUBLIC KEY)-----[\w+/=\s]+-----END [A-Z ]+-----)+\s*$/
+const NPM_SETTING = /^\s*(?:[#;].*|(?!.*(?:auth|password|token|user|email|cert|key|:\/\/[^/]*@))[\w:@./[\]-]+\s*=.*)?$/i
+
+/** The name says that the file holds secrets, and its text that it certainly doesn't. */
+export function isHarmless(path: string, text: string): boolean {
+  if (/(?:^|\/)\.npmrc$/i.test(path)) return text.split(/\r?\n/).every((line) => NPM_SETTING.test(line))
+  return /\.pem$/i.test(path) && PUBLIC_HALF.test(text)
 }
 
 const UNMISTAKABLE = ['anthropic', 'aws-akid', 'google', 'slack', 'stripe', 'telegram']

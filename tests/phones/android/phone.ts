@@ -9,6 +9,8 @@ import { type Answer, shellOutput, wordsOf } from './shell.ts'
 import { uiDump } from './ui.ts'
 
 const MODEL = 'Phone 1'
+/** The kind of message that starts an app, by its package or by a question mark and its name. */
+const START_APP = 16
 /** The phone's size in touch units. */
 const SCREEN = { w: 1080, h: 2400 }
 
@@ -18,6 +20,8 @@ export class TestPhone {
   name = 'Тестовый телефон'
   app = 'org.demo.app'
   packages = ['org.demo.app']
+  /** The packages behind the names under the icons. */
+  names: Record<string, string> = {}
   /** What the screen shows. A film of another shape is a phone that was turned. */
   film: Film = makeFilm({ w: 576, h: 1280, colour: '#336699' })
   /** The interface as uiautomator tells it; nothing while the screen moves. */
@@ -152,6 +156,7 @@ export class TestPhone {
         onPicture: (pts) => this.onPicture(pts),
         onMessage: (message) => {
           this.control.push(message.toString('hex'))
+          if (message[0] === START_APP) this.startApp(message.subarray(2).toString())
           this.onControl(message)
         },
       },
@@ -160,6 +165,11 @@ export class TestPhone {
     // The real one takes a moment until it listens.
     setTimeout(() => this.screens.set(name, screen), 50)
     stream.resume().once('close', end)
+  }
+
+  private startApp(wanted: string) {
+    const found = wanted.startsWith('?') ? this.names[wanted.slice(1)] : wanted
+    if (found && this.packages.includes(found)) this.app = found
   }
 
   private answer(words: string[]): Answer {
@@ -178,6 +188,12 @@ export class TestPhone {
     }
     if (command === 'pm list packages -3') return { out: this.packages.map((name) => `package:${name}\n`).join('') }
     if (command === 'screencap -p') return { out: this.png }
+    if (command.startsWith('pm path ')) {
+      return this.packages.includes(words[2]!) ? { out: `package:/data/app/${words[2]}/base.apk\n` } : { code: 1 }
+    }
+    if (command.startsWith('am start ') && words.at(-1)!.startsWith('nobody:')) {
+      return { error: 'Error: Activity not started, unable to resolve Intent { act=android.intent.action.VIEW }\n' }
+    }
     if (command.startsWith('ip '))
       return { out: this.address ? `    inet ${this.address}/24 scope global wlan0\n` : '' }
     if (command.startsWith('uiautomator dump ')) return this.dumpTo(words[2]!)

@@ -12,7 +12,7 @@ interface Element {
 
 /** The app in front: a chat with a field and a button. */
 export class ChatApp {
-  readonly size = { width: W, height: H }
+  size = { width: W, height: H }
   readonly bundleId = 'org.demo.app'
   typed = ''
   sent: string[] = []
@@ -21,6 +21,12 @@ export class ChatApp {
     for (const character of characters) {
       this.typed = character === '\b' ? this.typed.slice(0, -1) : this.typed + character
     }
+  }
+
+  /** The user holds the phone otherwise. */
+  turn(): void {
+    const { width, height } = this.size
+    this.size = { width: height, height: width }
   }
 
   tap({ x, y }: { x: number; y: number }): void {
@@ -53,7 +59,7 @@ export class ChatApp {
       const texts = `label="${escapeXml(label)}" name="${escapeXml(label)}" value="${escapeXml(value)}"`
       return `<XCUIElementType${type} type="XCUIElementType${type}" ${texts} enabled="true" ${place}/>`
     })
-    const root = `bundleId="${this.bundleId}" name="Чат" label="Чат" enabled="true" x="0" y="0" width="${W}" height="${H}"`
+    const root = `bundleId="${this.bundleId}" name="Чат" label="Чат" enabled="true" x="0" y="0" width="${this.size.width}" height="${this.size.height}"`
     const name = 'XCUIElementTypeApplication'
     return `<?xml version="1.0" encoding="UTF-8"?>\n<${name} type="${name}" ${root}>${rows.join('\n')}</${name}>`
   }
@@ -73,6 +79,7 @@ export class ChatApp {
     )
     const clock = `<rect x="${(tick * 8) % W}" y="4" width="40" height="20" fill="#e05050"/>`
     const page = `<rect width="100%" height="100%" fill="#4080c0"/>${clock}${texts.join('')}`
-    return Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="${W}" height="${H}">${page}</svg>`)
+    const { width, height } = this.size
+    return Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${page}</svg>`)
   }
 }

@@ -120,6 +120,15 @@ class Iphone extends WebDriverAgent {
     this.#cabled = true
   }
 
+  /** Nothing that was started on it runs afterwards. */
+  restart(): void {
+    const runner = this.#runner
+    this.#runner = undefined
+    this.#runs = 'no'
+    this.end()
+    runner?.end(1)
+  }
+
   set wifi(on: boolean) {
     this.#wifi = on
     if (!on) this.hangUp()

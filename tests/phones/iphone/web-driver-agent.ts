@@ -80,7 +80,13 @@ export class WebDriverAgent {
     const scale = Number(this.settings.mjpegScalingFactor ?? 100) / 100
     const width = Math.round(this.#app.size.width * 3 * scale)
     const quality = Number(this.settings.mjpegServerScreenshotQuality ?? 25)
-    const jpeg = await sharp(this.#app.svg(tick)).resize({ width }).jpeg({ quality }).toBuffer()
+    const picture = sharp(await sharp(this.#app.svg(tick)).resize({ width }).png().toBuffer())
+    // The phone's own picture stays upright in its case, whichever way the phone is held.
+    const isOnItsSide = this.#app.size.width > this.#app.size.height && !this.settings.mjpegFixOrientation
+    const jpeg = await picture
+      .rotate(isOnItsSide ? 90 : 0)
+      .jpeg({ quality })
+      .toBuffer()
     const header = `--BoundaryString\r\nContent-type: image/jpeg\r\nContent-Length: ${jpeg.length}\r\n\r\n`
     return Buffer.concat([Buffer.from(header), jpeg, Buffer.from('\r\n\r\n')])
   }

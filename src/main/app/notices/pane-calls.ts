@@ -175,6 +175,13 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
     tellLater(paneId, asks(paneId) ? QUESTION_SETTLES_MS : END_SETTLES_MS, () => tellWaiting(paneId))
   })
 
+  // A pane without an agent program, such as a phone's, has no status to tell it by.
+  harness.on('goesOn', (kind, paneId) => {
+    if (kind !== 'pane' || harness.statusOf(paneId)) return
+    turnOf(paneId).isSeenTo = true
+    goesOn(paneId)
+  })
+
   harness.on('status', (record, program) => {
     const { paneId, status } = record
     const turn = turnOf(paneId)

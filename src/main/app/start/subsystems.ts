@@ -130,7 +130,9 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   add(createRenewal({ network, terminals, harness, paneHands }))
   add(createSleep({ settings, shell, terminals, network, harness, paneHands, limitFallback, continuation }))
   const trees = treesInThread(dist)
-  const copies = add(createCopies({ shell, stored, terminals, harness, trees, continuation, trash: systemOpener.moveToTrash }))
+  const copies = add(
+    createCopies({ shell, stored, terminals, harness, trees, continuation, trash: systemOpener.moveToTrash }),
+  )
   const extensions = add(
     createExtensions({
       dist,
@@ -266,7 +268,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   )
   add(createGames({ dist, userData, network }))
   const community = add(createCommunity({ settings, shell, stored, account, terminals }))
-  const phone = add(createPhone({ settings, shell }))
+  const phone = add(createPhone({ settings, attention: harness.attention, shell }))
   add(
     createDesignNotes({
       picksOf: async (paneId) => (await browser.agents()).picksFor(paneId),

@@ -1,3 +1,4 @@
+import { projectText } from '#main/base/path-guards'
 import { objectOrEmpty } from '#shared/base'
 import { parseUnifiedDiff } from '#shared/project/diff'
 import type { GitDiffRecord, ListedComment, ReviewAnchor, ReviewComment, ReviewInput } from '#shared/project/git'
@@ -41,6 +42,17 @@ function checkedInput(input: unknown): ReviewInput {
   return { id, anchor: { ...(given as ReviewAnchor), path: repoPath(path) }, text: text.trim() }
 }
 
+/** Where the commented line is now; nothing when it was changed, or stands in several places. */
+async function lineNow(root: string, { anchor: { path, side, line }, quote }: ReviewComment) {
+  // A line that was taken out is in the diff alone.
+  if (side === 'old') return
+  const text = await projectText(root, path).catch(() => undefined)
+  const lines = text?.split(/\r?\n/).map((found) => found.slice(0, QUOTE_LENGTH)) ?? []
+  if (lines[line - 1] === quote) return line
+  const at = lines.indexOf(quote)
+  return at >= 0 && lines.indexOf(quote, at + 1) < 0 ? at + 1 : undefined
+}
+
 async function withStaleness(root: string, comments: readonly ReviewComment[]): Promise<ListedComment[]> {
   const diffs = new Map<string, GitDiffRecord>()
   const listed: ListedComment[] = []
@@ -49,7 +61,9 @@ async function withStaleness(root: string, comments: readonly ReviewComment[]): 
     const key = `${staged}:${path}`
     const diff = diffs.get(key) ?? (await gitDiff(root, path, { staged }))
     diffs.set(key, diff)
-    listed.push({ ...comment, stale: !matches(comment.anchor, diff) })
+    const line = matches(comment.anchor, diff) ? comment.anchor.line : await lineNow(root, comment)
+    const anchor = line === undefined ? comment.anchor : { ...comment.anchor, line }
+    listed.push({ ...comment, anchor, stale: line === undefined })
   }
   return listed
 }
@@ -61,14 +75,11 @@ function quoteAt({ side, line }: ReviewAnchor, diff: string): string {
   return found.text.slice(0, QUOTE_LENGTH)
 }
 
-const blockOf = ({ id, anchor, quote, text }: ReviewComment): string =>
-  [
-    `Замечание ${id}`,
-    `Файл: ${anchor.path}; ${anchor.staged ? 'индекс' : 'рабочая копия'}; ${anchor.side}:${anchor.line}; ` +
-      `revision:${anchor.revision}; diff:${anchor.diffRevision}`,
-    `Строка: ${JSON.stringify(quote)}`,
-    `Текст замечания: ${JSON.stringify(text)}`,
-  ].join('\n')
+function blockOf({ anchor: { path, side, line }, quote, text, stale }: ListedComment): string {
+  const removed = side === 'old' ? ' (удалённая)' : ''
+  const changed = stale ? '; с тех пор она изменилась' : ''
+  return [`${path}, строка ${line}${removed}${changed}`, `> ${quote}`, text].join('\n')
+}
 
 /** Comments on lines of diffs, in one journal for each working tree. */
 export class ReviewService {
@@ -113,16 +124,15 @@ export class ReviewService {
     })
   }
 
-  /** The text that asks an agent to mend what the comments say. */
+  /** The text that asks an agent to mend what the comments say. The user reads it too, in his draft. */
   async feedback(root: string, ids: unknown): Promise<string> {
     if (!Array.isArray(ids) || ids.length === 0 || ids.length > MOST_HANDED_OVER || new Set(ids).size < ids.length) {
       throw new Error('Выберите от 1 до 100 замечаний')
     }
     const { comments } = await this.journalOf(await topLevelOf(root))
     const open = ids.flatMap((id) => comments.find((comment) => comment.id === id && !comment.resolvedAt) ?? [])
-    const fresh = (await withStaleness(root, open)).filter(({ stale }) => !stale)
-    if (fresh.length < ids.length) throw new Error('Замечания устарели или уже закрыты. Проверьте актуальный diff.')
-    return [INSTRUCTION, ...fresh.map(blockOf)].join('\n\n')
+    if (open.length < ids.length) throw new Error('Замечания устарели или уже закрыты. Проверьте актуальный diff.')
+    return [INSTRUCTION, ...(await withStaleness(root, open)).map(blockOf)].join('\n\n')
   }
 
   private async journalOf(repo: string) {

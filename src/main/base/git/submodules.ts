@@ -72,11 +72,13 @@ export interface Filling {
   to: string
   /** Where `to` stood before: a submodule that somebody has moved since is left to him. */
   before?: string
+  /** Where it is to stand; empty for what is in its index. */
+  after?: string
 }
 
-async function fill(submodule: Submodule, { from, to, before = 'HEAD' }: Filling): Promise<void> {
+async function fill(submodule: Submodule, { from, to, before = 'HEAD', after = 'HEAD' }: Filling): Promise<void> {
   const [source, target] = [join(from, submodule.path), await safeFile(to, submodule.path)]
-  const wanted = await commitIn(to, submodule, 'HEAD')
+  const wanted = await commitIn(to, submodule, after)
   const isNew = !isFilled(submodule, to)
   const standsAt = isNew ? '' : await gitLineOrEmpty(target, ['rev-parse', 'HEAD'])
   if (!wanted || (!isNew && standsAt !== (await commitIn(to, submodule, before)))) return
@@ -117,7 +119,7 @@ async function isKnown(source: string, target: string | undefined): Promise<bool
  * Git removes no worktree with submodules. Empties those of `from`, unless one of them has something that `to` lacks: then
  * it rejects.
  */
-export async function emptySubmodules({ from, to }: Omit<Filling, 'before'>): Promise<void> {
+export async function emptySubmodules({ from, to }: Pick<Filling, 'from' | 'to'>): Promise<void> {
   const filled = (await submodulesOf(from)).filter((submodule) => isFilled(submodule, from))
   for (const submodule of filled) {
     const [source, target] = [join(from, submodule.path), join(to, submodule.path)]

@@ -13,6 +13,10 @@ test('sources are committed; secrets, dependencies, repositories and links that 
   const fits = {
     'src/credentials.ts': 'export const credentials = {}',
     'src/secret-santa.md': '',
+    'config/credentials.yml.enc': 'x',
+    'infra/secrets.tf': '',
+    'web/.npmrc': 'engine-strict=true\n',
+    'tests/cert.pem': '-----BEGIN CERTIFICATE-----\nMIIB+/=\n-----END CERTIFICATE-----\n',
     '.env.example': 'KEY=',
     'CLAUDE.md': 'правила',
     '.claude/skills/x/SKILL.md': '',

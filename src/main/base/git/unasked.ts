@@ -4,7 +4,7 @@ import { lstat, readFile, readlink } from 'node:fs/promises'
 import { isAbsolute, join, posix } from 'node:path'
 import { words } from '#shared/base'
 import { fileDigest } from '#shared/platform'
-import { findKeys, isSecretFile } from '#shared/secrets'
+import { findKeys, isHarmless, isSecretFile } from '#shared/secrets'
 import { eachRecord, gitLineOrEmpty, gitList, runGit, runGitOnPaths } from './runner.ts'
 import { changedEntries, LONG_PATHS, runAsAuthor } from './working-tree.ts'
 
@@ -90,12 +90,19 @@ async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]
   return files
 }
 
-/** Why a new file stays out, as far as that can be told without reading it. */
+async function isSecretIn(dir: string, path: string): Promise<boolean> {
+  if (!isSecretFile(path)) return false
+  const entry = await lstat(join(dir, path)).catch(() => undefined)
+  if (!entry?.isFile() || entry.size > SEARCHED_MAX_BYTES) return true
+  return !isHarmless(path, await readFile(join(dir, path), 'latin1').catch(() => ''))
+}
+
+/** Why a new file stays out, as far as its own content doesn't matter. */
 async function reasonAgainst(dir: string, file: NewFile): Promise<Omit<LeftOut, 'path'> | undefined> {
   const { path } = file
   if (path.endsWith('/')) return { reason: 'отдельный репозиторий' }
   if (PERSONAL.test(path)) return { reason: 'личные настройки агента', isPrivate: true }
-  if (isSecretFile(path)) return { reason: 'похоже на секрет', isPrivate: true }
+  if (await isSecretIn(dir, path)) return { reason: 'похоже на секрет', isPrivate: true }
   const entry = await lstat(join(dir, path)).catch(() => undefined)
   if (entry?.isSymbolicLink() && isAbsolute(await readlink(join(dir, path)))) return { reason: 'ссылка наружу' }
   file.size = entry?.size ?? 0
@@ -153,8 +160,8 @@ export async function isSameIn(original: string, dir: string, path: string): Pro
 }
 
 /** Git should be told to ignore the file, whoever has it. */
-export const isPrivateFile = (path: string): boolean =>
-  PERSONAL.test(path) || isSecretFile(path) || DEPENDENCIES.has(posix.basename(path).toLowerCase())
+export const isPrivateFile = async (dir: string, path: string): Promise<boolean> =>
+  PERSONAL.test(path) || DEPENDENCIES.has(posix.basename(path).toLowerCase()) || isSecretIn(dir, path)
 
 /** Those of the new files that the rules of another checkout ignore. */
 async function ignoredIn(checkout: string | undefined, files: readonly NewFile[]): Promise<Set<string>> {
@@ -236,11 +243,15 @@ export function sayLeftOut(left: readonly LeftOut[]): string {
   return [...told, ...(left.length > MOST_TOLD ? [`и ещё ${left.length - MOST_TOLD}`] : [])].join(', ')
 }
 
-/** Commits all that may be committed unasked, and answers what stays out. A merge that was left open is concluded. */
+/**
+ * Commits all that may be committed unasked, and answers what stays out. A merge that was left open is concluded. `how`:
+ * options of the commit.
+ */
 export async function commitUnasked(
   dir: string,
   message: string,
   original?: string,
+  how: readonly string[] = [],
 ): Promise<{ committed: boolean; left: LeftOut[] }> {
   const merging = await isMerging(dir)
   const { paths, staged, left } = await committable(dir, original)
@@ -255,6 +266,6 @@ export async function commitUnasked(
   const loose = paths.filter((path) => !staged.has(path))
   if (loose.length > 0) await runGitOnPaths(dir, [...LONG_PATHS, 'add', '-A'], loose, { long: true })
   const committed = merging || (await inIndex()).length > 0
-  if (committed) await runAsAuthor(dir, ['commit', '-q', '-m', message])
+  if (committed) await runAsAuthor(dir, ['commit', '-q', ...how, '-m', message])
   return { committed, left }
 }

@@ -16,6 +16,7 @@ import {
   type WorktreeOrder,
   type WorktreeRemoval,
 } from '#shared/project/git'
+import { linkNeighbours } from './neighbours.ts'
 import { requireNoObstacle } from './obstacles.ts'
 import { requireOwnRepository } from './ownership.ts'
 import { branchOf, commonDirOf, headOf, prefixOf, topLevelOrNone, worktreesDirOf } from './repository.ts'
@@ -106,6 +107,7 @@ export async function addWorktree(repo: string, copy: string, options: readonly 
   await fillSubmodules({ from: repo, to: copy }).catch((error: unknown) =>
     console.warn(`[git] копия ${copy} без подмодулей: ${gitError(error)}`),
   )
+  await linkNeighbours(repo, copy)
 }
 
 /** Git refuses, unless forced, for new files, and so do we for commits in submodules that the main folder lacks. */

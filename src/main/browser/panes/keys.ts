@@ -28,9 +28,15 @@ export interface KeysDeps {
 export function createKeys({ tabs, commands, picks, hotkeysOf }: KeysDeps) {
   let held: { pane: BrowserPaneRecord; combo: string } | undefined
 
-  function release() {
-    held?.pane.owner?.page.send('browser:appHotkey', { combo: held.combo, type: 'up' })
-    held = undefined
+  function release({ pane, combo }: NonNullable<typeof held>) {
+    if (combo === held?.combo) held = undefined
+    pane.owner?.page.send('browser:appHotkey', { combo, type: 'up' })
+  }
+
+  function takeRelease(pane: BrowserPaneRecord, key: KeyPress) {
+    // Push-to-talk may have been pressed before the keyboard came to this page.
+    const ptt = pane.owner && hotkeysOf(pane.owner)?.ptt
+    for (const combo of new Set([held?.combo, ptt])) if (combo && releasesHotkey(key, combo)) release({ pane, combo })
   }
 
   function focusField(pane: BrowserPaneRecord, event: 'browser:focusUrl' | 'browser:focusFind') {
@@ -107,13 +113,13 @@ export function createKeys({ tabs, commands, picks, hotkeysOf }: KeysDeps) {
   return function wireKeys(place: TabPlace, { surface }: WebView): void {
     surface.on('key', (key, withhold) => {
       if (key.type === 'down' && takePress(place, key)) withhold()
-      if (key.type === 'up' && held && releasesHotkey(key, held.combo)) release()
+      if (key.type === 'up') takeRelease(place.pane, key)
     })
     surface.on('blur', () => {
       const then = held
       if (then?.pane !== place.pane) return
       // The user went to another program, and the release will reach nobody.
-      setTimeout(() => held === then && !then.pane.owner?.isFocused() && release(), BLUR_MS).unref()
+      setTimeout(() => held === then && !then.pane.owner?.isFocused() && release(then), BLUR_MS).unref()
     })
   }
 }

@@ -20,7 +20,7 @@ let downloadsAllowed: boolean
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'browser-'))
   downloadsAllowed = true
-  const hotkeysOf = () => ({ combos: new Set(['Ctrl+Alt+K', 'Ctrl+K']), ptt: '' })
+  const hotkeysOf = () => ({ combos: new Set(['Ctrl+Alt+K', 'Ctrl+K']), ptt: 'Ctrl+Alt+Space' })
   browser = await createTestBrowser(folder, { hotkeysOf, downloadsAllowed: () => downloadsAllowed })
   vi.useFakeTimers()
 })
@@ -138,6 +138,18 @@ function opens(view: FakeView, url: string, disposition: WindowOpenRequest['disp
   return accept.mock.calls.length === 1
 }
 
+test('what a tab with cookies of its own opens has the same ones, also when its agent has gone', () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  const { agents, tabs } = browser.manager
+  const tabId = agents.owners.tabForAgent(pane, { paneId: 'anna', isolated: true })
+  tabs.activateTab(pane, tabId)
+  agents.owners.releaseAgentTabs('anna')
+  const own = pane.tabs.find(({ id }) => id === tabId)
+  lastView().human('gesture', false)
+  expect(opens(lastView(), 'https://b.example/')).toBe(true)
+  expect([own?.agent, own?.profileId, pane.tabs.at(-1)?.profileId]).toEqual([undefined, 'iso-anna', 'iso-anna'])
+})
+
 test('a page fills the screen only while it has the keyboard', () => {
   const { sent } = browser.show('p', 'https://a.example/')
   const view = lastView()
@@ -206,6 +218,9 @@ test('a key belongs to the application, the pane or the page', () => {
   ]).toEqual([false, true, true])
   expect(isWithheld('KeyK', { type: 'up' })).toBe(false)
   expect(sent('browser:appHotkey')).toEqual(['down', 'up'].map((type) => ({ combo: 'Ctrl+Alt+K', type })))
+  // Pressed in a terminal before the human came here.
+  expect(isWithheld('Space', { type: 'up', key: ' ' })).toBe(false)
+  expect(sent('browser:appHotkey').slice(2)).toEqual([{ combo: 'Ctrl+Alt+Space', type: 'up' }])
   expect([isWithheld('KeyW'), pane.tabs.length, isWithheld('KeyT'), pane.tabs.length]).toEqual([true, 1, true, 2])
   expect(sent('browser:focusUrl')).toEqual([{ paneId: 'p' }])
   isWithheld('KeyW')

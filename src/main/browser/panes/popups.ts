@@ -123,7 +123,7 @@ export function createWindowRule(
       const owner = tab.agent && { paneId: tab.agent.paneId, isolated: tab.profileId !== undefined }
       // Another tab in front would take the page away in which he writes.
       const activate = !owner && !(isWriting && !hasLeft) && request.disposition !== 'background-tab'
-      const opened = tabs.openTab(pane, request.url, { activate, makeView: request.accept, owner })
+      const opened = tabs.openTab(pane, request.url, { activate, makeView: request.accept, owner, opener: tab })
       tab.spawned = opened ?? tab.spawned
       // A page that opens a tab by itself leaves the keyboard where it is.
       if (opened && activate && isWaitedFor) focusPage(pane)

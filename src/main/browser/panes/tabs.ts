@@ -32,6 +32,14 @@ export interface TabsDeps {
   agentPaneAlive(agentPaneId: string): boolean
 }
 
+interface OpenTabOptions {
+  activate?: boolean
+  makeView?: MakeView
+  owner?: AgentOwner
+  /** The tab whose page opens it. */
+  opener?: BrowserTabRecord
+}
+
 /** The tab strips of the panes. */
 export function createTabs({ panes, reports, views, profiles, searchTemplate, homepage, agentPaneAlive }: TabsDeps) {
   const events = createEvents<TabEvents>('browser')
@@ -137,12 +145,14 @@ export function createTabs({ panes, reports, views, profiles, searchTemplate, ho
     openTab(
       pane: BrowserPaneRecord,
       url?: string,
-      { activate = true, makeView, owner }: { activate?: boolean; makeView?: MakeView; owner?: AgentOwner } = {},
+      { activate = true, makeView, owner, opener }: OpenTabOptions = {},
     ): string | undefined {
       const refusal = makeRoom(pane)
       if (refusal) return void reports.showNotice(pane, refusal)
       const tab = tabFor(url)
       if (owner) markOwner(tab, owner)
+      // Its page lives with the opener's cookies, also when the agent whose tab that was has gone.
+      if (opener?.profileId) tab.profileId = opener.profileId
       pane.tabs.push(tab)
       if (makeView) views.ensureView({ pane, tab }, makeView)
       if (activate) setActive(pane, tab)

@@ -92,6 +92,7 @@ export function createTestWeb(desktop: Pick<Desktop, 'windows'>) {
       createView: (handlers) => makeView(name, handlers),
       applyRules: vi.fn(async () => {}),
       clearCaches: async () => {},
+      trimCaches: async () => {},
       erase: async () => void erased.push(name),
     }),
     applyRules: vi.fn(async () => {}),

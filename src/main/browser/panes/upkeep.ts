@@ -72,7 +72,7 @@ export function createUpkeep({ panes, tabs, web, sessionFor, profiles, credentia
         const idle = name.startsWith(partitionFor('')) && Date.now() - usedAt >= IDLE_CACHE_MS
         if (idle)
           await sessionFor(profileIn(name))
-            .clearCaches()
+            .trimCaches()
             .catch(() => {}) // tried again at the next start
       }
     },

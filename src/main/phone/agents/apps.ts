@@ -4,22 +4,28 @@ import type { Args } from './arguments.ts'
 import type { PhoneCall } from './phone-call.ts'
 
 const LAUNCH_MS = 700
+/** A phone that does nothing else starts any app by then. */
+const SLOW_LAUNCH_MS = 5000
 const LINK_MS = 600
 const MOST_LISTED = 120
 const APP_ID = /^[a-z][\w-]*(\.[\w-]+)+$/i
 
 /** The id of the installed app that fits the name best, else the name itself: the phone may know it. */
 async function resolveApp({ driver }: PhoneCall, name: string): Promise<string> {
-  if (APP_ID.test(name)) return name
   const query = searchable(name)
   const inId = query.replace(/\s+/g, '')
+  // A name may look like an id, as "Booking.com", but a whole id is no part of another one.
+  const isPartOf = (id: string) => !APP_ID.test(name) && searchable(id).includes(inId)
   const apps = await driver.apps().catch(() => [])
   const found =
+    apps.find(({ id }) => id === name) ??
     apps.find((app) => searchable(app.name) === query) ??
     apps.find((app) => searchable(app.name).startsWith(query)) ??
-    apps.find((app) => searchable(app.name).includes(query) || searchable(app.id).includes(inId))
+    apps.find((app) => searchable(app.name).includes(query) || isPartOf(app.id))
   return found?.id ?? name
 }
+
+const inFront = ({ driver }: PhoneCall): Promise<string> => driver.currentApp().catch(() => '')
 
 function named(args: Args): string {
   const name = asStr(args.name).trim()
@@ -28,10 +34,20 @@ function named(args: Args): string {
 }
 
 export async function openApp(call: PhoneCall, args: Args): Promise<string> {
-  const id = await resolveApp(call, named(args))
+  const name = named(args)
+  const [id, before] = await Promise.all([resolveApp(call, name), inFront(call)])
   await call.driver.launch(id)
-  await call.pause(LAUNCH_MS)
-  return `открыл ${id}`
+  const started = performance.now()
+  for (;;) {
+    await call.pause(LAUNCH_MS)
+    const now = await inFront(call)
+    // Some phones don't tell what is in front.
+    if (!now || now === id) return `открыл ${id}`
+    // An app that was named by its icon, or one that begins with a question of the system.
+    if (now !== before) return id === name ? `открыл ${now}` : `запустил ${id}, на экране ${now}`
+    if (performance.now() - started < SLOW_LAUNCH_MS) continue
+    throw new PhoneError('not_opened', `«${name}» не открылось, на экране по-прежнему ${now} (phone_app action=list)`)
+  }
 }
 
 async function closeApp(call: PhoneCall, args: Args): Promise<string> {

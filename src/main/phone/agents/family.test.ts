@@ -19,12 +19,16 @@ let os: PhoneDriver['os']
 let extra: string[]
 /** What reached the phone. */
 let log: string[]
+/** The app in front; empty where the phone doesn't tell. */
+let front: string
 let canRead: boolean
 /** The field takes no deletions. */
 let stuck: boolean
 let state: PhoneState
 let abort: AbortController
 let family: ReturnType<typeof createPhoneFamily>
+const endCall = vi.fn()
+const callHuman = vi.fn((..._call: unknown[]) => endCall)
 const askHuman = vi.fn<(...asked: unknown[]) => Promise<boolean>>()
 const noted =
   (name: string) =>
@@ -83,15 +87,17 @@ const driver = {
       else typed = typed.slice(0, typed.length - behind) + letter + typed.slice(typed.length - behind)
     }
   },
-  currentApp: async () => '',
+  currentApp: async () => front,
   apps: async () => [
     { id: 'org.telegram.messenger', name: 'Telegram' },
     { id: 'com.notes', name: 'Чёрный список' },
+    { id: 'com.booking', name: 'Booking.com: отели' },
   ],
 } as unknown as PhoneDriver
 
 beforeEach(() => {
   vi.useFakeTimers()
+  endCall.mockClear()
   typed = ''
   behind = 0
   stuck = false
@@ -99,12 +105,14 @@ beforeEach(() => {
   extra = []
   log = []
   canRead = true
+  front = ''
   state = { devices: [], notes: [], download: null }
   abort = new AbortController()
   family = createPhoneFamily({
     manager: async () => ({
       scan: async () => {},
       list: () => state,
+      nameOf: () => 'Рабочий',
       async ensureReady(device) {
         if (device === 'нет') throw new PhoneError('no_device', 'нет телефона «нет»')
         return { id: 'p1', driver }
@@ -117,6 +125,7 @@ beforeEach(() => {
     }),
     enabled: () => true,
     ensurePane: () => Promise.reject(new Error('панель не открылась')),
+    callHuman,
     toJpeg: async () => Buffer.from('jpeg'),
     ocr: async () => [],
   })
@@ -189,6 +198,7 @@ test.each<[string, Record<string, unknown>, string, string[]]>([
   ['press', { key: 'volume_up', times: 2 }, 'volume_up ×2', ['key volume_up', 'key volume_up']],
   ['press', { key: 'Home' }, 'bad_args: нет кнопки «Home»', []],
   ['app', { action: 'open', name: 'черный' }, 'открыл com.notes', ['launch com.notes']],
+  ['app', { action: 'open', name: 'Booking.com' }, 'открыл com.booking', ['launch com.booking']],
   ['app', { action: 'open', name: 'org.some-app.x' }, 'открыл org.some-app.x', ['launch org.some-app.x']],
   ['app', { action: 'close', name: 'Такого нет' }, 'закрыл Такого нет', ['terminate Такого нет']],
   ['app', { action: 'open', name: ' ' }, 'bad_args: укажи name', []],
@@ -239,6 +249,19 @@ test('text behind the first line of a long one is seen as a change, and found', 
   await use('snapshot')
   expect(await use('type', { ref: 'e2', text: ' До завтра' })).toContain('~ e2 field')
   expect(await use('wait', { text: 'до завтра', ...QUIET })).toContain('появилось')
+})
+
+test.each([
+  ['Telegram', 'org.telegram.messenger', 'открыл org.telegram.messenger'],
+  ['Telegram', 'com.android.permissioncontroller', 'запустил org.telegram.messenger, на экране com.android.perm'],
+  ['Камера', 'com.android.camera2', 'открыл com.android.camera2'],
+  ['Avito.ru', 'launcher', 'not_opened: «Avito.ru» не открылось, на экране по-прежнему launcher'],
+])('whether %s was opened is seen on the phone: %s', async (name, after, answer) => {
+  front = 'launcher'
+  setTimeout(() => {
+    front = after
+  }, 2000)
+  expect(await use('app', { action: 'open', name, ...QUIET })).toContain(answer)
 })
 
 test('steps run up to the first that fails', async () => {
@@ -301,6 +324,8 @@ test.each<[string, boolean, number, string]>([
   askHuman.mockImplementation(() => new Promise((resolve) => setTimeout(() => resolve(done), afterMs)))
   expect(await use('ask_human', { reason: 'введи код', timeout_s: 5 })).toContain(answer)
   expect(askHuman).toHaveBeenLastCalledWith('p1', 'введи код', 10_000, abort.signal)
+  expect(callHuman).toHaveBeenLastCalledWith(CALLER, 'Рабочий', 'введи код')
+  expect(endCall).toHaveBeenCalledOnce()
 })
 
 test('tells of all phones, and of what the human has to do', async () => {

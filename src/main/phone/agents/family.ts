@@ -15,6 +15,8 @@ export interface PhoneFamilyDeps {
   enabled(): boolean
   /** Shows the human the phone beside the agent. */
   ensurePane(paneId: string, workspaceId: string): Promise<unknown>
+  /** Calls the human to the phone of this name; answers what ends the call. */
+  callHuman(caller: ToolCaller, phone: string, reason: string): () => void
   toJpeg: ToJpeg
   ocr: Recognise
 }
@@ -46,7 +48,8 @@ export function createPhoneFamily(deps: PhoneFamilyDeps): ToolFamily {
       phones.agentWatch(id)
       // The agent need not wait for the pane, and can do without.
       void deps.ensurePane(caller.paneId, caller.workspaceId).catch(() => {})
-      const call = new PhoneCall(id, driver, phones, signal, viewOf(caller, id), deps.ocr)
+      const callHuman = (reason: string) => deps.callHuman(caller, phones.nameOf(id), reason)
+      const call = new PhoneCall(id, driver, phones, signal, viewOf(caller, id), deps.ocr, callHuman)
       // Connecting may have taken longer than the agent's patience.
       refuseCancelled(call)
       return tool.run(call, args, deps.toJpeg)

@@ -2,7 +2,7 @@
 
 import type { ToolAnswer } from '#main/base/rpc'
 import { text as asStr, clamp } from '#shared/base'
-import { pngWidth } from '../png-width.ts'
+import { pngSize } from '../picture-size.ts'
 import { findByText } from '../screen/find.ts'
 import { formatScreen } from '../screen/text.ts'
 import { type Args, asNum } from './arguments.ts'
@@ -34,7 +34,7 @@ export async function showPicture({ driver }: PhoneCall, args: Args, toJpeg: ToJ
   const { png } = await driver.screenshot()
   const jpeg = await toJpeg(png, width, quality)
   const { w, h } = driver.size()
-  const shown = Math.min(width, pngWidth(png))
+  const shown = Math.min(width, pngSize(png).w)
   const factor = w > 0 ? Number((w / shown).toFixed(3)) : 1
   return {
     content: [
@@ -48,7 +48,9 @@ export async function askHuman(call: PhoneCall, args: Args): Promise<string> {
   const reason = asStr(args.reason) || 'нужна помощь на телефоне'
   const seconds = clamp(asNum(args.timeout_s) ?? ANSWER_S.usual, ANSWER_S.least, ANSWER_S.most)
   const started = performance.now()
-  if (await call.phones.askHuman(call.id, reason, seconds * 1000, call.signal)) {
+  const endCall = call.callHuman(reason)
+  const isDone = await call.phones.askHuman(call.id, reason, seconds * 1000, call.signal).finally(endCall)
+  if (isDone) {
     const done = 'человек нажал «Готово»'
     const screen = args.then === 'none' ? '' : await call.report('full').catch(() => '')
     return screen ? `${done}\n${screen}` : done

@@ -9,6 +9,8 @@ import { diffScreens, formatScreen } from '../screen/text.ts'
 export interface PhonesForAgents {
   scan(): Promise<unknown>
   list(): PhoneState
+  /** As the user reads it. */
+  nameOf(id: string): string
   /** Connects it when needed. Without a device it chooses one. */
   ensureReady(device?: string): Promise<{ id: string; driver: PhoneDriver }>
   /** Keeps the live picture, by which `settle` sees changes. */
@@ -58,6 +60,8 @@ export class PhoneCall {
     readonly signal: AbortSignal,
     readonly view: PhoneView,
     private readonly recognise: Recognise,
+    /** Answers what ends the call. */
+    readonly callHuman: (reason: string) => () => void,
   ) {}
 
   async snapshot(options?: ReadOptions): Promise<Snapshot> {

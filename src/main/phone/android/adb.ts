@@ -34,11 +34,15 @@ export class Adb {
     return (await this.run(['shell', ...command], limits)).stdout
   }
 
-  /** Lets the phone do something. Whether it did is up to the command, but it was reached. */
+  /** Lets the phone do something. Rejects when it says that it has not. */
   async tell(...command: string[]): Promise<void> {
     const outcome = await this.run(['shell', ...command])
-    if (outcome.code !== null && !/^(?:adb|error): /m.test(outcome.stderr)) return
-    throw new PhoneError('unreachable', `телефон не ответил adb: ${complaint(outcome)}`)
+    if (outcome.code === null || /^(?:adb|error): /m.test(outcome.stderr)) {
+      throw new PhoneError('unreachable', `телефон не ответил adb: ${complaint(outcome)}`)
+    }
+    // Some of its programs fail with the code of success.
+    if (outcome.code === 0 && !/^Error/m.test(outcome.stdout + outcome.stderr)) return
+    throw new PhoneError('refused', `телефон не выполнил команду: ${complaint(outcome) || `код ${outcome.code}`}`)
   }
 
   async bytes(command: readonly string[]): Promise<Buffer> {

@@ -83,9 +83,10 @@ describe.skipIf(missing)('with the real adb', () => {
     await driver.text('ok\nпривет')
     await driver.launch('Мой чат')
     await driver.launch('org.demo.app')
+    await driver.launch('Booking.com')
     const place = '000001200000028002400500'
     const zeros = '00'.repeat(8)
-    await vi.waitFor(() => expect(phone.control).toHaveLength(9))
+    await vi.waitFor(() => expect(phone.control).toHaveLength(10))
     expect(phone.control).toEqual([
       `0200${zeros}${place}ffff${zeros}`,
       `03${place}0000e80000000000`,
@@ -96,6 +97,7 @@ describe.skipIf(missing)('with the real adb', () => {
       `09${zeros}010000000cd0bfd180d0b8d0b2d0b5d182`,
       '100e3fd09cd0bed0b920d187d0b0d182',
       '100c6f72672e64656d6f2e617070',
+      '100c3f426f6f6b696e672e636f6d',
     ])
   })
 
@@ -116,17 +118,22 @@ describe.skipIf(missing)('with the real adb', () => {
     ])
   })
 
+  test('what the phone did not do is told', async () => {
+    await expect(driver.openUrl('nobody://knows')).rejects.toThrow('unable to resolve Intent')
+    await driver.terminate('org.demo.app')
+    await expect(driver.terminate('org.gone')).rejects.toThrow('нет пакета «org.gone»')
+  })
+
   test('the phone’s shell runs no word from outside', async () => {
     const words = ["it's", '$(id) `id` $HOME', 'a; reboot && id | id > x', 'two\nlines', '"quoted" \\ *', "' ; id '"]
     for (const word of words) {
-      await driver.terminate(word)
+      await expect(driver.terminate(word)).rejects.toThrow('нет пакета')
       await driver.openUrl(word)
       await driver.text(word)
       await expect(driver.launch(word)).rejects.toThrow('только по имени пакета')
     }
     expect(phone.commands).toEqual(
       words.flatMap((word) => [
-        ['am', 'force-stop', word],
         ['am', 'start', '-a', 'android.intent.action.VIEW', '-d', word],
         ['input', 'text', word.replaceAll(' ', '%s')],
       ]),

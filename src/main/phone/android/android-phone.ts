@@ -12,10 +12,10 @@ import {
   type PhoneScreen,
   PhoneStepError,
 } from '../driver.ts'
-import { pngWidth } from '../png-width.ts'
+import { pngSize } from '../picture-size.ts'
 import { androidScreen } from '../screen/android.ts'
 import { Adb, type FindTool, quoted } from './adb.ts'
-import { packageInFront, phoneFacts, type Size, screenSize } from './answers.ts'
+import { isPackage, packageInFront, phoneFacts, type Size, screenSize } from './answers.ts'
 import { type Cast, startCast } from './cast.ts'
 import { FrameFeed } from './frame-feed.ts'
 import { type Input, KEYCODES } from './input.ts'
@@ -183,7 +183,6 @@ export class AndroidPhone implements AndroidDriver {
   touch = async (action: PhoneTouchAction, x: number, y: number): Promise<void> => this.input().touch(action, x, y)
   scroll = async (x: number, y: number, dx: number, dy: number): Promise<void> => this.input().scroll(x, y, dx, dy)
   text = async (text: string): Promise<void> => this.input().text(text)
-  launch = async (app: string): Promise<void> => this.input().launch(app)
 
   async doubleTap(x: number, y: number): Promise<void> {
     await this.tap(x, y)
@@ -219,7 +218,7 @@ export class AndroidPhone implements AndroidDriver {
       throw new PhoneError('screencap', 'снимок экрана не получен')
     }
     const { w } = this.touchUnits
-    return { png, scale: w ? pngWidth(png) / w : 1 }
+    return { png, scale: w ? pngSize(png).w / w : 1 }
   }
 
   async currentApp(): Promise<string> {
@@ -236,7 +235,21 @@ export class AndroidPhone implements AndroidDriver {
       .map((name) => ({ id: name, name }))
   }
 
-  terminate = async (app: string): Promise<void> => this.adb().tell('am', 'force-stop', quoted(app))
+  /** Also of the system's own, which `apps` leaves out. */
+  private hasPackage = async (app: string): Promise<boolean> =>
+    isPackage(app) && (await this.adb().ask(['pm', 'path', app])).startsWith('package:')
+
+  async launch(app: string): Promise<void> {
+    // "Booking.com" is the name of an app, and looks like a package.
+    if (await this.hasPackage(app)) await this.input().launch(app)
+    else await this.input().launchNamed(app)
+  }
+
+  async terminate(app: string): Promise<void> {
+    // The phone would say nothing.
+    if (await this.hasPackage(app)) await this.adb().tell('am', 'force-stop', app)
+    else throw new PhoneError('app', `на телефоне нет пакета «${app}» (phone_app action=list покажет имена)`)
+  }
 
   openUrl = async (url: string): Promise<void> =>
     this.adb().tell('am', 'start', '-a', 'android.intent.action.VIEW', '-d', quoted(url))

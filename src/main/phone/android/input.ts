@@ -11,7 +11,9 @@ export interface Input {
   press(keycode: number): Promise<void>
   unlock(): Promise<void>
   notifications(): Promise<void>
-  launch(app: string): Promise<void>
+  launch(packageName: string): Promise<void>
+  /** By the name under the app's icon. */
+  launchNamed(name: string): Promise<void>
 }
 
 export const KEYCODES: Partial<Record<PhoneKey, number>> = {

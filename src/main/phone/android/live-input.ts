@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { PhonePoint, PhoneTouchAction } from '#shared/phone'
-import { isPackage, type Size } from './answers.ts'
+import type { Size } from './answers.ts'
 import type { Cast } from './cast.ts'
 import type { Input } from './input.ts'
 import {
@@ -114,7 +114,7 @@ export function createLiveInput(cast: Cast, screen: () => Size): LiveInput {
     },
 
     notifications: async () => send(notificationsMsg()),
-    // With a question mark the phone looks for an app of that name.
-    launch: async (app) => send(startAppMsg(isPackage(app) ? app : `?${app}`)),
+    launch: async (packageName) => send(startAppMsg(packageName)),
+    launchNamed: async (name) => send(startAppMsg(`?${name}`)),
   }
 }

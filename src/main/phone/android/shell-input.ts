@@ -1,6 +1,5 @@
 import { PhoneError } from '../driver.ts'
 import { type Adb, quoted } from './adb.ts'
-import { isPackage } from './answers.ts'
 import type { Input } from './input.ts'
 import { KEY } from './scrcpy/messages.ts'
 
@@ -31,13 +30,8 @@ export const createShellInput = (adb: Adb): Input => ({
   unlock: () => adb.tell('input', 'keyevent', String(KEY.WAKEUP)),
   notifications: () => adb.tell('cmd', 'statusbar', 'expand-notifications'),
 
-  async launch(app) {
-    if (!isPackage(app)) {
-      throw new PhoneError(
-        'app',
-        'без трансляции приложение запускается только по имени пакета (phone_app action=list)',
-      )
-    }
-    await adb.tell('monkey', '-p', app, '-c', 'android.intent.category.LAUNCHER', '1')
+  launch: (packageName) => adb.tell('monkey', '-p', packageName, '-c', 'android.intent.category.LAUNCHER', '1'),
+  async launchNamed() {
+    throw new PhoneError('app', 'без трансляции приложение запускается только по имени пакета (phone_app action=list)')
   },
 })

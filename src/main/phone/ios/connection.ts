@@ -140,7 +140,8 @@ export class IosConnection {
 
   async #enableWireless(): Promise<string> {
     this.deps.savePrefs({ ...this.deps.prefs(), wireless: true })
-    if ((await this.#state.load()).bind !== 'all') {
+    // What was started once may have ended: the phone was off, or the signature has expired.
+    if ((await this.#state.load()).bind !== 'all' || !(await this.wdaAlive())) {
       if (!(await this.reach.muxEntry())) {
         throw new PhoneStepError('Подключите iPhone кабелем один раз, чтобы перевести управление в режим «без провода»')
       }

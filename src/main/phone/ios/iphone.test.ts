@@ -137,6 +137,22 @@ describe('a phone whose WebDriverAgent runs', () => {
     expect(frames).toHaveLength(seen)
   })
 
+  test('takes each touch where it is meant, whichever way it is held', async () => {
+    await driver.connect()
+    const stop = await driver.stream(() => {}, { fps: 24 })
+    for (const size of [
+      { w: 852, h: 393 },
+      { w: 393, h: 852 },
+    ]) {
+      phone.app.turn()
+      await vi.waitFor(() => expect(driver.size()).toEqual(size), 30_000)
+    }
+    stop()
+    phone.app.turn()
+    expect((await driver.screenshot()).scale).toBe(3)
+    expect(driver.size()).toEqual({ w: 852, h: 393 })
+  })
+
   test('that is lost during a command has to connect again', async () => {
     await driver.connect()
     phone.unplug()
@@ -258,6 +274,15 @@ describe('a phone that has to be set up', () => {
     const later = createDriver()
     await later.connect('wifi')
     expect([later.ready(), later.link(), pidAlive(wdaPid)]).toEqual([true, 'wifi', true])
+  })
+
+  test('"without a cable" says nothing of success when the phone has restarted and its signature has expired', async () => {
+    await begin({ wda: 'installed', iosVersion: '15.0' })
+    phone.wifi = true
+    await driver.enableWireless()
+    phone.restart()
+    phone.runnerFails = 'error 0xe800801c'
+    await expect(driver.enableWireless()).rejects.toThrow('Подпись WebDriverAgent истекла')
   })
 
   test("never ends a process that only has the runner's old number", async () => {

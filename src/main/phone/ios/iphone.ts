@@ -1,6 +1,6 @@
 import type { PhoneFrame, PhoneKey, PhonePoint } from '#shared/phone'
 import { type IosDriver, type PhoneApp, PhoneError, type PhoneScreen } from '../driver.ts'
-import { pngWidth } from '../png-width.ts'
+import { jpegSize, pngSize } from '../picture-size.ts'
 import { type IosElement, iosScreen, parseIosXml } from '../screen/ios.ts'
 import { IosConnection } from './connection.ts'
 import { bundleOf } from './control/app-names.ts'
@@ -15,9 +15,13 @@ const LAUNCH_MS = 60_000
 /** Until the phone has told its size. */
 const USUAL_SIZE = { w: 393, h: 852 }
 
+const isLying = ({ w, h }: { w: number; h: number }): boolean => w > h
+
 /** One iPhone. Everything but the app list goes through the WebDriverAgent on it. */
 export class IosPhone extends IosConnection implements IosDriver {
   readonly os = 'ios'
+  /** The last picture of the stream was wider than high. */
+  #pictureLies: boolean | undefined
   #appsCache: { apps: PhoneApp[]; at: number } | undefined
 
   tap(x: number, y: number): Promise<void> {
@@ -80,14 +84,37 @@ export class IosPhone extends IosConnection implements IosDriver {
 
   async screenshot(): Promise<{ png: Buffer; scale: number }> {
     const png = await this.guard((wda) => wda.screenshot())
-    const width = pngWidth(png)
-    return { png, scale: width && this.dims.w ? width / this.dims.w : this.scale }
+    const { w, h } = pngSize(png)
+    if (isLying({ w, h }) !== isLying(this.dims)) await this.#learnSize()
+    return { png, scale: w && this.dims.w ? w / this.dims.w : this.scale }
+  }
+
+  async #learnSize(): Promise<void> {
+    const size = await this.wda.windowSize().catch(() => this.dims)
+    if (size.w) this.dims = size
+  }
+
+  /** The picture turns with the phone, and every touch from then on is meant for the turned one. */
+  #followTurns(frame: PhoneFrame): void {
+    const size = jpegSize(frame.data)
+    if (!size) return
+    const lies = isLying(size)
+    const before = this.#pictureLies ?? isLying(this.dims)
+    this.#pictureLies = lies
+    if (lies === before) return
+    const { w, h } = this.dims
+    if (lies !== isLying(this.dims)) this.dims = { w: h, h: w }
+    void this.#learnSize()
   }
 
   async stream(onFrame: (frame: PhoneFrame) => void, { fps }: { fps: number }): Promise<() => void> {
     // The picture comes all the same, only larger or smaller.
     await this.wda.mjpeg(streamSettings(fps, this.reach.via)).catch(() => {})
-    return watchScreen({ open: () => this.open(MJPEG_PORT), onFrame, onFailure: () => this.checkLink() })
+    const follow = (frame: PhoneFrame) => {
+      this.#followTurns(frame)
+      onFrame(frame)
+    }
+    return watchScreen({ open: () => this.open(MJPEG_PORT), onFrame: follow, onFailure: () => this.checkLink() })
   }
 
   currentApp(): Promise<string> {

@@ -278,6 +278,8 @@ export class Wda {
       mjpegServerFramerate: fps,
       mjpegServerScreenshotQuality: quality,
       mjpegScalingFactor: scalePct,
+      // Otherwise the picture of a phone that is held sideways lies on its side.
+      mjpegFixOrientation: true,
     })
   }
 }

@@ -45,6 +45,7 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
   stage?: string
   step?: string
   error?: string
+  isResting = false
 
   /** Shared by all who ask for the connection while it is made. */
   private attempt?: Promise<void>
@@ -81,6 +82,7 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
   /** Ends what the human had to do, or read of an error. */
   private show(state: 'off' | 'connecting' | 'ready') {
     this.state = state
+    this.isResting = false
     this.step = undefined
     this.error = undefined
     this.deps.changed()
@@ -167,6 +169,7 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
   async disconnect(): Promise<void> {
     const { id, driver, live, prefs, wishes, changed } = this.deps
     wishes.set(id, { kind: 'released' })
+    this.isResting = false
     live.stop()
     if (driver.os === 'ios' && driver.ready() && driver.wirelessInfo().ready) {
       // WebDriverAgent asks no one on the phone's network for a password, and only a cable can start it again anyway.
@@ -192,6 +195,7 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
     }
     await driver.disconnect().catch((error) => console.error('[phone] отключение:', error))
     this.state = 'off'
+    this.isResting = !this.isReleased
     changed()
   }
 
@@ -221,7 +225,7 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
       return message
     }
     const link = driver.link()
-    if (!link || this.state !== 'ready') await this.connect(link ?? undefined).catch(() => {})
+    if (!link || this.state !== 'ready') await this.connect(link ?? undefined)
     // Somebody may have found it ready and asked for its picture in the middle of the switch.
     else live.restart()
     return message

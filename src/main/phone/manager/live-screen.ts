@@ -132,6 +132,9 @@ export function createLiveScreen(driver: PhoneDriver, onAbandoned: () => void) {
       }, AGENT_CHECK_MS).unref()
     },
 
+    /** An agent works on the phone. */
+    isAgentAtWork: () => Date.now() < agentWatchUntil,
+
     /** Waits until the picture has not changed for `quietMs`, at most `maxMs`. */
     async settle(maxMs: number, quietMs: number) {
       const started = Date.now()

@@ -309,6 +309,29 @@ test('a phone may sleep also while somebody looks at another one', async () => {
   expect(phone('R58')?.state).toBe('off')
 })
 
+test('a phone that slept while the user looked at another one says so, and one that he let go of does not', async () => {
+  rows = [row('usb1')]
+  manager.watch(true)
+  await pass(10)
+  await manager.connect('R58')
+  manager.subscribe('R58', () => {})()
+  await pass(300_000)
+  expect(phone('R58')).toMatchObject({ state: 'off', resting: true })
+  await manager.connect('R58')
+  expect(phone('R58')).not.toHaveProperty('resting')
+  await manager.disconnect('R58')
+  expect(phone('R58')).not.toHaveProperty('resting')
+})
+
+test('an agent names a phone as it is shown, and a whole name goes before a part of another', async () => {
+  const named = (serial: string, model: string) => ({ ...row(serial), model })
+  rows = [named('usb1', 'Pixel_7_Pro'), { ...named('emu', 'Pixel_7'), state: 'offline' }]
+  await manager.scan()
+  expect([manager.pick('Pixel 7'), manager.pick('pixel 7 p')]).toEqual(['emu', 'R58'])
+  manager.rename('emu', 'Зелёный')
+  expect([manager.pick('зеленый'), manager.pick('Телефон emu')]).toEqual(['emu', 'emu'])
+})
+
 test('an iPhone that is set up for wireless use shows how far it is, and why it failed', async () => {
   const { iphone } = await connectIphone()
   iphone.enableWireless = async () => {

@@ -1,4 +1,4 @@
-import { createEvents, messageOf, sharedRun } from '#shared/base'
+import { createEvents, messageOf, searchable, sharedRun } from '#shared/base'
 import type {
   PhoneAgentTouch,
   PhoneBusy,
@@ -70,8 +70,10 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
   let scanTimer: NodeJS.Timeout | undefined
   let stateTimer: NodeJS.Timeout | undefined
 
+  const describe = (phone: PhoneEntry) => describePhone(phone, prefs.nameOf(phone.id))
+
   const list = (): PhoneState => ({
-    devices: [...phones.values()].map((phone) => describePhone(phone, prefs.nameOf(phone.id))),
+    devices: [...phones.values()].map(describe),
     notes,
     lost: [...wishes].flatMap(([id, wish]) =>
       wish.kind === 'connected' && wish.missedAs && !phones.has(id) ? [wish.missedAs] : [],
@@ -207,8 +209,13 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
   function pick(id = ''): PhoneEntry {
     const all = [...phones.values()]
     if (id) {
-      const part = id.toLowerCase()
-      const found = phones.get(id) ?? all.find(({ driver }) => driver.info().name.toLowerCase().includes(part))
+      const wanted = searchable(id)
+      // Whoever reads of a phone names it as it is shown, and a phone may have a name of its own too.
+      const names = (phone: PhoneEntry) => [describe(phone).name, phone.driver.info().name].map(searchable)
+      const found =
+        phones.get(id) ??
+        all.find((phone) => names(phone).includes(wanted)) ??
+        all.find((phone) => names(phone).some((name) => name.includes(wanted)))
       if (found) return found
       throw new PhoneError('no_device', `нет телефона «${id}» (phone_status покажет подключённые)`)
     }
@@ -288,7 +295,11 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     },
 
     // For the tools of agents.
-    agentWatch: (id: string): void => phones.get(id)?.live.watchForAgent(),
+    nameOf: (id: string): string => describe(existing(id)).name,
+    agentWatch(id: string) {
+      phones.get(id)?.live.watchForAgent()
+      changed()
+    },
     /** Waits until the screen rests. */
     settle: async (id: string, maxMs = SETTLE_MS, quietMs = QUIET_MS): Promise<void> =>
       phones.get(id)?.live.settle(maxMs, quietMs),

@@ -19,8 +19,8 @@ export interface PhoneEntry {
 
 /** The phone as pages and tools see it. */
 export function describePhone(entry: PhoneEntry, givenName: string | undefined): PhoneDevice {
-  const { id, driver, seenAs, app } = entry
-  const { links, state, stage, step, error } = entry.connection
+  const { id, driver, live, seenAs, app } = entry
+  const { links, state, stage, step, error, isResting } = entry.connection
   const { name, model, osVersion } = driver.info()
   const ownName = model === undefined && seenAs ? seenAs : name
   const { ip, ready: wireless } = driver.wirelessInfo()
@@ -41,6 +41,8 @@ export function describePhone(entry: PhoneEntry, givenName: string | undefined):
     ...(screen.w > 0 && { screen }),
     ...(app && { app }),
     ...(ip && { ip }),
+    ...(isResting && { resting: true }),
+    ...(live.isAgentAtWork() && { agent: true }),
   }
 }
 

@@ -81,7 +81,8 @@ export const attentionOf = (
 /** `meta` is the record after the event. */
 export function attentionFor(meta: ChatMeta, event: ChatEvent<'permission.request' | 'turn.end'>): ChatAttention {
   if (event.type === 'permission.request') {
-    const text = [event.title, event.detail].filter(Boolean).join(': ')
+    const detail = event.detail || event.questions?.map(({ question }) => question).join(' ')
+    const text = [event.title, detail].filter(Boolean).join(': ')
     return attentionOf(meta, event.kind === 'question' ? 'question' : 'permission', text, event.ts)
   }
   const hasFailed = event.status === 'error'

@@ -20,7 +20,7 @@ export { opencodeSessionExists } from './opencode/session-exists.ts'
 export { opencodeCliMajor, opencodeMajorSync } from './opencode/version.ts'
 export * from './registry.ts'
 export { readTailText } from './scan.ts'
-
+export { openDatabase } from './sqlite.ts'
 export { readJsonLines } from './stream/read-lines.ts'
 export { encodeText } from './stream/write-lines.ts'
 export { createSessions } from './subsystem.ts'

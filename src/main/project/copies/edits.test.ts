@@ -2,7 +2,7 @@ import { existsSync, utimesSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { commitUnasked, runGit } from '#main/base/git'
 import { folderAt, ODD_NAMES, testRepo } from '#main/base/git/testing'
-import { bringEdits, liftEdits, makeWay } from './edits.ts'
+import { bringEdits, liftEdits, makeWay, stageAgain } from './edits.ts'
 import { copyLocation } from './pane-copy.ts'
 
 vi.setConfig({ testTimeout: 240_000 })
@@ -26,7 +26,9 @@ async function project(loose: Record<string, string>) {
     await liftEdits(place)
     const commit = own.head()
     const way = await makeWay(place, commit)
-    if (way.inTheWay.length === 0) await runGit(main.root, ['merge', '-q', '--ff-only', commit])
+    if (way.inTheWay.length > 0) return way
+    await runGit(main.root, ['merge', '-q', '--ff-only', commit])
+    await stageAgain(place, way)
     return way
   }
   return { main, own, place, before, release }
@@ -84,6 +86,17 @@ test('work in another place of a file leaves the line that the user is writing a
   expect(await release()).toEqual({ inTheWay: [], taken: [] })
   expect([main.git('show', 'HEAD:price.ts'), main.read('price.ts')]).toEqual(['A\nb\nc', 'A\nb\nc\n\n\nconst price = '])
   expect(main.git('status', '--porcelain')).toBe('D  gone.ts\n M price.ts')
+})
+
+test('of an edit beside the work the user’s next commit still gets what he has chosen, and no more', async () => {
+  const { main, own, release } = await project({ 'price.ts': 'a\nb\nc\nвыбрано\n' })
+  main.git('add', 'price.ts')
+  main.write({ 'price.ts': 'a\nb\nc\nвыбрано\nпишу' })
+  utimesSync(main.path('price.ts'), 0, 0)
+  own.write({ 'price.ts': own.read('price.ts').replace('a', 'A') })
+  expect(await release()).toMatchObject({ inTheWay: [], taken: [] })
+  const versions = ['HEAD:price.ts', ':price.ts'].map((version) => main.git('show', version))
+  expect([...versions, main.read('price.ts')]).toEqual(['A\nb\nc', 'A\nb\nc\nвыбрано', 'A\nb\nc\nвыбрано\nпишу'])
 })
 
 test('an edit that the copy was never given stays loose too, once nobody writes in the file', async () => {

@@ -33,8 +33,14 @@ type Place = Pick<PaneCopy, 'repo' | 'copy' | 'branch'>
 
 const MESSAGE = 'YeltoCode: снимок основной папки (правки, сделанные прямо в ней)'
 const MERGE_UNFINISHED = 'В основной папке проекта не закончено слияние (конфликт). Его нужно разобрать вручную.'
-/** Files in git's folder. While one of them is there, files may hold both sides of a conflict. */
-const UNFINISHED_MARKS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-apply']
+const REBASE_UNFINISHED =
+  'В основной папке проекта не закончен git rebase. Его нужно продолжить (git rebase --continue) или отменить (git rebase --abort).'
+/** Files in git's folder. While one of them is there, files may hold both sides of a conflict, or be of another time. */
+const UNFINISHED: readonly (readonly [mark: string, reason: string])[] = [
+  ['rebase-merge', REBASE_UNFINISHED],
+  ['rebase-apply', REBASE_UNFINISHED],
+  ...['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD'].map((mark) => [mark, MERGE_UNFINISHED] as const),
+]
 /** Somebody who writes in a file saves it more often, and his editor would have only half of the truth. */
 const RESTS_MS = 2 * 60_000
 const UPDATE_INDEX = [...LONG_PATHS, 'update-index', '--add', '--remove', '--replace', '-z']
@@ -50,11 +56,12 @@ export const editsOf = (place: Place) => gitLineOrEmpty(place.repo, ['rev-parse'
 export const forgetEdits = (place: Place): Promise<string> =>
   gitLineOrEmpty(place.repo, ['update-ref', '-d', refOf(place)])
 
-/** Throws while the user is in the middle of a merge: nobody could work with his files as they are. */
-export async function requireNoOpenMerge(repo: string): Promise<void> {
+/** What the user is in the middle of with git: nobody could work with his files as they are. Empty when there is nothing. */
+export async function unfinishedIn(repo: string): Promise<string> {
   const gitDir = await commonDirOf(repo)
-  const begun = UNFINISHED_MARKS.some((mark) => existsSync(join(gitDir, mark)))
-  if (begun || (await gitList(repo, ['ls-files', '--unmerged', '-z'])).length > 0) throw new Error(MERGE_UNFINISHED)
+  const begun = UNFINISHED.find(([mark]) => existsSync(join(gitDir, mark)))
+  if (begun) return begun[1]
+  return (await gitList(repo, ['ls-files', '--unmerged', '-z'])).length > 0 ? MERGE_UNFINISHED : ''
 }
 
 /** Hides secrets from git, which would offer them to everybody who says "add all". */
@@ -82,7 +89,8 @@ const moveTo = (copy: string, commit: string) =>
 
 /** What is loose in the main folder, for a copy. Throws where a copy without it would be of no use. */
 export async function looseEdits(repo: string): Promise<Committable> {
-  await requireNoOpenMerge(repo)
+  const unfinished = await unfinishedIn(repo)
+  if (unfinished) throw new Error(unfinished)
   await showSources(repo)
   const edits = await committable(repo)
   if (edits.newFiles > MOST_NEW_FILES) {
@@ -132,9 +140,15 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
 
 /** Makes a copy without work of its own like the main folder as it is now. */
 export async function takeUp(place: Place): Promise<void> {
-  const edits = await looseEdits(place.repo)
+  const { repo, copy } = place
+  const edits = await looseEdits(repo)
+  const tip = await headOf(repo)
+  const wanted = await changedTree(repo, tip, edits.paths.join('\0'), '--stdin')
+  const isThere =
+    wanted === (await treeOf(copy, 'HEAD')) && [await headOf(copy), (await parentsOf(copy, 'HEAD'))[0]].includes(tip)
+  if (isThere) return
   await liftEdits(place)
-  await moveTo(place.copy, await headOf(place.repo))
+  await moveTo(copy, tip)
   await bringEdits(place, edits)
 }
 
@@ -168,13 +182,23 @@ export async function noteGiven(place: Place, paths: readonly string[]): Promise
   if (tree !== (await treeOf(copy, last))) await writeEdits(place, tree, [start, ...(known ? [known] : []), ...earlier])
 }
 
+/** All commits of this kind that the copy's history may have. */
+export async function editsWithin(place: Place): Promise<Set<string>> {
+  const edits = await editsOf(place)
+  return new Set(edits && [edits, ...(await parentsOf(place.copy, edits)).slice(1)])
+}
+
 const parentsOf = async (dir: string, commit: string): Promise<string[]> =>
   (await gitLine(dir, ['rev-list', '--parents', '-n', '1', commit])).split(' ').slice(1)
 
+type Differences = Map<string, [from: Version, to: Version]>
+
 /** The paths that differ between two commits, with both versions. */
-async function differences(dir: string, from: string, to: string): Promise<Map<string, [from: Version, to: Version]>> {
-  const fields = await gitList(dir, ['diff-tree', '-r', '-z', '--no-renames', from, to])
-  const found = new Map<string, [Version, Version]>()
+const differences = (dir: string, from: string, to: string) => differing(dir, 'diff-tree', '-r', from, to)
+
+async function differing(dir: string, command: string, ...what: string[]): Promise<Differences> {
+  const fields = await gitList(dir, [command, '-z', '--no-renames', ...what])
+  const found: Differences = new Map()
   const version = (mode: string, id: string) => (/^0+$/.test(mode) ? '' : `${mode} ${id}`)
   for (let at = 0; at + 1 < fields.length; at += 2) {
     const [before = '', after = '', oldId = '', newId = ''] = fields[at]!.slice(1).split(' ')
@@ -225,7 +249,7 @@ export async function liftEdits(place: Place): Promise<void> {
     ground.set(commit, below)
     moved.set(commit, commit)
     if (!below) continue
-    const sides: Record<'own' | 'others', Awaited<ReturnType<typeof differences>>>[] = []
+    const sides: Record<'own' | 'others', Differences>[] = []
     for (const each of given) {
       sides.push({ own: await differences(copy, each, commit), others: await differences(copy, each, below) })
     }
@@ -268,6 +292,8 @@ export interface Way {
   inTheWay: string[]
   /** those whose edits the agent has worked on: its commits have them now */
   taken: string[]
+  /** What the user has put into the index of such files, for `stageAgain`. */
+  staged?: string
 }
 
 /** What the main folder has in place of a file, as git would store it. */
@@ -301,13 +327,17 @@ export async function makeWay(place: Place, commit: string): Promise<Way> {
   const { repo } = place
   const edits = await editsOf(place)
   const brought = edits ? await differences(repo, `${edits}^`, edits) : new Map<string, [Version, Version]>()
+  const inIndex = await differing(repo, 'diff-index', '--cached', 'HEAD', '--')
   const changed = new Set(await gitList(repo, ['diff', '--name-only', '--no-renames', '-z', 'HEAD', '--']))
   const way: Way = { inTheWay: [], taken: [] }
   const toWrite = new Map<string, Version>()
   const records: string[] = []
+  const staged: string[] = []
   for (const [path, [before, after]] of await differences(repo, 'HEAD', commit)) {
     if (!changed.has(path) && (before || !(await entryAt(join(repo, path))))) continue
     records.push(`${after || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`)
+    const chosen = inIndex.has(path) && (await joined(repo, inIndex.get(path)?.[1] ?? '', before, after))
+    if (chosen && idOf(chosen) !== idOf(after)) staged.push(`${chosen}\t${path}\0`)
     const standing = await standingAt(repo, path)
     if (idOf(standing) === idOf(after)) continue
     const both = await joined(repo, standing, before, after)
@@ -325,5 +355,10 @@ export async function makeWay(place: Place, commit: string): Promise<Way> {
   }
   // A file whose entry is the coming one already is left alone by git.
   if (records.length > 0) await runGit(repo, [...UPDATE_INDEX, '--index-info'], { input: records.sort().join('') })
-  return way
+  return staged.length > 0 ? { ...way, staged: staged.join('') } : way
+}
+
+/** After main has moved: what the user had chosen for his next commit. */
+export async function stageAgain({ repo }: Pick<Place, 'repo'>, { staged }: Way): Promise<void> {
+  if (staged) await runGit(repo, [...UPDATE_INDEX, '--index-info'], { input: staged })
 }

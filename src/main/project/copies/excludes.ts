@@ -16,7 +16,7 @@ const pathOf = (line: string) => line.slice(1).replace(/\\(.)/g, '$1')
 
 /** Older versions hid sources from git too, for their size or for a name such as `credentials.ts`, and installed skills. */
 export const showSources = (repo: string): Promise<void> =>
-  includeInGit(repo, LOCAL_HEADING, async (line) => !isPrivateFile(pathOf(line)))
+  includeInGit(repo, LOCAL_HEADING, async (line) => !(await isPrivateFile(repo, pathOf(line))))
 
 /** The usual `node_modules/` matches no link. Committed and released, the link would replace the real folder. */
 export const excludeLinks = (repo: string, paths: readonly string[]): Promise<void> =>

@@ -26,11 +26,11 @@ export function installReleaseScript(): void {
 }
 
 /**
- * `leftOut`: ignored folders and files of the main folder that are too large for the copy. `memory`: the project's notes, where
+ * `leftOut`: ignored folders and files of the main folder that are too large for the copy, or not readable. `memory`: the project's notes, where
  * git tracks them and changes come to the copy only by commits.
  */
 export const copyInstructions = (
-  { cwd, repo, copy, begunWithout }: PaneCopy,
+  { cwd, repo, copy, target = 'main', begunWithout }: PaneCopy,
   leftOut: readonly string[],
   memory?: string,
 ): string =>
@@ -38,6 +38,7 @@ export const copyInstructions = (
     `ПАРАЛЛЕЛЬНАЯ РАБОТА (YeltoCode). Окно работает в своей копии проекта ${cwd}; основная папка ${repo} — только выпущенное, её и чужие копии не правь.`,
     `- Пути внутри ${repo} из инструкций проекта и памяти означают те же пути в копии ${copy}. Коммитить в копии можно свободно; node_modules, .env, данные и т.п. в ней тоже свои.`,
     '- git stash не используй: он один на все копии, и ты возьмёшь чужие правки. Отложить свои можно коммитом.',
+    `- Ветку для pull request начинай от ветки проекта (git switch -c <имя> ${target}), а не от ветки копии: в той лежат незакоммиченные правки пользователя.`,
     `- На прод — только через выпуск (просят выкатить или так велят правила проекта): проверь работу в копии, затем ${releaseCommand()} start "что сделано" и следуй ответу: ОЧЕРЕДЬ — повтори; КОНФЛИКТ — объедини, закоммить, повтори; ГОТОВО — выкати из основной папки, затем ${releaseCommand()} done.`,
     ...(begunWithout
       ? [
@@ -46,7 +47,7 @@ export const copyInstructions = (
       : []),
     ...(leftOut.length > 0
       ? [
-          `- Слишком велики для копии и остались только в основной папке: ${leftOut.slice(0, MOST_NAMED).join(', ')}. Там их можно читать, но не менять; зависимости установи в копии сам.`,
+          `- Слишком велики для копии или закрыты от чтения и остались только в основной папке: ${leftOut.slice(0, MOST_NAMED).join(', ')}. Там их не меняй; зависимости установи в копии сам.`,
         ]
       : []),
     ...(memory ? [`- Память проекта общая для всех окон: заметки читай и правь прямо в ${memory}.`] : []),

@@ -1,7 +1,7 @@
 // What of a copy's work is new: not yet carried over into the project. Users reset, rebase and squash, so what was
 // carried over may stand in the project under another name, or have been taken out of it again.
-import { authorIn, branchOf, gitLine, gitLineOrEmpty, gitList, headOf, looseEntries, runGit } from '#main/base/git'
-import { editsOf, takeUp } from './edits.ts'
+import { authorIn, branchOf, gitLine, gitLineOrEmpty, gitList, headOf, runGit } from '#main/base/git'
+import { editsWithin } from './edits.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
 /** The older places of a branch hardly ever lead to a copy. */
@@ -63,15 +63,30 @@ async function presentIn(copy: string, branch: string, { commits, since }: NewWo
   return commits.map((commit, at) => (isSquashed && at <= upTo) || marks.has(`=${commit}`))
 }
 
-/** What of these heads of the copy is new in the project, whose branch is the one that the work was begun for. */
-export async function newWork(paneCopy: PaneCopy, heads: readonly string[] = ['HEAD']): Promise<NewWork> {
-  const { repo, copy, base, lastRelease } = paneCopy
+/** Of the project, with the places of the branch that the copy's work was begun for. */
+async function knownCommits(paneCopy: PaneCopy) {
+  const { repo, base, lastRelease } = paneCopy
   const current = await headOf(repo)
   const places = await placesOf(repo, await begunFor(paneCopy))
   const known = [current, ...places, base, lastRelease?.commit].filter((commit) => !!commit) as string[]
+  return { current, places, known }
+}
+
+/** Whether one of these heads of the copy has a commit that neither the project nor the other head ever had. */
+export async function hasMore(paneCopy: PaneCopy, head: string, other: string): Promise<boolean> {
+  const { known } = await knownCommits(paneCopy)
+  const { commits } = await commitsBeyond(paneCopy.copy, [head], [...known, other])
+  const edits = await editsWithin(paneCopy)
+  return commits.some((commit) => !edits.has(commit))
+}
+
+/** What of these heads of the copy is new in the project, whose branch is the one that the work was begun for. */
+export async function newWork(paneCopy: PaneCopy, heads: readonly string[] = ['HEAD']): Promise<NewWork> {
+  const { copy } = paneCopy
+  const { current, places, known } = await knownCommits(paneCopy)
   const found = await commitsBeyond(copy, heads, known)
-  const edits = await editsOf(paneCopy)
-  found.commits = found.commits.filter((commit) => commit !== edits)
+  const edits = await editsWithin(paneCopy)
+  found.commits = found.commits.filter((commit) => !edits.has(commit))
   if (found.commits.length === 0) return found
   const present = await presentIn(copy, places[0] ?? current, found)
   const firstNew = present.indexOf(false)
@@ -79,18 +94,30 @@ export async function newWork(paneCopy: PaneCopy, heads: readonly string[] = ['H
   return firstNew === 0 || !last ? found : commitsBeyond(copy, heads, [...known, last])
 }
 
+/** By whom and when each of the commits was first made, which an amended or rebased one keeps. */
+const madeIn = async (copy: string, ...which: string[]) =>
+  new Map(
+    lines(await runGit(copy, ['log', '--no-show-signature', '--format=%H %at %ae', ...which, '--'])).map((line) => {
+      const [commit = ''] = line.split(' ', 1)
+      return [commit, line.slice(commit.length)]
+    }),
+  )
+
 /** Subjects of what the branch once had from the copy and has no more, under another name either. */
 export async function takenOut({ copy }: PaneCopy, branch: string, { since }: NewWork): Promise<string[]> {
   const earlier = since ? await commitsBeyond(copy, [since], [branch]) : { commits: [], since }
   if (earlier.commits.length === 0) return []
   const present = await presentIn(copy, branch, earlier)
+  const made = await madeIn(copy, '--no-walk', ...earlier.commits)
+  const amended = new Set((await madeIn(copy, `${since}..${branch}`)).values())
   const differing = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', since, branch, '--']))
   const gone: string[] = []
   for (const [at, commit] of earlier.commits.entries()) {
     // Squashed together with others, its changes are there all the same.
-    const names = present[at]
-      ? []
-      : await gitList(copy, ['diff-tree', '-r', '--no-commit-id', '--name-only', '-z', commit])
+    const names =
+      present[at] || amended.has(made.get(commit) ?? '')
+        ? []
+        : await gitList(copy, ['diff-tree', '-r', '--no-commit-id', '--name-only', '-z', commit])
     if (names.some((name) => differing.has(name))) gone.push(commit)
   }
   if (gone.length === 0) return []
@@ -109,19 +136,4 @@ export async function begunFor({ repo, target, lastRelease, createdAt }: PaneCop
     return before && Number(at) >= since ? [before] : []
   })
   return changes.at(-1) ?? branchOf(repo)
-}
-
-/**
- * What a copy without unreleased work begins now is for the branch that the main folder is on, and needs its files. True when
- * that is new.
- */
-export async function beginWork(paneCopy: PaneCopy): Promise<boolean> {
-  const { repo, copy, branch } = paneCopy
-  const current = await branchOf(repo)
-  if (!current || current === (await begunFor(paneCopy))) return false
-  const { commits } = await newWork(paneCopy, ['HEAD', `refs/heads/${branch}`])
-  if (commits.length > 0 || (await looseEntries(copy)).length > 0) return false
-  await takeUp(paneCopy)
-  Object.assign(paneCopy, { target: current, base: await headOf(repo) })
-  return true
 }

@@ -143,6 +143,22 @@ test('a copy does not take back an update of a submodule whose checkout the main
   expect([copy.git('rev-parse', 'HEAD:lib'), copy.read('new.txt')]).toEqual([lib.head(), 'правка'])
 })
 
+test('work that begins before others update a submodule doesn’t take that back', async () => {
+  const { main, app } = await openProject()
+  const lib = initRepo(main.path('../lib'), { 'lib.txt': '' })
+  main.git('-c', 'protocol.file.allow=always', 'submodule', 'add', lib.root)
+  main.commit({})
+  const copy = await app.launch('pane-a')
+  folderAt(main.path('lib')).commit({ 'lib.txt': 'новее' })
+  main.commit({}, 'новая lib')
+  const wanted = main.git('rev-parse', 'HEAD:lib')
+  for (const name of ['b.txt', 'c.txt']) {
+    copy.write({ [name]: '' })
+    expect((await app.ask('pane-a', 'start')).code).toBe(0)
+    expect([main.git('rev-parse', 'HEAD:lib'), copy.read('lib/lib.txt')]).toEqual([wanted, 'новее'])
+  }
+})
+
 test('a copy begins with loose edits and secrets, and none of them is ever committed for the user', async () => {
   const { main, app } = await openProject({ '.gitignore': 'deps/\n!.env.local\n' })
   const secrets = ['.npmrc', 'a\\b.pem', 'secret ', 'secret\nx', '.claude/settings.local.json']

@@ -3,13 +3,14 @@ import { mkdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { gitFailure, type OwnStep } from '#main/base/git'
-import type { Trash } from '#main/project/files'
 import type { Launch, SpawnOptions, Terminals } from '#main/programs/terminals'
+import type { Trash } from '#main/project/files'
 import { serialQueues } from '#shared/base'
 import { isInside, pathKey } from '#shared/platform'
 import { harnessOf } from '#shared/programs/harness'
 import { adoptTrust, forgetCopiesForClaude, trustCopyForClaude } from './claude-trust.ts'
 import type { Contents } from './contents/contents.ts'
+import { movedVariables } from './contents/moved-paths.ts'
 import { createPaneCopy, hasBranch, type RepoInfo, repoInfo, whyShared } from './creation.ts'
 import { copyInstructions, directInstructions, PARTICIPANTS, type Participant } from './instructions.ts'
 import type { KnownPanes } from './known-panes.ts'
@@ -72,6 +73,7 @@ export class PaneCopies {
       await mkdir(place.cwd, { recursive: true })
       options.cwd = place.cwd
       launch.extras.mainFolder = join(place.repo, relative(place.copy, place.cwd))
+      Object.assign(launch.extras.env, movedVariables(process.env, place.repo, place.copy))
     } else if (lost && inOwnCopy(requested, paneId)) {
       options.cwd = this.deps.panes.workspace(options.workspaceId)?.root ?? requested
     }

@@ -47,7 +47,8 @@ async function mirror({ path, place: { copy }, twin }: Pair): Promise<void> {
 /** The answers that hold on this machine alone: a release must never take them along. */
 async function keepPrivate(repo: string, paths: readonly string[]): Promise<void> {
   const loose: string[] = []
-  for (const path of paths.filter(isPrivateFile)) {
+  for (const path of paths) {
+    if (!(await isPrivateFile(repo, path))) continue
     if (existsSync(join(repo, path)) && !(await gitLineOrEmpty(repo, ['ls-files', '--', path]))) loose.push(path)
   }
   await excludeLocalFiles(repo, loose)

@@ -132,7 +132,7 @@ test('a folder that only a container may read keeps nothing else out of a copy',
   const { project, main, app } = await openProject(plain)
   addDatabase(main)
   const copy = await app.launch('pane-a')
-  expect(project.test(copy.root)).toEqual(seen('1', { data: expect.any(String) }))
+  expect(project.test(copy.root)).toEqual(seen('1'))
   expect(names(readFileSync(copy.extras.promptFiles?.plain ?? '', 'utf8'), 'data/postgres')).toBe(true)
 })
 

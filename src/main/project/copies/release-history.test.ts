@@ -103,3 +103,71 @@ test('for which branch the copy of an older version was begun, git’s journal t
   expect((await next.ask('pane-a', 'start')).code).toBe(0)
   expect(subjects(main)).toEqual(['работа', 'начало'])
 })
+
+test('a release goes nowhere but to the branch that was named, and follows one that became another', async () => {
+  const { main, app } = await openProject()
+  main.git('branch', 'release-1.0')
+  main.git('switch', '-q', '-c', 'feature')
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'new.txt': '' }, 'работа')
+  const start = (branch?: string) => app.ask('pane-a', 'start', { note: 'готово', branch })
+  const named = await start('release-1.0')
+  expect([named.code, named.text]).toEqual([5, expect.stringContaining('повтори эту же команду')])
+  expect((await start('нет-такой')).text).toContain(
+    'ветки нет-такой в проекте нет, а в основной папке сейчас выбрана feature.',
+  )
+
+  main.git('switch', '-q', 'main')
+  main.git('merge', '-q', 'feature')
+  main.git('branch', '-q', '-d', 'feature')
+  expect((await start()).text).toContain('(ветка main, ')
+  expect(subjects(main)).toEqual(['работа', 'начало'])
+})
+
+test('branches that an agent checks out stay as it leaves them, without the user’s edits and with nothing of others', async () => {
+  const { main, app } = await openProject()
+  main.git('switch', '-q', '-c', 'release-1.0')
+  main.commit({ 'old.txt': '' }, 'только в релизе')
+  main.git('switch', '-q', 'main')
+  main.write({ 'a.txt': 'недописа' })
+  const copy = await app.launch('pane-a')
+  copy.git('switch', '-q', 'release-1.0')
+  copy.commit({ 'fix.txt': '' }, 'исправление')
+  const refused = await app.ask('pane-a', 'start')
+  expect([refused.code, refused.text]).toEqual([
+    1,
+    expect.stringContaining('выбрана ветка release-1.0, и там есть чужие'),
+  ])
+
+  copy.git('switch', '-q', '-c', 'pull-request', 'main')
+  copy.commit({ 'new.txt': '' }, 'новое')
+  copy.write({ 'more.txt': '' })
+  expect((await app.ask('pane-a', 'start', { note: 'ещё' })).text).toContain('а ветка pull-request осталась такой')
+  expect([subjects(main), subjects(main, 'pull-request'), subjects(main, 'release-1.0')]).toEqual([
+    ['ещё', 'новое', 'начало'],
+    ['новое', 'начало'],
+    ['исправление', 'только в релизе', 'начало'],
+  ])
+  expect([copy.git('branch', '--show-current'), copy.read('a.txt')]).toEqual(['yelto/pane-9f285aecdca3', 'недописа'])
+})
+
+test('a copy without work of its own has what the user has done since, when the next turn begins', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'b.txt': 'раз' }, 'выпущенное')
+  for (const command of ['start', 'done']) await app.ask('pane-a', command)
+  main.write({ 'b.txt': 'два' })
+  main.git('commit', '-q', '-a', '--amend', '-m', 'исправленное')
+  main.write({ 'a.txt': 'недописа' })
+  app.beginTurn('pane-a')
+  // It comes after the update.
+  expect((await app.ask('pane-a', 'start')).text).toMatch(/^ГОТОВО: новых изменений нет — /)
+  expect([copy.read('b.txt'), copy.read('a.txt')]).toEqual(['два', 'недописа'])
+
+  copy.write({ 'c.txt': 'своё' })
+  main.commit({ 'd.txt': '' })
+  app.endTurn('pane-a')
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort')
+  expect([copy.has('d.txt'), copy.read('c.txt')]).toEqual([false, 'своё'])
+})

@@ -145,12 +145,8 @@ export class ReleaseQueue {
     if (typeof outcome === 'string') return giveUp('failed', outcome.slice(0, 200), failedReply(outcome))
     if (outcome.kind === 'blocked') return giveUp('blocked', outcome.reason, blockedReply(outcome))
     if (outcome.kind === 'other-branch') {
-      const { begunFor, current } = outcome
-      return giveUp(
-        'blocked',
-        `работа начата для ветки ${begunFor}, выбрана ${current}`,
-        otherBranchReply(outcome, note),
-      )
+      const { wanted, current } = outcome
+      return giveUp('blocked', `работа для ветки ${wanted}, выбрана ${current}`, otherBranchReply(outcome, note))
     }
     await this.locks.touch(key, paneId)
     if (outcome.kind === 'conflict') {

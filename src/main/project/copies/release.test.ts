@@ -140,6 +140,19 @@ test('a release that cannot go on says why, frees the queue and leaves the main 
   expect([main.read('a.txt'), (await app.view('pane-a'))?.phase]).toEqual(['руками\n', 'blocked'])
 })
 
+test('a hook that checks the whole project doesn’t see what the user is just writing, and sees all of the work', async () => {
+  const { main, app } = await openProject()
+  main.hook('pre-commit', 'git diff --cached --name-only > ~/seen; ! grep "= $" *.txt')
+  main.write({ 'a.txt': 'one\ntwo\nthree\nprice = ' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': 'sum = ' })
+  expect((await app.ask('pane-a', 'start')).text).toMatch(/^ОШИБКА выпуска: b.txt:sum =/)
+  expect([copy.git('status', '--porcelain'), copy.read('a.txt')]).toEqual(['?? b.txt', main.read('a.txt')])
+  copy.write({ 'b.txt': 'sum = 1' })
+  expect((await app.ask('pane-a', 'start', { note: 'сумма' })).code).toBe(0)
+  expect([main.git('log', '--format=%s'), folderAt(main.home).read('seen')]).toEqual(['сумма\nначало', 'b.txt\n'])
+})
+
 test('a pane in the main folder that outlived the application shares the queue of its repository', async () => {
   const { main, app } = await openProject()
   await app.launch('pane-a')

@@ -7,18 +7,23 @@ import {
   conflictedFiles,
   fillSubmodules,
   gitFailure,
+  gitLine,
   gitLineOrEmpty,
   gitList,
   headOf,
   type LeftOut,
   leavesOutHooks,
+  runAsAuthor,
+  runGit,
   runGitWithHooks,
   withGitTurn,
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
 import { carryOnto, isRebasing, MERGE, recover } from './carry.ts'
-import { bringEdits, editsOf, hidePrivate, liftEdits, makeWay, requireNoOpenMerge, type Way } from './edits.ts'
+import { hasBranch } from './creation.ts'
+import { bringEdits, editsOf, hidePrivate, liftEdits, makeWay, stageAgain, unfinishedIn, type Way } from './edits.ts'
 import { begunFor, newWork, takenOut } from './new-work.ts'
+import { returnToOwnBranch } from './own-branch.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { entryAt } from './working-tree.ts'
 
@@ -51,6 +56,10 @@ export interface Released {
   left: LeftOut[]
   /** the user's own loose edits on which the agent has built: they are in its commits now */
   taken: string[]
+  /** the branch on which the agent had made the work, when that was not the copy's own */
+  otherBranch: string
+  /** The project had nothing that the copy lacked. */
+  asChecked: boolean
   /** what else is loose in the main folder, so that a build takes it along */
   edits: string[]
   /** The copy had these edits all the time, just as they are. */
@@ -71,11 +80,14 @@ export interface Blocked {
   files: string[]
 }
 
-/** The main folder has another branch than the one that the work was begun for. */
+/** The main folder has another branch than the one that the work is for. */
 export interface OtherBranch {
   kind: 'other-branch'
-  begunFor: string
+  wanted: string
   current: string
+  /** The agent has named it with this release. */
+  isNamed: boolean
+  isThere: boolean
 }
 
 export type ReleaseOutcome = Released | Blocked | OtherBranch | { kind: 'conflict'; files: string[] }
@@ -108,7 +120,9 @@ async function fastForward(paneCopy: PaneCopy, target: string, commit: string): 
   if ((await branchOf(repo)) !== target) throw new Error(`в ней больше не выбрана ветка ${target}.`)
   const way = await makeWay(paneCopy, commit)
   // Left to itself git writes over ignored files without a word.
-  if (way.inTheWay.length === 0) await runGitWithHooks(repo, [...MERGE, '--ff-only', '--no-overwrite-ignore', commit])
+  if (way.inTheWay.length > 0) return way
+  await runGitWithHooks(repo, [...MERGE, '--ff-only', '--no-overwrite-ignore', commit])
+  await stageAgain(paneCopy, way)
   return way
 }
 
@@ -132,6 +146,11 @@ async function editsIn(paneCopy: PaneCopy): Promise<string[]> {
   return edits ? gitList(paneCopy.copy, ['diff-tree', '-r', '-z', '--no-renames', `${edits}^`, edits]) : []
 }
 
+const treeOf = (copy: string) => gitLine(copy, ['rev-parse', 'HEAD^{tree}'])
+
+const isIn = async (repo: string, commit: string, branch: string) =>
+  commit !== '' && (await gitLineOrEmpty(repo, ['merge-base', commit, `refs/heads/${branch}`])) === commit
+
 /** Subjects of the project's commits that the copy lacks, under another name too. */
 async function incomingFrom(copy: string, tip: string): Promise<string[]> {
   const which = ['--right-only', '--cherry-pick', `HEAD...${tip}`]
@@ -152,6 +171,8 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
   if (await isRebasing(copy)) {
     throw new Error('В копии не закончен git rebase: заверши его (--continue) или отмени (--abort).')
   }
+  await takeBackUnchecked(copy)
+  const otherBranch = await returnToOwnBranch(paneCopy)
   const before = await editsIn(paneCopy)
   const bring = () =>
     bringEdits(paneCopy).catch((error) => console.warn('[parallel] правки основной папки не дошли:', error))
@@ -164,10 +185,33 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
   if (outcome.kind !== 'released') return outcome
   const now = await editsIn(paneCopy)
   const edits = now.filter((_, at) => at % 2 === 1)
-  return { ...outcome, edits, hadEdits: isDeepStrictEqual(before, now), submodules: await moveSubmodules(paneCopy) }
+  const hadEdits = isDeepStrictEqual(before, now)
+  return { ...outcome, otherBranch, edits, hadEdits, submodules: await moveSubmodules(paneCopy) }
 }
 
-type Carried = Omit<Released, 'edits' | 'hadEdits' | 'submodules'>
+const UNCHECKED = 'YeltoCode: работа до проверки хуками'
+
+/** True when the last commit was only one on the way: what it has is staged now. */
+async function takeBackUnchecked(copy: string): Promise<boolean> {
+  if ((await gitLineOrEmpty(copy, ['log', '--no-show-signature', '-n', '1', '--format=%s'])) !== UNCHECKED) return false
+  await runGit(copy, ['reset', '--quiet', '--soft', 'HEAD^'])
+  return true
+}
+
+/** Commits the copy's work. The project's hooks don't see what the user is just writing, which they might refuse. */
+async function commitWork(paneCopy: PaneCopy, message: string): Promise<LeftOut[]> {
+  const { repo, copy } = paneCopy
+  const isMerging = await gitLineOrEmpty(copy, ['rev-parse', '-q', '--verify', 'MERGE_HEAD'])
+  const inSteps = !isMerging && (await editsOf(paneCopy)) !== ''
+  const { left } = inSteps
+    ? await commitUnasked(copy, UNCHECKED, repo, ['--no-verify', '--no-gpg-sign'])
+    : await commitUnasked(copy, message, repo)
+  await liftEdits(paneCopy)
+  if (await takeBackUnchecked(copy)) await runAsAuthor(copy, ['commit', '--quiet', '-m', message])
+  return left
+}
+
+type Carried = Omit<Released, 'otherBranch' | 'edits' | 'hadEdits' | 'submodules'>
 
 async function carryOver(
   paneCopy: PaneCopy,
@@ -176,30 +220,41 @@ async function carryOver(
   const { repo, copy } = paneCopy
   await excludeServiceFiles(repo)
   const withoutHooks = await leavesOutHooks(copy)
-  const { left: all } = await commitUnasked(copy, order.note.trim() || 'Работа окна', repo)
+  const all = await commitWork(paneCopy, order.note.trim() || 'Работа окна')
   await hidePrivate(repo, all)
   // Of what git ignores now, the answer tells with the copy's other contents.
   const left = all.filter(({ isPrivate }) => !isPrivate)
-  await liftEdits(paneCopy)
 
+  const unfinished = await unfinishedIn(repo)
+  if (unfinished) return blocked(unfinished)
   const target = await branchOf(repo)
   if (!target) return blocked('В основной папке не выбрана ветка (detached HEAD).')
   const work = await newWork(paneCopy)
   const begun = await begunFor(paneCopy)
-  if (begun !== target && work.commits.length > 0 && order.branch !== target) {
-    return { kind: 'other-branch', begunFor: begun, current: target }
+  const wanted = order.branch || begun
+  if (wanted !== target && (order.branch || work.commits.length > 0)) {
+    const isThere = await hasBranch(repo, wanted)
+    const isNamed = wanted === order.branch
+    // Renamed, or merged into this one and deleted.
+    const hasBecome = !isNamed && !isThere && (await isIn(repo, work.since, target))
+    if (!hasBecome) return { kind: 'other-branch', wanted, current: target, isNamed, isThere }
   }
-  const unfinished = await requireNoOpenMerge(repo).then(() => '', gitFailure)
-  if (unfinished) return blocked(unfinished)
 
   const tip = await headOf(repo)
+  const checked = await treeOf(copy)
   const hasMoved = work.since !== tip
   const incoming = hasMoved ? await incomingFrom(copy, tip) : []
   const gone = hasMoved && begun === target ? await takenOut(paneCopy, tip, work) : []
+  const stood = await headOf(copy)
   const files = await carryOnto(paneCopy, tip, work, order)
+  // Else the agent's next commit would take back what others have done to them.
+  await fillSubmodules({ from: repo, to: copy, before: stood, after: '' }).catch((error) =>
+    console.warn(`[parallel] подмодули копии ${copy} не обновлены:`, error),
+  )
   if (files.length > 0) return { kind: 'conflict', files }
 
   const commit = await headOf(copy)
+  const asChecked = checked === (await treeOf(copy))
   const fresh = commit !== tip
   let taken: string[] = []
   if (fresh) {
@@ -219,5 +274,5 @@ async function carryOver(
     }
   }
   Object.assign(paneCopy, { target, base: commit })
-  return { kind: 'released', commit, target, incoming, fresh, withoutHooks, takenOut: gone, left, taken }
+  return { kind: 'released', commit, target, incoming, fresh, withoutHooks, takenOut: gone, left, taken, asChecked }
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { sayLeftOut } from '#main/base/git'
 import { projectText } from '#main/base/path-guards'
 import { fileFailure } from '#shared/platform'
+import { isSecretFile } from '#shared/secrets'
 import type { ReleasedContents } from './contents/contents.ts'
 import { releaseCommand } from './instructions.ts'
 import type { Blocked, OtherBranch, Released } from './release.ts'
@@ -79,14 +80,17 @@ export const blockedReply = ({ reason, files }: Blocked) =>
     `Твоя работа цела и сохранена в копии. Коротко скажи пользователю, что выпуск ждёт, пока в основной папке ${files.length > 0 ? 'закончат с этими файлами' : 'с этим разберутся'}, и повтори start позже.`,
   )
 
-export const otherBranchReply = ({ begunFor, current }: OtherBranch, note: string) =>
-  reply(
+export function otherBranchReply({ wanted, current, isNamed, isThere }: OtherBranch, note: string) {
+  const begun = isThere ? `работа начата для ветки ${wanted}` : `ветки ${wanted}, для которой начата работа, больше нет`
+  const named = isThere ? `выпуск идёт в ветку ${wanted}` : `ветки ${wanted} в проекте нет`
+  return reply(
     5,
-    `ОСТАНОВЛЕНО: работа начата для ветки ${begunFor}, а в основной папке сейчас выбрана ${current}.`,
+    `ОСТАНОВЛЕНО: ${isNamed ? named : begun}, а в основной папке сейчас выбрана ${current}.`,
     'Твоя работа цела и сохранена в копии. Ветку в основной папке сам не переключай. Скажи об этом пользователю и спроси, куда выпускать:',
-    `- в ${begunFor}: он выберет её в основной папке, тогда повтори start;`,
+    isThere && `- в ${wanted}: он выберет её в основной папке, тогда повтори ${isNamed ? 'эту же команду' : 'start'};`,
     `- в ${current}: ${releaseCommand()} start --branch ${quoted(current)} ${quoted(note)} — туда перейдёт только твоя новая работа.`,
   )
+}
 
 const WITHOUT_HOOKS =
   'Хуки Git этого проекта (например, pre-commit) при выпуске не запускались: пользователь не подтвердил доверие к папке. ' +
@@ -103,6 +107,8 @@ const named = (names: readonly string[], separator = ', ') =>
 /** What makes the main folder differ from the copy in which the agent has checked its work. */
 function differences({ left, submodules }: Released, contents: ReleasedContents, failure: string): string[] {
   const { settingsInTheWay, packages, staying } = contents
+  const suspected = staying.filter(isSecretFile)
+  const others = staying.filter((path) => !isSecretFile(path))
   const installed = packages.map(({ folder, packages }) => `${folder}: ${named(packages)}`)
   const lines: [left: string | readonly unknown[], text: string][] = [
     [failure, `Файлы вне git (например, .env) не перенесены: ${failure.slice(0, 300)}`],
@@ -127,19 +133,26 @@ function differences({ left, submodules }: Released, contents: ReleasedContents,
       `Локальные файлы, которые изменил и пользователь, остались у него прежними: ${named(settingsInTheWay)}. Скажи ему, что в них нужно добавить.`,
     ],
     [
-      staying,
-      `Вне git и осталось только в твоей копии: ${named(staying)}. Если это нужно сборке, создай его заново в основной папке.`,
+      suspected,
+      `По имени похоже на секреты, поэтому не закоммичено и осталось только в твоей копии: ${named(suspected)}. Если это не секрет и нужно проекту, закоммить сам (git add -f) и повтори start.`,
+    ],
+    [
+      others,
+      `Вне git и осталось только в твоей копии: ${named(others)}. Если это нужно сборке, создай его заново в основной папке.`,
     ],
   ]
   return lines.flatMap(([left, text]) => (left.length > 0 ? [text] : []))
 }
 
-function whatToCheck({ incoming, edits, hadEdits }: Released, differs: boolean): string {
+function whatToCheck({ incoming, edits, hadEdits, asChecked }: Released, differs: boolean): string {
   if (incoming.length > 0) {
     return 'В основной папке теперь и чужие выпуски: проверки проекта (типы, тесты) прогони перед выкаткой.'
   }
   if (edits.length > 0 && !hadEdits) {
     return 'В основной папке есть и новые правки пользователя: проверки проекта (типы, тесты) прогони перед выкаткой.'
+  }
+  if (!asChecked) {
+    return 'Код основной папки отличается от того, что был в копии: проверки проекта (типы, тесты) прогони перед выкаткой.'
   }
   const same =
     'ровно то, что ты проверил в копии: проверки, уже пройденные в копии (типы, тесты), не повторяй — сразу сборка и выкатка.'
@@ -151,7 +164,7 @@ const NOTHING: ReleasedContents = { settings: [], settingsInTheWay: [], packages
 /** `contents`: what came of the files that git ignores, or why nothing did. */
 export function releasedReply(repo: string, released: Released, contents: ReleasedContents | string, rules: string) {
   const [beside, failure] = typeof contents === 'string' ? [NOTHING, contents] : [contents, '']
-  const { commit, target, incoming, fresh, withoutHooks, takenOut, taken, edits } = released
+  const { commit, target, incoming, fresh, withoutHooks, takenOut, taken, edits, otherBranch } = released
   const cmd = releaseCommand()
   const differing = differences(released, beside, failure)
   return reply(
@@ -163,6 +176,7 @@ export function releasedReply(repo: string, released: Released, contents: Releas
         : `ГОТОВО: новых изменений нет — твоя работа уже в основной папке ${repo} (ветка ${target}).`,
     takenOut.length > 0 &&
       `Выпущенное раньше из ветки ${target} убрали, снова оно не выпущено: ${named(takenOut, '; ')}. Если пользователь хочет его вернуть: git cherry-pick в копии и снова start.`,
+    otherBranch && `Копия снова на своей ветке, а ветка ${otherBranch} осталась такой, какой ты её оставил.`,
     fresh && withoutHooks && WITHOUT_HOOKS,
     beside.settings.length > 0 && `Локальные файлы перенесены в основную папку: ${named(beside.settings)}.`,
     ...differing,

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import type { Subsystem } from '#main/base/subsystem'
-import type { Trash } from '#main/project/files'
 import type { Continuation } from '#main/programs/continuation'
 import type { Harness } from '#main/programs/harness'
 import type { LaunchStage, Terminals } from '#main/programs/terminals'
+import type { Trash } from '#main/project/files'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { withDeadline } from '#shared/base'
@@ -17,7 +17,7 @@ import { installReleaseScript } from './instructions.ts'
 import { KnownPanes } from './known-panes.ts'
 import { createLaunchTrust } from './launch-trust.ts'
 import { joinMemory } from './memory.ts'
-import { beginWork } from './new-work.ts'
+import { followProject } from './own-branch.ts'
 import { PaneCopies } from './pane-copies.ts'
 import { beginningOf, type PaneCopy } from './pane-copy.ts'
 import { changeInCopies } from './project-changes.ts'
@@ -107,12 +107,12 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     return found.flat()
   }
 
-  /** What is begun after the user has changed the branch is meant for the new one. */
+  /** What the user has changed in the project since is what he talks about. */
   async function turnBegan(copy: PaneCopy) {
     // A release that the agent asks for meanwhile comes after it.
-    const begun = queue.commands.run(copy.paneId, () => beginWork(copy))
+    const begun = queue.commands.run(copy.paneId, () => followProject(copy))
     const isNew = await begun.catch((error: unknown) =>
-      console.warn(`[parallel] копия ${copy.copy} осталась на прежней ветке:`, error),
+      console.warn(`[parallel] копия ${copy.copy} не обновлена:`, error),
     )
     if (isNew) await registry.save()
   }

@@ -2,17 +2,13 @@ import { lstat, readFile, realpath } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { isOutputFolder, safeFile } from '#main/base/git'
 import { sha256 } from '#shared/platform'
-import { findKeys, isSecretFile } from '#shared/secrets'
+import { findKeys, isHarmless, isSecretFile } from '#shared/secrets'
 import type { ProjectSetupFile } from '#shared/team/tasks'
 
 const MOST_BYTES = 8 * 1024 * 1024
 const EXECUTABLE = 0o111
 
-/** Why a file is left out before it is read. */
-function exclusionOf(path: string): string | undefined {
-  if (path.split('/').some(isOutputFolder)) return 'Зависимости, сборка или приватный каталог'
-  if (isSecretFile(path)) return 'Возможные секреты: добавьте вручную только после проверки'
-}
+const SECRET = 'Возможные секреты: добавьте вручную только после проверки'
 
 /** The bytes of a file that no link leads to. */
 export async function bytesAt(root: string, path: string) {
@@ -27,11 +23,14 @@ export async function bytesAt(root: string, path: string) {
 }
 
 export async function candidateAt(root: string, path: string): Promise<ProjectSetupFile> {
-  const excluded = exclusionOf(path)
-  if (excluded) return { path, size: 0, excluded }
+  if (path.split('/').some(isOutputFolder)) {
+    return { path, size: 0, excluded: 'Зависимости, сборка или приватный каталог' }
+  }
   try {
     const { content, mode, sha256 } = await bytesAt(root, path)
-    const found = findKeys(content.toString('latin1')).length > 0
+    const text = content.toString('latin1')
+    if (isSecretFile(path) && !isHarmless(path, text)) return { path, size: 0, excluded: SECRET }
+    const found = findKeys(text).length > 0
     const file = { path, size: content.length, sha256, mode }
     return found ? { ...file, excluded: 'Обнаружен возможный ключ: проверьте файл вручную' } : file
   } catch {

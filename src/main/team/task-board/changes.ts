@@ -1,5 +1,5 @@
 import { gitLineOrEmpty } from '#main/base/git'
-import type { TaskChanges, TaskRecord, TaskWorkspace } from '#shared/team/tasks'
+import { type TaskChanges, type TaskRecord, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
 
 async function openChanges({ root, branch, targetBranch }: TaskWorkspace): Promise<TaskChanges | undefined> {
   const [from, to] = await Promise.all([
@@ -21,14 +21,21 @@ async function acceptedChanges({ root, branch, targetBranch }: TaskWorkspace, me
   return { root, range: { from: isNothing ? merged : before, to: merged }, targetBranch, accepted: true }
 }
 
-/** What the task in whose chat the user is brings into the project. A task of several modes has had several chats. */
+/**
+ * What the task in whose chat the user is brings into the project. A task of several modes has had several chats, and an
+ * analysis brings nothing.
+ */
 export async function changesIn(chatId: string, tasks: readonly TaskRecord[]): Promise<TaskChanges | undefined> {
-  for (const { chatId: present, workspace, mergedCommit, previousChats = [], previousWorkspaces = [] } of tasks) {
+  for (const task of tasks) {
+    const { chatId: present, mode, workspace, mergedCommit, previousChats = [], previousWorkspaces = [] } = task
     if (present === chatId && workspace) {
+      if (taskIsReadOnly(mode)) return undefined
       return mergedCommit ? acceptedChanges(workspace, mergedCommit) : openChanges(workspace)
     }
     const earlier = previousWorkspaces[previousChats.indexOf(chatId)]
-    if (earlier) return openChanges(earlier)
+    if (!earlier) continue
+    const left = await openChanges(earlier)
+    return left?.range.from === left?.range.to ? undefined : left
   }
   return undefined
 }

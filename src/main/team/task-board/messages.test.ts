@@ -39,7 +39,8 @@ test('the first message brings the task along, the next is sent alone, and an an
     },
     { readChat: async () => said },
   )
-  const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  const { id, chatId = '' } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  expect(await changesIn(chatId, service.list())).toBeUndefined()
   for (const text of ['Коротко.', 'SQLite']) {
     await service.say(id, text)
     await reaches(id, 'done')

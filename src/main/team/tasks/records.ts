@@ -249,6 +249,7 @@ export class TaskRecords {
       await this.save(record, 'done', message, { mergedCommit: candidate.commit })
       return
     }
+    this.deps.changed(record) // whoever calls the user for tasks must know that it was at work
     const { brokenOffBy = 'Приложение перезапущено.' } = this.deps
     const message = `${brokenOffBy} Проверьте прошлую сессию перед продолжением; автоматического повтора не было.`
     const unnamedCopy =

@@ -248,6 +248,30 @@ test('a turn that is stopped counts with what it has cost', async () => {
   expect([task.status, task.usage?.costUsd]).toEqual(['paused', 0.5])
 })
 
+test('a turn that ends with the application counts with its cost, and whoever follows tasks hears that it was cut off', async () => {
+  const project = taskProject()
+  const turn = { chatId: 'chat', turnId: 'turn' }
+  const { service } = taskService(project, () => undefined, {
+    createChat: async () => turn.chatId,
+    send: async () => ({ ok: true, turnId: turn.turnId }),
+  })
+  const { id } = await service.create(taskInput(project.root))
+  await service.start(id)
+  service.dispose()
+  const stopped = { status: 'stopped', error: 'Остановлено', usage: { costUsd: 0.5 } } as const
+  await service.turnEnded({ type: 'turn.end', ...turn, ts: 1, ...stopped })
+
+  const heard: TaskRecord[] = []
+  const next = taskService(project, () => undefined, { changed: (task) => void heard.push(task) })
+  const task = await next.service.get(id)
+  expect([task.usage?.costUsd, task.cutOff, messages(task).at(-1)?.split('.')[0]]).toEqual([
+    0.5,
+    true,
+    'Приложение перезапущено',
+  ])
+  expect(heard.map(({ status }) => status)).toEqual(['running', 'paused'])
+})
+
 test('a stop during the checks ends them, and nothing is merged or written afterwards', async () => {
   const project = taskProject()
   const before = project.head()

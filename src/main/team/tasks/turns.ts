@@ -141,7 +141,9 @@ export class TaskTurns {
       if (!record) return
       const { usage: before = { ...EMPTY_USAGE, costSource: 'unavailable' } } = record
       const usage = addUsage(before, event.usage && withCostSource(event.usage))
-      if (record.status !== 'running') {
+      const isStopped = event.status === 'stopped'
+      // A turn that ends with this process is cut off: the next start says so.
+      if (record.status !== 'running' || (isStopped && this.records.isDisposed)) {
         const message = 'Остановленный ход завершён, его расход учтён'
         if (event.usage)
           await this.records.save(record, record.status, message, {
@@ -155,6 +157,7 @@ export class TaskTurns {
       const outcome: TaskPatch = { usage, result, turnId: undefined }
       const pauseFor = (error: string) => this.records.save(record, 'paused', error, { ...outcome, error })
       if (event.status !== 'ok') {
+        if (isStopped) outcome.cutOff = true
         await pauseFor(event.error || 'Ход остановлен или не завершён')
         return
       }

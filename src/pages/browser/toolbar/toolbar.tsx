@@ -99,7 +99,10 @@ export function Toolbar({ host, state, address, actions, tools, fullscreen, flas
     if (!fullscreen && event.target instanceof Element && !event.target.closest(OWN_PRESS)) onBarPointerDown?.(event)
   }
   function switchProfile(profileId: string) {
-    useStore.getState().setPaneBrowserProfile(workspaceId, paneId, profileId)
+    const { setPaneBrowserProfile, setWorkspaceBrowserProfile } = useStore.getState()
+    setPaneBrowserProfile(workspaceId, paneId, profileId)
+    // The workspace's own browser may be closed and opened again.
+    if (pane.browser?.scope === 'workspace') setWorkspaceBrowserProfile(workspaceId, profileId)
     void yelto.browserSetPaneProfile(paneId, profileId)
   }
 

@@ -24,8 +24,11 @@ interface Entry<T> {
 type Told<T> = 'ask' | Map<string, Entry<T>>
 
 export interface Common<T> {
-  /** `undefined` takes the value away. */
-  set(key: string, value: T | undefined): void
+  /**
+   * `undefined` takes the value away. `noticed`: it only follows from what was known here, and must not win over what the
+   * user is doing in another window meanwhile.
+   */
+  set(key: string, value: T | undefined, noticed?: boolean): void
   end(): void
 }
 
@@ -138,12 +141,13 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
   addEventListener('pagehide', leave)
 
   return {
-    set(key, value) {
+    set(key, value, noticed = false) {
       if (isTakingOver) return
       // Who only follows, a moment later, must not take away what has been set again meanwhile.
       if (value === undefined && known.get(key)?.value === undefined) return
       // Never older than what it replaces, whatever happens to the clock.
-      const at = Math.max(Date.now(), (known.get(key)?.at ?? 0) + 1)
+      const before = known.get(key)?.at ?? 0
+      const at = noticed ? before + 0.5 : Math.max(Date.now(), Math.floor(before) + 1)
       const entry = { value, at, by: PAGE }
       known.set(key, entry)
       untold.add(key)

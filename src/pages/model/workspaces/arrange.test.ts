@@ -99,11 +99,13 @@ it('brings windows to the front, and counts anew before the numbers grow too lar
   expect(saves).toHaveLength(0)
 })
 
-it('shows the window that becomes the active one above the others', async () => {
+it('shows the window that becomes the active one above the others, and above those that come by themselves', async () => {
   const panes = [at('a', 0, 0, 1), at('b', 0, 0, 2)]
   const { get, ws } = await openWindow({ workspaces: [workspace('A', panes, { layoutMode: 'canvas' })] })
   get().setActivePane('A', 'a')
   expect(ws('A').panes.map(({ geom }) => geom?.z)).toEqual([3, 2])
+  get().addPane('A', 'shell', 'grid', '', '', undefined, { activate: false })
+  expect(ws('A').panes.map(({ geom }) => geom?.z)).toEqual([5, 2, 4])
 })
 
 it('changes no other pane while one is dragged', async () => {

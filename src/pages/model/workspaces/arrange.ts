@@ -56,7 +56,8 @@ function readingOrder({ panes, layout, layoutMode }: Workspace): string[] {
     .map(({ id }) => id)
 }
 
-function raised(workspace: Workspace, paneId: string): Workspace {
+/** The pane's window lies over all others of the canvas. */
+export function raised(workspace: Workspace, paneId: string): Workspace {
   const placed = workspace.panes.filter((pane): pane is Pane & { geom: PaneGeom } => !!pane.geom)
   const top = Math.max(0, ...placed.map(({ geom }) => geom.z))
   const onTop = placed.filter(({ geom }) => geom.z === top)

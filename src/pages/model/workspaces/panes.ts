@@ -15,6 +15,7 @@ import {
   uid,
   type Workspace,
 } from '#shared/window/state'
+import { raised } from './arrange.ts'
 import {
   announceFresh,
   type LaunchSpec,
@@ -85,9 +86,15 @@ const withPane = (workspace: Workspace, pane: Pane, target: string | undefined):
 const focused = (workspace: Workspace, paneId: string): Workspace =>
   syncTiledCanvas({ ...workspace, activePaneId: paneId, maximizedPaneId: undefined })
 
-/** The user goes on where he is, beside the new panes; only the first one of a workspace takes the focus. */
-const behind = (workspace: Workspace, paneId: string, before: Workspace): Workspace =>
-  syncTiledCanvas({ ...workspace, activePaneId: activePaneId(before) ?? paneId })
+/**
+ * The user goes on where he is, beside the new panes; only the first one of a workspace takes the focus. On a full canvas
+ * they would cover what he writes, and a covered web page would get none of his keys.
+ */
+function behind(workspace: Workspace, paneId: string, before: Workspace): Workspace {
+  const active = activePaneId(before) ?? paneId
+  const next = syncTiledCanvas({ ...workspace, activePaneId: active })
+  return next.layoutMode === 'canvas' ? raised(next, active) : next
+}
 
 export function paneActions(set: SetStore, get: GetStore): PaneActions {
   const close = (workspaceId: string, gone: ReadonlySet<string>): void => {

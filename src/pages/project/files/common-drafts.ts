@@ -1,5 +1,5 @@
 import { shareValues } from '#pages/kit/system'
-import { type Draft, isEdited, useFiles } from './documents.ts'
+import { type Draft, isEdited, isUserActing, useFiles } from './documents.ts'
 
 /**
  * All windows hold the drafts: a workspace that changes its window takes them along, and a file has one draft, wherever it
@@ -13,8 +13,8 @@ export function shareDrafts(): () => void {
       const old = before.docs[path]
       const isNew = text !== old?.text || saved !== old.saved || mtime !== old.mtime
       if (!isNew) continue
-      if (isEdited(doc)) drafts.set(path, { text, saved, mtime })
-      else if (old && isEdited(old)) drafts.set(path, undefined)
+      if (isEdited(doc)) drafts.set(path, { text, saved, mtime }, !isUserActing())
+      else if (old && isEdited(old)) drafts.set(path, undefined, !isUserActing())
     }
   })
   return () => {

@@ -93,7 +93,7 @@ test('a draft can be given up, also when its file is gone', async () => {
   await follow(PATH)
   expect(doc()).toMatchObject({ text: 'mine', conflict: true, disk: undefined })
   await discard(PATH)
-  expect(doc()).toEqual({ path: PATH, text: '', saved: '', mtime: 0, error: 'ENOENT' })
+  expect(doc()).toMatchObject({ text: 'old', saved: 'old', conflict: false, error: 'ENOENT' })
 })
 
 test('only a forced read replaces a draft, and not one that is typed into meanwhile', async () => {

@@ -66,6 +66,20 @@ export const isEditable = ({ binary, truncated, readOnly, mtime }: FilesDoc): bo
 
 export const isBusy = ({ loading, saving }: FilesDoc): boolean => Boolean(loading || saving)
 
+let userActs = false
+
+/** Asked while a document changes: whether the user does it here, or it follows from the disk or from another window. */
+export const isUserActing = (): boolean => userActs
+
+function asUser(change: () => void): void {
+  userActs = true
+  try {
+    change()
+  } finally {
+    userActs = false
+  }
+}
+
 /** Undefined for a file that is gone. */
 async function versionOnDisk(path: string): Promise<number | undefined> {
   const facts = await yelto.fsStat(path)
@@ -97,6 +111,13 @@ export const useFiles = create<FilesStore>()((set, get) => {
     } else change(path, { conflict: true, disk: { text: read.text, mtime: read.mtime } })
   }
 
+  /** The draft was saved or given up in another window. */
+  async function letGo(path: string): Promise<void> {
+    await get().reload(path, true)
+    const { saved, error } = docOf(path)
+    if (error) change(path, { text: saved, conflict: false, disk: undefined })
+  }
+
   async function catchUp(path: string): Promise<void> {
     const force = toSave.get(path)
     if (toSave.delete(path)) await get().save(path, force)
@@ -113,7 +134,7 @@ export const useFiles = create<FilesStore>()((set, get) => {
     },
 
     edit(path, text) {
-      if (isEditable(docOf(path))) change(path, { text })
+      if (isEditable(docOf(path))) asUser(() => change(path, { text }))
     },
 
     takeOver(path, draft) {
@@ -121,13 +142,12 @@ export const useFiles = create<FilesStore>()((set, get) => {
         // What is being read now would be taken for a change on disk.
         reads.set(path, (reads.get(path) ?? 0) + 1)
         put({ path, ...draft, saving: docOf(path).saving })
-      } else if (isEdited(docOf(path))) void get().discard(path)
+      } else if (isEdited(docOf(path))) void letGo(path)
     },
 
     async discard(path) {
+      asUser(() => change(path, { text: docOf(path).saved, conflict: false, disk: undefined }))
       await get().reload(path, true)
-      const { text, saved, error } = docOf(path)
-      if (error && text !== saved) put({ path, text: '', saved: '', mtime: 0, error })
     },
 
     async reload(path, force = false) {
@@ -162,7 +182,7 @@ export const useFiles = create<FilesStore>()((set, get) => {
       // What was typed meanwhile stays an edit.
       if (written?.ok) {
         const fields = { saving: false, saved: doc.text, mtime: written.mtime, conflict: false, disk: undefined }
-        change(path, force ? { ...fields, replaced: doc.disk?.text } : fields)
+        asUser(() => change(path, force ? { ...fields, replaced: doc.disk?.text } : fields))
       } else {
         change(path, { saving: false, conflict: written?.conflict, error: written?.error || 'Не удалось сохранить' })
         if (written?.conflict) {

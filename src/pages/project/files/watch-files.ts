@@ -1,9 +1,5 @@
-import { useShownFiles } from '#pages/model/files'
-import type { FsChange } from '#shared/project/files'
+import { useShownFiles, watchFolder } from '#pages/model/files'
 import { useFiles } from './documents.ts'
-
-/** A workspace's root may be written with a slash at its end; the main process names it without. */
-const plain = (root: string): string => root.replace(/[\\/]+/g, '/').replace(/\/$/, '')
 
 /**
  * Shown documents are looked at after every change: one opened through a link, or whose folder was moved, is not
@@ -16,20 +12,8 @@ function followShown(): void {
 }
 
 /** Calls `refresh` and brings the documents up to date whenever something changes below `root`; returns the end of that. */
-export function watchFiles(root: string, refresh: () => void): () => void {
-  let watching = true
-  const changed = () => {
-    if (!watching) return
+export const watchFiles = (root: string, refresh: () => void): (() => void) =>
+  watchFolder(root, () => {
     refresh()
     followShown()
-  }
-  const unsubscribe = yelto.onFsChanged((change: FsChange) => plain(change.root) === plain(root) && changed())
-  // What changed before the watch was in place is in no event. A root that cannot be watched is still shown.
-  void yelto.fsWatch(root).then(changed, followShown)
-  return () => {
-    watching = false
-    unsubscribe?.()
-    // The call fails only for a root that was never watched.
-    yelto.fsUnwatch(root).catch(() => {})
-  }
-}
+  })

@@ -1,9 +1,10 @@
-import { type KeyboardEvent, type MouseEvent, useCallback, useRef, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { viewerKind } from '#pages/kit/links'
 import { EmptyState } from '#pages/kit/ui'
+import { holds, watchFolder } from '#pages/model/files'
 import type { PaneBodyProps } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
-import type { PaneMedia } from '#shared/window/state'
+import type { MediaItem, PaneMedia } from '#shared/window/state'
 import type { ImageStageHandle } from './image/image-stage.tsx'
 import { type ListHandle, takeKey } from './keys.ts'
 import { mediaSrc, mergeMedia, readMedia, removeMedia, selectMedia } from './media-list.ts'
@@ -35,7 +36,17 @@ function useKnown(src: string) {
   return { ...known, onFacts, onFailure: (failure: Failure) => learn({ failure }) }
 }
 
-export function MediaPane({ pane, workspaceId, active, onFocus }: PaneBodyProps) {
+/** An agent draws a picture of the project anew: the pane follows. A film would begin again. */
+function useNewest(folder: string, item: MediaItem | undefined, changed: (item: MediaItem) => void) {
+  const path = item && viewerKind(item.path) === 'image' && holds(folder, item.path) ? item.path : undefined
+  const look = useEffectEvent(async () => {
+    const { mtimeMs } = (await yelto.pathInfo(path!).catch(() => undefined)) ?? {}
+    if (mtimeMs && item?.path === path && item?.mtimeMs !== mtimeMs) changed({ path: path!, mtimeMs })
+  })
+  useEffect(() => (path ? watchFolder(folder, () => void look()) : undefined), [folder, path])
+}
+
+export function MediaPane({ pane, workspaceId, root: folder, active, onFocus }: PaneBodyProps) {
   const root = useRef<HTMLDivElement>(null)
   const image = useRef<ImageStageHandle>(null)
   const player = useRef<MediaPlayerHandle>(null)
@@ -45,6 +56,7 @@ export function MediaPane({ pane, workspaceId, active, onFocus }: PaneBodyProps)
   const { facts = {}, failure, onFacts, onFailure } = useKnown(src)
 
   const store = (next: PaneMedia) => useStore.getState().setPaneMedia(workspaceId, pane.id, next)
+  useNewest(folder, item, (newest) => store(mergeMedia(media, [newest])))
   const select = (position: number) => item && store(selectMedia(media, position))
   const remove = (position: number) => item && store(removeMedia(media, position))
   const list: ListHandle = {

@@ -72,6 +72,10 @@ const bridge = {
   teamsList: vi.fn(async () => teams),
   taskDetails: vi.fn(async (id: string) => tasks.find((each) => each.id === id)!),
   taskRecoveryIssues: vi.fn(async () => []),
+  attentionList: vi.fn(async () => [
+    { refId: 'chat-B', reason: 'done', text: 'Готово' },
+    { refId: 'chat-B', reason: 'question', text: 'Агент спрашивает: Какая база данных?' },
+  ]),
   chatLoad: vi.fn(async () => ({ events: talk }) as unknown as LoadedChat),
   taskCreate: vi.fn(),
   teamCreate: vi.fn(),
@@ -194,12 +198,13 @@ test('an agent can be stopped while another action has no answer', async () => {
   expect(bridge.taskStop).toHaveBeenCalledWith('b')
 })
 
-test('a card tells when its agent waits for an answer', async () => {
+test('a card tells when its agent waits for an answer, and what it asks', async () => {
   tasks = [task('A', { status: 'running' }), task('B', { status: 'running' })]
   await renderPage(<FollowedBoard />)
   await act(async () => useChatMetas.getState().setAll([{ id: 'chat-B', status: 'needs_you' } as ChatMeta]))
   const statusOf = (title: string) => screen.getByRole('article', { name: title }).querySelector('small')?.textContent
   expect(['A', 'B'].map(statusOf)).toEqual(['Агент работает · Агент', 'Ждёт вас · Агент'])
+  within(screen.getByRole('article', { name: 'B' })).getByText('Агент спрашивает: Какая база данных?')
 })
 
 test('a card tells when the user is asked something before its task begins', async () => {

@@ -100,6 +100,9 @@ export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey):
     if (isBound(comboFromMouse(event))) consume(event)
   }
 
+  /** Another window would get the release of the key; of one in a web page of this window, the main process tells. */
+  const onLeave = () => talk.mode === 'hold' && !document.hasFocus() && pttRelease()
+
   function onBrowserPress({ combo, type }: { combo: string; type: 'down' | 'up' }): void {
     if (hotkeyCaptureActive()) return
     if (type === 'down') run(combo)
@@ -113,8 +116,8 @@ export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey):
   addEventListener('mousedown', onMouseDown, options)
   addEventListener('mouseup', onMouseUp, options)
   addEventListener('auxclick', onAuxClick, options)
-  // Another window would get the release of the key. Captured, the event also tells of every field that is left.
-  addEventListener('blur', ({ target }) => target === window && talk.mode === 'hold' && pttRelease(), options)
+  // Captured, the event also tells of every field that is left.
+  addEventListener('blur', ({ target }) => target === window && onLeave(), options)
   const endBrowser = yelto.onBrowserAppHotkey(onBrowserPress)
   return () => {
     ending.abort()

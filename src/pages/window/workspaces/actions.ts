@@ -8,7 +8,7 @@ import { drawsWorkspace, gotoPane, useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/window/state'
 import { toggleLightTheme } from './chrome/light-theme.ts'
 import { popOutWorkspace } from './counted.ts'
-import { gotoAttention, isNotice, useAttention } from './views/attention/list.ts'
+import { gotoAttention, hasNoStatus, isNotice, useAttention } from './views/attention/list.ts'
 import { closePane } from './views/panes/actions.ts'
 
 /** Goes round at both ends; an unknown place counts as the first. */
@@ -41,7 +41,7 @@ const stepWorkspace = (delta: number) => () => {
   setActiveWorkspace(next.id)
 }
 
-/** To the pane that has waited longest, else to such a chat; the palette, when none waits. */
+/** To the agent's pane that has waited longest, else to such a chat or phone; the palette, when none waits. */
 function gotoWaiting(): void {
   const { statuses } = useAgentStatusStore.getState()
   const [longest] = useStore
@@ -50,12 +50,12 @@ function gotoWaiting(): void {
     .flatMap(({ id, panes }) => panes.map((pane) => ({ workspaceId: id, paneId: pane.id, event: statuses[pane.id] })))
     .filter(({ event }) => event?.status === 'waiting')
     .sort((a, b) => (a.event?.ts ?? 0) - (b.event?.ts ?? 0))
-  const [chat] = useAttention
+  const [other] = useAttention
     .getState()
-    .items.filter((item) => item.kind === 'chat' && !isNotice(item))
+    .items.filter((item) => hasNoStatus(item, statuses) && !isNotice(item))
     .sort((a, b) => a.ts - b.ts)
   if (longest) gotoPane(longest.workspaceId, longest.paneId)
-  else if (chat) gotoAttention(chat)
+  else if (other) gotoAttention(other)
   else useChromeStore.getState().openPalette()
 }
 

@@ -24,6 +24,6 @@ export interface ReviewComment extends ReviewInput {
 }
 
 export interface ListedComment extends ReviewComment {
-  /** The file's diff is no longer the one that was commented. */
+  /** The commented line is no longer there. */
   stale: boolean
 }

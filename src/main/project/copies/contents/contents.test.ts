@@ -1,8 +1,22 @@
-import { execFileSync } from 'node:child_process'
-import { existsSync, lstatSync, mkdirSync, readFileSync, statSync, symlinkSync, truncateSync } from 'node:fs'
+import { execFileSync, spawn } from 'node:child_process'
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { testRepo } from '#main/base/git/testing'
+import { openDatabase } from '#main/programs/sessions'
 import { openProject, startCopies } from '../testing.ts'
+import { copyDatabase, databasesInUse } from './databases.ts'
+import { entriesOf } from './entries.ts'
 
 vi.setConfig({ testTimeout: 240_000 })
 
@@ -80,6 +94,80 @@ test('a copy follows the packages of the main folder until its agent installs it
   await app.launch('pane-a')
   expect([copy.has('node_modules/own'), copy.has('node_modules/late')]).toEqual([true, false])
   expect((await app.ask('pane-a', 'start')).text).toContain('(node_modules: own@3.0.0)')
+})
+
+test('a copy follows what pnpm installs for one package of the project into the store of all', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'node_modules/\n' })
+  const install = (version: string) => {
+    const place = `node_modules/.pnpm/left@${version}/node_modules/left`
+    main.write({ [`${place}/package.json`]: JSON.stringify({ version }), 'web/node_modules/.modules.yaml': '' })
+    rmSync(main.path('web/node_modules/left'), { force: true })
+    symlinkSync(`../../${place}`, main.path('web/node_modules/left'))
+  }
+  install('1.0.0')
+  const copy = await app.launch('pane-a')
+  install('2.0.0')
+  await app.launch('pane-a')
+  expect(copy.read('web/node_modules/left/package.json')).toContain('2.0.0')
+})
+
+test('packages that are just being installed are waited for', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'node_modules/\n' })
+  const one = (name: string) => `mkdir -p node_modules/${name}; sleep 0.4; echo {} > node_modules/${name}/package.json`
+  const installer = spawn('sh', ['-c', ['a', 'b', 'c', 'd'].map(one).join(';')], { cwd: main.root, stdio: 'ignore' })
+  await vi.waitFor(() => expect(main.has('node_modules/a')).toBe(true), 10_000)
+  const copy = await app.launch('pane-a')
+  expect(copy.has('node_modules/d/package.json')).toBe(true)
+  expect(installer.kill()).toBe(false)
+})
+
+test('a database in which a program writes is brought as it is at one moment', () => {
+  const main = testRepo()
+  main.write({ 'notes.txt': '', 'dev.db': '' })
+  const server = openDatabase(main.path('dev.db'))
+  server.exec('pragma journal_mode = wal; create table sales (price)')
+  const listed = entriesOf(main.root, () => {})
+  expect(databasesInUse(listed)).toEqual([])
+  server.exec('insert into sales values (1)')
+  expect(databasesInUse(listed)).toEqual([main.path('dev.db')])
+
+  main.write({ 'copy.db-wal': 'of another moment' })
+  copyDatabase(main.path('dev.db'), main.path('copy.db'))
+  server.close()
+  const copy = openDatabase(main.path('copy.db'))
+  expect(copy.prepare('select price from sales').pluck().all()).toEqual([1])
+  copy.close()
+})
+
+test('what leads out of the project, or into it, works in a copy', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'node_modules\n.venv\n.env\ndata\n.pnp.*\n' })
+  main.write({
+    '../venv/pyvenv.cfg': '',
+    '../venv/bin/activate': `VIRTUAL_ENV=${main.path('../venv')}`,
+    '../secrets/.env': 'PAY_KEY=1',
+    '../files/a.txt': 'данные',
+    '.pnp.cjs': '"packageLocation": "./lib/", "packageLocation": "../cache/left.zip/", "../"',
+    // By this TypeScript would build nothing into a folder that the copy hasn't got.
+    'node_modules/.cache/lib.tsbuildinfo': '{}',
+    'node_modules/left/left.tsbuildinfo': '{}',
+  })
+  symlinkSync('lib', main.path('../venv/lib64'))
+  for (const [name, target] of Object.entries({ '.venv': '../venv', '.env': '../secrets/.env', data: '../files' })) {
+    symlinkSync(target, main.path(name))
+  }
+  vi.stubEnv('VIRTUAL_ENV', main.path('.venv'))
+
+  const copy = await app.launch('pane-a')
+  copy.write({ 'data/a.txt': 'иначе', '.venv/new.txt': '' })
+  expect(copy.read('.venv/bin/activate')).toBe(`VIRTUAL_ENV=${copy.path('.venv')}`)
+  expect(readlinkSync(copy.path('.venv/lib64'))).toBe('lib')
+  expect([copy.read('.env'), copy.extras.env.VIRTUAL_ENV]).toEqual(['PAY_KEY=1', copy.path('.venv')])
+  expect([main.read('data/a.txt'), main.has('.venv/new.txt')]).toEqual(['данные', false])
+  expect(copy.read('.pnp.cjs')).toBe('"packageLocation": "./lib/", "packageLocation": "../../cache/left.zip/", "../"')
+  expect([copy.has('node_modules/.cache/lib.tsbuildinfo'), copy.has('node_modules/left/left.tsbuildinfo')]).toEqual([
+    false,
+    true,
+  ])
 })
 
 test('a copy of an older version gets its own in place of its links, with what its agent has installed', async () => {

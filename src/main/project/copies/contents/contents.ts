@@ -156,9 +156,16 @@ export function createContents(calls: TreeCalls) {
     async release(paneCopy: PaneCopy): Promise<ReleasedContents> {
       const ignored = await ignoredIn(paneCopy.copy)
       const { released, inTheWay } = await new CopySettings(paneCopy).release(ignored)
-      const [packages, own] = await Promise.all([newPackages(paneCopy, ignored), ownData(paneCopy, ignored)])
-      const staying = ignored.filter((path) => own.some((file) => file === path || file.startsWith(`${path}/`)))
-      return { settings: released, settingsInTheWay: inTheWay, packages, staying }
+      const [installed, own] = await Promise.all([newPackages(paneCopy, ignored), ownData(paneCopy, ignored)])
+      const data = ignored.filter((path) => own.some((file) => file === path || file.startsWith(`${path}/`)))
+      const isGenerated = (name: string) => name.startsWith('.')
+      const generated = installed.flatMap(({ folder, packages }) =>
+        packages.filter(isGenerated).map((name) => `${folder}/${name}`),
+      )
+      const packages = installed
+        .map(({ folder, packages }) => ({ folder, packages: packages.filter((name) => !isGenerated(name)) }))
+        .filter(({ packages }) => packages.length > 0)
+      return { settings: released, settingsInTheWay: inTheWay, packages, staying: [...data, ...generated] }
     },
     /** Files that no release took along and that exist nowhere else: removing the copy must not lose them. */
     async onlyHere(paneCopy: PaneCopy): Promise<string[]> {
@@ -167,7 +174,7 @@ export function createContents(calls: TreeCalls) {
       const settings = await new CopySettings(paneCopy).changed(ignored.filter(isSettings))
       return [...settings, ...(await ownData(paneCopy, ignored))]
     },
-    /** What was too large to be copied. */
+    /** What was too large to be copied, or not readable. */
     leftOut: async ({ copy }: PaneCopy): Promise<string[]> => (await (await recordOf(copy)).load()).leftOut,
   }
 }

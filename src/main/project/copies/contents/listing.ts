@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { basename, join, posix } from 'node:path'
 import { safeFile } from '#main/base/git'
 import type { PaneCopy } from '../pane-copy.ts'
@@ -64,8 +64,10 @@ export async function neededIn({ repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>):
     if (NEVER.test(path)) continue
     const place = join(repo, path)
     const entry = await entryAt(place)
-    const isFolder = entry?.isDirectory()
-    if (!isFolder && !entry?.isFile()) continue
+    // Where a link leads; nothing for a broken one.
+    const target = entry?.isSymbolicLink() ? await stat(place).catch(() => undefined) : entry
+    const isFolder = target?.isDirectory()
+    if (!isFolder && !target?.isFile()) continue
     const names = path.split('/')
     if (inOutputFolder(copy, isFolder ? names : names.slice(0, -1)) || OF_BUILDS.test(basename(path))) continue
     if (isFolder && isBuildFolder(place)) continue

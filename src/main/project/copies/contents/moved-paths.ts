@@ -2,7 +2,9 @@
 // database in `.env`. Brought into a copy as they are, they would lead the copy's programs into the main folder.
 
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { homedir } from 'node:os'
+import { join, relative, resolve } from 'node:path'
+import { isInside } from '#shared/platform'
 
 /** A longer file is data, and names nothing that a program follows. */
 export const MOST_BYTES_WITH_PATHS = 256 * 1024
@@ -45,4 +47,25 @@ export function movePaths(from: string, to: string): (content: Buffer) => Buffer
       )
     return Buffer.from(moved, 'latin1')
   }
+}
+
+/** The variables that lead into the folder, as those of an activated virtual environment do, for a program in `to`. */
+export function movedVariables(env: NodeJS.ProcessEnv, from: string, to: string): Record<string, string> {
+  // Then they lead to the user's programs.
+  if (isInside(from, homedir())) return {}
+  const move = movePaths(from, to)
+  const moved = Object.entries(env).map(([name, value = '']) => [name, move(Buffer.from(value)).toString()] as const)
+  return Object.fromEntries(moved.filter(([name, value]) => value !== env[name]))
+}
+
+/** In it Yarn notes where each package lies, as the way from this file. Many lie in a cache outside the project. */
+export const PNP_MAP = /(?:^|\/)\.pnp\.(?:cjs|data\.json)$/
+
+/** Leads to the same packages outside from another folder. */
+export function movePnpLocations(content: Buffer, from: string, to: string): Buffer {
+  const moved = content.toString().replace(/(?<="packageLocation": ?")\.\.\/[^"]*/g, (way) => {
+    const target = resolve(from, way)
+    return isInside(from, target) ? way : `${relative(to, target).replaceAll('\\', '/')}/`
+  })
+  return Buffer.from(moved)
 }

@@ -33,11 +33,18 @@ function ofPython(environment: string): string[] {
 const ofComposer = (list: Record<string, unknown>) =>
   listOrEmpty(list.packages).map((entry) => withVersion(String(objectOrEmpty(entry).name), objectOrEmpty(entry)))
 
+/** In this folder of its own pnpm keeps all packages, with names such as `@acme+shop@2.0.0_react@18.0.0`. */
+const ofPnpm = (folder: string): string[] =>
+  namesIn(join(folder, '.pnpm')).flatMap(
+    (name) => /^@?[^@]+@[^@_(]+/.exec(name)?.[0].replace(/^(@[^+]+)\+/, '$1/') ?? [],
+  )
+
 function ofNode(folder: string): string[] {
   const names = namesIn(folder).filter((name) => !name.startsWith('.'))
-  return names
+  const listed = names
     .flatMap((name) => (name.startsWith('@') ? namesIn(join(folder, name)).map((part) => `${name}/${part}`) : name))
     .map((name) => withVersion(name, recordAt(join(folder, name, 'package.json'))))
+  return [...new Set([...listed, ...ofPnpm(folder)])]
 }
 
 /** What is installed in a folder of dependencies, as names with versions where it tells them. Waits for the disk. */
@@ -50,6 +57,13 @@ export function packagesIn(folder: string): string[] {
 /** Lists of what is installed, programs made for the folder, compiled files, and the ways to packages of the project. */
 const BY_TOOLS =
   /(?:^|\/)(?:__pycache__|[^/]+\.(?:dist|egg)-info)\/|^(?:bin|Scripts|share|etc)\/|\.(?:pth|egg-link)$|(?:^|\/)(?:__editable__[^/]*|pyvenv\.cfg)$/
+
+/** Folders of installers and caches, which everybody gets by installing. */
+const OF_INSTALLERS = 'bin|cache|vite|vite-temp|tmp|pnpm|store|yarn|bun'
+const GENERATED = new RegExp(String.raw`(?:^|node_modules/)(\.(?!(?:${OF_INSTALLERS})/)[^/]+)/`)
+
+/** The folder that a generator has written beside the packages, such as `.prisma`. */
+export const generatedFolderOf = (file: string): string | undefined => GENERATED.exec(file)?.[1]
 
 /** The package that a file in such a folder belongs to. Nothing for what tools write there by themselves. */
 export function packageOf(file: string): string | undefined {

@@ -1,7 +1,7 @@
 import { closeSync, lstatSync, openSync, readdirSync, readFileSync, readlinkSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 import { MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
-import { packageOf, packagesIn } from './packages.ts'
+import { generatedFolderOf, packageOf, packagesIn } from './packages.ts'
 import { bringTrees } from './trees.ts'
 
 interface Watched {
@@ -56,7 +56,7 @@ function onlyInCopy({ repo, copy }: Places, watched: readonly Watched[]): string
   })
 }
 
-/** The packages of such a folder that the copy has otherwise than the main folder, with their versions. */
+/** What such a folder has otherwise than that of the main folder: packages with their versions, and generated folders. */
 function changedPackages({ repo, copy }: Places, folder: Watched): string[] {
   const back = movePaths(copy, repo)
   const isSame = (path: string) => {
@@ -72,7 +72,8 @@ function changedPackages({ repo, copy }: Places, folder: Watched): string[] {
   }
   const changed = new Set<string>()
   for (const path of changedIn(copy, [folder])) {
-    const name = packageOf(path.slice(folder.path.length + 1))
+    const file = path.slice(folder.path.length + 1)
+    const name = packageOf(file) ?? generatedFolderOf(file)
     if (name && !changed.has(name) && !isSame(path)) changed.add(name)
   }
   const versions = new Map(packagesIn(join(copy, folder.path)).map((entry) => [entry.replace(/(?<=.)@.*$/, ''), entry]))

@@ -2,21 +2,18 @@
 // disk: they belong in a thread of their own.
 import {
   chmodSync,
-  closeSync,
   constants,
   copyFileSync,
   cpSync,
   linkSync,
   lstatSync,
   mkdirSync,
-  openSync,
   readdirSync,
   readFileSync,
   readlinkSync,
-  readSync,
+  realpathSync,
   renameSync,
   rmSync,
-  type Stats,
   statfsSync,
   symlinkSync,
   unlinkSync,
@@ -25,22 +22,28 @@ import {
 } from 'node:fs'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { isInside } from '#shared/platform'
-import { isBinary, MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
-import { packageOf, packagesIn } from './packages.ts'
+import { copyDatabase, databasesInUse } from './databases.ts'
+import {
+  type Entry,
+  entriesOf,
+  headOf,
+  installedEntries,
+  isForbidden,
+  isOfPackage,
+  SAME_FILE_FROM,
+  unlessGone,
+} from './entries.ts'
+import { isBinary, MOST_BYTES_WITH_PATHS, movePaths, movePnpLocations, PNP_MAP } from './moved-paths.ts'
+import { packagesIn } from './packages.ts'
 
 const MIB = 1024 * 1024
-/** The pane's start waits for them. */
-const MOST_FILES = 300_000
 /** Every pane has them again. */
 const MOST_BYTES = { packages: 2048 * MIB, data: 512 * MIB }
 const SHARE_OF_FREE_SPACE = 0.2
 /** Some packages are write-protected, and could not be filled here. */
 const OWN_FOLDER = 0o700
-/**
- * Programs of this size come with packages for machine learning, browsers and compilers. Installers put a new file in their
- * place and nobody edits them, so all copies may have the same one.
- */
-const SAME_FILE_FROM = 16 * MIB
+/** By this the compiler takes outputs for up to date that the copy doesn't have. */
+const NOTES_ON_OUTPUTS = /\.tsbuildinfo$/
 
 export interface Tree {
   /** of the folder or file, in the repository */
@@ -68,44 +71,14 @@ export interface TreesOutcome {
   leftOut: string[]
 }
 
-interface Entry {
-  path: string
-  stats: Stats
-}
-
 interface Listed extends Tree {
+  /** where it lies: elsewhere than its path says when that is a link out of the project */
+  root: string
   entries: Entry[]
   bytes: number
 }
 
-/** Parents come before what is in them. Fails when there are too many, or when one belongs to another user. */
-function entriesOf(path: string): Entry[] {
-  const entries: Entry[] = [{ path, stats: lstatSync(path) }]
-  // The list grows while it is read.
-  for (const { path: folder, stats } of entries) {
-    if (!stats.isDirectory()) continue
-    for (const name of readdirSync(folder)) {
-      const inside = join(folder, name)
-      const found = lstatSync(inside, { throwIfNoEntry: false })
-      // Such a file leads to a repository elsewhere, whose index the copy would share.
-      if (found && (name !== '.git' || found.isDirectory())) entries.push({ path: inside, stats: found })
-    }
-    if (entries.length > MOST_FILES) throw new Error(`больше ${MOST_FILES} файлов`)
-  }
-  return entries
-}
-
-function isSharedProgram({ path, stats }: Entry): boolean {
-  if (stats.size < SAME_FILE_FROM) return false
-  const file = openSync(path, 'r')
-  try {
-    const head = Buffer.alloc(512)
-    readSync(file, head)
-    return isBinary(head)
-  } finally {
-    closeSync(file)
-  }
-}
+const isSharedProgram = ({ path, stats }: Entry) => stats.size >= SAME_FILE_FROM && isBinary(headOf(path, 512))
 
 /** On some file systems a copied file takes no room until it is changed. */
 function clonesFiles(from: string, beside: string): boolean {
@@ -140,7 +113,8 @@ class Bringer {
   private readonly move: (content: Buffer) => Buffer
   /** Half a tree waits outside the copy, where neither git nor a program takes it. */
   private readonly part: string
-  private readonly outcome: TreesOutcome = { brought: [], leftOut: [] }
+  private readonly brought: Listed[] = []
+  private readonly leftOut = new Set<string>()
 
   constructor(private readonly job: TreesJob) {
     this.move = movePaths(job.repo, job.copy)
@@ -162,33 +136,52 @@ class Bringer {
     } finally {
       rmSync(this.part, { recursive: true, force: true })
     }
-    return this.outcome
+    this.bringDatabases()
+    return { brought: this.brought.map((tree) => this.recordOf(tree)), leftOut: [...this.leftOut] }
+  }
+
+  /** Packages may be links to those of another folder, so that all have to be there. */
+  private recordOf({ path, kind }: Listed): BroughtTree {
+    return { path, kind, packages: kind === 'packages' ? packagesIn(join(this.job.copy, path)) : [], at: Date.now() }
   }
 
   private list(tree: Tree): Listed | undefined {
     try {
-      const entries = entriesOf(join(this.job.repo, tree.path))
-      return { ...tree, entries, bytes: this.bytesOf(tree, entries) }
+      const root = this.rootOf(tree)
+      const forbidden = (path: string) => this.forbid({ ...tree, root }, path)
+      const entries = (tree.kind === 'packages' ? installedEntries : entriesOf)(root, forbidden)
+      return { ...tree, root, entries, bytes: this.bytesOf(tree, entries) }
     } catch (error) {
       this.leaveOut(tree, error)
       return undefined
     }
   }
 
+  /** As a link out of the project it would lead to what the main folder uses, so the copy gets what it leads to. */
+  private rootOf({ path }: Tree): string {
+    const place = join(this.job.repo, path)
+    if (!lstatSync(place).isSymbolicLink()) return place
+    const target = realpathSync(place)
+    return isInside(realpathSync(this.job.repo), target) ? place : target
+  }
+
+  /** Containers keep files that only they may read. */
+  private forbid({ path, root }: Pick<Listed, 'path' | 'root'>, place: string) {
+    this.leftOut.add(join(path, relative(root, place)).replaceAll(sep, '/'))
+  }
+
   private leaveOut({ path }: Tree, reason: unknown) {
     const place = join(this.job.copy, path)
     console.warn(`[parallel] ${path} нет в копии ${this.job.copy}:`, reason)
-    this.outcome.leftOut.push(path)
+    this.leftOut.add(path)
     // Of an older version, and into the main folder.
     if (lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink()) unlinkSync(place)
   }
 
   private bringOrLeaveOut(tree: Listed) {
-    const { path, kind } = tree
     try {
       this.bring(tree)
-      const packages = kind === 'packages' ? packagesIn(join(this.job.copy, path)) : []
-      this.outcome.brought.push({ path, kind, packages, at: Date.now() })
+      this.brought.push(tree)
     } catch (error) {
       this.leaveOut(tree, error)
       rmSync(join(this.part, 'tree'), { recursive: true, force: true })
@@ -210,15 +203,17 @@ class Bringer {
     return { packages: Math.min(MOST_BYTES.packages, free), data: Math.min(MOST_BYTES.data, free) }
   }
 
-  private bring({ path, kind, entries }: Listed) {
-    const { repo, copy } = this.job
-    const [source, target] = [join(repo, path), join(copy, path)]
+  private bring(tree: Listed) {
+    const { path, root, entries } = tree
+    const target = join(this.job.copy, path)
     const half = join(this.part, 'tree')
+    const ofRoot = movePaths(root, target)
+    const move = (content: Buffer) => ofRoot(this.move(content))
     for (const entry of entries) {
-      const place = join(half, relative(source, entry.path))
+      const place = join(half, relative(root, entry.path))
       if (entry.stats.isDirectory()) mkdirSync(place, { mode: entry.stats.mode | OWN_FOLDER })
-      else if (entry.stats.isSymbolicLink()) this.link(entry.path, place, kind)
-      else if (entry.stats.isFile()) this.copyFile(entry, place, { kind, root: source })
+      else if (entry.stats.isSymbolicLink()) unlessGone(() => this.link(entry.path, place, tree))
+      else if (entry.stats.isFile()) unlessGone(() => this.copyFile(entry, place, tree, move))
     }
     mkdirSync(dirname(target), { recursive: true })
     const old = join(this.part, 'old')
@@ -232,36 +227,78 @@ class Bringer {
   }
 
   /** What lies in the project has its counterpart in the copy. All else stays where it is, and data doesn't lead there. */
-  private link(from: string, place: string, kind: Tree['kind']) {
+  private link(from: string, place: string, { path, kind, root }: Listed) {
     const { repo, copy } = this.job
     const named = readlinkSync(from)
     const target = resolve(dirname(from), named)
-    const isOwn = isInside(repo, target)
+    const [home, counterpart] = isInside(root, target) ? [root, join(copy, path)] : [repo, copy]
+    const isOwn = isInside(home, target)
     if (!isOwn && kind === 'data') return
     if (isOwn && !isAbsolute(named)) return symlinkSync(named, place)
-    symlinkSync(isOwn ? join(copy, relative(repo, target)) : target, place, 'junction')
+    symlinkSync(isOwn ? join(counterpart, relative(home, target)) : target, place, 'junction')
   }
 
-  /** `root`: of the tree. */
-  private copyFile(entry: Entry, place: string, { kind, root }: { kind: Tree['kind']; root: string }) {
+  private copyFile(entry: Entry, place: string, tree: Listed, move: (content: Buffer) => Buffer) {
     const { path, stats } = entry
-    if (kind === 'packages' && isSharedProgram(entry)) {
+    const isPackage = tree.kind === 'packages' && isOfPackage(tree.root, path)
+    if (tree.kind === 'packages') {
+      if (!isPackage && NOTES_ON_OUTPUTS.test(path)) return
+      if (isSharedProgram(entry) && this.linkFile(path, place)) return
+    }
+    try {
+      const moved = isPackage ? undefined : this.movedContent(entry, tree, move)
+      if (moved) {
+        // With the time of now: Python takes a compiled file only for a source that is as old as when it was compiled.
+        writeFileSync(place, moved)
+        return chmodSync(place, stats.mode)
+      }
+      copyFileSync(path, place, constants.COPYFILE_FICLONE)
+      utimesSync(place, stats.atime, stats.mtime)
+    } catch (error) {
+      if (path === tree.root || !isForbidden(error)) throw error
+      this.forbid(tree, path)
+    }
+  }
+
+  /** On another disk it is copied like all others. */
+  private linkFile(path: string, place: string): boolean {
+    try {
+      linkSync(path, place)
+      return true
+    } catch {
+      return false
+    }
+  }
+
+  /** Nothing when the file names no place in the project. */
+  private movedContent({ path, stats }: Entry, tree: Listed, move: (content: Buffer) => Buffer): Buffer | undefined {
+    if (PNP_MAP.test(tree.path)) {
+      return movePnpLocations(readFileSync(path), dirname(path), dirname(join(this.job.copy, tree.path)))
+    }
+    if (stats.size > MOST_BYTES_WITH_PATHS) return undefined
+    const content = readFileSync(path)
+    const moved = move(content)
+    return moved === content ? undefined : moved
+  }
+
+  /** Those in which a program has written meanwhile are brought again, as they are at one moment. */
+  private bringDatabases() {
+    const data = this.brought.filter(({ kind }) => kind === 'data')
+    const places = new Map(
+      data.flatMap(({ path, root, entries }) =>
+        entries.map((entry) => [entry.path, join(this.job.copy, path, relative(root, entry.path))] as const),
+      ),
+    )
+    for (const path of databasesInUse(data.flatMap(({ entries }) => entries))) {
+      const place = places.get(path)
+      if (!place) continue
       try {
-        return linkSync(path, place)
-      } catch {
-        // On another disk it is copied like all others.
+        copyDatabase(path, place)
+      } catch (error) {
+        rmSync(place, { force: true })
+        this.leaveOut({ path: relative(this.job.copy, place).replaceAll(sep, '/'), kind: 'data' }, error)
       }
     }
-    const isPackage = kind === 'packages' && packageOf(relative(root, path).replaceAll(sep, '/')) !== undefined
-    const content = stats.size <= MOST_BYTES_WITH_PATHS && !isPackage ? readFileSync(path) : undefined
-    const moved = content && this.move(content)
-    if (moved && moved !== content) {
-      // With the time of now: Python takes a compiled file only for a source that is as old as when it was compiled.
-      writeFileSync(place, moved)
-      return chmodSync(place, stats.mode)
-    }
-    copyFileSync(path, place, constants.COPYFILE_FICLONE)
-    utimesSync(place, stats.atime, stats.mtime)
   }
 }
 

@@ -18,7 +18,8 @@ function readArguments(args) {
   const call = { command: (args.shift() || 'status').toLowerCase(), pane: process.env.YELTO_PANE_ID, failed: false }
   const words = []
   while (args.length > 0) {
-    const word = args.shift()
+    const [word, value] = args.shift().split(/(?<=^--(?:pane|branch))=/)
+    if (value !== undefined) args.unshift(value)
     if (word === '--pane') call.pane = args.shift()
     else if (word === '--branch') call.branch = args.shift()
     else if (word === '--failed') call.failed = true

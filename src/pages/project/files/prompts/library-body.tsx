@@ -1,7 +1,8 @@
 import { useRef, useState } from 'react'
 import { record } from '#pages/kit/system'
 import { askUser, Button, Field, Notice, TextArea, TextInput, tip, useLoad, useMoment } from '#pages/kit/ui'
-import { messageOf } from '#shared/base'
+import { setTyped, typedIn } from '#pages/model/chats'
+import { messageOf, parsedOrNothing } from '#shared/base'
 import { changeOf, draftOf, emptyDraft, isSame, type PromptDraft } from './draft.ts'
 import { PromptList } from './prompt-list.tsx'
 
@@ -13,6 +14,9 @@ export interface PromptLibraryProps {
   onInsert(text: string): void
   onClose(): void
 }
+
+const DRAFT = 'prompt'
+const keptDraft = () => parsedOrNothing(typedIn(DRAFT)) as { draft: PromptDraft; stored?: PromptDraft } | undefined
 
 const listPrompts = () => yelto.promptsList()
 
@@ -52,14 +56,23 @@ const EmptyEditor = ({ onNew }: { onNew(): void }) => (
 
 export function LibraryBody({ hasTarget, onInsert, onClose }: PromptLibraryProps) {
   const list = useLoad(listPrompts)
-  const [draft, setDraft] = useState<PromptDraft>()
+  const [draft, showDraft] = useState(() => keptDraft()?.draft)
   const [failure, setFailure] = useState('')
   const [justSaved, showSaved] = useMoment<true>(SAVED_MS)
   /** Counts the drafts opened: an answer must not land in a later one. */
   const opened = useRef(0)
   const saving = useRef(false)
   /** The draft's prompt as it was when it was opened or saved last. */
-  const stored = useRef<PromptDraft>(undefined)
+  const stored = useRef(keptDraft()?.stored)
+  const latest = useRef(draft)
+
+  /** What is not saved waits for the next time that the library is opened. */
+  function setDraft(next: PromptDraft | undefined) {
+    const isUnsaved = next && !isSame(next, stored.current ?? emptyDraft)
+    setTyped(DRAFT, isUnsaved ? JSON.stringify({ draft: next, stored: stored.current }) : '')
+    latest.current = next
+    showDraft(next)
+  }
 
   function open(next: PromptDraft | undefined) {
     opened.current++
@@ -81,7 +94,8 @@ export function LibraryBody({ hasTarget, onInsert, onClose }: PromptLibraryProps
       if (!saved || turn !== opened.current) return
       stored.current = draftOf(saved)
       // What was typed meanwhile stays.
-      setDraft((now) => (now && now !== sent ? { ...now, id: saved.id } : draftOf(saved)))
+      const now = latest.current
+      setDraft(now && now !== sent ? { ...now, id: saved.id } : draftOf(saved))
       setFailure('')
       showSaved(true)
     } catch (error) {

@@ -21,6 +21,7 @@ import { CommittedFiles } from './committed-files.tsx'
 import { DiffPane } from './diff-pane.tsx'
 import { FILE_ROW_HEIGHT, FileRow, LineCounts } from './file-row.tsx'
 import { GitControls } from './git-controls.tsx'
+import { OpenComments } from './line-review.tsx'
 import { useChanges } from './store.ts'
 import './changes.css'
 
@@ -133,6 +134,9 @@ export function ChangesView({ root, chatId, result, onClose }: ChangesViewProps)
       )}
       {!showsResult && (commit ? <Commit root={root} commit={commit} onClose={() => setCommit(undefined)} /> : list)}
       {providers && <Integrations root={root} onClose={() => setProviders(false)} />}
+      {snapshot?.repo && !selected && !showsResult && !commit && (
+        <OpenComments root={root} chatId={chatId} revision={snapshot.ts} />
+      )}
       {selected && !showsResult && !commit && (
         <DiffPane key={`${root}|${selected.path}`} root={root} file={selected} chatId={chatId} />
       )}

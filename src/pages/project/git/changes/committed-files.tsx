@@ -10,7 +10,7 @@ interface PlaceProps {
   range: CommitRange
 }
 
-function CommittedDiff({ root, range, file: { path, renamedFrom } }: PlaceProps & { file: ChangedFile }) {
+function CommittedDiff({ root, range, file: { path, status, renamedFrom } }: PlaceProps & { file: ChangedFile }) {
   const paths = useMemo(() => (renamedFrom ? [path, renamedFrom] : [path]), [path, renamedFrom])
   const { value: record } = useLoad(useCallback(() => yelto.gitCommittedDiff(root, range, paths), [root, range, paths]))
   const rows = useMemo(() => diffRows(record?.diff ?? ''), [record])
@@ -19,7 +19,7 @@ function CommittedDiff({ root, range, file: { path, renamedFrom } }: PlaceProps 
       {rows.length > 0 ? (
         <DiffLines rows={rows} />
       ) : (
-        <div className="changes-note">{record ? whyNoLines(record) : <Progress>Читаю дифф…</Progress>}</div>
+        <div className="changes-note">{record ? whyNoLines(record, status) : <Progress>Читаю дифф…</Progress>}</div>
       )}
       {record?.truncated && <p className="diff-cut">Дифф обрезан — файл слишком большой</p>}
     </section>

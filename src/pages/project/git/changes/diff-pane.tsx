@@ -2,10 +2,10 @@ import { useEffect, useMemo, useState } from 'react'
 import { knows } from '#pages/kit/system'
 import { Notice, Progress, Segmented } from '#pages/kit/ui'
 import type { DiffLine } from '#shared/project/diff'
-import type { ChangedFile, GitDiffRecord, ReviewAnchor } from '#shared/project/git'
+import type { ChangedFile, FileStatus, GitDiffRecord, ReviewAnchor } from '#shared/project/git'
 import { DiffLines, diffRows } from './diff-lines.tsx'
 import { LineReview } from './line-review.tsx'
-import { diffKey, useChanges } from './store.ts'
+import { diffKey, reviewPlace, useChanges } from './store.ts'
 import { useWork } from './use-work.ts'
 
 const SIDES = [
@@ -24,10 +24,19 @@ function useDiff(root: string, path: string, staged: boolean): GitDiffRecord | u
   return stored ?? (last?.staged === staged ? last : undefined)
 }
 
-export function whyNoLines({ ok, error, binary, truncated }: GitDiffRecord) {
+/** The file's contents say nothing: only its name or rights have changed, or it has none. */
+const WITHOUT_LINES: Partial<Record<FileStatus, string>> = {
+  added: 'Файл пуст',
+  untracked: 'Файл пуст',
+  deleted: 'Файл был пуст',
+  renamed: 'Файл только переименован, его содержимое прежнее',
+  copied: 'Файл только скопирован, его содержимое прежнее',
+}
+
+export function whyNoLines({ ok, error, binary, truncated }: GitDiffRecord, status: FileStatus) {
   if (!ok) return <Notice kind="fail">{error || 'Не удалось получить дифф'}</Notice>
   if (binary) return 'Бинарный файл — дифф не показывается'
-  return truncated ? null : 'Пустой дифф'
+  return truncated ? null : (WITHOUT_LINES[status] ?? 'Пустой дифф')
 }
 
 /** The diff of one file. Made anew for each file. */
@@ -42,7 +51,8 @@ export function DiffPane({ root, file, chatId }: { root: string; file: ChangedFi
   const { revision, fileRevision, diffRevision, diff = '' } = record ?? {}
   const rows = useMemo(() => diffRows(diff), [diff])
   const { busy, outcome, run } = useWork()
-  const [anchor, setAnchor] = useState<ReviewAnchor>()
+  const anchor = useChanges(({ picked }) => picked[reviewPlace(root, path)])
+  const setAnchor = (picked?: ReviewAnchor) => useChanges.getState().pick(root, path, picked)
 
   const moveHunk = (hunkId: string) =>
     run(async () => {
@@ -83,7 +93,9 @@ export function DiffPane({ root, file, chatId }: { root: string; file: ChangedFi
           onPick={pick}
         />
       ) : (
-        <div className="changes-note">{record ? whyNoLines(record) : <Progress>Читаю дифф…</Progress>}</div>
+        <div className="changes-note">
+          {record ? whyNoLines(record, file.status) : <Progress>Читаю дифф…</Progress>}
+        </div>
       )}
       {record?.truncated && <p className="diff-cut">Дифф обрезан — файл слишком большой</p>}
       <LineReview

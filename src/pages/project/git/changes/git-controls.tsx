@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useState } from 'react'
 import { knows } from '#pages/kit/system'
 import { Button, Hint, Notice, TextArea, tip, useFocusBack } from '#pages/kit/ui'
+import { useTypedText } from '#pages/model/chats'
 import type { ChangedFile, GitAction, GitActionResult, GitLogEntry, GitStatusSnapshot } from '#shared/project/git'
 import { diffKey, useChanges } from './store.ts'
 import { useWork } from './use-work.ts'
@@ -39,7 +40,7 @@ interface GitControlsProps {
 export function GitControls({ root, snapshot, file, shown, onShow }: GitControlsProps) {
   const { revision, files, hasCommits } = snapshot
   const { busy, outcome, run } = useWork()
-  const [message, setMessage] = useState('')
+  const [message, setMessage] = useTypedText(`commit:${root}`)
   const [asked, setAsked] = useState<GitAction>()
   const [history, setHistory] = useState<GitLogEntry[]>()
   const blocked = busy || !revision || !knows('gitAction')

@@ -1,80 +1,116 @@
-import { type FormEvent, useCallback, useState } from 'react'
+import { type FormEvent, useCallback, useMemo } from 'react'
 import { knows } from '#pages/kit/system'
 import { Button, Hint, Notice, TextArea, useLoad } from '#pages/kit/ui'
-import { useChatSessions } from '#pages/model/chats'
+import { useChatSessions, useTypedText } from '#pages/model/chats'
 import type { GitDiffRecord, ListedComment, ReviewAnchor } from '#shared/project/git'
+import { reviewPlace } from './store.ts'
 import { useWork } from './use-work.ts'
 
 const MISSING = 'Установите полный выпуск'
 
-/** The id changes with the text: sent again as it is a comment is stored once, edited it is a new one. */
-const draftOf = (text: string) => ({ id: crypto.randomUUID(), text })
-
-interface LineReviewProps {
+interface ReviewProps {
   root: string
-  path: string
-  record?: GitDiffRecord
-  /** the line that the user picked */
-  anchor?: ReviewAnchor
   chatId?: string
-  onClear(): void
 }
 
-/** The comments on one file, the form for a new one, and their way into the chat's draft. */
-export function LineReview({ root, path, record, anchor, chatId, onClear }: LineReviewProps) {
-  const { revision, fileRevision, diffRevision } = record ?? {}
+/** `revision` tells when to read them anew. Without a path: those of all files. */
+function useComments({ root, chatId }: ReviewProps, path: string | undefined, revision: unknown) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another diff may make comments stale, or fresh again
-  const list = useCallback(() => yelto.reviewList(root, path), [root, path, revision, diffRevision])
+  const list = useCallback(() => yelto.reviewList(root, path), [root, path, revision])
   const { value: comments = [], error, reload } = useLoad(list)
-  const { busy, outcome, run } = useWork()
-  const [draft, setDraft] = useState(() => draftOf(''))
-
-  const unresolved = comments.filter(({ resolvedAt }) => !resolvedAt)
-  const openIds = unresolved.filter(({ stale }) => !stale).map(({ id }) => id)
-  const outdated =
-    anchor?.revision !== revision || anchor?.fileRevision !== fileRevision || anchor?.diffRevision !== diffRevision
+  const work = useWork()
+  const open = comments.filter(({ resolvedAt }) => !resolvedAt)
 
   async function handOver(to: string) {
     if (!knows('reviewFeedback')) throw new Error(MISSING)
-    const text = await yelto.reviewFeedback(root, openIds)
+    const ids = open.map(({ id }) => id)
+    const text = await yelto.reviewFeedback(root, ids)
     const chats = useChatSessions.getState()
     chats.setDraft(to, chats.drafts[to] ? `${chats.drafts[to]}\n\n${text}` : text)
     return 'Добавлено в черновик. Проверьте и отправьте сообщение агенту.'
   }
+
+  const head = (
+    <>
+      <header>
+        <h3>Замечания · {open.length}</h3>
+        {chatId && open.length > 0 && (
+          <Button size="small" disabled={work.busy} onClick={() => work.run(() => handOver(chatId), reload)}>
+            В черновик агенту ({open.length})
+          </Button>
+        )}
+      </header>
+      {work.outcome && <Notice kind={work.outcome.kind}>{work.outcome.text}</Notice>}
+      {error && <Notice kind="fail">{error}</Notice>}
+    </>
+  )
+  const cardOf = (comment: ListedComment) => (
+    <CommentCard
+      key={comment.id}
+      comment={comment}
+      named={!path}
+      busy={work.busy}
+      onToggle={() =>
+        work.run(async () => void (await yelto.reviewResolve(root, comment.id, !comment.resolvedAt)), reload)
+      }
+    />
+  )
+  return { comments, open, head, cardOf, reload, ...work }
+}
+
+/** The open comments on all files: those on files that are committed by now have no diff to stand below. */
+export function OpenComments({ revision, ...props }: ReviewProps & { revision: unknown }) {
+  const { open, head, cardOf } = useComments(props, undefined, revision)
+  if (open.length === 0) return null
+  return (
+    <section className="review" aria-label="Замечания">
+      {head}
+      {open.map(cardOf)}
+    </section>
+  )
+}
+
+interface LineReviewProps extends ReviewProps {
+  path: string
+  record?: GitDiffRecord
+  /** the line that the user picked */
+  anchor?: ReviewAnchor
+  onClear(): void
+}
+
+/** The comments on one file, the form for a new one, and their way into the chat's draft. */
+export function LineReview({ path, record, anchor, onClear, ...props }: LineReviewProps) {
+  const { root } = props
+  const { revision, fileRevision, diffRevision } = record ?? {}
+  const { comments, head, cardOf, reload, busy, run } = useComments(props, path, `${revision}${diffRevision}`)
+  const [text, setText] = useTypedText(reviewPlace(root, path))
+  // Sent again as it is a comment is stored once, edited it is a new one.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the id belongs to the text
+  const id = useMemo(() => crypto.randomUUID(), [text])
+  const outdated =
+    anchor?.revision !== revision || anchor?.fileRevision !== fileRevision || anchor?.diffRevision !== diffRevision
 
   function save(event: FormEvent) {
     event.preventDefault()
     let saved = false
     const add = async (): Promise<undefined> => {
       if (!knows('reviewAdd') || !anchor) throw new Error(MISSING)
-      await yelto.reviewAdd(root, { ...draft, anchor })
+      await yelto.reviewAdd(root, { id, text, anchor })
       saved = true
     }
     // The form stays until the list has the comment, which would seem lost in between.
     void run(add, async () => {
       await reload()
       if (!saved) return
-      setDraft(draftOf(''))
+      setText('')
       onClear()
     })
   }
 
-  const toggle = ({ id, resolvedAt }: ListedComment) =>
-    run(async () => void (await yelto.reviewResolve(root, id, !resolvedAt)), reload)
-
   const label = anchor && `Замечание к строке ${anchor.line} (${anchor.side === 'new' ? 'новая' : 'старая'})`
   return (
     <section className="review" aria-label="Замечания">
-      <header>
-        <h3>Замечания · {unresolved.length}</h3>
-        {chatId && openIds.length > 0 && (
-          <Button size="small" disabled={busy} onClick={() => run(() => handOver(chatId), reload)}>
-            В черновик агенту ({openIds.length})
-          </Button>
-        )}
-      </header>
-      {outcome && <Notice kind={outcome.kind}>{outcome.text}</Notice>}
-      {error && <Notice kind="fail">{error}</Notice>}
+      {head}
       {label && (
         <form key={label} onSubmit={save}>
           <Hint>{label}</Hint>
@@ -85,12 +121,12 @@ export function LineReview({ root, path, record, anchor, chatId, onClear }: Line
             rows={3}
             maxLength={8000}
             disabled={busy}
-            value={draft.text}
-            onChange={(text) => setDraft(draftOf(text))}
+            value={text}
+            onChange={setText}
           />
           {outdated && <Notice kind="fail">Diff изменился. Выберите строку заново; текст замечания сохранён.</Notice>}
           <div className="changes-buttons">
-            <Button size="small" kind="primary" type="submit" disabled={busy || outdated || !draft.text.trim()}>
+            <Button size="small" kind="primary" type="submit" disabled={busy || outdated || !text.trim()}>
               Сохранить замечание
             </Button>
             <Button size="small" onClick={onClear}>
@@ -100,20 +136,26 @@ export function LineReview({ root, path, record, anchor, chatId, onClear }: Line
         </form>
       )}
       {!anchor && comments.length === 0 && <Hint>Нажмите «+» у строки diff, чтобы оставить замечание.</Hint>}
-      {comments.map((comment) => (
-        <CommentCard key={comment.id} comment={comment} busy={busy} onToggle={() => toggle(comment)} />
-      ))}
+      {comments.map(cardOf)}
     </section>
   )
 }
 
-function CommentCard({ comment, busy, onToggle }: { comment: ListedComment; busy: boolean; onToggle(): void }) {
+interface CommentCardProps {
+  comment: ListedComment
+  /** With the name of its file. */
+  named: boolean
+  busy: boolean
+  onToggle(): void
+}
+
+function CommentCard({ comment, named, busy, onToggle }: CommentCardProps) {
   const { anchor, quote, text, stale, resolvedAt } = comment
   const marks = [anchor.staged ? 'индекс' : 'рабочая копия', stale && 'устарело', resolvedAt && 'закрыто']
   return (
     <article data-closed={resolvedAt ? true : undefined}>
       <header>
-        <Hint>{[`Строка ${anchor.line}`, ...marks].filter(Boolean).join(' · ')}</Hint>
+        <Hint>{[named && anchor.path, `Строка ${anchor.line}`, ...marks].filter(Boolean).join(' · ')}</Hint>
         <Button size="small" kind="quiet" disabled={busy} onClick={onToggle}>
           {resolvedAt ? 'Открыть снова' : 'Закрыть замечание'}
         </Button>

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { knows } from '#pages/kit/system'
 import { messageOf } from '#shared/base'
-import type { GitDiffRecord, GitStatusSnapshot } from '#shared/project/git'
+import type { GitDiffRecord, GitStatusSnapshot, ReviewAnchor } from '#shared/project/git'
 
 type By<T> = Readonly<Partial<Record<string, T>>>
 
@@ -12,6 +12,8 @@ interface Changes {
   diffs: By<GitDiffRecord>
   /** the selected file's path in each folder */
   selected: By<string>
+  /** by `reviewPlace`: the line that the user picked for a comment */
+  picked: By<ReviewAnchor>
   /** The list keeps to the asked folder and leaves out the rest of its repository. */
   onlyHere: boolean
 
@@ -19,10 +21,14 @@ interface Changes {
   refresh(root: string): Promise<void>
   loadDiff(root: string, path: string, staged: boolean): Promise<void>
   select(root: string, path?: string): void
+  pick(root: string, path: string, anchor?: ReviewAnchor): void
   setOnlyHere(onlyHere: boolean): void
 }
 
 export const diffKey = (root: string, path: string, staged: boolean): string => `${root}|${path}|${staged ? 1 : 0}`
+
+/** Names a file whose line is being commented, also where the text is kept that was typed. */
+export const reviewPlace = (root: string, path: string): string => `review:${root}|${path}`
 
 const askedAgain = new Set<string>()
 
@@ -31,6 +37,7 @@ export const useChanges = create<Changes>()((set, get) => ({
   loading: {},
   diffs: {},
   selected: {},
+  picked: {},
   onlyHere: true,
 
   async refresh(root) {
@@ -62,5 +69,6 @@ export const useChanges = create<Changes>()((set, get) => ({
   },
 
   select: (root, path) => set(({ selected }) => ({ selected: { ...selected, [root]: path } })),
+  pick: (root, path, anchor) => set(({ picked }) => ({ picked: { ...picked, [reviewPlace(root, path)]: anchor } })),
   setOnlyHere: (onlyHere) => set({ onlyHere }),
 }))

@@ -37,9 +37,16 @@ export async function ownersOf(
   const [views, tasks] = await Promise.all([yelto.parallelList(), yelto.tasksList().catch(() => [])])
   const here = views.filter(({ copyPath }) => copyPath && items.some(({ path }) => isInside(path, copyPath)))
   const unreleased = await yelto.parallelUnreleased(here.map(({ paneId }) => paneId))
+  const ofTasks = new Map<string, Owner>()
+  for (const { title, workspace, previousWorkspaces = [], candidate } of tasks) {
+    const add = (copy: { worktree: string } | undefined, name: string) =>
+      copy && ofTasks.set(folderKey(copy.worktree), { name })
+    for (const copy of previousWorkspaces) add(copy, `Прежний режим задачи «${title}»`)
+    add(candidate, `Проверка задачи «${title}»`)
+    add(workspace, `Задача «${title}»`)
+  }
   for (const item of items) {
-    const task = tasks.find(({ workspace }) => workspace && folderKey(workspace.worktree) === folderKey(item.path))
-    const owner = task ? { name: `Задача «${task.title}»` } : ownerOf(item, views, unreleased, titleOf)
+    const owner = ofTasks.get(folderKey(item.path)) ?? ownerOf(item, views, unreleased, titleOf)
     if (owner) owners.set(item.path, owner)
   }
   return owners

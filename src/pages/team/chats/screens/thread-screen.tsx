@@ -134,8 +134,10 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
   const isTask = task !== undefined
   const closed = task?.value?.closed
   const result = task?.value ? task.value.changes : task?.loading ? 'loading' : undefined
-  // For a task's result the user comes here.
-  const [changesOpen, setChangesOpen] = useState(() => isTask || ofWindow.read('yelto.chatChanges') === '1')
+  // For a task's result the user comes here. That of an analysis is its answer.
+  const [changesOpen, setChangesOpen] = useState(() =>
+    isTask ? !readOnly : ofWindow.read('yelto.chatChanges') === '1',
+  )
   const busy = isBusy(status)
 
   useLayoutEffect(() => {

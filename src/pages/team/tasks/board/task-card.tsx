@@ -1,10 +1,11 @@
 import { memo } from 'react'
 import { Button, tip } from '#pages/kit/ui'
 import { useChatMetas } from '#pages/model/chats'
-import { type AllocatedPort, TASK_MODES, type TaskRecord } from '#shared/team/tasks'
+import { type AllocatedPort, bringsNothing, TASK_MODES, type TaskRecord } from '#shared/team/tasks'
 import { Fold } from '../fold.tsx'
 import { ModeChange } from '../form/mode-change.tsx'
 import { STATUS_LABELS, usageText } from '../texts.ts'
+import { AgentQuestion } from './agent-question.tsx'
 import { useBoard } from './board-store.ts'
 import { act, actionsOf, adviceFor, previewRuns } from './card-actions.ts'
 import { ArchiveConfirmation, Message, SetupConfirmation } from './card-panels.tsx'
@@ -53,10 +54,10 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
       <small className="task-status" data-asks={asks || undefined}>
         {asks ? 'Ждёт вас' : STATUS_LABELS[status]} · {TASK_MODES[mode].label}
       </small>
-      <p>{events.at(-1)?.message}</p>
+      {chatAsks && chatId ? <AgentQuestion chatId={chatId} /> : <p>{events.at(-1)?.message}</p>}
       {advice && <p>{advice}</p>}
       {result && (
-        <Fold summary="Результат">
+        <Fold summary="Результат" unfolded={status === 'ready' && bringsNothing(task)}>
           <Result task={task} />
         </Fold>
       )}

@@ -125,11 +125,13 @@ function PolicyForm({ start, agreed, sequence, onClose }: PolicyFormProps) {
         </Button>
         {review && (
           <>
-            <pre>
-              {isReadOnly
-                ? 'Только чтение. Без команд, MCP, приватных файлов и слияния.'
-                : JSON.stringify(review.profile.config, null, 2)}
-            </pre>
+            {isReadOnly ? (
+              <pre>Только чтение. Без команд, MCP, приватных файлов и слияния.</pre>
+            ) : review.profile.present ? (
+              <pre>{JSON.stringify(review.profile.config, null, 2)}</pre>
+            ) : (
+              <p>У проекта нет своих настроек для копий: в новой копии выполнятся только проверки, указанные выше.</p>
+            )}
             {usesPrivateData(review.profile) && (
               <Toggle
                 label="Разрешаю перечисленные приватные файлы и переменные"

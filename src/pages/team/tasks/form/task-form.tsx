@@ -1,7 +1,7 @@
 import type { FormEvent } from 'react'
 import { knows, pickFolder } from '#pages/kit/system'
 import { Button, Field, Hint, Picker, Row, TextArea, TextInput, Toggle } from '#pages/kit/ui'
-import { useProjectFolders } from '#pages/model/workspaces'
+import { useProjectFolders, useStore } from '#pages/model/workspaces'
 import { type TeamMode, taskIsReadOnly } from '#shared/team/tasks'
 import { useBoard } from '../board/board-store.ts'
 import { Inset } from '../inset.tsx'
@@ -49,11 +49,18 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
   const question = useBoard((board) => board.question)
   const { run, fail, selectTeam } = useBoard.getState()
   const { roots } = useProjectFolders()
+  const workspaces = useStore((store) => store.workspaces)
   const { teamMode, mode, profile, confirmed, root } = draft
   const isTeam = teamMode !== 'solo'
   const isReadOnly = taskIsReadOnly(mode)
   const folders = [...(roots.includes(root) ? [] : [root]), ...roots]
   const lacksConsent = !isReadOnly && profile !== undefined && usesPrivateData(profile) && !draft.privateData
+
+  /** The user knows his projects by the names of their workspaces. */
+  function labelOf(folder: string) {
+    const names = workspaces.flatMap(({ name, root, archived }) => (root === folder && !archived ? [name] : []))
+    return [...names, folder || 'Выберите папку'].join(' · ')
+  }
 
   const chooseFolder = () => pickFolder().then((folder) => folder && edit(withRoot(folder)), fail)
 
@@ -103,7 +110,7 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
               <Picker
                 label="Проект"
                 value={root}
-                options={folders.map((value) => ({ value, label: value || 'Выберите папку' }))}
+                options={folders.map((value) => ({ value, label: labelOf(value) }))}
                 onChange={(folder) => edit(withRoot(folder))}
               />
               <Button icon="folder" onClick={chooseFolder}>

@@ -7,7 +7,7 @@ import type { Activity } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { AttentionItem } from '#shared/programs/harness'
-import { gotoAttention, initAttention, useAttention } from './list.ts'
+import { gotoAttention, hasNoStatus, initAttention, useAttention } from './list.ts'
 import { bellGroups } from './notify-bell.tsx'
 
 const item = (id: string, more: Partial<AttentionItem> = {}): AttentionItem => ({
@@ -92,4 +92,13 @@ it('groups who waits, works and has finished', () => {
   ]
   const { waitCount, total, finished, finishedChats } = bellGroups([...of('waiting', 1), ...of('idle', 7)], chats)
   expect([waitCount, total, finished.length, finishedChats.map(({ id }) => id)]).toEqual([2, 10, 5, ['ended']])
+})
+
+it('lists a phone that waits beside the chats, and no agent twice', () => {
+  const statuses = { 'ref-agent': { paneId: 'ref-agent', status: 'waiting', event: 'Test', ts: 1 } } as const
+  const asks = [item('chat'), item('phone', { kind: 'pane' }), item('agent', { kind: 'pane' })]
+  expect(asks.filter((each) => hasNoStatus(each, statuses)).map(({ refId }) => refId)).toEqual([
+    'ref-chat',
+    'ref-phone',
+  ])
 })

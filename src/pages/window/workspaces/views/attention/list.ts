@@ -4,6 +4,7 @@ import { isPopoutWindow } from '#pages/kit/system'
 import { gotoThread } from '#pages/model/chats'
 import { setUiMode } from '#pages/model/modes'
 import { findPane } from '#pages/model/records'
+import { useAgentStatusStore } from '#pages/model/statuses'
 import { gotoAgentChat } from '#pages/model/teammates'
 import { gotoPane, useStore } from '#pages/model/workspaces'
 import type { AttentionItem } from '#shared/programs/harness'
@@ -35,8 +36,16 @@ export const useAttention = create<AttentionList>()((set) => ({
 /** Tells of something that is over; the other items wait for the user. */
 export const isNotice = ({ reason }: AttentionItem): boolean => reason === 'done' || reason === 'error'
 
-export const useChatAttention = (): AttentionItem[] =>
-  useAttention(useShallow(({ items }) => items.filter(({ kind }) => kind === 'chat')))
+type Statuses = ReturnType<typeof useAgentStatusStore.getState>['statuses']
+
+/** Of a chat, or of a pane without an agent program, such as a phone's: what agents in panes want, their statuses tell. */
+export const hasNoStatus = ({ kind, refId }: AttentionItem, statuses: Statuses): boolean =>
+  kind === 'chat' || !statuses[refId]
+
+export function useOtherAttention(): AttentionItem[] {
+  const statuses = useAgentStatusStore((store) => store.statuses)
+  return useAttention(useShallow(({ items }) => items.filter((item) => hasNoStatus(item, statuses))))
+}
 
 let end: (() => void) | undefined
 

@@ -4,11 +4,12 @@ import { Icon } from '#pages/kit/icons'
 import { IconButton, ListEmpty, ListHeading, ListItem, ListPopover, tip } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
 import { kindOf } from '#pages/model/panes'
+import { findPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { type Activity, useActivityTexts, useAgentActivity } from '#pages/model/statuses'
-import { gotoPane } from '#pages/model/workspaces'
+import { gotoPane, useStore } from '#pages/model/workspaces'
 import type { AttentionItem, AttentionReason } from '#shared/programs/harness'
-import { gotoAttention, isNotice, useChatAttention } from './list.ts'
+import { gotoAttention, isNotice, useOtherAttention } from './list.ts'
 import './attention.css'
 
 /** Finished panes and chats are news only while they are few. */
@@ -75,20 +76,27 @@ interface ChatRowProps {
   onLeave(): void
 }
 
+function signOf({ kind, refId, agentId }: AttentionItem): [sign: ReactNode, word: string] {
+  if (kind === 'pane') {
+    const place = findPane(useStore.getState().workspaces, refId)
+    return [<Icon key="pane" name={place ? kindOf(place.pane).icon : 'bell'} size={13} />, place?.workspace.name ?? '']
+  }
+  if (!agentId) return [<Icon key="thread" name="claude" size={13} style={{ fill: 'var(--accent)' }} />, 'тред']
+  const sign = (
+    <span key="agent" className="bell-agent">
+      ◉
+    </span>
+  )
+  return [sign, 'агент']
+}
+
 function ChatRow({ item, kind, onLeave }: ChatRowProps) {
-  const [sign, word] = item.agentId
-    ? [
-        <span key="agent" className="bell-agent">
-          ◉
-        </span>,
-        'агент',
-      ]
-    : [<Icon key="thread" name="claude" size={13} style={{ fill: 'var(--accent)' }} />, 'тред']
+  const [sign, word] = signOf(item)
   return (
     <RowFrame
       kind={kind}
       sign={sign}
-      name={`${item.title || 'Тред'} · ${word} · ${REASONS[item.reason] ?? REASONS.waiting}`}
+      name={[item.title || 'Тред', word, REASONS[item.reason] ?? REASONS.waiting].filter(Boolean).join(' · ')}
       text={item.text}
       hint={item.text}
       since={item.ts}
@@ -126,7 +134,7 @@ function Row({ entry: { workspace, pane, since }, text = '', kind, onGo }: RowPr
 /** Who waits for the user, who works and who has finished. */
 export function NotifyBell() {
   const activity = useAgentActivity()
-  const chats = useChatAttention()
+  const chats = useOtherAttention()
   const notifies = useSettingsStore(({ settings }) => settings.notifyOnFinish || settings.notifySystem)
   const [anchor, setAnchor] = useState<Element>()
   const groups = bellGroups(activity, chats)

@@ -1,8 +1,9 @@
 import { activePaneId } from '#pages/model/records'
 import { isTerminalKind, type Workspace } from '#shared/window/state'
 
-/** The pane that a prompt goes to: the active one, unless it runs no program that could take the text. */
+/** The pane that a prompt goes to: the active one, or the only one that runs a program which could take the text. */
 export function promptTarget(workspace: Workspace): string | undefined {
-  const target = activePaneId(workspace)
-  return workspace.panes.find(({ id, agent }) => id === target && isTerminalKind(agent))?.id
+  const terminals = workspace.panes.filter(({ agent }) => isTerminalKind(agent))
+  const active = activePaneId(workspace)
+  return (terminals.find(({ id }) => id === active) ?? (terminals.length === 1 ? terminals[0] : undefined))?.id
 }

@@ -181,7 +181,8 @@ it('keeps a corner working when the grid is built anew at the same places', asyn
 })
 
 it('offers a prompt only to a pane that can take it', () => {
-  const panes = [pane('a'), pane('f', { agent: 'files' })]
-  const target = (activePaneId?: string) => promptTarget(workspace('w1', panes, { activePaneId }))
-  expect([target('a'), target('f'), target()]).toEqual(['a', undefined, undefined])
+  const panes = [pane('a'), pane('f', { agent: 'files' }), pane('b')]
+  const target = (activePaneId: string, count = 3) =>
+    promptTarget(workspace('w1', panes.slice(0, count), { activePaneId }))
+  expect([target('a'), target('f'), target('f', 2)]).toEqual(['a', undefined, 'a'])
 })

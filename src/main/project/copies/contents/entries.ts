@@ -1,0 +1,104 @@
+// The files of a folder that is to be copied, while other programs may work in it.
+import { closeSync, lstatSync, openSync, readdirSync, readSync, type Stats } from 'node:fs'
+import { dirname, join, relative, sep } from 'node:path'
+import { packageOf } from './packages.ts'
+
+/** The pane's start waits for them. */
+const MOST_FILES = 300_000
+/**
+ * Programs of this size come with packages for machine learning, browsers and compilers. Installers put a new file in their
+ * place and nobody edits them, so all copies may have the same one.
+ */
+export const SAME_FILE_FROM = 16 * 1024 * 1024
+/** An installer that has written nothing for so long is done, or waits for the network when it has left empty folders. */
+const INSTALLED_AFTER_MS = 1000
+const DOWNLOADED_AFTER_MS = 15_000
+const LONGEST_INSTALL_MS = 60_000
+const POLL_MS = 250
+const PACKAGE_FOLDER = /[\\/]node_modules[\\/](?:@[^\\/]+[\\/])?[^\\/]+$/
+
+export interface Entry {
+  path: string
+  stats: Stats
+}
+
+const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ''
+export const isForbidden = (error: unknown) => /^(?:EACCES|EPERM)$/.test(codeOf(error))
+
+/** Does something with a file or folder that its program may remove meanwhile. */
+export function unlessGone<T>(use: () => T): T | undefined {
+  try {
+    return use()
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return undefined
+    throw error
+  }
+}
+
+/** Parents come before what is in them. Fails when there are too many. `forbidden` is told what only others may read. */
+export function entriesOf(path: string, forbidden: (path: string) => void): Entry[] {
+  const entries: Entry[] = [{ path, stats: lstatSync(path) }]
+  const namesIn = (folder: string) => {
+    try {
+      return unlessGone(() => readdirSync(folder)) ?? []
+    } catch (error) {
+      if (folder === path || !isForbidden(error)) throw error
+      forbidden(folder)
+      return []
+    }
+  }
+  // The list grows while it is read.
+  for (const { path: folder, stats } of entries) {
+    if (!stats.isDirectory()) continue
+    for (const name of namesIn(folder)) {
+      const inside = join(folder, name)
+      const found = lstatSync(inside, { throwIfNoEntry: false })
+      // Such a file leads to a repository elsewhere, whose index the copy would share.
+      if (found && (name !== '.git' || found.isDirectory())) entries.push({ path: inside, stats: found })
+    }
+    if (entries.length > MOST_FILES) throw new Error(`больше ${MOST_FILES} файлов`)
+  }
+  return entries
+}
+
+/** In a folder of dependencies. */
+export const isOfPackage = (root: string, path: string): boolean =>
+  packageOf(relative(root, path).replaceAll(sep, '/')) !== undefined
+
+/** Somebody is installing packages in the folder `root`. */
+function isInstalling(root: string, entries: readonly Entry[]): boolean {
+  const filled = new Set(entries.map(({ path }) => dirname(path)))
+  let last = 0
+  let isUnfilled = false
+  for (const { path, stats } of entries) {
+    // Copies have the same large files, and whoever makes one leaves a mark in them.
+    if (path === root || stats.size >= SAME_FILE_FROM || !isOfPackage(root, path)) continue
+    last = Math.max(last, stats.ctimeMs)
+    isUnfilled ||= stats.isDirectory() && !filled.has(path) && PACKAGE_FOLDER.test(path)
+  }
+  return Date.now() - last < (isUnfilled ? DOWNLOADED_AFTER_MS : INSTALLED_AFTER_MS)
+}
+
+const pause = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+
+/** With all packages, when somebody is just installing them: half of them would be of no use. */
+export function installedEntries(root: string, forbidden: (path: string) => void): Entry[] {
+  const end = Date.now() + LONGEST_INSTALL_MS
+  let entries = entriesOf(root, forbidden)
+  while (isInstalling(root, entries) && Date.now() < end) {
+    pause(POLL_MS)
+    entries = entriesOf(root, forbidden)
+  }
+  return entries
+}
+
+export function headOf(path: string, length: number): Buffer {
+  const file = openSync(path, 'r')
+  try {
+    const head = Buffer.alloc(length)
+    readSync(file, head)
+    return head
+  } finally {
+    closeSync(file)
+  }
+}

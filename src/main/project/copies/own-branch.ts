@@ -1,0 +1,64 @@
+// Agents check out branches in their copies: a new one for a pull request, or one of the user's. What the application does in
+// a copy it does on the copy's own branch.
+import { branchOf, fillSubmodules, gitLineOrEmpty, headOf, runGit } from '#main/base/git'
+import { takeUp } from './edits.ts'
+import { hasMore } from './new-work.ts'
+import type { PaneCopy } from './pane-copy.ts'
+import { unreleasedWork } from './removal.ts'
+
+/** The commit at which the agent has checked out what the copy stands on now. */
+const enteredAt = (copy: string) =>
+  gitLineOrEmpty(copy, [
+    'log',
+    '--walk-reflogs',
+    '--no-show-signature',
+    '-n',
+    '1',
+    '--format=%H',
+    '--grep-reflog=^checkout: moving ',
+    'HEAD',
+    '--',
+  ])
+
+/**
+ * Lets the copy's own branch take over what the agent has made on another one, whose name is answered. That one stays as he
+ * left it. Rejects when something would come along that he hasn't made, or be left behind.
+ */
+export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
+  const { copy, branch } = paneCopy
+  const [current, head, entered] = await Promise.all([branchOf(copy), headOf(copy), enteredAt(copy)])
+  if (current === branch) return ''
+  const own = `refs/heads/${branch}`
+  const place = current ? `выбрана ветка ${current}` : 'не выбрана ветка (detached HEAD)'
+  const way = `Вернись на ветку копии (git switch ${branch}) и перенеси в неё свои коммиты (git cherry-pick).`
+  if (entered && (await hasMore(paneCopy, entered, own))) {
+    throw new Error(
+      `В твоей копии ${place}, и там есть чужие коммиты, которых нет в основной папке: выпуск унёс бы и их. ${way}` +
+        (current ? ` Если работа нужна в самой ${current}, она уже там: скажи об этом пользователю.` : ''),
+    )
+  }
+  if (await hasMore(paneCopy, own, head)) {
+    throw new Error(`В твоей копии ${place}, а на ветке копии осталась невыпущенная работа. ${way}`)
+  }
+  await runGit(copy, ['update-ref', own, head])
+  await runGit(copy, ['symbolic-ref', 'HEAD', own])
+  return current
+}
+
+/**
+ * What the user has committed, pulled, checked out or written since is what he talks about now: a copy without work of its
+ * own follows the main folder. True when its record has changed.
+ */
+export async function followProject(paneCopy: PaneCopy): Promise<boolean> {
+  const { repo, copy, branch, target, base } = paneCopy
+  const [current, tip, own] = await Promise.all([branchOf(repo), headOf(repo), branchOf(copy)])
+  if (!current || own !== branch) return false
+  const { files, commits } = await unreleasedWork(paneCopy)
+  if (files + commits > 0) return false
+  const stood = await headOf(copy)
+  await takeUp(paneCopy)
+  await fillSubmodules({ from: repo, to: copy, before: stood })
+  if (target === current && base === tip) return false
+  Object.assign(paneCopy, { target: current, base: tip })
+  return true
+}
