@@ -281,6 +281,13 @@ export interface WebSurface {
   stopFind(options: { keepSelection: boolean }): void
   /** With the system's clipboard. */
   edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'): void
+  /** To be awaited before another than the human acts in the page: only what he copies reaches the system's clipboard. */
+  keepCopies(): Promise<void>
+  /**
+   * Until the function that it returns is called, files that the page asks for are given by the caller, and the human
+   * is not asked. The newest caller counts.
+   */
+  takeFileChoices(take: (give: (paths: readonly string[]) => Promise<void>) => unknown): () => void
   /** The image of the last `contextMenu`. */
   copyImage(): void
   /** Shows the element of the last `contextMenu` in this page's developer tools. */

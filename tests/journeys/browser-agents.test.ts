@@ -114,19 +114,20 @@ test('an agent signs in with a saved password that it never gets to see', async 
   await soon(() => expect(sent).toEqual([PASSWORD]))
 })
 
-test('what an agent copies is not for the human, who has just been busy in another page', async () => {
+test('what an agent copies is not for the human, who is busy in another page', async () => {
   await call('boris', 'browser_navigate', { url: `${site}/home` })
-  const field = `document.body.append(Object.assign(document.createElement('textarea'), { style: 'position:fixed;inset:0' }))`
-  await call('anna', 'browser_eval', { expression: field })
-  await page.evaluate(() => yelto.clipboardWrite('моё'))
-  await surface().click()
+  const prepare = `const field = document.body.appendChild(document.createElement('textarea'))
+    document.querySelector('button').onclick = () => navigator.clipboard.writeText('с кнопки').then(() => field.focus())`
+  await call('anna', 'browser_eval', { expression: prepare })
+  await surface().click({ position: { x: 100, y: 70 } })
+  const clipboard = () => page.evaluate(() => yelto.clipboardRead())
+  await soon(async () => expect(await clipboard()).toBe('с кнопки'))
+
   await call('boris', 'browser_eval', { expression: `navigator.clipboard.writeText('от агента')` })
   await page.keyboard.press('Control+V')
-  await soon(async () =>
-    expect(await call('anna', 'browser_eval', { expression: `document.querySelector('textarea').value` })).toContain(
-      'моё',
-    ),
-  )
+  const value = { expression: `document.querySelector('textarea').value` }
+  await soon(async () => expect(await call('anna', 'browser_eval', value)).toContain('с кнопки'))
+  expect(await clipboard()).toBe('с кнопки')
   await call('anna', 'browser_navigate', { url: `${site}/a` })
 })
 

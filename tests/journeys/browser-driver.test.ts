@@ -23,6 +23,8 @@ let joined: WebView | undefined
 const server = createServer((request, response) => {
   const { pathname, searchParams } = new URL(request.url ?? '', 'http://site')
   const refused = pathname === '/refused'
+  if (pathname === '/nothing') return response.writeHead(204).end()
+  if (pathname === '/file') response.setHeader('content-disposition', 'attachment; filename=a.csv')
   response.writeHead(refused ? 404 : 200, { 'content-type': 'text/html; charset=utf-8' })
   response.end(
     `<!doctype html><title>${pathname}</title><body style="margin:0">${searchParams.get('html') ?? pathname}`,
@@ -309,6 +311,92 @@ test('text is typed with and without keys, added or in place of the old', async 
   end()
 })
 
+test('what a field makes of a text is told, and counts as taken', async () => {
+  const { driver, ref, end } =
+    await drive(`<input type=number step=any aria-label="Цена"><input maxlength=3 aria-label="Код">
+    <input aria-label="Метка" oninput="b.append('[' + this.value + ']'); this.value = ''"><b id=b></b>
+    <input aria-label="Терминал" onkeydown="b.append(event.key); event.preventDefault()"><input type=number aria-label="Число">`)
+  expect(await driver.type(await ref('Цена'), '1 250,50', { clear: true })).not.toHaveProperty('remarks')
+  expect((await driver.evaluate('document.querySelector("input").valueAsNumber')).value).toBe(1250.5)
+  expect((await driver.type(await ref('Код'), '12345')).remarks).toEqual([expect.stringContaining('теперь «123»')])
+  await driver.type(await ref('Метка'), 'срочно')
+  await driver.type(await ref('Терминал'), 'Мda', { slowly: true })
+  expect((await driver.evaluate('b.textContent')).value).toBe('[срочно]Мda')
+  await expect(driver.type(await ref('Число'), 'много')).rejects.toEqual(failure('not_visible'))
+  end()
+})
+
+test('elements without a role of a control are reached by ref and by text, also when they show only under the mouse', async () => {
+  const note = (id: string) => `onclick="document.title = '${id}'"`
+  const { driver, ref, end } =
+    await drive(`<style>.row button { opacity: 0; pointer-events: none } .row:hover button { opacity: 1; pointer-events: auto }</style>
+    <ul><li style="cursor:pointer" ${note('город')}>Москва</ul><table><tr style="cursor:pointer" ${note('строка')}><td>Заказ 7<td>Оплачен</table>
+    <div class=row>Файл один <button ${note('один')}>Удалить</button></div><div class=row>Файл два <button ${note('два')}>Удалить</button></div>
+    <p ${note('абзац')}>Просто текст</p><div draggable=true>Карточка</div><pre>if a:\n    b()</pre>`)
+  expect((await driver.click(await ref('"Москва"'))).title).toBe('город')
+  expect((await driver.click(await ref('row'))).title).toBe('строка')
+  expect((await driver.click('Просто текст')).title).toBe('абзац')
+  expect((await driver.click('Файл два > Удалить')).title).toBe('два')
+  await expect(driver.click('Удалить')).rejects.toEqual(
+    failure('bad_ref', /не одно: e\d+ в «Файл один Удалить»; e\d+ в «Файл два/),
+  )
+  await expect(driver.click('Нигде')).rejects.toEqual(failure('bad_ref', 'нет «Нигде»'))
+  expect((await driver.snapshot()).text).toMatch(/clickable "Карточка" e\d+\n"if a:\\n {4}b\(\)"$/)
+  end()
+})
+
+test('a page that is longer than a snapshot is read on from where it was left', async () => {
+  const { driver, end } = await drive(
+    `<script>for (let row = 0; row < 4000; row++) document.body.append(Object.assign(document.createElement('p'), { textContent: 'строка номер ' + row }))</script><button>Сохранить всё</button>`,
+  )
+  const first = await driver.snapshot()
+  const lines = first.text.split('\n').length
+  expect(first.omitted).toBe(4001 - lines)
+  const next = await driver.snapshot({ from: lines })
+  expect([next.text.split('\n')[0], next.text.includes('Сохранить всё')]).toEqual([`"строка номер ${lines}"`, true])
+  end()
+})
+
+test('files go to whoever asks for them, and to nobody else', async () => {
+  const { driver, ref, end } = await drive(`<button onclick="const f = document.createElement('input'); f.type = 'file'
+    f.onchange = () => { document.title = f.files[0].name }; f.click()">Аватар</button>
+    <label>Прикрепить <input type=file id=other></label><button>Просто кнопка</button>`)
+  const file = join(folder, 'я.png')
+  writeFileSync(file, '')
+  const avatar = await ref('Аватар')
+  expect((await driver.click(avatar)).remarks).toEqual([expect.stringContaining('browser_upload')])
+  await driver.upload(avatar, [file])
+  await expect.poll(async () => (await driver.snapshot()).title).toBe('я.png')
+  await expect(driver.upload(await ref('Просто кнопка'), [file])).rejects.toEqual(failure('bad_ref', 'не просит файла'))
+  expect((await driver.evaluate('other.files.length')).value).toBe(0)
+  await driver.upload(await ref('Прикрепить'), [file])
+  expect((await driver.evaluate('other.files.length')).value).toBe(1)
+  end()
+})
+
+test('an address without a page says so at once, and leaves the page that was there', async () => {
+  const { driver, end } = await drive('<h1>Прежняя</h1>')
+  for (const path of ['/file', '/nothing'])
+    await expect(driver.navigate(`${site}${path}`)).rejects.toEqual(
+      failure('navigate_failed', 'не страница, а файл или пустой ответ'),
+    )
+  expect((await driver.snapshot()).text).toContain('Прежняя')
+  end()
+})
+
+test('a click that closes its page is a good click', async () => {
+  const { driver, ref, end } = await drive(`<a href="/joined" target=_blank rel=opener>Войти</a>`)
+  await driver.click(await ref('Войти'))
+  await vi.waitFor(() => expect(joined).toBeDefined())
+  const login = joined!
+  const inWindow = new CdpDriver({ paneId: 'pane', tabId: 'login', page: () => login })
+  login.on('closed', () => inWindow.dispose())
+  await inWindow.navigate(pageOf('<button onclick="opener.document.title = 1; close()">Разрешить</button>'))
+  await expect(inWindow.click('Разрешить')).resolves.toMatchObject({ navigated: false })
+  joined = undefined
+  end()
+})
+
 test('waiting ends with what was waited for, or says that it did not come', async () => {
   const late = `<p id=p hidden>Готово</p><i>идёт</i><script>setTimeout(() => { p.hidden = false; document.querySelector('i').remove() }, 400)</script>`
   const { driver, end } = await drive(
@@ -353,10 +441,22 @@ test('questions of a page are refused unless the agent agreed; in front of the h
   driver.expectDialog({ accept: true })
   expect((await driver.click(button)).title).toBe('true')
   expect(driver.takeNotes()).toEqual([expect.stringContaining('Удалить?'), expect.stringContaining('подтверждено')])
+  const late = `<button onclick="setTimeout(() => { document.title = confirm('Точно?') }, 1200)">Позже</button>`
+  await driver.navigate(pageOf(late))
+  const later = await ref('Позже')
+  seen = true
+  driver.expectDialog({ accept: true })
+  await driver.click(later)
+  await driver.waitFor({ ms: 2000 })
+  expect((await driver.snapshot()).title).toBe('true')
+  seen = false
+  driver.takeNotes()
+  await driver.navigate(pageOf(`<button onclick="document.title = confirm('Удалить?')">Стереть</button>`))
+  const again = await ref('Стереть')
   // Consent to a question that never came is not consent to the next one.
   driver.expectDialog({ accept: true })
   await driver.snapshot()
-  expect((await driver.click(button)).title).toBe('false')
+  expect((await driver.click(again)).title).toBe('false')
   driver.takeNotes()
 
   seen = true

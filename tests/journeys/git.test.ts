@@ -127,7 +127,7 @@ test('the changes of a thread’s folder are staged by hunks, commented, discard
   await press('В черновик агенту (1)')
   await shows('Добавлено в черновик.')
   expect(await draft.inputValue()).toMatch(
-    /^Посмотри:\n\nИсправь выбранные замечания.*Строка: "мир"\nТекст замечания: "Кому\?"$/s,
+    /^Посмотри:\n\nИсправь выбранные замечания.*\n\nзаметка\.txt, строка 2\n> мир\nКому\?$/s,
   )
   main.write({ 'заметка.txt': 'иначе' })
   await press('Обновить')

@@ -135,6 +135,8 @@ export function followNavigation(
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== mainFrameId) return
     url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '')
+    // What fails from here on leaves a page that was cut short, not an error page.
+    loads.delete(frame.loaderId)
     arrive()
     if (!frame.unreachableUrl) tell('navigated', { sameDocument: false })
     // An older load has replaced the page that was being asked whether it may be left. The engine would wait for that
@@ -157,10 +159,6 @@ export function followNavigation(
         type === 'Document' && loads.set(requestId, request.url + (request.urlFragment ?? '')),
     ),
   )
-  session.on('Network.responseReceived', ({ requestId, response: { status } }) => {
-    // What fails from here on leaves a page that was cut short, not an error page. An empty refusal does get one.
-    if (status < 400) loads.delete(requestId)
-  })
   session.on('Network.loadingFinished', ({ requestId }) => loads.delete(requestId))
   session.on('Network.loadingFailed', ({ requestId, errorText }) => {
     const failed = loads.get(requestId)

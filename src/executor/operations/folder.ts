@@ -1,4 +1,5 @@
-import { lstatSync, mkdirSync, realpathSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { existsSync, lstatSync, mkdirSync, realpathSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite, { type Database } from 'better-sqlite3'
 import { PRIVATE_FOLDER } from '#shared/platform'
@@ -36,6 +37,24 @@ export function lockFolder(folder: string): Database {
     owner.close()
     throw new Error('У этого исполнителя уже есть активный владелец')
   }
+}
+
+/** Moves a damaged file out of the way, since no executor could start with it, and answers where it is kept. */
+export function setDamagedAside(folder: string): string | undefined {
+  const path = join(folder, OPERATIONS)
+  if (!existsSync(path)) return undefined
+  const database = new Sqlite(path, { timeout: 5000 })
+  try {
+    if (database.pragma('quick_check(1)', { simple: true }) === 'ok') return undefined
+  } catch (error) {
+    if (!(error instanceof Sqlite.SqliteError && /^SQLITE_(?:CORRUPT|NOTADB)/.test(error.code))) throw error
+  } finally {
+    database.close()
+  }
+  const kept = `${path}.corrupt-${randomUUID()}`
+  renameSync(path, kept)
+  for (const ending of ['-wal', '-shm']) rmSync(path + ending, { force: true })
+  return kept
 }
 
 /** With `FULL`, what was committed is on the disk before the call returns. */

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -161,6 +161,17 @@ test('of what streams have carried only the newest is kept, and of operations ev
   const { events } = store.events(0, 3)
   expect(events.map(({ sequence }) => sequence)).toEqual([1, 2, 2001])
   expect(store.cursor()).toBe(22_002)
+})
+
+test('a damaged list of operations is kept, and the next executor begins another', () => {
+  const directory = folder()
+  const text = 'мусор '.repeat(1000)
+  writeFileSync(join(directory, 'operations.sqlite'), text)
+  const store = openStore(directory)
+  expect(readFileSync(store.damaged ?? '', 'utf8')).toBe(text)
+  expect(store.claim(request()).fresh).toBe(true)
+  store.close()
+  expect(openStore(directory).damaged).toBeUndefined()
 })
 
 test.each(['endpoint.json', 'operations.sqlite'])('a link in the place of %s is never written through', (name) => {

@@ -10,7 +10,7 @@ import type {
 } from '#shared/team/executor'
 import { isUuid } from '#shared/team/tasks'
 import { EventLog, isEventType } from './event-log.ts'
-import { lockFolder, openOperations, ownFolder } from './folder.ts'
+import { lockFolder, openOperations, ownFolder, setDamagedAside } from './folder.ts'
 
 /** Bytes of one value as JSON. */
 export const MOST_JSON = 1_000_000
@@ -93,6 +93,8 @@ const SUMMARY = 'id, scope, kind, digest, state, created_at, updated_at, message
 export class ExecutionStore {
   /** the real path */
   readonly directory: string
+  /** Where the receipts of an earlier executor lie that were found damaged. */
+  readonly damaged?: string
   /** What the log has up to here a client has read. */
   heard = 0
   private readonly owner: Database
@@ -112,6 +114,7 @@ export class ExecutionStore {
       return database
     }
     try {
+      this.damaged = setDamagedAside(this.directory)
       this.database = open('FULL')
       this.database.exec(SCHEMA)
       this.log = new EventLog(this.database)

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -194,7 +194,7 @@ test('an application that has just started calls for what nobody could tell sinc
   const statuses: string[] = []
   tasks.on('taskChanged', ({ status }) => statuses.push(status))
   await tasks.list()
-  expect([pushed, statuses]).toEqual([[question], ['done', 'running', 'done']])
+  expect([pushed, statuses]).toEqual([[question], ['running', 'done']])
 })
 
 test('a chat that is opened comes after all that was said in it before, which then counts once', async () => {
@@ -269,14 +269,14 @@ test('a command that the executor never got does not keep the target for ever', 
 })
 
 test.each(['{', '[{"id":"a","scope":"b"}]'])(
-  'a damaged journal of commands (%s) blocks them and stays as it is',
+  "a damaged journal of commands (%s) is kept, and stands in nobody's way",
   async (text) => {
     const executor = createExecutor({})
-    const file = join(executor.directory, 'desktop-intents.json')
-    writeFileSync(file, text)
+    writeFileSync(join(executor.directory, 'desktop-intents.json'), text)
     const { bridge } = executor.connect()
-    await expect(bridge.command('task.start', ID, { id: ID })).rejects.toThrow('Журнал команд Desktop повреждён')
-    expect([readFileSync(file, 'utf8'), executor.runs]).toEqual([text, []])
+    await bridge.command('task.start', ID, { id: ID })
+    const kept = readdirSync(executor.directory).filter((name) => name.includes('.corrupt-'))
+    expect(kept.map((name) => readFileSync(join(executor.directory, name), 'utf8'))).toEqual([text])
   },
 )
 

@@ -14,7 +14,7 @@ import {
   type RecordKind,
   type TaskGrant,
 } from '#shared/team/executor'
-import { type TaskRecord, taskIsReadOnly } from '#shared/team/tasks'
+import { type RecoveryIssue, type TaskRecord, taskIsReadOnly } from '#shared/team/tasks'
 import { Changes } from './changes.ts'
 import { commandHandlers, isWriteFailure } from './commands.ts'
 import { Grants } from './grants.ts'
@@ -101,10 +101,10 @@ export class HeadlessTaskRuntime {
 
   async init(): Promise<void> {
     await this.chats.init()
+    // What an earlier executor has said is no news of this one, but that its tasks were cut off is.
+    this.store.heard = this.store.cursor()
     await this.tasks.init()
     await this.teams.init()
-    // What an earlier executor has left is no news of this one.
-    this.store.heard = this.store.cursor()
   }
 
   handlers() {
@@ -157,6 +157,8 @@ export class HeadlessTaskRuntime {
     this.teams.dispose()
     this.tasks.dispose()
     await this.chats.dispose(DISPOSE_GRACE_MS)
+    // The last turns have ended with it. Their tasks still write down what they have cost.
+    await this.tasks.settled().catch(() => {}) // they could not be read
     this.grants.forget()
   }
 
@@ -169,8 +171,15 @@ export class HeadlessTaskRuntime {
       ...pageOf(this.changes.since(after, lists), after),
       failed: this.failed,
       grants: this.grants.list(),
-      recovery: [...this.tasks.recoveryIssues(), ...this.teams.recoveryIssues()],
+      recovery: [...this.issuesOfStore(), ...this.tasks.recoveryIssues(), ...this.teams.recoveryIssues()],
     }
+  }
+
+  private issuesOfStore(): RecoveryIssue[] {
+    const { damaged, directory } = this.store
+    const message =
+      'Список команд фонового исполнителя был повреждён и начат заново. Задачи целы; проверьте, чем кончились последние действия.'
+    return damaged ? [{ file: directory, message, recovered: true, preserved: damaged }] : []
   }
 
   private publish(type: string, value: unknown) {
@@ -183,13 +192,16 @@ export class HeadlessTaskRuntime {
     }
   }
 
-  /** Without its journals nobody could tell later what was done, so nothing more is. */
+  /**
+   * Without its journals nobody could tell later what was done, so nothing more is. The main process starts another executor,
+   * which goes on as soon as it can write.
+   */
   private failClosed() {
     if (this.failed) return
     this.failed = true
     this.teams.dispose()
     this.tasks.dispose()
-    void this.chats.dispose()
+    void this.chats.dispose().finally(() => this.onShutdown())
   }
 
   private readonly onFault = (what: string) => (error: unknown) => {

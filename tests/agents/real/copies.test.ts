@@ -26,7 +26,8 @@ test('Claude Code and Codex change one project in their copies and release in tu
     )
   }
   expect([main.committed(), main.git('status', '--porcelain')]).toEqual([['a.txt', 'claude.txt', 'codex.txt'], ''])
-  expect(main.git('log', '--format=%s')).toContain('Выпущенное другими окнами — в копию')
+  // When the second agent began, its copy may have taken up the first one's work already.
+  expect(main.git('log', '--format=%s')).toMatch(/(?:^|^Выпущенное другими окнами — в копию\n)codex\nclaude\nначало$/)
 })
 
 test('a conversation that Claude Code began in the main folder goes on in a copy, and hears how to release', async () => {

@@ -2,6 +2,7 @@
 // after something that the human did was copied for him and goes to the system. All else comes from tabs in which agents
 // work, and never reaches him.
 
+import { setTimeout as pause } from 'node:timers/promises'
 import { serialQueue, settledWithin } from '#shared/base'
 import type { Clipboard } from '../../types.ts'
 import type { EngineView, LivePage } from '../view.ts'
@@ -13,9 +14,16 @@ const LOOKED_AT_MS = 6000
 /** Emptied any later, the clipboard would lose what the page copies in answer to the press. So the press waits, but no longer. */
 const EMPTY_MS = 5000
 
+/** A page copies at once what a key or click asks it for, or has to fetch it first. */
+const COPIED_MS = LOOKS_MS[0]!
+/** Somebody who holds a key down must not hold up others for ever. */
+const MOST_PAUSES = 5
+
 /** Until when each browser's clipboard may hold something for the human: he may go on in another of its pages. */
 const lookedAtUntil = new WeakMap<Clipboard, number>()
-const isLookedAt = (own: Clipboard) => (lookedAtUntil.get(own) ?? 0) > performance.now()
+const lookedAtFor = (own: Clipboard) => (lookedAtUntil.get(own) ?? 0) - performance.now()
+const isLookedAt = (own: Clipboard) => lookedAtFor(own) > 0
+const expectCopies = (own: Clipboard) => lookedAtUntil.set(own, performance.now() + LOOKED_AT_MS)
 
 /** Text with its formatting, or else an image. Answers whether there was either. */
 async function transfer(from: Clipboard, to: Clipboard): Promise<boolean> {
@@ -41,7 +49,7 @@ export function bridgeClipboard(view: EngineView, system: Clipboard) {
     beforeGesture: async () => {
       const own = (await view.page()).process.clipboard
       const isNew = !isLookedAt(own)
-      lookedAtUntil.set(own, performance.now() + LOOKED_AT_MS)
+      expectCopies(own)
       if (isNew)
         await settledWithin(
           turns.run(() => own.writeText('')),
@@ -51,6 +59,7 @@ export function bridgeClipboard(view: EngineView, system: Clipboard) {
 
     /** The page may copy in answer to what the user has just done. */
     afterGesture() {
+      view.withPage(({ process }) => expectCopies(process.clipboard))
       for (const look of looks) clearTimeout(look)
       looks = LOOKS_MS.map((ms) =>
         setTimeout(
@@ -62,6 +71,18 @@ export function bridgeClipboard(view: EngineView, system: Clipboard) {
           ms,
         ).unref(),
       )
+    },
+
+    /** What the human has just copied goes to the system before another acts; what is copied then is not for him. */
+    async beforeOther() {
+      const page = await view.page()
+      const own = page.process.clipboard
+      const isPressed = () => lookedAtFor(own) > LOOKED_AT_MS - COPIED_MS
+      for (let pauses = 0; isPressed() && pauses < MOST_PAUSES; pauses++) await pause(COPIED_MS)
+      if (!isLookedAt(own)) return
+      const settled = turns.run(() => collect(page, true))
+      lookedAtUntil.delete(own)
+      await settledWithin(settled, EMPTY_MS)
     },
 
     /** Runs `paste` while the browser's clipboard holds the system's. */

@@ -44,7 +44,8 @@ const scaled = ({ x, y, width, height }: Rect, by: number): Rect => ({
 export function createSurface(view: EngineView, system: Clipboard): WebSurface {
   const events = createEvents<WebSurfaceEvents>('desktop')
   const pictures = createPictures(view, () => screenshot({ format: 'png', optimizeForSpeed: true }))
-  const input = createInput(view, bridgeClipboard(view, system))
+  const clipboard = bridgeClipboard(view, system)
+  const input = createInput(view, clipboard)
   let mounted: { page: EnginePage; display: PageDisplay } | undefined
   let bounds: Rect | undefined
   /** The last bounds that had an area. */
@@ -53,6 +54,7 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
   let hasKeyboard = false
   let pointer: Point = { x: 0, y: 0 }
   let zoomDelta = 0
+  const fileTakers: Parameters<WebSurface['takeFileChoices']>[0][] = []
   let lastMenu: { frame: Frame; srcURL: string } | undefined
 
   const pageZoom = () => mounted?.page.zoom() ?? 1
@@ -159,13 +161,21 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
   }
 
   async function chooseFiles(session: Session, { mode, backendNodeId }: Protocol.Page.FileChooserOpenedEvent) {
+    const give = async (paths: readonly string[]) => {
+      await session.send('DOM.setFileInputFiles', { files: [...paths], backendNodeId })
+    }
+    const taker = fileTakers.at(-1)
+    if (taker && backendNodeId) {
+      taker(give)
+      return
+    }
     const display = visible ? mounted?.display : undefined
     // The engine lets a page ask for files some seconds after any key. It would take the next ones from who writes.
     if (!display || !backendNodeId || !(await mayTakeKeyboard())) return
     const { attributes = [] } = (await session.send('DOM.describeNode', { backendNodeId })).node
     const accept = attributes.find((_value, place) => place % 2 === 1 && attributes[place - 1] === 'accept') ?? ''
     const files = await display.pathsOf((await display.call('chooseFiles', mode === 'selectMultiple', accept)) ?? 0)
-    if (files.length > 0) await session.send('DOM.setFileInputFiles', { files, backendNodeId })
+    if (files.length > 0) await give(files)
   }
 
   /** The frame has gone while the user chose. */
@@ -253,6 +263,11 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
     },
 
     edit: input.edit,
+    keepCopies: clipboard.beforeOther,
+    takeFileChoices(take) {
+      fileTakers.push(take)
+      return () => fileTakers.splice(fileTakers.indexOf(take), 1)
+    },
     copyImage: () =>
       void copyImage().catch((error) => console.error('[desktop] картинка не скопирована:', error.message)),
     inspect(tools) {

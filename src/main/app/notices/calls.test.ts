@@ -12,6 +12,7 @@ const panes: Pane[] = [
   { id: 'quiet', title: 'Тихий', agent: 'claude', sound: 'off' },
   { id: 'bell', title: 'Звонок', agent: 'claude', sound: 'bell' },
   { id: 'shell', title: 'Терминал', agent: 'shell' },
+  { id: 'phone', title: 'Телефон', agent: 'phone' },
 ]
 const work = { id: 'w', name: 'Проект', root: '/w', layout: null, createdAt: 1, updatedAt: 1, panes } as Workspace
 const ALL_ON = { soundOnFinish: true, notifyOnFinish: true, notifySystem: true } as const
@@ -56,6 +57,19 @@ test('an agent calls once for a question and once for its end, however often bot
   await wait()
   expect(calls()).toEqual([2, 2, 2])
   expect(user.cards()[1]).toMatchObject({ text: 'Ответ 1', reason: 'idle' })
+})
+
+test('an agent that needs the user at a phone calls him each time, until he has answered', async () => {
+  const { attention } = user
+  for (let asked = 1; asked < 3; asked++) {
+    const text = 'агент просит: введи код из SMS'
+    attention.attentionPush({ kind: 'pane', refId: 'phone', title: 'Телефон «Рабочий»', text, reason: 'waiting' })
+    await wait()
+    expect(calls()).toEqual([asked, asked, asked])
+    expect(user.cards().at(-1)).toMatchObject({ paneId: 'phone', text: `Телефон «Рабочий». ${text}` })
+    attention.attentionDropWaiting('pane', 'phone')
+    expect(user.dropped()).toHaveLength(asked)
+  }
 })
 
 test('what the program answers itself at once calls nobody', async () => {

@@ -16,7 +16,8 @@ async function neighboursOf(repo: string, worktree: string): Promise<string[]> {
   if (names.length === 0) return []
   const pattern = `\\.\\./(${names.map(escaped).join('|')})([^[:alnum:]_.-]|$)`
   const found = (await gitLineOrEmpty(worktree, ['grep', '--no-color', '-ohIE', '-e', pattern])).split('\n')
-  const named = new Set(found.map((way) => way.slice('../'.length)))
+  // The user may have told git to begin each with the number of its line.
+  const named = new Set(found.map((way) => way.slice(way.lastIndexOf('../') + '../'.length)))
   return names.filter((name) => [...named].some((way) => way === name || way.slice(0, -1) === name))
 }
 

@@ -80,12 +80,16 @@ const NO_IDENTITY =
   'Git не знает, от чьего имени коммит. Выполните в терминале и повторите: ' +
   'git config --global user.name "Ваше имя" и git config --global user.email "ваша@почта"'
 
+const NO_KEY =
+  'Коммит не удалось подписать: ключ недоступен. Его должен разблокировать пользователь (gpg-agent или ssh-agent).'
+
 /** What git says most often, in words for the user; all else as it is. */
 export function inWords(said: string): string {
   if (/^fatal: not a git repository/m.test(said)) return 'Папка не является git-репозиторием.'
   if (/^fatal: ref HEAD is not a symbolic ref/m.test(said)) return 'В репозитории не выбрана ветка (detached HEAD).'
   if (/^(?:Author|Committer) identity unknown|^fatal: (?:empty ident name|unable to auto-detect email)/m.test(said))
     return NO_IDENTITY
+  if (/failed to sign the data|No private key found for |^error: Load key /m.test(said)) return NO_KEY
   const allow = OF_ANOTHER_USER.exec(said)?.[1]
   if (allow) return `${ANOTHER_USER} ${allow}`
   const lock = LOCKED.exec(said)?.[1]

@@ -1,3 +1,5 @@
+import { readdirSync } from 'node:fs'
+import { basename, dirname } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { listConfigFiles } from './config-files.ts'
 import { folderAt, testRepo } from './testing.ts'
@@ -21,6 +23,18 @@ test('worktrees take free names, and their panes the workspace’s own subfolder
     { branch: '', detached: true },
     ...created.map(({ path, branch }) => ({ path, branch, isMain: false })),
   ])
+})
+
+test('a worktree finds the folders beside the project that its files name, and no others', async () => {
+  const repo = testRepo({
+    'apps/web/package.json': '{ "dependencies": { "lib": "file:../../../lib" } }',
+    'go.mod': 'replace x => ../api.v2',
+  })
+  folderAt(repo.home).write({ 'lib/a.js': 'lib', 'api.v2/go.mod': '', 'library/a.js': '', 'api/a.js': '' })
+  const { path = '' } = (await createWorktrees(repo.root, { count: 1 })).created[0] ?? {}
+  expect(folderAt(path).read('apps/web/../../../lib/a.js')).toBe('lib')
+  const linked = readdirSync(dirname(path)).filter((name) => name !== basename(path))
+  expect(linked.sort()).toEqual(['api.v2', 'lib'])
 })
 
 test('a folder that can take none says why', async () => {

@@ -3,7 +3,7 @@
 import { stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import type { PageProtocol, WebView } from '#desktop'
-import { isRecord } from '#shared/base'
+import { isRecord, withDeadline } from '#shared/base'
 import { watchArrival } from './arrivals.ts'
 import { type Documents, type PageDocument, troubleError } from './documents.ts'
 import { createHand } from './hand.ts'
@@ -22,6 +22,11 @@ import {
 
 /** How long a command waits for an element to come free. */
 export const REACH_MS = 2500
+/** A chooser opens in the click, or when a script has thought it over. */
+const CHOOSER_MS = 3000
+const WANTS_FILE = 'Страница просит выбрать файл: отдай его через browser_upload с той же ссылкой.'
+const SHOWN_LENGTH = 200
+const CLOSED: ActionResult = { url: '', title: '', navigated: false, closed: true }
 const CLICK_TRIES = 2
 const SCROLL_PIXELS = 500
 
@@ -46,7 +51,8 @@ export function createActs({ view, protocol, documents, signal, named }: ActsDep
     return { url: view.url(), title: String(title) }
   }
   const stayed = async (): Promise<ActionResult> => ({ ...(await facts()), navigated: false })
-  const reach = (ref: string, how?: { forClick: boolean }) => documents.reach(ref, REACH_MS, how)
+  const reach = (ref: string, how?: { forClick: boolean }) =>
+    documents.reach(ref, REACH_MS, { ...how, wake: (at) => hand.move(at) })
 
   /** Sends input to an armed document and waits for where it leads. `judge`: what the page saw, if it still stands. */
   async function acting(
@@ -55,19 +61,28 @@ export function createActs({ view, protocol, documents, signal, named }: ActsDep
     judge?: (outcome: Outcome) => void,
   ): Promise<ActionResult> {
     const arrival = watchArrival(view)
+    const remarks: string[] = []
+    const stopTaking = view.surface.takeFileChoices(() => {
+      remarks.push(WANTS_FILE)
+    })
     try {
       await act()
       // The document that the input has led away from cannot answer.
       const outcome = await document.call('reach', 'outcome').catch(() => undefined)
+      if (view.isClosed()) return CLOSED
       if (outcome) judge?.(outcome)
       const isMain = !document.owner
       const leaves = isMain && (outcome?.leaving ?? true)
       if (leaves || arrival.navigated()) await arrival.settled(leaves)
       const stands = !leaves && isMain && outcome
       const now = stands ? { url: view.url(), title: outcome.title } : await facts()
-      return { ...now, navigated: arrival.navigated() }
+      return { ...now, navigated: arrival.navigated(), ...(remarks.length > 0 && { remarks }) }
+    } catch (error) {
+      if (!view.isClosed() || signal.aborted) throw error
+      return CLOSED
     } finally {
       arrival.stop()
+      stopTaking()
     }
   }
 
@@ -109,25 +124,31 @@ export function createActs({ view, protocol, documents, signal, named }: ActsDep
     if (!slowly) return text && hand.insert(text)
     for (const letter of text) {
       if (letter === '\n') await hand.stroke(keyStroke('Enter'))
-      // Other letters have no key of their own on every keyboard.
-      else await (/^[\w ]$/.test(letter) ? hand.stroke(keyStroke(letter)) : hand.insert(letter))
+      else await (/^[\w ]$/.test(letter) ? hand.stroke(keyStroke(letter)) : hand.letter(letter))
     }
   }
 
-  const enter = (ref: string, text: string, how: TypeOptions) =>
+  /** Answers what the field shows now, if that is not what was typed. */
+  const enter = (ref: string, text: string, how: TypeOptions): Promise<string | undefined> =>
     documents.withRef(ref, async (document, number) => {
       const kind = await document.call('fields', 'kindOf', number)
-      if (kind === 'value') return setValue(document, ref, number, text)
-      if (kind !== 'text') {
+      if (kind === 'value') {
+        await setValue(document, ref, number, text)
+        return
+      }
+      if (kind !== 'text' && kind !== 'secret') {
         const isThere = await document.call('reach', 'isThere', number)
         throw troubleError(ref, { trouble: isThere ? 'no-field' : 'stale' })
       }
       await hand.click(await reach(ref))
-      const begun = await document.call('fields', 'begin', number, how.clear ?? false)
+      const begun = await document.call('fields', 'begin', number, how.clear ?? false, text)
       if ('trouble' in begun) throw troubleError(ref, begun)
-      await write(text, how)
-      const { refused } = await document.call('fields', 'typed', number, begun.before, text)
+      await write(begun.text, how)
+      const { value, refused } = await document.call('fields', 'typed', number, begun.before, begun.text)
       if (refused) throw new BrowserCommandError('not_visible', `поле ${ref} не приняло текст`)
+      if (value.includes(text.trimEnd()) || value.includes(begun.text) || kind === 'secret') return
+      const shown = value.length > SHOWN_LENGTH ? `${value.slice(0, SHOWN_LENGTH)}…` : value
+      return shown ? `В поле ${ref} теперь «${shown}».` : `Поле ${ref} теперь пустое: страница забрала текст.`
     })
 
   /** Answers whether it is something that is on or off. */
@@ -146,6 +167,20 @@ export function createActs({ view, protocol, documents, signal, named }: ActsDep
   const middle = () =>
     documents.withMain((document) => document.evaluate('({ x: innerWidth / 2, y: innerHeight / 2 })')) as Promise<Spot>
 
+  /** Clicks on the element and gives the files to what the page then asks with, as a human does. */
+  async function choose(ref: string, paths: readonly string[]): Promise<boolean> {
+    let stop = () => {}
+    const asked = new Promise<true>((resolve, reject) => {
+      stop = view.surface.takeFileChoices((give) => give(paths).then(() => resolve(true), reject))
+    })
+    try {
+      await hand.click(await reach(ref))
+      return await withDeadline(asked, CHOOSER_MS, () => false as const)
+    } finally {
+      stop()
+    }
+  }
+
   return {
     facts,
     click,
@@ -157,19 +192,23 @@ export function createActs({ view, protocol, documents, signal, named }: ActsDep
     },
 
     async type(given: string, text: string, how: TypeOptions) {
-      await enter(await named(given), text, how)
-      return how.submit ? press('Enter') : stayed()
+      const remark = await enter(await named(given), text, how)
+      const result = await (how.submit ? press('Enter') : stayed())
+      return remark ? { ...result, remarks: [remark, ...(result.remarks ?? [])] } : result
     },
 
     async fill(fields: readonly unknown[], submitRef?: string) {
+      const remarks: string[] = []
       for (const field of fields) {
         const { ref, value } = isRecord(field) ? field : {}
         if (typeof ref !== 'string' || !['string', 'number', 'boolean'].includes(typeof value))
           throw bad('каждое поле — это {ref, value}')
         const known = await named(ref)
-        if (!(await flip(known, value))) await enter(known, String(value), { clear: true })
+        const remark = (await flip(known, value)) ? undefined : await enter(known, String(value), { clear: true })
+        if (remark) remarks.push(remark)
       }
-      return submitRef ? click(submitRef) : stayed()
+      const result = await (submitRef ? click(submitRef) : stayed())
+      return { ...result, ...(remarks.length > 0 && { remarks: [...remarks, ...(result.remarks ?? [])] }) }
     },
 
     async scroll({ ref: given, direction, amount }: ScrollOptions): Promise<ScrollResult> {
@@ -204,14 +243,19 @@ export function createActs({ view, protocol, documents, signal, named }: ActsDep
         const isFile = isAbsolute(path) && (await stat(path).catch(() => undefined))?.isFile()
         if (!isFile) throw bad(`нет такого файла: ${path}`)
       }
-      const isDone = await documents.withRef(await named(given), (document, number) =>
+      const ref = await named(given)
+      const isDone = await documents.withRef(ref, (document, number) =>
         document.withObject(`fields.fileField(${number})`, async (objectId) => {
           signal.throwIfAborted()
           await document.session.send('DOM.setFileInputFiles', { files: [...paths], objectId })
           return true
         }),
       )
-      if (!isDone) throw new BrowserCommandError('bad_ref', `рядом с ${given} нет поля для файла`)
+      if (!isDone && !(await choose(ref, paths)))
+        throw new BrowserCommandError(
+          'bad_ref',
+          `${given} не просит файла: нужна кнопка или поле, которые его выбирают`,
+        )
       return stayed()
     },
   }

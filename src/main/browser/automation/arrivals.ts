@@ -12,7 +12,12 @@ const ABORTED = -3
 type Failure = WebViewEvents['loadFailed'][0]
 
 const loadError = ({ code, description, url }: Failure) =>
-  new BrowserCommandError('navigate_failed', `страница не открылась: ${description} (${code}) — ${url}`)
+  new BrowserCommandError(
+    'navigate_failed',
+    code === ABORTED
+      ? `по этому адресу не страница, а файл или пустой ответ; открыта прежняя страница — ${url}`
+      : `страница не открылась: ${description} (${code}) — ${url}`,
+  )
 
 /** Loads an address and waits for its page. What the page before it still does meanwhile counts for nothing. */
 export async function arriveAt(view: WebView, url: string): Promise<void> {

@@ -158,6 +158,11 @@ const staleRef = (ref: string) =>
     `элемента ${ref} больше нет на странице — сделай browser_snapshot и возьми новый`,
   )
 
+interface ReachOptions {
+  forClick?: boolean
+  wake?(at: Spot): Promise<unknown>
+}
+
 /** All documents of a page through a connection of their own. */
 export class Documents {
   /** Frames that run in another process, by the frame's id. */
@@ -294,8 +299,11 @@ export class Documents {
     }
   }
 
-  /** Where to click for an element, in pixels of the page. Waits until it is free and stands still. */
-  async reach(ref: string, ms: number, { forClick = false } = {}): Promise<Spot> {
+  /**
+   * Where to click for an element, in pixels of the page. Waits until it is free and stands still. `wake`: points at what
+   * the element lies in, as a human does before he clicks on a button that shows only then.
+   */
+  async reach(ref: string, ms: number, { forClick = false, wake }: ReachOptions = {}): Promise<Spot> {
     return this.withRef(ref, async (document, number) => {
       const end = performance.now() + ms
       for (let last: Spot | undefined; ; ) {
@@ -308,9 +316,10 @@ export class Documents {
           if (!document.owner || (last?.x === found.x && last.y === found.y)) return found
           last = found
         }
+        if ('trouble' in found && found.trouble === 'asleep' && !document.owner) await wake?.(found.at)
         if (left <= 0 || ('trouble' in found && found.trouble === 'stale'))
           throw troubleError(ref, 'x' in found ? { trouble: 'hidden' } : found)
-        if (document.owner) await new Promise((resolve) => setTimeout(resolve, FRAME_RETRY_MS))
+        if (document.owner || 'trouble' in found) await new Promise((resolve) => setTimeout(resolve, FRAME_RETRY_MS))
       }
     })
   }
@@ -322,6 +331,7 @@ export class Documents {
 
 export function troubleError(ref: string, { trouble, by }: Trouble): BrowserCommandError {
   const texts = {
+    asleep: `элемент ${ref} не принимает мышь — наведи на то, в чём он лежит (how: hover), и сделай browser_snapshot`,
     hidden: `элемент ${ref} не виден на странице — открой то, в чём он лежит, или сделай browser_snapshot`,
     disabled: `элемент ${ref} выключен (disabled) — сначала выполни то, чего ждёт страница`,
     covered: `поверх элемента ${ref} лежит ${by} — закрой это или подожди, затем повтори`,

@@ -7,7 +7,7 @@ import { evaluateInPage } from './evaluation.ts'
 import { copies, keyStroke } from './keys.ts'
 import { createPicks } from './picks.ts'
 import { savePicture } from './picture.ts'
-import { findTarget, readSnapshot, readTargets } from './reading.ts'
+import { findByText, findTarget, readSnapshot, readTargets } from './reading.ts'
 import { followRequests } from './requests.ts'
 import { GuardedSecrets } from './secrets.ts'
 import { Turns } from './turns.ts'
@@ -23,6 +23,7 @@ import {
   type ReplayTarget,
   type ScrollOptions,
   type ScrollResult,
+  type SnapshotOptions,
   type SnapshotResult,
   type TypeOptions,
   type VisibilityGrant,
@@ -39,6 +40,8 @@ const WAIT_MS = 10_000
 const MAX_WAIT_MS = 120_000
 /** A dialog so soon after a command is its consequence. */
 const RECENT_MS = 1000
+/** How long an agent's consent holds for a question that comes late. */
+const AGREED_MS = 15_000
 const NOTES = 6
 const NOTE_LENGTH = 300
 const UNSEEN = { width: 1280, height: 800 }
@@ -132,9 +135,9 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     )
   }
 
-  snapshot({ ref }: { ref?: string } = {}): Promise<SnapshotResult> {
+  snapshot({ ref, from }: SnapshotOptions = {}): Promise<SnapshotResult> {
     return this.command(async ({ documents, acts }) => {
-      const read = await readSnapshot(documents, ref && (await this.named(ref)))
+      const read = await readSnapshot(documents, { ref: ref && (await this.named(ref)), from })
       return { ...read, ...(await acts.facts()) }
     })
   }
@@ -193,6 +196,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
           'на странице сохранённый пароль человека: скрипты закрыты, пока она открыта — работай через snapshot, click и type',
         )
       this.secrets.noteScript(family, originOf(view))
+      await view.surface.keepCopies()
       signal.addEventListener('abort', () => {
         protocol.send('Runtime.terminateExecution').catch(() => {}) // it has ended
       })
@@ -248,14 +252,15 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   }
 
   dispose(): void {
-    this.turns.end()
+    this.turns.end(this.view?.isClosed())
     this.picks.dispose()
     this.detach()
   }
 
   answerDialog(question: WebQuestion, signal: AbortSignal): DialogAnswer | undefined {
     const isAgents = this.turns.busy || Date.now() - this.turns.endedAt < RECENT_MS
-    if (!isAgents && this.options.humanVisible?.()) {
+    const isAgreed = this.agreed !== undefined && Date.now() - this.turns.endedAt < AGREED_MS
+    if (!isAgents && !isAgreed && this.options.humanVisible?.()) {
       this.humanDialog = question
       signal.addEventListener('abort', () => {
         if (this.humanDialog === question) this.humanDialog = undefined
@@ -306,11 +311,12 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     const agreed = this.nextAgreed
     this.nextAgreed = undefined
     return this.turns.run(ms, async (signal) => {
-      this.agreed = agreed
+      // A question may come only when the server has answered. What the agent does next speaks for itself.
+      if (agreed || needs) this.agreed = agreed
       if (this.humanDialog)
         throw new BrowserCommandError(
           'dialog_open',
-          `на странице открыт диалог «${this.humanDialog.message.slice(0, 100)}» — на него ответит человек`,
+          `на странице открыт диалог «${this.humanDialog.message.slice(0, 100)}» — на него ответит человек. Не дождёшься — открой адрес в новой вкладке (browser_tabs)`,
         )
       const ask = needs && { input: this.options.prepareInput, picture: this.options.ensureVisible }[needs]
       const grant = (await ask?.()) ?? GRANTED
@@ -321,6 +327,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
         if (!anywhere && agentForbiddenUrl(driven.view.url()))
           throw new BrowserCommandError('bad_url', 'во вкладке страница, закрытая для агентов — открой http(s)-адрес')
         if (grant.verifyVisible) await checkVisible(driven)
+        if (needs === 'input') await driven.view.surface.keepCopies()
         signal.throwIfAborted()
         const acts = createActs({ ...driven, signal, named: this.named })
         return this.secrets.strike(await job({ ...driven, acts, signal }))
@@ -382,10 +389,11 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     this.notes = [...this.notes, text].slice(-NOTES)
   }
 
-  /** The ref of an element that the human has pointed at, as "p2". */
+  /** The ref of an element that the human has pointed at, as "p2", or on which something is written. */
   private named = async (given: string): Promise<string> => {
     const ref = given.trim()
-    if (!/^p\d+$/.test(ref)) return ref
+    if (/^(?:f\d+)?e\d+$/.test(ref)) return ref
+    if (!/^p\d+$/.test(ref)) return findByText((await this.attach()).documents, ref)
     const pick = this.options.pickById?.(ref)
     if (!pick) throw new BrowserCommandError('bad_ref', `человек не указывал элемент ${ref}`)
     return this.picks.refOf(pick)

@@ -41,6 +41,15 @@ export function createHand(protocol: PageProtocol, signal: AbortSignal) {
       ])
     },
 
+    /** One letter as a key writes it, also where no key of the keyboard has it. */
+    async letter(key: string) {
+      signal.throwIfAborted()
+      await Promise.all([
+        protocol.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key, unmodifiedText: key }),
+        protocol.send('Input.dispatchKeyEvent', { type: 'keyUp', key }),
+      ])
+    },
+
     async insert(text: string) {
       signal.throwIfAborted()
       await protocol.send('Input.insertText', { text })

@@ -1,11 +1,14 @@
 // Reads a page with all its frames.
 
 import { type Documents, FRAME_DEPTH, type PageDocument, troubleError } from './documents.ts'
-import { BrowserCommandError, type ReplayTarget, type SnapshotResult } from './types.ts'
+import { BrowserCommandError, type ReplayTarget, type SnapshotOptions, type SnapshotResult } from './types.ts'
 
 /** About 15,000 tokens: more would fill an agent's memory with one page. */
 const SNAPSHOT_LENGTH = 60_000
+/** Longer pages are made by machines for machines. */
+const WHOLE_LENGTH = 20_000_000
 const MAX_TARGETS = 3000
+const NAMED_ALIKE = 4
 const ROOT = 'document.documentElement'
 
 interface Reading {
@@ -13,8 +16,14 @@ interface Reading {
   omitted: number
 }
 
-async function linesOf(documents: Documents, document: PageDocument, start: string, depth = 0): Promise<Reading> {
-  const { lines, omitted, frames } = await document.reading(() => document.outline(start, SNAPSHOT_LENGTH))
+async function linesOf(
+  documents: Documents,
+  document: PageDocument,
+  start: string,
+  most: number,
+  depth = 0,
+): Promise<Reading> {
+  const { lines, omitted, frames } = await document.reading(() => document.outline(start, most))
   const all: Reading = { lines: [], omitted }
   let from = 0
   for (const frame of depth < FRAME_DEPTH ? frames : []) {
@@ -22,7 +31,7 @@ async function linesOf(documents: Documents, document: PageDocument, start: stri
     from = frame.after + 1
     const inner = await documents.inFrame(document, frame.number)
     // The frame may go while it is read.
-    const read = inner && (await linesOf(documents, inner, ROOT, depth + 1).catch(() => undefined))
+    const read = inner && (await linesOf(documents, inner, ROOT, most, depth + 1).catch(() => undefined))
     all.lines.push(...(read?.lines ?? []).map((line) => ' '.repeat(frame.depth + 1) + line))
     all.omitted += read?.omitted ?? 0
   }
@@ -33,14 +42,17 @@ async function linesOf(documents: Documents, document: PageDocument, start: stri
 /** The whole page, or what lies in one element. */
 export async function readSnapshot(
   documents: Documents,
-  ref?: string,
+  { ref, from = 0 }: SnapshotOptions,
 ): Promise<Pick<SnapshotResult, 'text' | 'omitted'>> {
-  const { lines, omitted } = ref
+  // What was read before has to be gone through again.
+  const most = from > 0 ? WHOLE_LENGTH : SNAPSHOT_LENGTH
+  const { lines: all, omitted } = ref
     ? await documents.withRef(ref, async (document, number) => {
         if (!(await document.call('reach', 'isThere', number))) throw troubleError(ref, { trouble: 'stale' })
-        return linesOf(documents, document, document.element(number))
+        return linesOf(documents, document, document.element(number), most)
       })
-    : await documents.withMain((document) => linesOf(documents, document, ROOT))
+    : await documents.withMain((document) => linesOf(documents, document, ROOT, most))
+  const lines = all.slice(from)
   // Together the frames may have more than each of them.
   let length = 0
   const tooMany = lines.findIndex((line) => {
@@ -86,6 +98,24 @@ export async function findTarget(documents: Documents, target: ReplayTarget): Pr
     'bad_ref',
     found.length > 1 ? `${what}: на странице несколько таких` : `${what}: на странице такого нет`,
   )
+}
+
+/** The ref of the only element on which this is written. "Заказ 7 > Удалить": the one next to that other text. */
+export async function findByText(documents: Documents, given: string): Promise<string> {
+  const [text = '', around = ''] = given
+    .split(' > ')
+    .map((part) => part.trim().replace(/^["«]|["»]$/g, ''))
+    .reverse()
+  const found: { ref: string; around: string }[] = []
+  for await (const document of documents.all()) {
+    const named = await document.reading(() => document.call('outline', 'named', text, around, NAMED_ALIKE))
+    found.push(...named.found.map(({ number, around }) => ({ ref: `${document.prefix}${number}`, around })))
+  }
+  if (found.length === 1) return found[0]!.ref
+  if (found.length === 0)
+    throw new BrowserCommandError('bad_ref', `на странице нет «${given.slice(0, 80)}» — сделай browser_snapshot`)
+  const places = found.slice(0, NAMED_ALIKE).map(({ ref, around }) => `${ref} в «${around}»`)
+  throw new BrowserCommandError('bad_ref', `«${text.slice(0, 80)}» на странице не одно: ${places.join('; ')}`)
 }
 
 export async function hasText(documents: Documents, text: string): Promise<boolean> {

@@ -74,10 +74,11 @@ export class Turns {
     this.running?.abort(takenOver(this.lockedUntil))
   }
 
-  end(): void {
+  /** `isGone`: the page has closed itself, perhaps in answer to the running command, which then ends well. */
+  end(isGone = false): void {
     this.ended = true
     this.drop()
-    this.running?.abort(new BrowserCommandError('cancelled', DROPPED))
+    if (!isGone) this.running?.abort(new BrowserCommandError('cancelled', DROPPED))
   }
 
   private drop() {

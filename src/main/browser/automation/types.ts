@@ -50,6 +50,10 @@ export interface PageFacts {
 export interface ActionResult extends PageFacts {
   /** The command led to another document: refs of before are gone. */
   navigated: boolean
+  /** The page has closed itself, as the window of a login does at its end. */
+  closed?: true
+  /** What came of it that was not asked for, such as a field that shows another text. */
+  remarks?: readonly string[]
 }
 
 export interface ScrollResult extends ActionResult {
@@ -65,6 +69,13 @@ export interface SnapshotResult extends PageFacts {
   text: string
   /** How many lines did not fit. */
   omitted: number
+}
+
+export interface SnapshotOptions {
+  /** Only what lies in this element. */
+  ref?: string
+  /** So many lines are left out at the beginning. */
+  from?: number
 }
 
 export interface ClickOptions {
@@ -187,14 +198,14 @@ export interface PageLogWriter {
 export type DialogAnswer = { accept: boolean; promptText?: string }
 
 /**
- * The commands of one tab. They run one at a time, in the order of the calls, and reject with `BrowserCommandError`.
+ * The commands of one tab. A ref may also be what is written on the element, as "Удалить" or "Заказ 7 > Удалить". They
+ * run one at a time, in the order of the calls, and reject with `BrowserCommandError`.
  * No result holds a password that the application has filled in.
  */
 export interface BrowserCommands {
   /** Takes what the address bar takes. */
   navigate(url: string): Promise<ActionResult>
-  /** With a ref only what lies in that element. */
-  snapshot(options?: { ref?: string }): Promise<SnapshotResult>
+  snapshot(options?: SnapshotOptions): Promise<SnapshotResult>
   click(ref: string, options?: ClickOptions): Promise<ActionResult>
   hover(ref: string): Promise<ActionResult>
   type(ref: string, text: string, how?: TypeOptions): Promise<ActionResult>

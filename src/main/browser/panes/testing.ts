@@ -38,6 +38,8 @@ function fakeView(partition: string, handlers: ViewHandlers) {
     find: vi.fn(),
     stopFind: vi.fn(),
     edit: vi.fn(),
+    keepCopies: vi.fn(),
+    takeFileChoices: () => () => {},
     copyImage: vi.fn(),
     inspect: vi.fn(),
     showMenu: vi.fn(),

@@ -83,14 +83,19 @@ export class RtClient {
     void this.connect()
   }
 
+  /** The user asks for it: the service may let him in again by now. */
+  retryNow(): void {
+    if (this.isKeptOut) this.wanted = true
+    this.restart()
+  }
+
   /** Another user has the account now: nothing of the last one may go out under the new name. */
   forgetUser(): void {
     this.refuseUnsent(new CommunityError('offline', 'Аккаунт изменился, сообщение не отправлено'))
     this.cursors.clear()
     this.missedSince = undefined
     // Whom the service kept out was the last user.
-    if (this.isKeptOut) this.wanted = true
-    this.restart()
+    this.retryNow()
   }
 
   /** A pass for an upload; another one than the service has `refused`. */

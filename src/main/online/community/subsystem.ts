@@ -122,7 +122,7 @@ export function createCommunity({ settings, shell, stored, account, terminals }:
       },
       'rt:connect': connect,
       async 'rt:reconnect'() {
-        if (isConfigured) (await ready()).client.restart()
+        if (isConfigured) (await ready()).client.retryNow()
         return status()
       },
       'rt:preview': async (draft) => (await ready()).clean(draft),

@@ -73,8 +73,11 @@ export function createApps({ servers, checks, link, publishing }: AppsDeps) {
   return {
     changeEnv,
     /** The names of the app's variables; their values are never read back. */
-    appEnv: async (serverId: string, name: string, change?: EnvChange): Promise<string[]> =>
-      (await changeEnv(serverId, name, change)).keys,
+    async appEnv(serverId: string, name: string, change?: EnvChange): Promise<string[]> {
+      const { keys, kept } = await changeEnv(serverId, name, change)
+      if (change && kept.length > 0) throw new HostError('ENV_KEPT', `Не изменены, их ведёт сервер: ${kept.join(', ')}`)
+      return keys
+    },
 
     /** Null after the app was removed. */
     async appAction(serverId: string, name: string, action: HostedAppAction): Promise<HostedApp | null> {

@@ -46,7 +46,8 @@ export async function openApp(call: PhoneCall, args: Args): Promise<string> {
     // An app that was named by its icon, or one that begins with a question of the system.
     if (now !== before) return id === name ? `открыл ${now}` : `запустил ${id}, на экране ${now}`
     if (performance.now() - started < SLOW_LAUNCH_MS) continue
-    throw new PhoneError('not_opened', `«${name}» не открылось, на экране по-прежнему ${now} (phone_app action=list)`)
+    const hint = 'Если это оно и есть, продолжай; что установлено, покажет phone_app action=list'
+    throw new PhoneError('not_opened', `«${name}» не открылось, на экране по-прежнему ${now}. ${hint}`)
   }
 }
 

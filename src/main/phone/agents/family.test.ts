@@ -244,6 +244,15 @@ test('nothing is typed into a field that keeps its text', async () => {
   expect(acts()).not.toContain('key enter')
 })
 
+test('where the phone lets nobody see whether the old text is gone, nothing is sent', async () => {
+  typed = draft
+  await use('snapshot')
+  canRead = false
+  const answer = await use('type', { ref: 'e2', text: 'да', clear: true, submit: true, ...QUIET })
+  expect(answer).toMatch(/^ввёл 2 симв\. в e2; экран не читается.*Enter не нажат$/)
+  expect(acts().at(-1)).toBe('text "да"')
+})
+
 test('text behind the first line of a long one is seen as a change, and found', async () => {
   typed = draft.trim()
   await use('snapshot')
@@ -262,6 +271,27 @@ test.each([
     front = after
   }, 2000)
   expect(await use('app', { action: 'open', name, ...QUIET })).toContain(answer)
+})
+
+test.each<[tool: string, args: Record<string, unknown>, does: keyof PhoneDriver, code: string]>([
+  ['snapshot', {}, 'screen', 'ui_dump'],
+  ['tap', { ref: 'e3' }, 'tap', 'unreachable'],
+  ['tap', { ref: 'e3', hold_ms: 900 }, 'longPress', 'unreachable'],
+  ['type', { ref: 'e2', text: 'да' }, 'text', 'unreachable'],
+  ['type', { text: 'да', submit: true }, 'key', 'unreachable'],
+  ['swipe', {}, 'gesture', 'unreachable'],
+  ['press', { key: 'escape' }, 'key', 'unsupported'],
+  ['app', { action: 'open', name: 'Telegram' }, 'launch', 'app'],
+  ['app', { action: 'close', name: 'Telegram' }, 'terminate', 'app'],
+  ['app', { action: 'url', url: 'tg://x' }, 'openUrl', 'refused'],
+  ['app', { action: 'list' }, 'apps', 'unreachable'],
+  ['screenshot', {}, 'screenshot', 'screencap'],
+  ['wait', { text: 'Готово' }, 'screen', 'unreachable'],
+  ['do', { steps: [{ app: 'Telegram' }] }, 'launch', 'app'],
+])('phone_%s %o never tells of success when the phone did not %s', async (name, args, does, code) => {
+  await use('snapshot')
+  vi.spyOn(driver, does as 'tap').mockRejectedValueOnce(new PhoneError(code, 'телефон этого не сделал'))
+  expect(await use(name, args)).toMatch(new RegExp(`^${code}: (шаг 1 не выполнен: )?телефон этого не сделал`))
 })
 
 test('steps run up to the first that fails', async () => {

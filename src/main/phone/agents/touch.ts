@@ -19,7 +19,6 @@ const DELETIONS = { least: 24, most: 500, spare: 4 }
 const MOST_ROUNDS = 8
 /** As far from the lower right corner of a field one still touches its last letter. */
 const INSIDE = 4
-const READ_AGAIN_MS = 600
 const MARK_LENGTH = 24
 const GESTURE_MS = 300
 const BETWEEN_SCROLLS_MS = 250
@@ -72,29 +71,37 @@ async function erase({ driver }: PhoneCall, count: number): Promise<void> {
   for (let done = 0; done < count; done += 1) await driver.key('delete')
 }
 
+const UNSEEN = 'экран не читается, и не видно, стёрся ли прежний текст'
+
 /** The field as it is now: a keyboard may have moved it, and without its text it may have another name. */
-async function lookAgain({ driver, pause }: PhoneCall, { role, id, label }: PhoneNode): Promise<PhoneNode | undefined> {
-  // Android tells nothing while something moves.
-  const { nodes } = await driver.screen().catch(async () => {
-    await pause(READ_AGAIN_MS)
-    return driver.screen()
-  })
+async function lookAgain({ driver }: PhoneCall, { role, id, label }: PhoneNode): Promise<PhoneNode | undefined> {
+  const { nodes } = await driver.screen()
   const alike = nodes.filter((node) => node.role === role)
   const same = alike.find((node) => node.focused) ?? alike.find((node) => (id ? node.id === id : node.label === label))
   return same ?? (alike.length === 1 ? alike[0] : undefined)
 }
 
-/** Nothing is typed behind the remains of an old text, which would then be sent with it. */
-async function clearField(call: PhoneCall, field: PhoneNode | undefined): Promise<void> {
+/**
+ * Nothing is typed behind the remains of an old text, which would then be sent with it. Answers whether the phone let us
+ * see that.
+ */
+async function clearField(call: PhoneCall, field: PhoneNode | undefined): Promise<boolean> {
   const { least, most, spare } = DELETIONS
   let held = field?.value ?? ''
   for (let round = 0; round < MOST_ROUNDS; round += 1) {
     await erase(call, clamp(held.length + spare, least, most))
-    if (!field) return
-    const now = await lookAgain(call, field)
-    if (!now?.value) return
+    if (!field) return true
+    let now: PhoneNode | undefined
+    try {
+      now = await lookAgain(call, field)
+    } catch (error) {
+      // Android tells nothing while something moves, and on some screens something always does.
+      if (error instanceof PhoneError && error.code === 'ui_dump') return false
+      throw error
+    }
+    if (!now?.value) return true
     // An iPhone tells the hint of an empty field as its text, which no deletion changes.
-    if (call.driver.os === 'ios' && round > 0 && now.value === held) return
+    if (call.driver.os === 'ios' && round > 0 && now.value === held) return true
     held = now.value
     const end = { x: now.x + now.w - INSIDE, y: now.y + now.h - INSIDE }
     const { x, y } = call.onScreen(end)
@@ -107,13 +114,15 @@ async function clearField(call: PhoneCall, field: PhoneNode | undefined): Promis
 export async function typeText(call: PhoneCall, args: Args): Promise<string> {
   const text = asStr(args.text)
   const field = await focusField(call, args)
-  if (args.clear === true) await clearField(call, field)
+  const isClear = args.clear !== true || (await clearField(call, field))
   const shown = field?.role === 'secure' ? '•'.repeat(text.length) : text
   call.mark('type', { label: cut(shown, MARK_LENGTH) })
   await call.driver.text(text)
-  const submit = args.submit === true
-  if (submit) await call.driver.key('enter')
-  return `ввёл ${[...text].length} симв.${field ? ` в ${field.ref}` : ''}${submit ? ' + Enter' : ''}`
+  const done = `ввёл ${[...text].length} симв.${field ? ` в ${field.ref}` : ''}`
+  if (args.submit !== true) return isClear ? done : `${done}; ${UNSEEN}`
+  if (!isClear) return `${done}; ${UNSEEN}, поэтому Enter не нажат`
+  await call.driver.key('enter')
+  return `${done} + Enter`
 }
 
 async function draw(call: PhoneCall, from: Point, to: Point, ms: number): Promise<void> {

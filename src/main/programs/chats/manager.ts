@@ -81,9 +81,9 @@ export class ChatManager {
     return this.live.engineOf(chatId)?.alive ?? false
   }
 
-  /** Whether a turn of the chat would be taken now, as far as the number of agents at work goes. */
+  /** Whether a turn of the chat would be taken now: none is under way, and not too many other agents are at work. */
   hasPlaceFor(chatId: string): boolean {
-    return this.live.hasPlaceFor(chatId)
+    return !this.isBusy(chatId) && this.live.hasPlaceFor(chatId)
   }
 
   async create(input: NewChat): Promise<ChatMeta> {

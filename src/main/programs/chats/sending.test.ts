@@ -219,7 +219,7 @@ test('an agent that waits for the user leaves its place to others, and goes on a
   const asking = await say(a)
   expect(manager.hasPlaceFor(b)).toBe(false)
   asking.ask('r')
-  expect(manager.hasPlaceFor(b)).toBe(true)
+  expect([manager.hasPlaceFor(a), manager.hasPlaceFor(b)]).toEqual([false, true])
   const second = await say(b)
   expect([manager.hasPlaceFor(c), await manager.send({ chatId: c, text: 'а' })]).toMatchObject([false, { ok: false }])
   await manager.permission(a, 'r', { behavior: 'allow' })

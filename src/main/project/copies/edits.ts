@@ -143,7 +143,8 @@ export async function takeUp(place: Place): Promise<void> {
   const { repo, copy } = place
   const edits = await looseEdits(repo)
   const tip = await headOf(repo)
-  const wanted = await changedTree(repo, tip, edits.paths.join('\0'), '--stdin')
+  const { paths } = edits
+  const wanted = paths.length > 0 ? await changedTree(repo, tip, paths.join('\0'), '--stdin') : await treeOf(repo, tip)
   const isThere =
     wanted === (await treeOf(copy, 'HEAD')) && [await headOf(copy), (await parentsOf(copy, 'HEAD'))[0]].includes(tip)
   if (isThere) return

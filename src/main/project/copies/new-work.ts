@@ -84,14 +84,17 @@ export async function hasMore(paneCopy: PaneCopy, head: string, other: string): 
 export async function newWork(paneCopy: PaneCopy, heads: readonly string[] = ['HEAD']): Promise<NewWork> {
   const { copy } = paneCopy
   const { current, places, known } = await knownCommits(paneCopy)
-  const found = await commitsBeyond(copy, heads, known)
   const edits = await editsWithin(paneCopy)
-  found.commits = found.commits.filter((commit) => !edits.has(commit))
+  const workBeyond = async (commits: readonly string[]) => {
+    const found = await commitsBeyond(copy, heads, commits)
+    return { ...found, commits: found.commits.filter((commit) => !edits.has(commit)) }
+  }
+  const found = await workBeyond(known)
   if (found.commits.length === 0) return found
   const present = await presentIn(copy, places[0] ?? current, found)
   const firstNew = present.indexOf(false)
   const last = found.commits.at(firstNew < 0 ? -1 : firstNew - 1)
-  return firstNew === 0 || !last ? found : commitsBeyond(copy, heads, [...known, last])
+  return firstNew === 0 || !last ? found : workBeyond([...known, last])
 }
 
 /** By whom and when each of the commits was first made, which an amended or rebased one keeps. */

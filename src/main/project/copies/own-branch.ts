@@ -51,11 +51,12 @@ export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
  */
 export async function followProject(paneCopy: PaneCopy): Promise<boolean> {
   const { repo, copy, branch, target, base } = paneCopy
-  const [current, tip, own] = await Promise.all([branchOf(repo), headOf(repo), branchOf(copy)])
-  if (!current || own !== branch) return false
+  const [current, tip, own, stood] = await Promise.all([branchOf(repo), headOf(repo), branchOf(copy), headOf(copy)])
+  // Another one with nothing new is only begun; with commits of its own it was a pull request, and is merged by now.
+  if (!current || !own || (own !== branch && stood === (await enteredAt(copy)))) return false
   const { files, commits } = await unreleasedWork(paneCopy)
   if (files + commits > 0) return false
-  const stood = await headOf(copy)
+  await returnToOwnBranch(paneCopy)
   await takeUp(paneCopy)
   await fillSubmodules({ from: repo, to: copy, before: stood })
   if (target === current && base === tip) return false

@@ -73,7 +73,8 @@ export class PaneCopies {
       await mkdir(place.cwd, { recursive: true })
       options.cwd = place.cwd
       launch.extras.mainFolder = join(place.repo, relative(place.copy, place.cwd))
-      Object.assign(launch.extras.env, movedVariables(process.env, place.repo, place.copy))
+      const { env } = launch.extras
+      Object.assign(env, { ...movedVariables(process.env, place.repo, place.copy), ...env })
     } else if (lost && inOwnCopy(requested, paneId)) {
       options.cwd = this.deps.panes.workspace(options.workspaceId)?.root ?? requested
     }

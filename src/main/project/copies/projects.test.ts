@@ -57,13 +57,14 @@ test.each(Object.entries(others))(
     expect(main.git('diff', '--name-only', before).split('\n')).toEqual(project.history)
     expect(main.git('status', '--porcelain')).toBe('')
     const after = project.test(opened.root)
-    expect(after).toMatchObject({ code: '2', generated: expect.stringMatching(/[12]/) })
+    expect(after.code).toBe('2')
     const isTold = (part: Part) => after[part] === '2' || names(text, join(project.sub, project.files[part]))
     expect({
       dependency: isTold('dependency') || /\bleft\b/.test(text),
       config: isTold('config'),
       data: isTold('data'),
-    }).toEqual({ dependency: true, config: true, data: true })
+      generated: isTold('generated') || text.includes('node_modules/.prisma'),
+    }).toEqual({ dependency: true, config: true, data: true, generated: true })
   },
 )
 

@@ -148,7 +148,17 @@ test('branches that an agent checks out stay as it leaves them, without the user
     ['новое', 'начало'],
     ['исправление', 'только в релизе', 'начало'],
   ])
-  expect([copy.git('branch', '--show-current'), copy.read('a.txt')]).toEqual(['yelto/pane-9f285aecdca3', 'недописа'])
+  const ownBranch = 'yelto/pane-9f285aecdca3'
+  expect([copy.git('branch', '--show-current'), copy.read('a.txt')]).toEqual([ownBranch, 'недописа'])
+
+  // One that is merged has served its turn.
+  copy.git('switch', '-q', 'pull-request')
+  copy.commit({ 'merged.txt': 'да' }, 'принятое')
+  main.git('merge', '-q', '--squash', 'pull-request')
+  main.git('commit', '-q', '-m', 'запрос на слияние')
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort')
+  expect([copy.git('branch', '--show-current'), copy.has('more.txt')]).toEqual([ownBranch, true])
 })
 
 test('a copy without work of its own has what the user has done since, when the next turn begins', async () => {

@@ -18,6 +18,7 @@ import {
   directReply,
   doneReply,
   failedReply,
+  named,
   otherBranchReply,
   queuedReply,
   type ReleaseReply,
@@ -143,10 +144,18 @@ export class ReleaseQueue {
       .then(() => releaseCopy(copy, { ...order, save: this.deps.registry.save }))
       .catch(gitFailure)
     if (typeof outcome === 'string') return giveUp('failed', outcome.slice(0, 200), failedReply(outcome))
-    if (outcome.kind === 'blocked') return giveUp('blocked', outcome.reason, blockedReply(outcome))
+    if (outcome.kind === 'blocked') {
+      const { reason, files } = outcome
+      const way = files.length > 0 && `Закоммитьте или уберите правки: ${named(files)}.`
+      return giveUp('blocked', [reason, way].filter(Boolean).join(' '), blockedReply(outcome))
+    }
     if (outcome.kind === 'other-branch') {
       const { wanted, current } = outcome
-      return giveUp('blocked', `работа для ветки ${wanted}, выбрана ${current}`, otherBranchReply(outcome, note))
+      return giveUp(
+        'blocked',
+        `Работа — для ветки ${wanted}, а в основной папке выбрана ${current}. Выберите ${wanted} или скажите агенту, куда выпускать.`,
+        otherBranchReply(outcome, note),
+      )
     }
     await this.locks.touch(key, paneId)
     if (outcome.kind === 'conflict') {

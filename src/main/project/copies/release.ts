@@ -44,6 +44,8 @@ export interface Released {
   commit: string
   /** the main folder's branch */
   target: string
+  /** what that branch follows on a server, if any */
+  upstream: string
   /** subjects of the commits that came into the copy on the way */
   incoming: string[]
   /** false when the main folder had everything already */
@@ -274,5 +276,18 @@ async function carryOver(
     }
   }
   Object.assign(paneCopy, { target, base: commit })
-  return { kind: 'released', commit, target, incoming, fresh, withoutHooks, takenOut: gone, left, taken, asChecked }
+  const upstream = await gitLineOrEmpty(repo, ['rev-parse', '--abbrev-ref', `${target}@{upstream}`])
+  return {
+    kind: 'released',
+    commit,
+    target,
+    upstream,
+    incoming,
+    fresh,
+    withoutHooks,
+    takenOut: gone,
+    left,
+    taken,
+    asChecked,
+  }
 }

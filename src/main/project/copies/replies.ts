@@ -77,7 +77,7 @@ export const blockedReply = ({ reason, files }: Blocked) =>
     `ОСТАНОВЛЕНО: ${reason}`,
     files.length > 0 && 'Файлы:',
     ...listed(files),
-    `Твоя работа цела и сохранена в копии. Коротко скажи пользователю, что выпуск ждёт, пока в основной папке ${files.length > 0 ? 'закончат с этими файлами' : 'с этим разберутся'}, и повтори start позже.`,
+    `Твоя работа цела и сохранена в копии. Коротко скажи пользователю, что выпуск ждёт, пока в основной папке ${files.length > 0 ? 'закончат с этими файлами (закоммитят или уберут свои правки)' : 'с этим разберутся'}, и повтори start позже.`,
   )
 
 export function otherBranchReply({ wanted, current, isNamed, isThere }: OtherBranch, note: string) {
@@ -99,7 +99,7 @@ const WITHOUT_HOOKS =
 const MOST_TOLD = 5
 
 /** The first of them, and how many more there are. */
-const named = (names: readonly string[], separator = ', ') =>
+export const named = (names: readonly string[], separator = ', ') =>
   names.length > MOST_TOLD
     ? `${names.slice(0, MOST_TOLD).join(separator)} и ещё ${names.length - MOST_TOLD}`
     : names.join(separator)
@@ -164,7 +164,7 @@ const NOTHING: ReleasedContents = { settings: [], settingsInTheWay: [], packages
 /** `contents`: what came of the files that git ignores, or why nothing did. */
 export function releasedReply(repo: string, released: Released, contents: ReleasedContents | string, rules: string) {
   const [beside, failure] = typeof contents === 'string' ? [NOTHING, contents] : [contents, '']
-  const { commit, target, incoming, fresh, withoutHooks, takenOut, taken, edits, otherBranch } = released
+  const { commit, target, incoming, fresh, withoutHooks, takenOut, taken, edits, otherBranch, upstream } = released
   const cmd = releaseCommand()
   const differing = differences(released, beside, failure)
   return reply(
@@ -189,6 +189,8 @@ export function releasedReply(repo: string, released: Released, contents: Releas
     'Очередь выпуска за тобой — никто другой сейчас не выкатывает.',
     `1) Выкати на прод ИЗ ОСНОВНОЙ ПАПКИ ${repo} по правилам проекта (сборка, деплой, push). Ничего там не правь: если сборка упала — чини в своей копии и снова start.${rules}`,
     `   ${whatToCheck(released, differing.length > 0)}`,
+    upstream &&
+      `   Если push отклонён, потому что на сервере есть новое: git fetch и git merge ${upstream} в своей копии, затем снова start.`,
     '   Если у проекта нет отдельной выкатки — пропусти этот шаг.',
     `2) Сразу после выкатки: ${cmd} done   (не получилось: ${cmd} done --failed "причина")`,
   )

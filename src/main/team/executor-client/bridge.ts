@@ -1,4 +1,4 @@
-import { rm, writeFile } from 'node:fs/promises'
+import { rm, statfs, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ChatAttention } from '#main/programs/chats'
@@ -33,6 +33,15 @@ const MOST_PAGES = 10
 const LONGEST_PAUSE_MS = 30_000
 const COMMAND_MS = 25_000
 const COMMAND_PAUSE_MS = 100
+
+/** With less no journal can be begun. */
+const LEAST_FREE = 1_000_000
+
+const isDiskFull = (folder: string): Promise<boolean> =>
+  statfs(folder).then(
+    ({ bavail, bsize }) => bavail * bsize < LEAST_FREE,
+    () => false,
+  )
 
 export interface ExecutionBridgeDeps {
   /** the executor's folder */
@@ -207,7 +216,7 @@ export class DesktopExecutionBridge {
         // What was said before is in the snapshot, but nobody has told the user of it.
         this.cursor = cursor
         this.deps.unheard((await this.client.call('runtime.unheard')) as Unheard<ChatAttention>)
-      }
+      } else if (cursor < this.cursor) this.cursor = 0 // a damaged log was begun anew
       this.deps.online()
       this.schedule()
     } catch (error) {
@@ -230,7 +239,11 @@ export class DesktopExecutionBridge {
       await sleep(START_PAUSE_MS)
       if (await succeeds()) return
     }
-    throw new Error('Отдельный исполнитель не запустился. Старые задачи не тронуты.')
+    throw new Error(
+      (await isDiskFull(this.deps.directory))
+        ? 'На диске нет места, и фоновые задачи стоят. Освободите его: связь с ними вернётся сама.'
+        : 'Отдельный исполнитель не запустился. Старые задачи не тронуты.',
+    )
   }
 
   private async configure(grants?: TaskGrant[]) {

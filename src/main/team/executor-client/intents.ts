@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { copyFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord, serialQueue, sharedRun } from '#shared/base'
-import { sha256, writeJsonAtomic } from '#shared/platform'
+import { readWithBackup, sha256, writeJsonAtomic } from '#shared/platform'
 
 /** A command that was sent, or was about to be. */
 export interface DesktopIntent {
@@ -21,14 +22,17 @@ export const intentDigest = (kind: string, scope: string, input: unknown): strin
 const isIntent = (value: unknown): value is DesktopIntent =>
   isRecord(value) && [value.id, value.digest, value.scope].every((field) => typeof field === 'string')
 
+const normalize = (intents: unknown) => (Array.isArray(intents) && intents.every(isIntent) ? intents : null)
+
+/**
+ * Of a damaged journal, its backup. Without both it begins anew, and still nothing is done twice: the executor takes no command
+ * for a target of which it doesn't know what became of the last one, or which has changed since.
+ */
 async function readIntents(path: string): Promise<DesktopIntent[]> {
-  try {
-    const intents: unknown = JSON.parse(await readFile(path, 'utf8'))
-    if (Array.isArray(intents) && intents.every(isIntent)) return intents
-  } catch (error) {
-    if (isRecord(error) && error.code === 'ENOENT') return []
-  }
-  throw new Error('Журнал команд Desktop повреждён. Сначала проверьте операции исполнителя.')
+  const { value, blocked } = await readWithBackup(path, normalize)
+  if (blocked) throw new Error('Журнал команд Desktop не читается. Проверьте права на папку данных и место на диске.')
+  if (!value && existsSync(path)) await copyFile(path, `${path}.corrupt-${randomUUID()}`)
+  return value ?? []
 }
 
 /** Remembers under which id each target's last command went out, so that repeating it never does it twice. */

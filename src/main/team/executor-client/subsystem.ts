@@ -12,8 +12,8 @@ import { createEvents, isRecord } from '#shared/base'
 import type { ChatEngineId, ChatMeta, LoadedChat } from '#shared/programs/chats'
 import type { CommandKind, ExecutorSnapshot } from '#shared/team/executor'
 import { isStop } from '#shared/team/executor'
-import { sequenceOf, type TaskModeInput, type TaskRecord, type TeamRecord } from '#shared/team/tasks'
-import { DesktopExecutionBridge } from './bridge.ts'
+import { isBusy, sequenceOf, type TaskModeInput, type TaskRecord, type TeamRecord } from '#shared/team/tasks'
+import { DesktopExecutionBridge, NOTHING } from './bridge.ts'
 import { approvedVariables, assertOpen, type GrantedTask, grantFor, variablesOf } from './grants.ts'
 import { executorEnvironment, readEndpoint, startExecutorProcess } from './process.ts'
 
@@ -50,7 +50,10 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
 
   function tellChanges(now: ExecutorSnapshot, before: ExecutorSnapshot) {
     const known = new Map(before.tasks.map((task) => [task.id, sequenceOf(task)]))
-    for (const task of now.tasks) if (known.get(task.id) !== sequenceOf(task)) events.emit('taskChanged', task)
+    // At the first connection nobody knows any of them. Whoever asks for the list has all that rest, of which there are thousands.
+    const isNews = (task: TaskRecord) =>
+      known.get(task.id) !== sequenceOf(task) && (before !== NOTHING || isBusy(task.status))
+    for (const task of now.tasks) if (isNews(task)) events.emit('taskChanged', task)
     const present = new Set(now.tasks.map(({ id }) => id))
     for (const { id } of before.tasks) if (!present.has(id)) events.emit('taskGone', id)
     if (before.teams !== now.teams) events.emit('teamsChanged')

@@ -8,6 +8,7 @@ import {
   conflictedFiles,
   fillSubmodules,
   gitFailure,
+  gitLine,
   gitLineOrEmpty,
   headOf,
   isGitLocked,
@@ -42,6 +43,9 @@ export const retainedRefOf = (candidate: string): string => `refs/yelto/retained
 
 /** For a key that the user's agent holds. One that has to ask for its passphrase would wait for ever. */
 const SIGNING = { timeoutMs: 30_000 }
+
+/** The user is in the midst of a merge of his own, in whatever files. */
+const UNFINISHED = /You have not concluded your|you have unmerged files/i
 
 /** How long a merge waits for the user's own git, or his editor's, to let go of the project. */
 const PATIENCE_MS = 20_000
@@ -84,16 +88,22 @@ function requireSaved(unsaved: readonly string[]) {
 
 /** Many projects have the rule that each piece of work gets a branch with a name of its own. */
 function onOtherBranch({ current, message }: OtherBranchError, { branch }: TaskWorkspace) {
-  const place = current ? `на ветке ${current}` : 'без ветки (detached HEAD)'
-  const instruction = `Твоя копия стоит ${place}, а результат задачи берётся только из ветки ${branch}.
+  const place = current
+    ? `В твоей копии выбрана ветка ${current}`
+    : 'В твоей копии не выбрана ветка (detached HEAD; начатый git rebase сначала закончи)'
+  const instruction = `${place}, а результат задачи берётся только из ветки ${branch}.
 Собери в ней всю свою работу и оставь её выбранной. Если работа сделана здесь, достаточно git checkout -B ${branch}.`
   return new MendableError(message, { instruction }, 'Агент вернёт работу в ветку задачи')
 }
 
-const conflictOf = (candidate: MergeCandidate, files: readonly string[]) => {
+/** `begunAt`: where the work began, if the target branch has taken that commit back. */
+const conflictOf = (candidate: MergeCandidate, files: readonly string[], begunAt?: string) => {
   const { targetBranch: branch, worktree } = candidate
-  const instruction = `Пока ты работал, ветка ${branch} изменилась в тех же местах, и твой результат с ней не сливается. Файлы: ${named(files)}.
-Влей её в свою ветку (git merge ${/^[\w./-]+$/.test(branch) ? branch : shellWord(branch)}), разреши конфликты так, чтобы сохранились и чужие правки, и твои, проверь результат и закоммить слияние.`
+  const name = /^[\w./-]+$/.test(branch) ? branch : shellWord(branch)
+  const howTo = begunAt
+    ? `Её историю переписали, поэтому не вливай её, а перенеси на неё только свои коммиты (git rebase --onto ${name} ${begunAt}), разреши конфликты так, чтобы сохранились и чужие правки, и твои, и проверь результат.`
+    : `Влей её в свою ветку (git merge ${name}), разреши конфликты так, чтобы сохранились и чужие правки, и твои, проверь результат и закоммить слияние.`
+  const instruction = `Пока ты работал, ветка ${branch} изменилась в тех же местах, и твой результат с ней не сливается. Файлы: ${named(files)}.\n${howTo}`
   return new MendableError(
     `Не удалось собрать кандидат слияния. Конфликт сохранён в ${worktree}. ${named(files)}`,
     { instruction, merges: branch, onto: candidate.baseCommit },
@@ -147,8 +157,49 @@ async function mergeInto(
   return gitFailure(unsigned)
 }
 
-/** A copy at the head of the target branch with the task merged in. */
-export const prepareMergeCandidate = (workspace: TaskWorkspace): Promise<MergeCandidate> =>
+/**
+ * The task's work as one commit on the target branch. For a branch that was amended, rebased or reset since the task began:
+ * a merge would bring back what was taken out of it.
+ */
+async function onlyOwnWork(
+  copy: string,
+  { baseCommit: base, sourceCommit: source }: MergeCandidate,
+  begunAt: string,
+  identity: readonly string[],
+): Promise<string> {
+  const commit = (tree: string, parent: string, ...message: string[]) =>
+    gitLine(copy, [
+      ...identity,
+      'commit-tree',
+      `${tree}^{tree}`,
+      '-p',
+      parent,
+      ...message.flatMap((part) => ['-m', part]),
+    ])
+  // As if the branch had gone on from where the task began: so git compares both with that commit.
+  await runGit(copy, ['reset', '-q', '--soft', await commit(base, begunAt, '-')])
+  await mergeInto(copy, source, { identity: [...identity, '-c', 'commit.gpgSign=false'], isSigned: false })
+  const log = [
+    'log',
+    '--no-show-signature',
+    '--no-merges',
+    '--reverse',
+    '--format=%s',
+    source,
+    `^${begunAt}`,
+    `^${base}`,
+  ]
+  const [first = '-', ...others] = (await runGit(copy, [...log, '--'])).split('\n').filter(Boolean)
+  const own = await commit('HEAD', base, first, ...(others.length > 0 ? [others.join('\n')] : []))
+  await runGit(copy, ['reset', '-q', '--hard', base], { long: true })
+  return own
+}
+
+/** A copy at the head of the target branch with the task merged in. `begunAt`: the commit at which its first copy began. */
+export const prepareMergeCandidate = (
+  workspace: TaskWorkspace,
+  begunAt = workspace.checkpoint,
+): Promise<MergeCandidate> =>
   withGitTurn(workspace.root, async (repo) => {
     const { worktree: copy, targetBranch } = workspace
     const unsaved = unsavedIn(workspace)
@@ -171,14 +222,20 @@ export const prepareMergeCandidate = (workspace: TaskWorkspace): Promise<MergeCa
     const sourceCommit = task.head
     const worktree = join(dirname(copy), `check-${shortCopyName(randomUUID())}`)
     const candidate = { worktree, commit: baseCommit, sourceCommit, baseCommit, targetBranch }
+    const has = async (commit: string, part: string) =>
+      !(await gitLine(repo, ['rev-list', '-n', '1', part, `^${commit}`, '--']))
+    const isRewritten =
+      !(await has(baseCommit, begunAt)) && (await has(sourceCommit, begunAt)) && !(await has(sourceCommit, baseCommit))
     await addWorktree(repo, worktree, ['--detach', worktree, baseCommit])
     try {
-      const unsigned = await mergeInto(worktree, sourceCommit, await author)
+      const { identity, isSigned } = await author
+      const work = isRewritten ? await onlyOwnWork(worktree, candidate, begunAt, identity) : sourceCommit
+      const unsigned = await mergeInto(worktree, work, { identity, isSigned })
       // The task may have moved a submodule, and so may somebody in the project.
       for (const from of [copy, repo]) await fillSubmodules({ from, to: worktree, before: baseCommit })
       return { ...candidate, commit: await headOf(worktree), ...(unsigned && { unsigned }) }
     } catch (error) {
-      if (error instanceof Conflict) throw conflictOf(candidate, error.files)
+      if (error instanceof Conflict) throw conflictOf(candidate, error.files, isRewritten ? begunAt : undefined)
       await runGit(repo, ['worktree', 'remove', '--force', '--', worktree], { long: true }).catch(() => {})
       throw new Error(`Не удалось собрать кандидат слияния. ${gitFailure(error).slice(0, 300)}`)
     }
@@ -218,7 +275,7 @@ async function fastForward(project: string, commit: string): Promise<void> {
   }
   const files = filesInTheWay(failure)
   const edits = await editsIn(project)
-  const edited = files.length > 0 ? files.filter((file) => edits.includes(file)) : edits
+  const edited = UNFINISHED.test(gitFailure(failure)) ? edits : files.filter((file) => edits.includes(file))
   if (edited.length > 0) {
     throw new Error(
       `В исходном проекте есть несохранённые изменения. Автослияние остановлено; ваши файлы не изменены. Папка ${project}: ${named(edited)}.`,
@@ -290,7 +347,8 @@ const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<st
     await fillSubmodules({ from: workspace.worktree, to: project, before: target.head }).catch((error) =>
       console.warn('[tasks] submodules:', error),
     )
-    if ((await headOf(project)) !== candidate.commit) {
+    // The user may have committed on top of it already.
+    if (await gitLine(project, ['rev-list', '-n', '1', candidate.commit, `^${target.ref}`, '--'])) {
       throw new Error('Неизвестный результат интеграции. Проверьте HEAD перед повтором.')
     }
     return candidate.commit

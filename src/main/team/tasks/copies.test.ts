@@ -6,6 +6,7 @@ import { folderAt, hostileRepository } from '#main/base/git/testing'
 import {
   acceptMergeCandidate,
   discardMergeCandidate,
+  MendableError,
   MergeCandidateOutdatedError,
   prepareMergeCandidate,
 } from './candidates.ts'
@@ -178,6 +179,7 @@ test('a merge never replaces a file that only the user has', async () => {
 })
 
 test('the user goes on working while a task is merged: only his edits of the same files stop it', async () => {
+  vi.stubEnv('YELTO_GIT_TRUST_LOCAL', '1')
   const project = taskProject({ 'a.txt': 'один\n', 'b.txt': 'один\n', 'c.txt': 'один\n' })
   const workspace = await createTaskWorkspace(project.root, randomUUID())
   folderAt(workspace.worktree).commit({ 'a.txt': 'два\n', 'new.txt': '' })
@@ -191,9 +193,38 @@ test('the user goes on working while a task is merged: only his edits of the sam
   // So does any other git for a moment.
   project.write({ '.git/index.lock': '' })
   setTimeout(() => rmSync(project.path('.git/index.lock')), 300)
-  expect(await acceptMergeCandidate(workspace, candidate)).toBe(project.head())
+  project.hook('post-merge', 'git commit -q --allow-empty --only -m своё')
+  expect(await acceptMergeCandidate(workspace, candidate)).toBe(project.git('rev-parse', 'HEAD^'))
   expect(project.git('status', '--porcelain').split('\n')).toEqual([' M b.txt', 'M  c.txt', '?? draft.txt'])
   expect([project.read('a.txt'), project.read('b.txt')]).toEqual(['два\n', 'моё'])
+})
+
+test('what the user has taken back while a task ran does not return with it', async () => {
+  const project = taskProject({ 'a.txt': 'один\n' })
+  project.commit({ 'a.txt': 'два\n', 'secret.txt': '' }, 'по ошибке')
+  const [fits, conflicts] = [
+    await createTaskWorkspace(project.root, randomUUID()),
+    await createTaskWorkspace(project.root, randomUUID()),
+  ]
+  folderAt(fits.worktree).commit({ 'b.txt': '' }, 'работа')
+  folderAt(fits.worktree).commit({ 'c.txt': '' }, 'ещё работа')
+  project.git('rm', '-q', 'secret.txt')
+  project.commit({ 'a.txt': 'три\n' }, 'своё')
+  project.git('reset', '-q', '--soft', 'HEAD~2')
+  project.git('commit', '-q', '-m', 'как надо')
+  await acceptMergeCandidate(fits, await prepareMergeCandidate(fits))
+  expect(project.git('log', '--format=%s', '--no-merges')).toBe('работа\nкак надо\nначало')
+  expect(project.git('log', '-1', '--format=%b', 'HEAD^2')).toBe('ещё работа')
+  expect(project.committed()).toEqual(['a.txt', 'b.txt', 'c.txt'])
+
+  const copy = folderAt(conflicts.worktree)
+  copy.commit({ 'a.txt': 'четыре\n' }, 'другая работа')
+  const conflict: unknown = await prepareMergeCandidate(conflicts).catch((error) => error)
+  const order = conflict instanceof MendableError ? conflict.order.instruction : expect.fail(String(conflict))
+  const rebase = /git (rebase --onto main \w+)/.exec(order)?.[1]?.split(' ') ?? []
+  copy.git(...rebase, '-X', 'theirs')
+  await acceptMergeCandidate(conflicts, await prepareMergeCandidate(conflicts))
+  expect([project.read('a.txt'), project.has('secret.txt')]).toEqual(['четыре\n', false])
 })
 
 test('a copy for another mode needs all work committed, and starts there', async () => {

@@ -221,6 +221,28 @@ test('a task starts by itself when there is a place for its agent', async () => 
   await reaches(input.id, 'done')
 })
 
+test('a task that is stopped and resumed before its agent has stopped takes up its work, and is not just checked', async () => {
+  const project = taskProject()
+  let hasPlace = true
+  let isStuck = true
+  const agent = taskService(project, (copy, prompt) => (isStuck ? { turnId: 'none' } : writesHello(copy, prompt)), {
+    hasPlace: () => hasPlace,
+  })
+  const { service, reaches } = agent
+  const { id } = await service.create(taskInput(project.root, { quality: quality('true') }))
+  await service.start(id)
+  await service.stop(id)
+  hasPlace = false
+  await service.resume(id)
+  expect((await service.get(id)).events.at(-1)?.message).toBe('Ждёт, пока агент закончит остановленный ход')
+  await service.stop(id)
+  hasPlace = true
+  isStuck = false
+  await service.resume(id)
+  await reaches(id, 'done')
+  expect(project.has('hello.txt')).toBe(true)
+})
+
 test('a task whose chat the user has deleted goes on in another', async () => {
   const project = taskProject()
   const { service, reaches } = taskService(project, writesHello, { hasChat: () => false })
@@ -512,8 +534,11 @@ test('the copy of a finished task can be removed, and comes back for one that go
   }
   expect(await service.orphanCandidates(project.root)).toEqual([])
   await service.restore(stopped!.id)
-  await service.start(stopped!.id)
-  await reaches(stopped!.id, 'done')
+  rmSync(copyOf(open!.id), { recursive: true }) // the user has tidied up
+  for (const { id } of [stopped!, open!]) {
+    await service.start(id)
+    await reaches(id, 'done')
+  }
 })
 
 test('a copy that git has not finished is used by nobody, since its missing files would count as deleted', async () => {

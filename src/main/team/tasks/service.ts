@@ -20,7 +20,7 @@ import { CopyPreparation } from './preparation.ts'
 import { Previews } from './previews/previews.ts'
 import { TaskRecords } from './records.ts'
 import { TaskRemoval } from './removal.ts'
-import { TaskTurns } from './turns.ts'
+import { TaskTurns, TURN_ENDED } from './turns.ts'
 import { TaskValidation } from './validation.ts'
 import { bringBackCopy } from './worktrees.ts'
 
@@ -130,7 +130,9 @@ export class TaskService {
   /** `instruction` stands in for the task's own in this turn. */
   async start(id: string, instruction?: string): Promise<TaskRecord> {
     const record = await this.finishCreation(id)
-    return record.status === 'preparing' ? record : this.turns.start(id, instruction)
+    if (record.status === 'preparing') return record
+    await bringBackCopy(record.workspace)
+    return this.turns.start(id, instruction)
   }
 
   /** What the user writes to the agent is its next turn. The first one of a chat brings the task as well. */
@@ -146,9 +148,8 @@ export class TaskService {
     const { status, events, cutOff, autoMerge } = await this.get(id)
     const waits = (status === 'paused' && cutOff) || status === 'queued' || (status === 'ready' && autoMerge)
     if (!waits || this.records.goesOn(id)) return
-    const [before, last] = events.filter(({ type }, at) => type !== 'paused' || at === 0).slice(-2)
-    const hasAnswer =
-      last?.type === 'queued' ? before?.type === 'running' : ['checking', 'ready', 'merging'].includes(last?.type ?? '')
+    const last = events.findLast(({ type }) => type !== 'paused')
+    const hasAnswer = last?.message === TURN_ENDED || ['checking', 'ready', 'merging'].includes(last?.type ?? '')
     if (hasAnswer || status === 'ready') await this.check(id)
     else await this.start(id)
   }
@@ -161,20 +162,20 @@ export class TaskService {
 
   async stop(id: string): Promise<void> {
     await this.records.wake(id)
-    this.abort(id)
+    const wentOn = this.abort(id)
     await this.records.serial(async () => {
-      this.abort(id) // also what began while this waited
+      const goesOn = this.abort(id) || wentOn // also what began while this waited
       const record = this.records.get(id)
       if (record.chatId && record.status === 'running') await this.deps.stop(record.chatId)
       if (record.status === 'done' || record.status === 'archived') return
-      const cutOff = isBusy(record.status) || record.cutOff || this.records.goesOn(id) ? { cutOff: true as const } : {}
+      const cutOff = isBusy(record.status) || record.cutOff || goesOn ? { cutOff: true as const } : {}
       const message = 'Остановлено пользователем; файлы сохранены'
       await this.records.save(record, 'paused', message, { runId: undefined, ...cutOff })
     })
   }
 
   async check(id: string): Promise<void> {
-    await this.records.wake(id)
+    await bringBackCopy((await this.get(id)).workspace)
     return this.validation.check(id)
   }
 
@@ -250,7 +251,10 @@ export class TaskService {
     this.records.dispose()
   }
 
-  private abort(id: string) {
+  /** Whether the task would have gone on by itself. */
+  private abort(id: string): boolean {
+    const goesOn = this.records.goesOn(id)
     for (const runs of [this.records.checks, this.records.lifecycle, this.records.previews]) runs.get(id)?.abort()
+    return goesOn
   }
 }

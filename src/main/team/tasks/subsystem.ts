@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { missingPackages, type TreeCalls } from '#main/project/copies'
@@ -21,7 +22,10 @@ interface TasksEvents {
   teamsChanged: [teams: TeamRecord[]]
 }
 
-/** Tasks and teams that run in this process. Nothing of them is read before somebody asks. */
+/** The panes' programs and the pages start first. */
+const READ_AFTER_MS = 2000
+
+/** Tasks and teams that run in this process. */
 export function createTasks({ threads, trees, backgroundTasks }: TasksDeps) {
   const events = createEvents<TasksEvents>('tasks')
   let tasks: TaskService | undefined
@@ -62,10 +66,21 @@ export function createTasks({ threads, trees, backgroundTasks }: TasksDeps) {
     tasks?.turnEnded(end).catch((error) => console.error('[tasks] turn end:', error))
   })
 
+  /** The user hears of what the last end of the application has cut off, and his board is there when he opens it. */
+  function readAhead() {
+    if (!existsSync(yeltoPath('development-tasks'))) return
+    const read = () =>
+      service()
+        .init()
+        .catch((error) => console.error('[tasks] journals:', error))
+    setTimeout(read, READ_AFTER_MS).unref()
+  }
+
   return {
     on: events.on,
     service,
     teams: teamService,
+    start: [{ name: 'tasks', needs: ['window'], run: readAhead }],
     quit: {
       kills: [
         { name: 'taskService', run: () => tasks?.dispose() },

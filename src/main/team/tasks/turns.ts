@@ -10,6 +10,8 @@ import { named } from './worktrees.ts'
 
 const MOST_RESULT = 200_000
 const LOOK_FOR_PLACE_MS = 2000
+/** By this entry of the journal a task is known that has only to be checked. */
+export const TURN_ENDED = 'Агент завершил ход; результат ещё не принят'
 
 const READ_ONLY_POLICY =
   'Read-only analysis: do not write files, run commands, create commits, or delegate to other tools. Return your result in the conversation.'
@@ -111,8 +113,10 @@ export class TaskTurns {
 
   /** The task starts by itself as soon as another agent has ended. */
   private async wait(record: TaskRecord): Promise<TaskRecord> {
-    const { id, order } = record
-    const message = 'Ждёт места: одновременно работает столько агентов, сколько разрешено в настройках'
+    const { id, order, turnId } = record
+    const message = turnId
+      ? 'Ждёт, пока агент закончит остановленный ход'
+      : 'Ждёт места: одновременно работает столько агентов, сколько разрешено в настройках'
     const waiting = await this.records.save(record, 'queued', message, { order, error: undefined, runId: undefined })
     const run = new TaskRun(id, this.records, this.records.lifecycle)
     const startLater = async () => {
@@ -162,8 +166,7 @@ export class TaskTurns {
         return
       }
       if (!taskIsReadOnly(record.mode)) {
-        const message = 'Агент завершил ход; результат ещё не принят'
-        await validate(await this.records.save(record, 'queued', message, outcome))
+        await validate(await this.records.save(record, 'queued', TURN_ENDED, outcome))
         return
       }
       const fault = await faultOfAnalysis(record)

@@ -145,9 +145,10 @@ export class TaskValidation {
   }
 
   private async checkCandidate(run: TaskRun): Promise<Fault | undefined> {
-    const { workspace, workspaceProfile: profile, quality } = this.records.get(run.id)
+    const { workspace, previousWorkspaces = [], workspaceProfile: profile, quality } = this.records.get(run.id)
     if (!workspace) throw new Error('Рабочая копия не создана')
-    const candidate = await prepareMergeCandidate(workspace).catch((error: unknown) => {
+    const { checkpoint } = previousWorkspaces[0] ?? workspace
+    const candidate = await prepareMergeCandidate(workspace, checkpoint).catch((error: unknown) => {
       if (error instanceof MendableError) return error
       throw error
     })

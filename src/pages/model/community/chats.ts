@@ -76,6 +76,14 @@ async function loadHistory(chat: string) {
 
 export function loadMissedHistories(): void {
   for (const chat of Object.keys(get().missed)) void loadHistory(chat)
+  // What was changed or taken back meanwhile is in no frame. The other chats are read when they are opened.
+  for (const chat of views.keys()) if (get().msgs[chat]) void refreshEnd(chat)
+}
+
+/** Reads the newest messages again. */
+async function refreshEnd(chat: string) {
+  const page = each(messageOf, await rt({ t: 'history', chat, limit: PAGE }).catch(() => []))
+  if (page.length > 0) addMessages(chat, page)
 }
 
 /** Rejects with the reason. */

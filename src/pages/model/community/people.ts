@@ -3,6 +3,8 @@ import { type CommunityProfile, each, lineOf, profileOf, userOf } from '#shared/
 import { rt } from './request.ts'
 import { type FrameHandlers, useCommunity } from './state.ts'
 
+const { getState: get } = useCommunity
+
 const PROFILES_AT_ONCE = 200
 /** So that the ids of many frames go into one request. */
 const PROFILES_AFTER_MS = 60
@@ -31,7 +33,9 @@ export function ensureProfiles(userIds: readonly number[]): void {
 }
 
 export async function askWhoIsOnline(): Promise<void> {
-  const entries = await rt<unknown>({ t: 'online' }).catch(() => [])
+  const before = get().presence
+  const entries = await rt<unknown>({ t: 'online' }).catch(() => undefined)
+  if (!entries) return
   const present = each((entry) => {
     const { profile, status, work } = objectOrEmpty(entry)
     const user = profileOf(profile)
@@ -39,9 +43,14 @@ export async function askWhoIsOnline(): Promise<void> {
   }, entries)
   useCommunity.setState(({ profiles, presence }) => ({
     profiles: { ...profiles, ...profilesById(present.map(({ user }) => user)) },
+    // Whoever left while there was no connection is in no frame. What was pushed since the question is newer.
     presence: {
-      ...presence,
-      ...Object.fromEntries(present.map(({ user, status, work }) => [user.id, { status, work }])),
+      ...Object.fromEntries(
+        present
+          .filter(({ user: { id } }) => presence[id] || !before[id])
+          .map(({ user, status, work }) => [user.id, { status, work }]),
+      ),
+      ...Object.fromEntries(Object.entries(presence).filter(([id, entry]) => entry !== before[Number(id)])),
     },
   }))
 }

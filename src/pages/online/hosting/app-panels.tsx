@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import { Button, Hint, IconButton, Row, TextEntry, useLoad } from '#pages/kit/ui'
+import { Button, FIRST_CLICK_ONLY, Hint, IconButton, Row, TextEntry, useLoad } from '#pages/kit/ui'
 import type { EnvChange, HostedApp, HostingServer } from '#shared/online/hosting'
 import { errText } from './format.ts'
 import { Failure, Log } from './parts.tsx'
@@ -114,7 +114,7 @@ export function DomainsPanel({ server, app, busy, run }: PanelProps) {
         Свой домен: в DNS у регистратора добавьте A-запись на {server.host}, затем впишите домен сюда. Сертификат HTTPS
         выпустится сам.
       </Hint>
-      <div className="hosting-chips">
+      <div className="hosting-chips" {...FIRST_CLICK_ONLY}>
         {app.domains.map((bound) =>
           armed === bound ? (
             <Button key={bound} kind="danger" size="small" autoFocus onClick={() => unbind(bound)}>

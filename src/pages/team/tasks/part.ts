@@ -1,5 +1,6 @@
 import { holdWindow } from '#pages/kit/system'
 import type { PagePart } from '#pages/model/parts'
+import { lastDraft } from './form/draft.ts'
 
 /** Tasks stop with the application, so the user is asked before he ends it. */
 function guardTasks(): () => void {
@@ -16,4 +17,4 @@ function guardTasks(): () => void {
   }
 }
 
-export const tasksPart: PagePart = { watchers: { tasksAtWork: guardTasks } }
+export const tasksPart: PagePart = { watchers: { tasksAtWork: guardTasks, newTask: lastDraft.share } }

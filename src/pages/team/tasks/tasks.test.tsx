@@ -13,6 +13,7 @@ import type { ExecutionSummary } from '#shared/team/executor'
 import { emptyWorkspaceConfig, type TaskRecord, type TeamRecord, type WorkspaceProfile } from '#shared/team/tasks'
 import { Board } from './board/board.tsx'
 import { followTasks, useBoard } from './board/board-store.ts'
+import { lastDraft } from './form/draft.ts'
 
 function FollowedBoard() {
   useEffect(followTasks, [])
@@ -67,14 +68,16 @@ const talk = [
   { type: 'permission.resolved', requestId: 'r', decision: { behavior: 'allow', answers: { q: 'SQLite' } } },
 ]
 
+const called = { id: 'n', kind: 'chat' as const, refId: 'chat-B', title: 'B', ts: 1, seen: false }
+
 const bridge = {
   tasksList: vi.fn(async () => tasks),
   teamsList: vi.fn(async () => teams),
   taskDetails: vi.fn(async (id: string) => tasks.find((each) => each.id === id)!),
   taskRecoveryIssues: vi.fn(async () => []),
   attentionList: vi.fn(async () => [
-    { refId: 'chat-B', reason: 'done', text: 'Готово' },
-    { refId: 'chat-B', reason: 'question', text: 'Агент спрашивает: Какая база данных?' },
+    { ...called, reason: 'done' as const, text: 'Готово' },
+    { ...called, reason: 'question' as const, text: 'Агент спрашивает: Какая база данных?' },
   ]),
   chatLoad: vi.fn(async () => ({ events: talk }) as unknown as LoadedChat),
   taskCreate: vi.fn(),
@@ -112,6 +115,7 @@ beforeEach(() => {
   teams = []
   pages = fakeBridge(bridge)
   useBoard.setState(useBoard.getInitialState())
+  for (const key of lastDraft.keys()) lastDraft.set(key)
   useStore.setState({ workspaces: [workspace('w', [], { root: '/app' })] })
 })
 
@@ -363,6 +367,23 @@ async function fillForm() {
   await tick(/^Подтверждаю команды/)
 }
 const submit = () => act(async () => void fireEvent.submit(document.querySelector('form')!))
+
+test('a task that was begun waits in the form while the user looks at something else', async () => {
+  await renderPage(<FollowedBoard />)
+  await fillForm()
+  await renderPage(<p>Воркспейс</p>)
+  await renderPage(<FollowedBoard />)
+  const textIn = (label: string) => screen.getByLabelText<HTMLInputElement>(label).value
+  expect(textIn('Что нужно сделать')).toBe('Файл')
+  await tick(/^Подтверждаю команды/)
+  await submit()
+  expect(bridge.taskCreate).toHaveBeenCalledTimes(1)
+  await press('+ Новая задача')
+  expect([textIn('Что нужно сделать'), textIn('Команды проверки — по одной на строку')]).toEqual([
+    '',
+    ' npm ci \n\n npm test',
+  ])
+})
 
 test('a failed creation is repeated under its id, and any edit makes another one', async () => {
   bridge.taskCreate.mockRejectedValueOnce(new Error('Нет коммита'))

@@ -12,9 +12,9 @@ const LATIN: Readonly<Record<string, string>> = Object.fromEntries(
     .map((pair) => pair.split(' ')),
 )
 
-/** An app's name from that of a folder. */
+/** An app's name from that of a folder; on a Mac its "й" is two characters. */
 export function hostingAppName(folder: string): string {
-  const latin = [...folder.toLowerCase()].map((letter) => LATIN[letter] ?? letter).join('')
+  const latin = [...folder.normalize('NFC').toLowerCase()].map((letter) => LATIN[letter] ?? letter).join('')
   const name = latin.replace(/[^a-z\d]+/g, '-').replace(/^-+|-+$/g, '')
   return name.slice(0, 32).replace(/-+$/, '') || 'app'
 }

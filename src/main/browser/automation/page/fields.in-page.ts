@@ -8,6 +8,26 @@ export function fields(tree: ComposedTree, names: AccessibleNames) {
   const PICKED = /^(?:color|date|datetime-local|month|range|time|week)$/
   const INPUTS = 'input,textarea,select,[contenteditable=""],[contenteditable=true],[contenteditable=plaintext-only]'
   const concealed = new WeakSet<Element>()
+  let stopHearing = () => {}
+  /** The page has taken something of what was typed, whatever it has made of it. */
+  let heard = false
+
+  function hear() {
+    stopHearing()
+    heard = false
+    const note = (event: Event) => {
+      if (event.type === 'input') heard = true
+      // An editor that takes each key for itself leaves nothing for the field.
+      else
+        setTimeout(() => {
+          heard ||= event.defaultPrevented
+        })
+    }
+    for (const type of ['input', 'keydown', 'beforeinput']) addEventListener(type, note, { capture: true })
+    stopHearing = () => {
+      for (const type of ['input', 'keydown', 'beforeinput']) removeEventListener(type, note, { capture: true })
+    }
+  }
   const isEditable = (element: Element) => (element as HTMLElement).isContentEditable
 
   /** The element itself, the one its label names, or the only one in it. */
@@ -22,6 +42,9 @@ export function fields(tree: ComposedTree, names: AccessibleNames) {
   const announce = (field: Element) => {
     for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true, composed: true }))
   }
+  /** "1 250,50" as fields for numbers want it: they drop whatever is no digit or point, and with it the comma. */
+  const asNumber = (text: string) =>
+    /^[+-]?[\d\s]+(?:,\d+)?$/.test(text.trim()) ? text.replace(/\s/g, '').replace(',', '.') : text
   // The text as it is drawn, with its line ends.
   // biome-ignore lint/performance/useDomNodeTextContent: the DOM's own text has none
   const textIn = (field: HTMLInputElement) => (isEditable(field) ? field.innerText : field.value)
@@ -40,8 +63,8 @@ export function fields(tree: ComposedTree, names: AccessibleNames) {
   }
 
   return {
-    /** What kind of field it is: "text" takes keys, "value" is set by `setValue`, "toggle" by a click. */
-    kindOf(number: number): 'text' | 'value' | 'toggle' | 'none' {
+    /** What kind of field it is: "text" and "secret" take keys, "value" is set by `setValue`, "toggle" by a click. */
+    kindOf(number: number): 'text' | 'secret' | 'value' | 'toggle' | 'none' {
       const field = fieldOf(number)
       if (!field) {
         const role = tree.element(number) && names.roleOf(tree.element(number)!)
@@ -50,6 +73,7 @@ export function fields(tree: ComposedTree, names: AccessibleNames) {
       if (isEditable(field) || field.localName === 'textarea') return 'text'
       if (field.localName === 'select' || PICKED.test(field.type)) return 'value'
       if (/^(?:checkbox|radio)$/.test(field.type)) return 'toggle'
+      if (field.type === 'password') return 'secret'
       return /^(?:button|file|hidden|image|reset|submit)$/.test(field.type) ? 'none' : 'text'
     },
     isOn(number: number): boolean {
@@ -58,7 +82,7 @@ export function fields(tree: ComposedTree, names: AccessibleNames) {
     },
 
     /** Gives it the focus; what is typed next replaces its text, or is added to the end. */
-    begin(number: number, replace: boolean): Trouble | { before: string } {
+    begin(number: number, replace: boolean, text: string): Trouble | { before: string; text: string } {
       const field = fieldOf(number)
       if (!field) return { trouble: 'no-field' }
       if (field.readOnly || field.disabled) return { trouble: 'disabled' }
@@ -75,14 +99,18 @@ export function fields(tree: ComposedTree, names: AccessibleNames) {
           // Fields for numbers and addresses of mail have no caret that scripts could move; it is at the end.
         }
       }
-      return { before: textIn(field) }
+      hear()
+      return { before: textIn(field), text: field.type === 'number' ? asNumber(text) : text }
     },
     /** `before`: what `begin` found. */
-    typed(number: number, before: string, text: string): FieldValue {
+    async typed(number: number, before: string, text: string): Promise<FieldValue> {
+      // The last key may still be on its way through the page.
+      await new Promise((resolve) => setTimeout(resolve))
+      stopHearing()
       const field = fieldOf(number)
       const value = field ? textIn(field) : ''
       // A field may write it otherwise, as a phone number, and a page may take the field away or empty it.
-      const refused = !!field && text !== '' && value === before && !value.includes(text)
+      const refused = !!field && text !== '' && !heard && value === before && !value.includes(text)
       return { value: field?.type === 'password' ? '' : value, refused }
     },
 
@@ -115,18 +143,15 @@ export function fields(tree: ComposedTree, names: AccessibleNames) {
       }
     },
 
-    /** The file field that belongs to an element. */
+    /** The element itself, the one that its label names, or the only one in it. */
     fileField(number: number): Element | undefined {
       const element = tree.element(number)
       const isFile = (field: Element | null | undefined) => (field as HTMLInputElement | undefined)?.type === 'file'
       const control = (element?.closest('label') as HTMLLabelElement | null)?.control
       if (isFile(element)) return element
       if (isFile(control)) return control!
-      for (let near = element; near; near = near.parentElement ?? undefined) {
-        const files = near.querySelectorAll('input[type=file]')
-        if (files.length > 0) return files.length === 1 ? files[0] : undefined
-      }
-      return undefined
+      const inside = element?.querySelectorAll('input[type=file]') ?? []
+      return inside.length === 1 ? inside[0] : undefined
     },
   }
 }

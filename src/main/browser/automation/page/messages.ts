@@ -13,7 +13,10 @@ export interface Outline {
 }
 
 /** Why an element cannot be used. `by`: what lies over it. */
-export type Trouble = { trouble: 'stale' | 'hidden' | 'disabled' | 'covered' | 'no-field'; by?: string }
+export type Trouble =
+  | { trouble: 'stale' | 'hidden' | 'disabled' | 'covered' | 'no-field'; by?: string }
+  /** The mouse meets only what the element lies in: it may come alive there, as the buttons of a row do. */
+  | { trouble: 'asleep'; at: Spot; by?: undefined }
 
 /** In pixels of the frame. */
 export type Spot = { x: number; y: number }
@@ -27,9 +30,16 @@ export interface Outcome {
 }
 
 export interface FieldValue {
+  /** What stands in the field now; nothing for a secret. */
   value: string
-  /** Nothing changed, although something else was wanted. */
+  /** The page has taken nothing of it. */
   refused: boolean
+}
+
+/** An element with a text, and what is written around it. */
+export interface FoundText {
+  number: number
+  around: string
 }
 
 export interface FoundTarget {

@@ -1,10 +1,10 @@
-import type { FoundTargets, Outline } from './messages.ts'
+import type { FoundTargets, FoundText, Outline } from './messages.ts'
 import type { AccessibleNames } from './names.in-page.ts'
 import type { ComposedTree } from './tree.in-page.ts'
 
 /** Writes a page down in short lines for a reader who cannot see it. It must not refer to anything outside itself. */
 export function outlines(tree: ComposedTree, names: AccessibleNames) {
-  const TEXT_LENGTH = 1000
+  const TEXT_LENGTH = 10_000
   const ENTRY_LENGTH = 160
   const OPTIONS = 12
   const UNSEEN = /^(?:script|style|noscript|template|head|link|meta|title|source|track|datalist|param|br|wbr|hr)$/
@@ -16,6 +16,8 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
   /** A place worth naming, to scroll to it or to read it alone. */
   const PLACE = /^(?:dialog|alertdialog|img|region|form|table|main|navigation|grid|tree|article)$/
 
+  const USABLE = 'a[href],button,input,select,textarea,[tabindex]'
+
   interface Line {
     depth: number
     text: string
@@ -24,6 +26,9 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
     frame: number
   }
 
+  /** With its line ends, and without what is hidden. */
+  // biome-ignore lint/performance/useDomNodeTextContent: the DOM's own text has neither
+  const textDrawn = (element: Element) => (element as HTMLElement).innerText ?? ''
   const quoted = (text: string) => JSON.stringify(text)
 
   function contentOf(element: Element, role: string): string {
@@ -85,11 +90,17 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
     const isLabel = element.localName === 'label' && control !== null
     // What is written in a label is the name of its field. A field that is not drawn at all is used by its label.
     const isName = isLabel && control.checkVisibility({ visibilityProperty: true })
-    const takesClicks = (isLabel && !isName) || (style.cursor === 'pointer' && !inPointer && !isName)
-    const isControl = CONTROL.test(role) || (!isHidden && !role && !silent && takesClicks)
+    const isPointed = style.cursor === 'pointer' && !inPointer
+    // A closed list of a page's own making, or a card to be dragged.
+    const isOwnMaking =
+      element.getAttribute('draggable') === 'true' ||
+      (element.hasAttribute('tabindex') && element.tabIndex >= 0 && !element.querySelector(USABLE))
+    const takesClicks = !isHidden && !silent && ((isLabel && !isName) || (!isName && (isPointed || isOwnMaking)))
+    const isControl = CONTROL.test(role) || (!role && takesClicks)
     return {
       role,
       isControl,
+      takesClicks,
       isTold: isControl || (role !== '' && !silent),
       silencesTexts: silent || isHidden || isName || element.ariaHidden === 'true',
     }
@@ -134,8 +145,15 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
       const style = getComputedStyle(element)
       if (style.display !== 'contents' && !element.checkVisibility()) return
       tree.suspect(element)
-      const { role, isControl, isTold, silencesTexts } = judge(element, style, silent, inPointer)
+      const { role, isControl, isTold, takesClicks, silencesTexts } = judge(element, style, silent, inPointer)
       const points = style.cursor === 'pointer'
+      // The line ends of a program or a log are a part of it.
+      if (!isTold && !silencesTexts && element.localName === 'pre' && !element.querySelector(USABLE)) {
+        flush(depth)
+        const text = names.cut(textDrawn(element).trimEnd(), TEXT_LENGTH)
+        if (text) lines.push({ depth, text: quoted(text), isText: true, frame: 0 })
+        return
+      }
       if (!isTold) {
         const isInline = style.display.startsWith('inline') || style.display === 'contents'
         if (!isInline) flush(depth)
@@ -147,7 +165,7 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
       flush(depth)
       const name = role ? names.nameOf(element, role) : names.textOf(element)
       const label = role === 'heading' && /^h\d$/.test(element.localName) ? element.localName : role || 'clickable'
-      const hasRef = isControl || PLACE.test(role) || element.tabIndex >= 0
+      const hasRef = isControl || takesClicks || PLACE.test(role) || element.tabIndex >= 0
       const ref = hasRef ? ` ${prefix}${tree.numberOf(element)}` : ''
       const value = isControl ? contentOf(element, role) : ''
       const head = `${label}${name && ` ${quoted(name)}`}${value}${statesOf(element, role)}`
@@ -212,20 +230,60 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
     })
     return [root, ...inner.flatMap(roots)]
   }
-  const folded = (text: string) => names.clean(text).toLowerCase()
+  const lower = (text: string) => names.clean(text).toLowerCase()
+  const shows = (element: Element, text: string) => lower(textDrawn(element)).includes(text)
+  const elementsOf = (element: Element) =>
+    [...tree.childrenOf(element)].filter((child): child is Element => child.nodeType === Node.ELEMENT_NODE)
+
+  /** The innermost elements in which the text is written. */
+  function writtenAt(element: Element, text: string): Element[] {
+    const inner = elementsOf(element).flatMap((child) => (shows(child, text) ? writtenAt(child, text) : []))
+    return inner.length > 0 ? inner : [element]
+  }
+
+  /** `around`: a text that stands near it, such as that of the same row. */
+  function named(text: string, around: string, most: number): FoundText[] {
+    const wanted = lower(text)
+    const controls = [...elementsIn(document.documentElement)].filter((element) => {
+      const role = names.roleOf(element)
+      return CONTROL.test(role) && lower(names.nameOf(element, role)) === wanted
+    })
+    const written = controls.length > 0 || !shows(document.body, wanted) ? controls : writtenAt(document.body, wanted)
+    const exact = written.filter((element) => lower(textDrawn(element)) === wanted)
+    let found = controls.length === 0 && exact.length > 0 ? exact : written
+    if (around) {
+      const near = lower(around)
+      const steps = (element: Element) => {
+        let count = 0
+        for (let each: Element | null = element; each && !shows(each, near); each = tree.parentOf(each)) count++
+        return count
+      }
+      const least = Math.min(...found.map(steps))
+      found = found.filter((element) => steps(element) === least)
+    }
+    return found.slice(0, most).map((element) => ({
+      number: tree.numberOf(element),
+      around: names.textOf(tree.parentOf(element) ?? element, 80),
+    }))
+  }
+
   const writtenIn = (root: Document | ShadowRoot) => [
-    // biome-ignore lint/performance/useDomNodeTextContent: hidden texts must not count
-    ...[...root.children].map((element) => (element as HTMLElement).innerText ?? ''),
+    ...[...root.children].map((element) => textDrawn(element)),
     ...[...root.querySelectorAll<HTMLInputElement>('input:not([type=password]),textarea')].map(({ value }) => value),
   ]
 
   return {
     read,
     targets,
+    named: (text: string, around: string, most: number) => ({
+      found: named(text, around, most),
+      suspects: tree.suspects(),
+      last: tree.last(),
+    }),
     /** In the texts that are drawn, and in fields. */
     hasText(wanted: string) {
-      const needle = folded(wanted)
-      const found = roots(document).some((root) => writtenIn(root).some((text) => folded(text).includes(needle)))
+      const needle = lower(wanted)
+      const found = roots(document).some((root) => writtenIn(root).some((text) => lower(text).includes(needle)))
       return { found, suspects: tree.suspects() }
     },
     frames: (): number[] =>

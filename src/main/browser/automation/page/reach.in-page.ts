@@ -61,13 +61,16 @@ export function reaching(tree: ComposedTree, names: AccessibleNames) {
     if (!shown.checkVisibility({ visibilityProperty: true }) || width === 0 || height === 0)
       return { trouble: 'hidden' }
     let cover: Element | null = null
+    let around: Spot | undefined
     for (const [across, down] of PLACES) {
       const spot = { x: x + width * across, y: y + height * down }
       if (spot.x < 0 || spot.y < 0 || spot.x >= innerWidth || spot.y >= innerHeight) continue
       const hit = tree.elementAt(spot.x, spot.y)
       if (meets(hit, element) || meets(hit, shown)) return spot
-      cover ??= hit
+      if (hit && tree.isWithin(element, hit)) around ??= spot
+      else cover ??= hit
     }
+    if (around && !cover) return { trouble: 'asleep', at: around }
     return cover ? { trouble: 'covered', by: tell(coverOf(cover, shown)) } : { trouble: 'hidden' }
   }
 
@@ -151,7 +154,8 @@ export function reaching(tree: ComposedTree, names: AccessibleNames) {
           if (forClick) arm(number)
           return found
         }
-        if (performance.now() > end) return 'x' in found ? { trouble: 'hidden' } : found
+        const isAsleep = 'trouble' in found && found.trouble === 'asleep'
+        if (performance.now() > end || isAsleep) return 'x' in found ? { trouble: 'hidden' } : found
       }
     },
 

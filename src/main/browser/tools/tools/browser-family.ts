@@ -65,7 +65,15 @@ export function createBrowserFamily(deps: BrowserFamilyDeps): ToolFamily {
       signal.throwIfAborted()
       tabs.noteAgentActivity(paneId)
       const call = new BrowserCall(args, caller, signal, tabs, paneId)
-      return withRemarks(await tool.run(call), call.remarks())
+      try {
+        return withRemarks(await tool.run(call), call.remarks())
+      } catch (error) {
+        // What has happened in the tab often says why.
+        const remarks = signal.aborted ? [] : call.remarks()
+        if (remarks.length === 0) throw error
+        const { code, message } = error as { code?: string; message?: string }
+        throw new ToolError(code ?? 'internal', [message ?? String(error), ...remarks].join('\n'))
+      }
     },
   }
 }

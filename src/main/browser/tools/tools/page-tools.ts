@@ -15,16 +15,17 @@ const LOG_LINES = 60
 
 export const pageLine = ({ title, url }: PageFacts) => `Страница: ${title ? `${title} — ` : ''}${readableUrl(url)}`
 
-const snapshotText = ({ text: lines, omitted, ...page }: SnapshotResult) =>
-  [
-    pageLine(page),
-    lines,
-    ...(omitted > 0 ? [`…и ещё строк: ${omitted}. Читай по частям: browser_snapshot с ref`] : []),
-  ].join('\n')
+function snapshotText({ text: lines, omitted, ...page }: SnapshotResult, from = 0): string {
+  const next = from + lines.split('\n').length
+  const more = `…и ещё строк: ${omitted}. Дальше: browser_snapshot с from=${next}; только часть страницы: с ref`
+  return [pageLine(page), lines, ...(omitted > 0 ? [more] : [])].join('\n')
+}
 
 /** A new document makes the known refs useless, so its snapshot comes at once. */
 async function outcome({ driver }: BrowserCall, result: ActionResult): Promise<string> {
-  return result.navigated ? snapshotText(await driver.snapshot()) : `Готово. ${pageLine(result)}`
+  if (result.closed) return 'Готово. Окно закрылось само — продолжай в своей вкладке: browser_snapshot.'
+  const page = result.navigated ? snapshotText(await driver.snapshot()) : `Готово. ${pageLine(result)}`
+  return [...(result.remarks ?? []), page].join('\n')
 }
 
 const cut = (value: string) =>
@@ -65,9 +66,16 @@ export const PAGE_TOOLS: readonly BrowserTool[] = [
     name: 'browser_snapshot',
     description:
       'Снимок страницы текстом: строка на элемент, в конце ссылка (e12) для других инструментов. Большую страницу читай по частям, с ref.',
-    inputSchema: object({ ref: text('Только внутри этого элемента'), tabId }),
+    inputSchema: object({
+      ref: text('Только внутри этого элемента'),
+      from: count('С какой строки читать дальше'),
+      tabId,
+    }),
     annotations: { readOnlyHint: true },
-    run: async (call) => snapshotText(await call.driver.snapshot({ ref: call.text('ref') || undefined })),
+    async run(call) {
+      const from = Math.max(0, numberOnly(call.args.from) ?? 0)
+      return snapshotText(await call.driver.snapshot({ ref: call.text('ref') || undefined, from }), from)
+    },
   },
   {
     name: 'browser_click',

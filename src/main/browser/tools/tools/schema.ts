@@ -18,5 +18,7 @@ export const object = (properties: Schema, required: readonly string[] = []): Sc
   ...(required.length > 0 && { required }),
 })
 
-export const ref = text('Ссылка из снимка (e12) или показанный человеком элемент (p1)')
+export const ref = text(
+  'Ссылка из снимка (e12), показанный человеком элемент (p1) или надпись на нём: «Удалить», «Заказ 7 > Удалить»',
+)
 export const tabId = text('Другая твоя вкладка')

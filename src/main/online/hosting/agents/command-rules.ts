@@ -3,8 +3,8 @@ import { words } from '#shared/base'
 // Which commands of agents need the human. Whoever writes a rule here should ask how a hostile agent gets around it.
 
 const DESTRUCTIONS: readonly [RegExp, string][] = [
-  [/\brm (?:-[a-z]+ )*-(?=[a-z]*[rf])[a-z]+ |\brm\b[^|;&]* --(?:recursive|force)\b/, 'удаление файлов (rm -r/-f)'],
-  [/\bfind\b[^|;&]* -delete\b/, 'удаление файлов (find -delete)'],
+  [/\brm\b[^|;&]* (?:-(?=[a-z]*[rf])[a-z]+(?= )|--(?:recursive|force)\b)/, 'удаление файлов (rm -r/-f)'],
+  [/\bfind\b[^|;&]* -(?:delete\b|(?:exec|ok)(?:dir)? (?:\S*\/)?rm\b)/, 'удаление файлов (find)'],
   [
     /\bdrop (?:table|database|schema|owned|index|view|user|role)\b|\btruncate (?:table )?[\w"-]/,
     'удаление таблиц или баз (DROP/TRUNCATE)',

@@ -5,17 +5,19 @@ import { packageOf } from './packages.ts'
 
 /** The pane's start waits for them. */
 const MOST_FILES = 300_000
+/** Links often lead to a slow disk with far more than a copy may have. */
+export const MOST_LINKED_FILES = 10_000
 /**
  * Programs of this size come with packages for machine learning, browsers and compilers. Installers put a new file in their
  * place and nobody edits them, so all copies may have the same one.
  */
 export const SAME_FILE_FROM = 16 * 1024 * 1024
-/** An installer that has written nothing for so long is done, or waits for the network when it has left empty folders. */
+/** An installer that has written nothing for so long is done. */
 const INSTALLED_AFTER_MS = 1000
-const DOWNLOADED_AFTER_MS = 15_000
 const LONGEST_INSTALL_MS = 60_000
 const POLL_MS = 250
-const PACKAGE_FOLDER = /[\\/]node_modules[\\/](?:@[^\\/]+[\\/])?[^\\/]+$/
+/** Each holds files. Npm makes all of them before it begins to download. */
+const PACKAGE_FOLDER = /[\\/]node_modules[\\/](?:@[^\\/]+[\\/])?[^@\\/][^\\/]*$/
 
 export interface Entry {
   path: string
@@ -23,6 +25,7 @@ export interface Entry {
 }
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ''
+export const isGone = (error: unknown): boolean => codeOf(error) === 'ENOENT'
 export const isForbidden = (error: unknown) => /^(?:EACCES|EPERM)$/.test(codeOf(error))
 
 /** Does something with a file or folder that its program may remove meanwhile. */
@@ -30,13 +33,13 @@ export function unlessGone<T>(use: () => T): T | undefined {
   try {
     return use()
   } catch (error) {
-    if (codeOf(error) === 'ENOENT') return undefined
+    if (isGone(error)) return undefined
     throw error
   }
 }
 
 /** Parents come before what is in them. Fails when there are too many. `forbidden` is told what only others may read. */
-export function entriesOf(path: string, forbidden: (path: string) => void): Entry[] {
+export function entriesOf(path: string, forbidden: (path: string) => void, most = MOST_FILES): Entry[] {
   const entries: Entry[] = [{ path, stats: lstatSync(path) }]
   const namesIn = (folder: string) => {
     try {
@@ -56,7 +59,7 @@ export function entriesOf(path: string, forbidden: (path: string) => void): Entr
       // Such a file leads to a repository elsewhere, whose index the copy would share.
       if (found && (name !== '.git' || found.isDirectory())) entries.push({ path: inside, stats: found })
     }
-    if (entries.length > MOST_FILES) throw new Error(`больше ${MOST_FILES} файлов`)
+    if (entries.length > most) throw new Error(`больше ${most} файлов`)
   }
   return entries
 }
@@ -67,7 +70,7 @@ export const isOfPackage = (root: string, path: string): boolean =>
 
 /** Somebody is installing packages in the folder `root`. */
 function isInstalling(root: string, entries: readonly Entry[]): boolean {
-  const filled = new Set(entries.map(({ path }) => dirname(path)))
+  const filled = new Set(entries.flatMap(({ path, stats }) => (stats.isDirectory() ? [] : dirname(path))))
   let last = 0
   let isUnfilled = false
   for (const { path, stats } of entries) {
@@ -76,20 +79,19 @@ function isInstalling(root: string, entries: readonly Entry[]): boolean {
     last = Math.max(last, stats.ctimeMs)
     isUnfilled ||= stats.isDirectory() && !filled.has(path) && PACKAGE_FOLDER.test(path)
   }
-  return Date.now() - last < (isUnfilled ? DOWNLOADED_AFTER_MS : INSTALLED_AFTER_MS)
+  return Date.now() - last < (isUnfilled ? LONGEST_INSTALL_MS : INSTALLED_AFTER_MS)
 }
 
 const pause = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
 
 /** With all packages, when somebody is just installing them: half of them would be of no use. */
 export function installedEntries(root: string, forbidden: (path: string) => void): Entry[] {
-  const end = Date.now() + LONGEST_INSTALL_MS
-  let entries = entriesOf(root, forbidden)
-  while (isInstalling(root, entries) && Date.now() < end) {
-    pause(POLL_MS)
-    entries = entriesOf(root, forbidden)
+  for (const end = Date.now() + LONGEST_INSTALL_MS; Date.now() < end; pause(POLL_MS)) {
+    // An installer that begins anew removes the whole folder first.
+    const entries = unlessGone(() => entriesOf(root, forbidden))
+    if (entries && !isInstalling(root, entries)) return entries
   }
-  return entries
+  return entriesOf(root, forbidden)
 }
 
 export function headOf(path: string, length: number): Buffer {

@@ -29,7 +29,9 @@ import {
   headOf,
   installedEntries,
   isForbidden,
+  isGone,
   isOfPackage,
+  MOST_LINKED_FILES,
   SAME_FILE_FROM,
   unlessGone,
 } from './entries.ts'
@@ -149,7 +151,8 @@ class Bringer {
     try {
       const root = this.rootOf(tree)
       const forbidden = (path: string) => this.forbid({ ...tree, root }, path)
-      const entries = (tree.kind === 'packages' ? installedEntries : entriesOf)(root, forbidden)
+      const most = root === join(this.job.repo, tree.path) ? undefined : MOST_LINKED_FILES
+      const entries = tree.kind === 'packages' ? installedEntries(root, forbidden) : entriesOf(root, forbidden, most)
       return { ...tree, root, entries, bytes: this.bytesOf(tree, entries) }
     } catch (error) {
       this.leaveOut(tree, error)
@@ -173,7 +176,8 @@ class Bringer {
   private leaveOut({ path }: Tree, reason: unknown) {
     const place = join(this.job.copy, path)
     console.warn(`[parallel] ${path} нет в копии ${this.job.copy}:`, reason)
-    this.leftOut.add(path)
+    // What is gone only for a moment is brought at the pane's next start.
+    if (!isGone(reason)) this.leftOut.add(path)
     // Of an older version, and into the main folder.
     if (lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink()) unlinkSync(place)
   }
@@ -215,6 +219,7 @@ class Bringer {
       else if (entry.stats.isSymbolicLink()) unlessGone(() => this.link(entry.path, place, tree))
       else if (entry.stats.isFile()) unlessGone(() => this.copyFile(entry, place, tree, move))
     }
+    lstatSync(half) // a file may be gone by now: then the copy keeps what it has
     mkdirSync(dirname(target), { recursive: true })
     const old = join(this.part, 'old')
     const present = lstatSync(target, { throwIfNoEntry: false })

@@ -94,7 +94,7 @@ export function Play({ compact = false }: { compact?: boolean }) {
     )
   }
 
-  const players = playersOf(live, around)
+  const players = playersOf(live, ply, around)
   const names = players.map(({ name }) => name)
   const panel = panelOf(live, ply, names, around)
   const flips = live.game === 'chess' || live.game === 'checkers'

@@ -81,11 +81,11 @@ function captured({ board }: ChessState, seat: Seat): ReactNode {
   )
 }
 
-/** The cards of seat 0 and seat 1. */
-export function playersOf(live: LiveGame, around: Around): [PlayerView, PlayerView] {
+/** The cards of seat 0 and seat 1, beside the position of this half-move. */
+export function playersOf(live: LiveGame, ply: number, around: Around): [PlayerView, PlayerView] {
   const card = (seat: Seat): PlayerView => ({
     ...(live.local ? localPlayer(live.local, seat, around) : onlinePlayer(live, live.match!, seat, around)),
-    extra: live.game === 'chess' && captured(live.view as ChessState, seat),
+    extra: live.game === 'chess' && captured((live.line?.states[ply] ?? live.view) as ChessState, seat),
   })
   return [card(0), card(1)]
 }

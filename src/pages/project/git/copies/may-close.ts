@@ -7,7 +7,7 @@ import type { UnreleasedWork } from '#shared/project/git'
 import { useParallel } from './store.ts'
 
 const STAYS =
-  'Эта работа останется на диске. Чтобы продолжить её, откройте разговор в панели «Сессии» ' +
+  'Невыпущенная работа останется на диске. Чтобы продолжить её, откройте разговор в панели «Сессии» ' +
   'или копию в меню воркспейса: «Агент в своей ветке…».'
 
 /** "3 файла и 1 сохранение", or nothing where it is not known. */
@@ -21,18 +21,27 @@ export function unreleasedText({ amount }: Pick<UnreleasedWork, 'amount'>): stri
   return parts.filter(Boolean).join(' и ')
 }
 
-function line(work: UnreleasedWork): string {
-  const title = findPane(useStore.getState().workspaces, work.paneId)?.pane.title || 'Без имени'
-  return `«${title}»: ${unreleasedText(work) || 'git не успел ответить, сколько'}`
-}
+const titleOf = ({ paneId }: UnreleasedWork): string =>
+  `«${findPane(useStore.getState().workspaces, paneId)?.pane.title || 'Без имени'}»`
 
 /** What of these panes' work is only in their copies, as lines for a question; empty when there is none. */
 export async function unreleasedLines(paneIds: readonly string[]): Promise<string> {
   const { byPane } = useParallel.getState()
   const inCopies = paneIds.filter((paneId) => byPane[paneId]?.inCopy)
   if (inCopies.length === 0) return ''
-  const found = await yelto.parallelUnreleased(inCopies).catch(() => inCopies.map((paneId) => ({ paneId })))
-  return found.length > 0 ? ['Не выпущено в основную папку:', ...found.map(line), '', STAYS].join('\n') : ''
+  const found = await yelto
+    .parallelUnreleased(inCopies)
+    .catch((): UnreleasedWork[] => inCopies.map((paneId) => ({ paneId })))
+  if (found.length === 0) return ''
+  const known = found.filter(({ amount }) => amount)
+  const unknown = found.filter(({ amount }) => !amount)
+  return [
+    ...(known.length > 0 ? ['Не выпущено в основную папку:'] : []),
+    ...known.map((work) => `${titleOf(work)}: ${unreleasedText(work)}`),
+    ...(unknown.length > 0 ? [`Git не успел ответить, всё ли выпущено: ${unknown.map(titleOf).join(', ')}`] : []),
+    '',
+    STAYS,
+  ].join('\n')
 }
 
 /** Asks first when the pane's work is only in its copy, or in the editor. At once true for all others. */

@@ -17,7 +17,7 @@ import '../tasks.css'
 /** Fewer are seen at a glance. */
 const MANY_TASKS = 10
 
-type Open = 'form' | 'integrations' | 'setup'
+type Open = 'integrations' | 'setup'
 
 export function Board() {
   const { loaded, tasks, teams, issues, busy, error, teamId } = useBoard()
@@ -32,19 +32,19 @@ export function Board() {
 
   const header = useRef<HTMLElement>(null)
   function closeForm() {
-    show('form', false)
+    draft.set({ open: false })
     // The cards stand where the top of the long form was.
     header.current?.scrollIntoView({ block: 'nearest' })
   }
 
-  const { root, engine, instruction } = draft.draft
+  const { open: formOpen, root, engine, instruction } = draft.draft
   return (
     <section className="task-board" aria-label="Задачи проекта">
       <header ref={header}>
         <h2>Задачи</h2>
         <small>Отдельная ветка → проверка → результат</small>
-        <Button disabled={busy !== ''} aria-expanded={open.form ?? false} onClick={() => show('form', !open.form)}>
-          {open.form ? 'Закрыть' : '+ Новая задача'}
+        <Button disabled={busy !== ''} aria-expanded={formOpen} onClick={() => draft.set({ open: !formOpen })}>
+          {formOpen ? 'Закрыть' : '+ Новая задача'}
         </Button>
       </header>
       {error && <Notice kind="fail">{error}</Notice>}
@@ -64,8 +64,8 @@ export function Board() {
           </Fold>
         ))}
       </div>
-      {open.form && <TaskForm state={draft} onClose={closeForm} onProjectSetup={() => show('setup', true)} />}
-      {loaded && tasks.length === 0 && !open.form && (
+      {formOpen && <TaskForm state={draft} onClose={closeForm} onProjectSetup={() => show('setup', true)} />}
+      {loaded && tasks.length === 0 && !formOpen && (
         <p className="task-hint">Поставьте задачу. Исходный проект останется нетронутым до приёмки.</p>
       )}
       {(tasks.length >= MANY_TASKS || search) && (
@@ -104,8 +104,7 @@ export function Board() {
           root={root || undefined}
           onClose={() => show('integrations', false)}
           importItem={(item) => {
-            show('form', true)
-            draft.edit(withItem(item))
+            draft.edit({ open: true, ...withItem(item) })
           }}
         />
       )}

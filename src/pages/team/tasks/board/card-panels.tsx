@@ -1,5 +1,6 @@
-import { type FormEvent, useState } from 'react'
+import type { FormEvent } from 'react'
 import { Button, Field, TextArea } from '#pages/kit/ui'
+import { useTypedText } from '#pages/model/chats'
 import type { TaskRecord } from '#shared/team/tasks'
 import { Inset } from '../inset.tsx'
 import { type CardPanel, useBoard } from './board-store.ts'
@@ -60,7 +61,7 @@ export const SetupConfirmation = ({ task }: { task: TaskRecord }) => (
 
 /** What the user writes here is the task's next turn, as in its chat. */
 export function Message({ task: { id } }: { task: TaskRecord }) {
-  const [text, setText] = useState('')
+  const [text, setText] = useTypedText(`task:${id}`)
   const busy = useBoard((board) => board.busy !== '')
   const { run, closePanel } = useBoard.getState()
 
@@ -69,6 +70,7 @@ export function Message({ task: { id } }: { task: TaskRecord }) {
     if (!text.trim()) return
     void run(id, async () => {
       await yelto.taskStart(id, text.trim())
+      setText('')
       closePanel('message')
     })
   }

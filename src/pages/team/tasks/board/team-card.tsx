@@ -42,6 +42,14 @@ const Graph = ({ team: { steps, events } }: { team: TeamRecord }) => {
   )
 }
 
+/** A role that has failed holds up its team, until the user has seen to the role. One that was only cut off goes on with it. */
+const isHeldUp = ({ state, steps }: TeamRecord, tasks: readonly TaskRecord[]) =>
+  state === 'paused' &&
+  steps.some(({ taskId, launched }) => {
+    const task = launched && tasks.find(({ id }) => id === taskId)
+    return task && (task.status === 'failed' || (task.status === 'paused' && !task.cutOff))
+  })
+
 export const TeamCard = memo(function TeamCard({ team }: { team: TeamRecord }) {
   const { id, title, mode, state, events, steps, parentTaskId } = team
   /** The task that integrates the results has the team's id. */
@@ -50,8 +58,14 @@ export const TeamCard = memo(function TeamCard({ team }: { team: TeamRecord }) {
   const selected = useBoard(({ teamId }) => teamId === id)
   const removing = useBoard(({ panels }) => panels.remove === place)
   const { run, runAtOnce, selectTeam, togglePanel } = useBoard.getState()
+  const heldUp = useBoard(({ tasks }) => isHeldUp(team, tasks))
   const action = ACTIONS[state]
   const stops = state === 'running'
+  const roles = (
+    <Button size="small" kind={heldUp ? 'plain' : 'quiet'} onClick={() => selectTeam(id)}>
+      {selected ? 'Скрыть роли' : 'Задачи ролей'}
+    </Button>
+  )
   return (
     <article className="task-card" data-status={state} aria-label={title}>
       <h4>
@@ -59,18 +73,18 @@ export const TeamCard = memo(function TeamCard({ team }: { team: TeamRecord }) {
       </h4>
       <p>{events.at(-1)?.message}</p>
       <div className="task-actions">
+        {heldUp && roles}
         {action && (
           <Button
             size="small"
+            kind={heldUp ? 'quiet' : 'plain'}
             disabled={busy && !stops}
             onClick={() => (stops ? runAtOnce(() => action.request(id)) : run(id, async () => action.request(id)))}
           >
             {action.label}
           </Button>
         )}
-        <Button size="small" kind="quiet" onClick={() => selectTeam(id)}>
-          {selected ? 'Скрыть роли' : 'Задачи ролей'}
-        </Button>
+        {!heldUp && roles}
         {state !== 'running' && (
           <Button size="small" kind="quiet" aria-expanded={removing} onClick={() => togglePanel('remove', place)}>
             Удалить…

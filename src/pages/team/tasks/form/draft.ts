@@ -1,5 +1,5 @@
-import { useCallback, useState } from 'react'
-import { knows } from '#pages/kit/system'
+import { useCallback, useEffect, useState } from 'react'
+import { commonTable, knows } from '#pages/kit/system'
 import { useProjectFolders } from '#pages/model/workspaces'
 import type { ChatEngineId } from '#shared/programs/chats'
 import type { TrackerItem } from '#shared/project/integrations'
@@ -14,6 +14,8 @@ import {
 import { qualityOf } from '../quality.ts'
 
 export interface Draft {
+  /** The user sees the form. */
+  open: boolean
   /** Stays while the content does, so that a repeated request makes no second task. */
   id: string
   background: boolean
@@ -49,6 +51,7 @@ const initialTeamRoles = (): TeamRole[] => [1, 2, 3].map((number) => newRole(`ro
 const NO_PROFILE = { profile: undefined, privateData: false }
 
 const emptyDraft = (root: string): Draft => ({
+  open: false,
   id: crypto.randomUUID(),
   background: Boolean(knows('executionOperations')),
   root,
@@ -102,10 +105,24 @@ export function taskInputOf(draft: Draft): TaskCreateInput {
 export const usesPrivateData = ({ config }: WorkspaceProfile): boolean =>
   config.copyFiles.length > 0 || config.env.length > 0
 
+/** The form stays as it is while the user looks at something else. */
+export const lastDraft = commonTable<Draft>('new-task')
+const FORM = 'form'
+
+/** What was begun goes on; else the next task gets the last one's choices, and its checks if it is for the same project. */
+function nextDraft(active: string): Draft {
+  const last = lastDraft.get(FORM)
+  if (!last) return emptyDraft(active)
+  const draft = { ...last, ...NO_PROFILE, confirmed: false }
+  if (last.instruction || last.title) return draft
+  return { ...draft, open: false, root: active, ...(last.root !== active && { commands: '' }) }
+}
+
 /** What the form of a new task holds. Whatever changes in it needs a new confirmation. */
 export function useDraft() {
   const { active } = useProjectFolders()
-  const [draft, setDraft] = useState(() => emptyDraft(active))
+  const [draft, setDraft] = useState(() => nextDraft(active))
+  useEffect(() => lastDraft.set(FORM, draft), [draft])
   const set = useCallback((part: Partial<Draft>) => setDraft((now) => ({ ...now, ...part })), [])
   const edit = useCallback((part: Partial<Draft>) => set({ ...part, confirmed: false, id: crypto.randomUUID() }), [set])
   return { draft, set, edit }
