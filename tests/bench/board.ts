@@ -1,6 +1,7 @@
 // The task board with a long past, while agents work on ten tasks.
 import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
@@ -18,7 +19,8 @@ const RUNNING = 10
 const OPENINGS = 9
 const KEYS = 300
 const KEY_PAUSE_MS = 30
-const REST_MS = 2000
+/** Then the programs of the start have ended. */
+const REST_MS = 5000
 const STATUSES: readonly TaskStatus[] = ['queued', 'ready', 'paused', 'done', 'done', 'archived']
 
 function storeChat(place: Place, folder: string, id: string, fields: object) {
@@ -65,6 +67,7 @@ function store(place: Place, root: string) {
     }
     place.write(`${inBackground ? 'execution/tasks' : 'development-tasks'}/${id}.json`, task)
   }
+  place.write('execution/endpoint.json', {}) // an executor has been there
 }
 
 /** Tasks whose agents write without a pause, and whose checks fail and send them back to work. */
@@ -137,7 +140,13 @@ await benchmark(async (atEnd) => {
   store(place, agents.project)
   // Bundled, the home no longer lies beside its stand-ins.
   const env = { ...agents.env, PATH: `${resolve('tests/agents')}:${process.env.PATH}` }
-  const application = await startApplication({ place, display: display.name, env })
+  const start = () => startApplication({ place, display: display.name, env })
+  // After a year of use this is not the first start: the one before has left its index of the journals.
+  const earlier = await start()
+  const indexes = ['development-tasks', 'execution/tasks'].map((folder) => join(place.data, folder, 'index.jsonl'))
+  await until('the indexes', () => indexes.every((file) => existsSync(file)))
+  await earlier.quit()
+  const application = await start()
   atEnd(application.quit)
   const { page } = application
   await sleep(REST_MS)

@@ -32,6 +32,8 @@ async function commitIn(copy: string) {
 }
 
 await benchmark(async (atEnd) => {
+  // As in a project that its user trusts. In others git is asked before each step what the project would have it run.
+  process.env.YELTO_GIT_TRUST_LOCAL = '1'
   const folder = mkdtempSync(join(tmpdir(), 'bench-tasks-'))
   atEnd(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
   const project = join(folder, 'project')

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync,
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { buffer, text } from 'node:stream/consumers'
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, testRepo } from '#main/base/git/testing'
 import { testKeychain } from '#main/base/platform/testing'
 import { trustFolder } from '#main/base/trust'
@@ -13,6 +13,7 @@ import { createCloud } from './cloud/client.ts'
 import { createMoney } from './cloud/money.ts'
 import { createOverview } from './cloud/overview.ts'
 import { createCloudToken } from './cloud/token.ts'
+import { CloudError } from './errors.ts'
 import { createJobs } from './jobs.ts'
 import { createLink } from './link.ts'
 import { machineCommand, machineOutcome } from './machine-command.ts'
@@ -43,6 +44,7 @@ test.each([
   ['--- !', 'app'],
   [`${'a'.repeat(31)}-b`, 'a'.repeat(31)],
   ['Щука_Ёж', 'schuka-ezh'],
+  ['Мой ёж'.normalize('NFD'), 'moy-ezh'],
 ])('a folder "%s" becomes the app %s', (name, app) => expect(hostingAppName(name)).toBe(app))
 
 test('the application makes its key once, and never replaces a damaged one', async () => {
@@ -349,6 +351,27 @@ test('without a keyring no token is made, which could not be kept', async () => 
   const tokens = createCloudToken({ ...access, keychain, account: { ...access.account, readSession } })
   await expect(tokens.current()).rejects.toThrow()
   expect(readSession).not.toHaveBeenCalled()
+})
+
+test('a cloud that fails or hangs takes no server away, and one that the user has left does', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const refusal = (code: string) => Promise.reject(new CloudError(code, code))
+  const answers = [
+    async () => ({ services: [{ id: '1', status: 'active' }] }),
+    () => refusal('UNAVAILABLE'),
+    () => new Promise(() => {}),
+  ]
+  const overview = createOverview(() => answers.shift()!())
+  for (const state of ['ok', 'unavailable', 'unavailable']) {
+    const loading = overview.load(true)
+    await vi.advanceTimersByTimeAsync(4000)
+    await loading
+    expect([overview.state().state, overview.value()?.services.length]).toEqual([state, 1])
+  }
+  const left = createOverview(() => refusal('SIGNED_OUT'))
+  await left.load()
+  expect([left.state().state, left.value()]).toEqual(['signed-out', undefined])
 })
 
 test('what the cloud said before a change is asked again', async () => {

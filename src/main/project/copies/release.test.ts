@@ -264,7 +264,7 @@ test('the script exits with 0 only on the queue’s own word', async () => {
   home.write({ 'control.json': JSON.stringify({ port: (server.address() as AddressInfo).port, token: 't' }) })
   expect(await run('deploy')).toMatch(/^2 Команды: start/)
   expect(await run('done', '--pane')).toMatch(/^2 yelto-release: запусти из окна/)
-  expect(await run('START', 'форма', '--pane', 'p2', 'входа')).toBe('3 ОЧЕРЕДЬ')
+  expect(await run('START', 'форма', '--pane', 'p2', '--branch=release-1.0', 'входа')).toBe('3 ОЧЕРЕДЬ')
   answer = [401, '{"error":"неверный токен"}']
   expect(await run('done', '--failed', 'упала')).toBe('1 {"error":"неверный токен"}')
   answer = [0, 'the application is killed, and started again']
@@ -272,7 +272,7 @@ test('the script exits with 0 only on the queue’s own word', async () => {
   answer = [200, '<html>']
   expect(await run()).toBe('1 YeltoCode ответил 200')
   expect(asked.slice(0, 2)).toEqual([
-    ['/parallel/start', 't', 'p2', { note: 'форма входа', failed: false, waitMs: 100_000 }],
+    ['/parallel/start', 't', 'p2', { note: 'форма входа', branch: 'release-1.0', failed: false, waitMs: 100_000 }],
     ['/parallel/done', 't', 'p1', { note: 'упала', failed: true, waitMs: 0 }],
   ])
 })

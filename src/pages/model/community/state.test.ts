@@ -125,6 +125,14 @@ test('who is online when the connection begins', async () => {
   say('welcome', { me: { id: 1 }, chats: [] })
   await vi.waitFor(() => expect(store().presence).toEqual({ 2: { status: 'busy', work: { project: 'Магазин' } } }))
   expect(store().profiles[2]?.nick).toBe('boris')
+
+  // Boris left while there was no connection, and Vera came while the answer was on its way.
+  rtRequest.mockImplementationOnce(async () => {
+    say('presence', { user: 3, status: 'busy', work: null })
+    return { ok: true, data: [] }
+  })
+  say('welcome', { me: { id: 1 }, chats: [] })
+  await vi.waitFor(() => expect(Object.keys(store().presence)).toEqual(['3']))
 })
 
 test('until a direct chat is open, no other one is', async () => {

@@ -51,7 +51,9 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
 
   const name = typed ?? hostingAppName(baseName(folder))
   const isNamed = HOSTING_APP_NAME.test(name)
-  const server = servers.find(({ id }) => id === chosen) ?? servers[0]
+  // Also what stood there without a choice: another server never takes its place unseen.
+  if (!chosen && servers[0]) setChosen(servers[0].id)
+  const server = servers.find(({ id }) => id === chosen)
   const job = newestJob(
     jobs,
     ({ kind, serverId, app, startedAt }) =>
@@ -102,12 +104,13 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
           <Picker
             label="Сервер"
             value={server?.id ?? ''}
-            disabled={!server}
-            options={
-              server
-                ? servers.map(({ id, name: label, host }) => ({ value: id, label: `${label} · ${host}` }))
-                : [{ value: '', label: 'Нет готовых серверов' }]
-            }
+            disabled={servers.length === 0}
+            options={[
+              ...(server
+                ? []
+                : [{ value: '', label: chosen ? 'Выбранный сервер недоступен' : 'Нет готовых серверов' }]),
+              ...servers.map(({ id, name: label, host }) => ({ value: id, label: `${label} · ${host}` })),
+            ]}
             onChange={setChosen}
           />
         </Field>

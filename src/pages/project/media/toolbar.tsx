@@ -1,5 +1,6 @@
 import type { RefObject } from 'react'
 import { baseName } from '#pages/kit/format'
+import { openFileOutside } from '#pages/kit/links'
 import { inFileManagerLabel } from '#pages/kit/system'
 import { Button, FIRST_CLICK_ONLY, IconButton, tip, useMoment } from '#pages/kit/ui'
 import type { PaneMedia } from '#shared/window/state'
@@ -92,7 +93,7 @@ function FileTools({ path, onRemove }: { path: string; onRemove(): void }) {
         label={`Показать ${inFileManagerLabel()}`}
         onClick={() => yelto.showItemInFolder(path)}
       />
-      <IconButton icon="popout" label="Открыть в системной программе" onClick={() => yelto.openPath(path)} />
+      <IconButton icon="popout" label="Открыть в системной программе" onClick={() => openFileOutside(path)} />
       <IconButton
         icon="close"
         label="Убрать из ленты"

@@ -1,6 +1,6 @@
 import type { ReactNode, Ref } from 'react'
 import { baseName } from '#pages/kit/format'
-import { viewerKind } from '#pages/kit/links'
+import { openFileOutside, viewerKind } from '#pages/kit/links'
 import { Button, FailedState } from '#pages/kit/ui'
 import { type ImageInfo, ImageStage, type ImageStageHandle } from './image/image-stage.tsx'
 import { PdfFrame } from './pdf-frame.tsx'
@@ -23,7 +23,7 @@ interface ViewerProps {
 
 function Failed({ path, failure }: { path: string; failure: Failure }) {
   if (failure === 'missing') return <FailedState title="Файла больше нет на диске">{path}</FailedState>
-  const open = <Button onClick={() => yelto.openPath(path)}>Открыть в системной программе</Button>
+  const open = <Button onClick={() => openFileOutside(path)}>Открыть в системной программе</Button>
   return (
     <FailedState title="Этот файл здесь не открывается" actions={open}>
       {path}

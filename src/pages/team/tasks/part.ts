@@ -4,13 +4,17 @@ import { lastDraft } from './form/draft.ts'
 
 /** Tasks stop with the application, so the user is asked before he ends it. */
 function guardTasks(): () => void {
-  let isAny = false
-  const follow = (on: boolean) => {
+  let isAny: boolean | undefined
+  const end = yelto.onTasksAtWork((on) => {
     isAny = on
-  }
-  const end = yelto.onTasksAtWork(follow)
-  yelto.tasksAtWork()?.then(follow, () => {}) // the next change tells it
-  const letGo = holdWindow(() => isAny)
+  })
+  yelto.tasksAtWork()?.then(
+    (on) => {
+      isAny ??= on // a change that was heard meanwhile is newer
+    },
+    () => {}, // the next change tells it
+  )
+  const letGo = holdWindow(() => isAny === true)
   return () => {
     end?.()
     letGo()

@@ -14,6 +14,7 @@ import { emptyWorkspaceConfig, type TaskRecord, type TeamRecord, type WorkspaceP
 import { Board } from './board/board.tsx'
 import { followTasks, useBoard } from './board/board-store.ts'
 import { lastDraft } from './form/draft.ts'
+import { tasksPart } from './part.ts'
 
 function FollowedBoard() {
   useEffect(followTasks, [])
@@ -367,6 +368,19 @@ async function fillForm() {
   await tick(/^Подтверждаю команды/)
 }
 const submit = () => act(async () => void fireEvent.submit(document.querySelector('form')!))
+
+test('the window objects to its end while tasks are at work, also when it heard of them before it had asked', async () => {
+  let answer = (_on: boolean) => {}
+  pages = fakeBridge({ tasksAtWork: () => new Promise<boolean>((resolve) => (answer = resolve)) })
+  const end = tasksPart.watchers?.tasksAtWork?.()
+  const objects = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  pages.emit('onTasksAtWork', true)
+  await act(async () => answer(false))
+  expect(objects()).toBe(true)
+  pages.emit('onTasksAtWork', false)
+  expect(objects()).toBe(false)
+  end?.()
+})
 
 test('a task that was begun waits in the form while the user looks at something else', async () => {
   await renderPage(<FollowedBoard />)

@@ -1,6 +1,6 @@
 import type { IconName } from '#pages/kit/icons'
 
-export type Section = 'Ждут вас' | 'Панели' | 'Воркспейсы' | 'Промпты' | 'Сессии' | 'Расширения' | 'Действия'
+export type Section = 'Ждут вас' | 'Панели' | 'Воркспейсы' | 'Промпты' | 'Сессии' | 'Чаты' | 'Расширения' | 'Действия'
 
 /** A row of the palette. */
 export interface PaletteEntry {

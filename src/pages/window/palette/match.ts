@@ -35,6 +35,7 @@ const SECTION_ORDER: readonly Section[] = [
   'Воркспейсы',
   'Промпты',
   'Сессии',
+  'Чаты',
   'Расширения',
   'Действия',
 ]
@@ -42,11 +43,14 @@ const SECTION_ORDER: readonly Section[] = [
 /** Sections that would bury the rest before anything is typed. */
 const LONG_SECTIONS: readonly Section[] = ['Промпты', 'Сессии', 'Расширения']
 const EMPTY_SECTION_LIMIT = 25
+/** After a year there are thousands. They show once something is typed. */
+const MOST_CHATS = 25
 
 /** The entries to show, by section; within one, as they were built. */
 export function visibleEntries(entries: readonly PaletteEntry[], query: string): PaletteEntry[] {
   return SECTION_ORDER.flatMap((section) => {
     const found = entries.filter((entry) => entry.section === section && matches(entry, query))
+    if (section === 'Чаты') return query.trim() ? found.slice(0, MOST_CHATS) : []
     return !query.trim() && LONG_SECTIONS.includes(section) ? found.slice(0, EMPTY_SECTION_LIMIT) : found
   })
 }

@@ -4,14 +4,17 @@ import { act } from 'react'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
+import { useThreads } from '#pages/model/chats'
 import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { withParts } from '#pages/model/parts/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
+import type { ChatMeta } from '#shared/programs/chats'
 import type { Workspace } from '#shared/window/state'
 import { CommandPaletteHost } from './command-palette.tsx'
 import type { PaletteEntry } from './entry.ts'
 import { paletteMatch, swapLayout, visibleEntries } from './match.ts'
+import { chatEntries } from './places.ts'
 
 test.each([
   ['Настройки settings', 'ыуеештпы', true],
@@ -37,6 +40,9 @@ test('sections keep their order, and only an empty query shortens the long ones'
   expect(shown.length).toBe(27)
   expect(shown[0]?.section).toBe('Панели')
   expect(visibleEntries(entries, 'запись').length).toBe(42)
+  const chats = Array.from({ length: 2000 }, (_, place) => entry('Чаты', place))
+  expect(visibleEntries([...entries, ...chats], '')).toEqual(visibleEntries(entries, ''))
+  expect(visibleEntries(chats, 'запись 1777').map(({ label }) => label)).toEqual(['запись 1777'])
   expect(visibleEntries(entries, 'действия').map(({ section }) => section)).toEqual(['Действия'])
 })
 
@@ -92,6 +98,14 @@ test('who waits stands first, and only there; the combination of an action stand
   expect(rows()[0]).toBe('Тестынужен ответ или разрешение↵ открыть')
   expect(rows().filter((row) => row?.startsWith('Тесты'))).toHaveLength(1)
   expect(rows()).toContain('Запустить Claude здесьCtrl+Alt+C')
+})
+
+test('an old chat is found by its title and opens', async () => {
+  const chat = { id: 'old', kind: 'thread', title: 'Скидка в корзине' } as ChatMeta
+  useThreads.setState({ threads: [chat] })
+  onTestFinished(() => useThreads.setState(useThreads.getInitialState()))
+  visibleEntries(chatEntries([chat]), 'скидка')[0]?.run()
+  expect(useThreads.getState().activeId).toBe('old')
 })
 
 test('the keyboard chooses, the palette closes first, and the focus goes back', async () => {

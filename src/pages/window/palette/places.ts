@@ -1,5 +1,6 @@
 import { isPopoutWindow } from '#pages/kit/system'
 import { tellUser } from '#pages/kit/ui'
+import { gotoThread, threadTitle } from '#pages/model/chats'
 import { openSettings } from '#pages/model/modes'
 import { kindOf } from '#pages/model/panes'
 import type { Activity } from '#pages/model/statuses'
@@ -8,6 +9,7 @@ import { resolveSessionCommands } from '#pages/programs/conversations'
 import { typeIntoPane } from '#pages/programs/terminal'
 import { messageOf } from '#shared/base'
 import type { InstalledExtension, SavedPrompt } from '#shared/library/items'
+import type { ChatMeta } from '#shared/programs/chats'
 import type { Pane, Workspace } from '#shared/window/state'
 import type { PaletteEntry } from './entry.ts'
 
@@ -30,6 +32,16 @@ export const waitingEntries = (
     hint: workspace.id === currentId ? '↵ открыть' : workspace.name,
     ...paneFace(pane),
     run: () => gotoPane(workspace.id, pane.id),
+  }))
+
+export const chatEntries = (chats: readonly ChatMeta[]): PaletteEntry[] =>
+  chats.map((chat) => ({
+    id: `chat:${chat.id}`,
+    section: 'Чаты',
+    label: threadTitle(chat),
+    sub: chat.lastText,
+    icon: 'send',
+    run: () => gotoThread(chat.id),
   }))
 
 export const paneEntries = (workspaces: readonly Workspace[], listed: ReadonlySet<string>): PaletteEntry[] =>

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { isPopoutWindow } from '#pages/kit/system'
+import { useThreads } from '#pages/model/chats'
 import { useExtensions } from '#pages/model/extensions'
 import { useChromeStore } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
@@ -11,6 +12,7 @@ import type { SavedPrompt } from '#shared/library/items'
 import { generalActions, workspaceActions } from './action-entries.ts'
 import type { PaletteEntry } from './entry.ts'
 import {
+  chatEntries,
   extensionEntries,
   paneEntries,
   promptEntries,
@@ -48,6 +50,7 @@ export function useEntries(): PaletteEntry[] {
   const texts = useActivityTexts(waiting)
   const prompts = usePrompts()
   const extensions = useExtensions()
+  const chats = useThreads(({ threads }) => threads)
 
   return useMemo(() => {
     const currentId = onScreen ? shownId : undefined
@@ -65,9 +68,23 @@ export function useEntries(): PaletteEntry[] {
       ...workspaceEntries(workspaces, currentId),
       ...promptEntries(prompts, workspace && promptTarget(workspace)),
       ...(workspace ? sessionEntries(workspace) : []),
+      ...chatEntries(chats),
       ...workspaceActions(actions),
       ...generalActions(actions),
       ...extensionEntries(extensions),
     ]
-  }, [page, workspaces, shownId, onScreen, sidebarHidden, hotkeys, hotkeysEnabled, waiting, texts, prompts, extensions])
+  }, [
+    page,
+    workspaces,
+    shownId,
+    onScreen,
+    sidebarHidden,
+    hotkeys,
+    hotkeysEnabled,
+    waiting,
+    texts,
+    prompts,
+    extensions,
+    chats,
+  ])
 }

@@ -1,9 +1,20 @@
-import { messageOf, numberOnly, objectOrEmpty, onlyObjects, sharedRun, text, textOnly } from '#shared/base'
+import {
+  messageOf,
+  numberOnly,
+  objectOrEmpty,
+  onlyObjects,
+  sharedRun,
+  text,
+  textOnly,
+  withDeadline,
+} from '#shared/base'
 import type { HostingCloudState, RentedServer } from '#shared/online/hosting'
 import { CloudError } from '../errors.ts'
 import type { Cloud } from './client.ts'
 
 const FRESH_MS = 10_000
+/** The user's own servers need no cloud, and don't wait longer for it. */
+const PATIENCE_MS = 4_000
 /** Servers that are gone for good. */
 const HIDDEN_STATUSES = ['closed']
 
@@ -55,9 +66,14 @@ function overviewOf(value: unknown): CloudOverview {
   }
 }
 
+/** Refusals that leave the user without servers there. */
+const STATES = { SIGNED_OUT: 'signed-out', PRELAUNCH: 'prelaunch', ABSENT: 'absent' } as const
+
 /** What the cloud last said about the user's account and servers. */
 export function createOverview(cloud: Cloud['cloud']) {
   let known: { at: number; value?: CloudOverview; error?: CloudError } | undefined
+  /** While the cloud fails, its servers are still there: without them a publication would go elsewhere. */
+  let last: CloudOverview | undefined
   let changes = 0
 
   async function ask(): Promise<{ value: CloudOverview } | { error: CloudError }> {
@@ -73,13 +89,22 @@ export function createOverview(cloud: Cloud['cloud']) {
     const answer = await ask()
     // The answer was on its way during a change, and may tell how things stood before.
     if (before !== changes) return latest()
-    known = { at: performance.now(), ...answer }
+    note(answer)
   })
+
+  function note(answer: { value: CloudOverview } | { error: CloudError }) {
+    if ('value' in answer) last = answer.value
+    else if (answer.error.code in STATES) last = undefined
+    known = { at: performance.now(), value: last, ...answer }
+  }
 
   return {
     /** Never fails: `state` tells what went wrong. */
     async load(force = false): Promise<void> {
-      if (force || !known || performance.now() - known.at >= FRESH_MS) await fetchNow()
+      if (!force && known && performance.now() - known.at < FRESH_MS) return
+      await withDeadline(fetchNow(), PATIENCE_MS, () =>
+        note({ error: new CloudError('UNAVAILABLE', 'Облако не отвечает') }),
+      )
     },
     value: () => known?.value,
     /** After a change in the cloud. */
@@ -89,12 +114,11 @@ export function createOverview(cloud: Cloud['cloud']) {
     },
     state(): HostingCloudState {
       const { value, error } = known ?? {}
-      if (value) {
+      if (value && !error) {
         const { mode, salesOpen, email, wallet } = value
         return { state: 'ok', mode, salesOpen, email, wallet }
       }
-      const states = { SIGNED_OUT: 'signed-out', PRELAUNCH: 'prelaunch', ABSENT: 'absent' } as const
-      const state = states[error?.code as keyof typeof states] ?? 'unavailable'
+      const state = STATES[error?.code as keyof typeof STATES] ?? 'unavailable'
       return { state, ...(error && { error: error.message }) }
     },
   }

@@ -1,5 +1,6 @@
 import { type SyntheticEvent, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
+import { openFileOutside } from '#pages/kit/links'
 import { Button, tip } from '#pages/kit/ui'
 import { openLink } from '#pages/model/browser'
 import { mediaAddress } from '../service/api.ts'
@@ -16,7 +17,7 @@ export function shortName({ kind, ref }: Pick<MediaItem, 'kind' | 'ref'>): strin
   return ref.slice(Math.max(ref.lastIndexOf('/'), ref.lastIndexOf('\\')) + 1) || ref
 }
 
-const open = ({ kind, ref }: MediaItem) => void (kind === 'url' ? openLink(ref) : yelto.openPath(ref))
+const open = ({ kind, ref }: MediaItem) => void (kind === 'url' ? openLink(ref) : openFileOutside(ref))
 
 function Player({ item, onSize }: { item: MediaItem; onSize(width: number, height: number): void }) {
   const { id, kind, label } = item
