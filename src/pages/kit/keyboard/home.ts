@@ -77,6 +77,21 @@ function yieldsHome(element: Element): boolean {
 /** Of each view over the page: what had the keyboard when it opened. */
 const openers = new WeakMap<Element, Element | null>()
 
+/** The chat beside the panes has a field of its own. */
+const fieldIn = (region: Element | null | undefined): HTMLElement | null | undefined =>
+  region?.querySelector<HTMLElement>('[data-takes-letters]')
+const regionOf = (button: Element): Element | null => button.closest('[data-key-region]')
+
+/** By button that was pressed while the user wrote in the field beside it: where that was. */
+const besideText = new WeakMap<Element, Element>()
+
+/** From what the mouse has pressed. */
+function leave(pressed: Element | null): void {
+  const field = pressed && fieldIn(besideText.get(pressed))
+  if (field) field.focus({ preventScroll: true })
+  else focusActivePane()
+}
+
 export const noteOpener = (view: Element, opener: Element | null): unknown => openers.set(view, opener)
 
 /** An entry of a menu has gone with it, when what it opened closes: the menu's own opener is what the user came from. */
@@ -92,14 +107,23 @@ function remaining(element: Element | null): Element | null {
 export function giveBack(opener: Element | null): void {
   const before = remaining(opener)
   const isLost = !before?.isConnected || before === document.body
-  if (home && (isLost || (pressed.has(before) && yieldsHome(before)))) home.focus()
-  else if (!isLost && before instanceof HTMLElement) before.focus({ preventScroll: true })
+  if (isLost || (pressed.has(before) && yieldsHome(before))) leave(before)
+  else if (before instanceof HTMLElement) before.focus({ preventScroll: true })
 }
 
 function onPress({ target }: Event): void {
   const button = target instanceof Element && target.closest('button')
-  if (button) pressed.add(button)
+  if (!button) return
+  pressed.add(button)
+  const focused = document.activeElement
+  const region = regionOf(button)
+  if (region && focused === fieldIn(region)) besideText.set(button, region)
+  // A second press closes what the first has opened.
+  else if (button.getAttribute('aria-expanded') !== 'true') besideText.delete(button)
 }
+
+/** An open list that is led from its button needs the keyboard there. */
+const KEEPING = '[data-keeps-press], [role="combobox"][aria-expanded="true"]'
 
 function afterPress({ type, detail, target }: MouseEvent): void {
   // A click without a pointer comes from a key: that user goes on from the button.
@@ -108,7 +132,8 @@ function afterPress({ type, detail, target }: MouseEvent): void {
   // A button that was not pressed has got the keyboard from what the press opened.
   const isLeft = focused && pressed.has(focused) && focused.matches('button:not(:focus-visible)')
   const left = focused === document.body ? target : isLeft && focused
-  if (left instanceof Element && yieldsHome(left) && !left.closest('[data-keeps-press]')) focusActivePane()
+  if (!(left instanceof Element) || !yieldsHome(left) || left.closest(KEEPING)) return
+  leave(left.closest('button') ?? left)
 }
 
 /** A view that closes may take the element with the keyboard along, whatever the view is made of. */
@@ -140,6 +165,8 @@ let lettered: Element | null = null
 
 function beforeKey(event: KeyboardEvent): void {
   if (event.key === 'Escape') beforeClosing()
+  // Its hotkey keeps it from the others.
+  if (event.key === 'F6') pressed = new WeakSet()
   lettered = isForPane(event) ? document.activeElement : null
 }
 
@@ -162,13 +189,15 @@ function withKey(text: string, event: KeyboardEvent): string {
 
 /** By now the pane may have become the active one. */
 function onKey(event: KeyboardEvent): void {
-  if (event.key === 'Tab' || event.key === 'F6') pressed = new WeakSet()
+  if (event.key === 'Tab') pressed = new WeakSet()
   if (!home && coming && !coming.strays && isNowhere()) {
     const before = early.get(coming.paneId)?.text ?? ''
     early.set(coming.paneId, { text: withKey(before, event), at: performance.now() })
   }
   if (!isLetter(event)) return
-  if (lettered && home?.body?.contains(lettered) && !yieldsHome(lettered)) home.write?.(event.key)
+  const field = lettered && fieldIn(regionOf(lettered))
+  if (field) field.focus({ preventScroll: true })
+  else if (lettered && home?.body?.contains(lettered) && !yieldsHome(lettered)) home.write?.(event.key)
   else if (lettered || (isNowhere() && !(strayed && isWriting()))) home?.focus(event.key)
 }
 

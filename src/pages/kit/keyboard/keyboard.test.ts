@@ -8,6 +8,7 @@ import {
   expectHome,
   isWriting,
   KEEPS_PRESS,
+  TAKES_LETTERS,
   takeEarlyText,
   watchKeyboard,
   YIELDS_KEYBOARD,
@@ -128,6 +129,26 @@ test('a field in a pane lets go of the keyboard when the user leads to another p
   press('ArrowRight', { ctrlKey: true, altKey: true })
   enter('two')
   expect(focused()).toBe('two')
+})
+
+test('a press in the chat beside the panes leads back to where the user wrote', () => {
+  enter('one')
+  find('#two').dataset.keyRegion = ''
+  find('#two textarea').setAttribute(Object.keys(TAKES_LETTERS)[0]!, '')
+  const button = find('#two button')
+  const pressFrom = (paneId: string) => {
+    find(`#${paneId} textarea`).focus()
+    button.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+    find(`#${paneId} textarea`).blur()
+    button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+    return document.activeElement
+  }
+  expect(pressFrom('two')).toBe(find('#two textarea'))
+  expect(pressFrom('one')).toBe(find('#one textarea'))
+  // Keys have led to the button, and it is about the chat.
+  button.focus()
+  press('a')
+  expect(document.activeElement).toBe(find('#two textarea'))
 })
 
 test('a press gives the keyboard back to the active pane, but not on the tabs of a panel that stays open', () => {

@@ -7,6 +7,9 @@ export const KEEPS_KEYBOARD = { 'data-keeps-keyboard': true }
 /** On the tabs of a panel that stays open, within such a bar: after a press its keys go on working, as Escape does. */
 export const KEEPS_PRESS = { 'data-keeps-press': true }
 
+/** On the place of a pane where a letter goes as long as the user has written nowhere else in it. */
+export const TAKES_LETTERS = { 'data-takes-letters': true }
+
 export const yieldingBar = (element: Element): Element | null => element.closest('[data-yields-keyboard]')
 
 /** The keyboard is in a field outside the terminals, or in the settings beside them: it stays there. */

@@ -37,6 +37,9 @@ test('the keyboard opens the list, moves within it and chooses', async () => {
   press('Enter')
   expect(press('Tab')).toEqual([true])
   expect(screen.queryByRole('listbox')).toBeNull()
+  // Only the next Escape is for what lies around.
+  press('Enter')
+  expect(press('Escape', 'Escape')).toEqual([false, true])
 })
 
 test('whatever happens beside the list closes it', async () => {

@@ -92,7 +92,7 @@ export function RichPicker<T extends string>({
       toggle()
     } else if (key === 'Escape' || key === 'Tab') {
       setPlace(undefined)
-      return
+      if (key === 'Tab') return
     } else if (key === 'Enter' || key === ' ') {
       if (options[lit]) choose(options[lit])
     } else {

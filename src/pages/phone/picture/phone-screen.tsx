@@ -9,7 +9,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import { KEEPS_KEYBOARD } from '#pages/kit/keyboard'
+import { KEEPS_KEYBOARD, TAKES_LETTERS } from '#pages/kit/keyboard'
 import { Badge, Progress, tip } from '#pages/kit/ui'
 import type { PhoneDevice, PhoneInputEvent } from '#shared/phone'
 import { createPointer } from '../input/pointer.ts'
@@ -100,6 +100,7 @@ export function PhoneScreen({ phone, visible, frameKey, send, typing }: PhoneScr
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it takes what is typed, like a terminal
         tabIndex={0}
         {...KEEPS_KEYBOARD}
+        {...TAKES_LETTERS}
         onPointerDown={onPointerDown}
         onPointerMove={(event) => pointer.move(event)}
         onPointerUp={(event) => event.button === 0 && pointer.up(event)}

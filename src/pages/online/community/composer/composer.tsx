@@ -1,4 +1,5 @@
 import { type ClipboardEvent, useEffect, useRef, useState } from 'react'
+import { TAKES_LETTERS } from '#pages/kit/keyboard'
 import { IconButton, TextArea, useRunner } from '#pages/kit/ui'
 import { typedIn, useTypedText } from '#pages/model/chats'
 import { rt } from '#pages/model/community'
@@ -165,6 +166,7 @@ export function Composer({ chat, reply, edit, onDone }: ComposerProps) {
         <TextArea
           ref={field}
           label="Сообщение"
+          {...TAKES_LETTERS}
           placeholder={kind === 'public' ? 'Написать всем йелткодерам…' : 'Сообщение…'}
           value={text}
           maxLength={LONGEST_TEXT}

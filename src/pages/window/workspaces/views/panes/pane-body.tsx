@@ -15,6 +15,16 @@ export interface PaneBodyPlace {
   bubble?: BubbleRule[]
 }
 
+const placeFor = (last: HTMLElement | undefined, body: Element | null): HTMLElement | null | undefined =>
+  last?.isConnected ? last : body?.querySelector<HTMLElement>('[data-takes-letters]')
+
+function write(place: HTMLElement | null | undefined, letter: string): void {
+  place?.focus({ preventScroll: true })
+  // Only a field gets the letter with the focus.
+  if (!place || isField(place)) return
+  place.dispatchEvent(new KeyboardEvent('keydown', { key: letter, bubbles: true, cancelable: true }))
+}
+
 /** The keyboard comes back to where it was in the pane. Terminals and web pages see to that themselves. */
 function useLastFocus({ pane, active }: PaneBodyProps) {
   const body = useRef<HTMLDivElement>(null)
@@ -27,14 +37,21 @@ function useLastFocus({ pane, active }: PaneBodyProps) {
   }, [takes, shown, pane.id])
   useEffect(() => {
     if (!takes || !shown) return
+    const own = body.current
     return takeHome({
       paneId: pane.id,
-      body: body.current,
-      focus: () => last.current?.focus({ preventScroll: true }),
-      write: () => lastField.current?.focus({ preventScroll: true }),
+      body: own,
+      focus(letter) {
+        const place = placeFor(last.current, own)
+        if (letter && place?.matches('button, [data-takes-letters]')) write(placeFor(lastField.current, own), letter)
+        else place?.focus({ preventScroll: true })
+      },
+      write: (letter) => write(placeFor(lastField.current, own), letter),
     })
   }, [takes, shown, pane.id])
   const onFocus = ({ target }: FocusEvent<HTMLElement>) => {
+    // Also heard of the pane's menus and dialogs, which lie elsewhere and go.
+    if (!body.current?.contains(target)) return
     last.current = target
     if (!isField(target)) return
     lastField.current = target
