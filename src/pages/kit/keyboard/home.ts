@@ -82,17 +82,22 @@ const fieldIn = (region: Element | null | undefined): HTMLElement | null | undef
   region?.querySelector<HTMLElement>('[data-takes-letters]')
 const regionOf = (button: Element): Element | null => button.closest('[data-key-region]')
 
-/** By button that was pressed while the user wrote in the field beside it: where that was. */
-const besideText = new WeakMap<Element, Element>()
+/** By button: the chat or pane whose field has the keyboard after it, and not the active pane. */
+const besides = new WeakMap<Element, Element>()
 
 /** From what the mouse has pressed. */
 function leave(pressed: Element | null): void {
-  const field = pressed && fieldIn(besideText.get(pressed))
+  const field = pressed && fieldIn(besides.get(pressed))
   if (field) field.focus({ preventScroll: true })
   else focusActivePane()
 }
 
-export const noteOpener = (view: Element, opener: Element | null): unknown => openers.set(view, opener)
+export function noteOpener(view: Element, opener: Element | null): void {
+  openers.set(view, opener)
+  // Keys have led to it, and it may go while the view is open, as the buttons of a message do.
+  const place = opener && !pressed.has(opener) && opener.closest('[data-key-region], [data-pane-id]')
+  if (place) besides.set(opener, place)
+}
 
 /** An entry of a menu has gone with it, when what it opened closes: the menu's own opener is what the user came from. */
 function remaining(element: Element | null): Element | null {
@@ -117,9 +122,9 @@ function onPress({ target }: Event): void {
   pressed.add(button)
   const focused = document.activeElement
   const region = regionOf(button)
-  if (region && focused === fieldIn(region)) besideText.set(button, region)
+  if (region && focused === fieldIn(region)) besides.set(button, region)
   // A second press closes what the first has opened.
-  else if (button.getAttribute('aria-expanded') !== 'true') besideText.delete(button)
+  else if (button.getAttribute('aria-expanded') !== 'true') besides.delete(button)
 }
 
 /** An open list that is led from its button needs the keyboard there. */

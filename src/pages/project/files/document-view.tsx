@@ -9,6 +9,11 @@ import { type FilesDoc, isBusy, isEditable, isEdited, useFiles } from './documen
 
 const CodeEditor = lazyView(async () => (await import('./editor/code-editor.tsx')).CodeEditor)
 
+const CONFLICTS = {
+  changed: 'Файл изменён снаружи. Ваш черновик сохранён в редакторе.',
+  gone: 'Файл удалён снаружи. Ваш черновик сохранён в редакторе.',
+}
+
 const { edit, reload, save, discard } = useFiles.getState()
 
 async function takeDisk(path: string) {
@@ -41,11 +46,10 @@ function Trouble({ doc, comparing, onCompare }: TroubleProps) {
     </Button>
   )
   if (!conflict && !error) return null
-  const what = disk ? 'Файл изменён снаружи.' : 'Файл удалён снаружи.'
   return (
     <div className="files-trouble" role="alert" data-conflict={conflict || undefined}>
       <p>
-        {conflict ? `${what} Ваш черновик сохранён в редакторе.` : error}
+        {conflict ? CONFLICTS[disk ? 'changed' : 'gone'] : error}
         {conflict && error && <small>{error}</small>}
       </p>
       {conflict && disk && button(comparing ? 'Скрыть отличия' : 'Показать отличия', onCompare)}

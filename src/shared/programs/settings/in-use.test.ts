@@ -17,7 +17,6 @@ const WITHOUT_CONTROL = [
   'chatMaxConcurrent',
   'chatBare',
   'routinesEnabled',
-  'filesShowHidden',
   'yeltAllowFiles',
 ]
 
