@@ -49,7 +49,7 @@ export function resolveNavigation(typed: string, searchTemplate: string): string
   if (!input || /^javascript:/i.test(input)) return ''
   if (WITH_SCHEME.test(input)) return input
   if (FILE_PATH.test(input)) return fileUrl(input)
-  if (BARE_IPV6.test(input)) return normalizeUrl(`[${input}]`)
+  if (BARE_IPV6.test(input) && URL.canParse(`http://[${input}]`)) return normalizeUrl(`[${input}]`)
   return !/\s/.test(input) && HOST.test(input) ? normalizeUrl(input) : searchUrl(input, searchTemplate)
 }
 

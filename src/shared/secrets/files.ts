@@ -12,7 +12,7 @@ const SECRET_NAMES = [
 /** Such a file may also be a page, a picture or an encrypted one: only in data the word means a secret. */
 const SECRET_WORD = /secret|credential/
 const DATA =
-  /^\.?[^.]+$|\.(?:json5?|ya?ml|toml|ini|cfg|conf(?:ig)?|properties|plist|xml|tfvars|txt|rtf|csv|tsv|xlsx?|ods|docx?|odt|pdf|zip|7z|rar|t?gz|tar|db|sqlite3?|dat|bin|bak|old|orig|local|gpg|asc)$/
+  /^\.?[^.]+$|\.(?:json5?|ya?ml|toml|ini|cfg|conf(?:ig)?|properties|plist|xml|tfvars|txt|rtf|csv|tsv|xlsx?|ods|docx?|odt|pdf|zip|7z|rar|t?gz|tar|db|sqlite3?|dat|bin|bak|old|orig|local|gpg|asc|secrets?|credentials?|prod(?:uction)?|staging|dev(?:elopment)?|test)$/
 const TEMPLATE = /\.(?:example|sample|template)$/
 /** Sources and texts are about secrets more often than they hold one; their content tells. */
 const TOLD_BY_CONTENT =

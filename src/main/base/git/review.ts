@@ -85,11 +85,14 @@ function blockOf({ anchor: { path, side, line }, quote, text, stale }: ListedCom
 export class ReviewService {
   constructor(private readonly folder: string) {}
 
-  /** Without a path: those of all files. */
+  /** Without a path: the open ones of all files. */
   async list(root: string, path?: unknown): Promise<ListedComment[]> {
     const wanted = path ? repoPath(path) : undefined
     const { comments } = await this.journalOf(await topLevelOf(root))
-    return withStaleness(root, wanted ? comments.filter(({ anchor }) => anchor.path === wanted) : comments)
+    return withStaleness(
+      root,
+      comments.filter(({ anchor, resolvedAt }) => (wanted ? anchor.path === wanted : !resolvedAt)),
+    )
   }
 
   async add(root: string, input: unknown): Promise<ListedComment> {

@@ -256,7 +256,12 @@ export class Documents {
 
   /** The main frame's document, then those of its frames. */
   async *all(): AsyncGenerator<PageDocument> {
-    let level = [await this.withMain(async (document) => document)]
+    const main = await this.withMain(async (document) => {
+      // One that was left is opened anew.
+      await document.call('tree', 'last')
+      return document
+    })
+    let level = [main]
     for (let depth = 0; level.length > 0 && depth <= FRAME_DEPTH; depth++) {
       const next: PageDocument[] = []
       for (const document of level) {

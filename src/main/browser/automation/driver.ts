@@ -362,12 +362,21 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   }
 
   private async connect(view: WebView): Promise<Driven> {
-    this.stopFollowing = view.on('navigated', ({ sameDocument }) => {
-      if (sameDocument) return
-      this.generation++
-      this.secrets.release()
-      this.picks.onDocument()
-    })
+    const stops = [
+      view.on('navigated', ({ sameDocument }) => {
+        if (sameDocument) return
+        this.generation++
+        this.secrets.release()
+        this.picks.onDocument()
+      }),
+      // What the page asks after the human's own press is his to answer.
+      view.surface.on('gesture', () => {
+        if (!this.turns.busy) this.agreed = undefined
+      }),
+    ]
+    this.stopFollowing = () => {
+      for (const stop of stops) stop()
+    }
     const documents = await Documents.connect(view)
     const { protocol } = documents
     const { targetInfo } = await protocol.send('Target.getTargetInfo')

@@ -106,6 +106,7 @@ export async function findByText(documents: Documents, given: string): Promise<s
     .split(' > ')
     .map((part) => part.trim().replace(/^["«]|["»]$/g, ''))
     .reverse()
+  if (!text) throw new BrowserCommandError('bad_ref', 'нужен ref: e12 из browser_snapshot или надпись на элементе')
   const found: { ref: string; around: string }[] = []
   for await (const document of documents.all()) {
     const named = await document.reading(() => document.call('outline', 'named', text, around, NAMED_ALIKE))

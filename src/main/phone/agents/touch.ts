@@ -85,6 +85,9 @@ async function lookAgain({ driver }: PhoneCall, { role, id, label }: PhoneNode):
  * Nothing is typed behind the remains of an old text, which would then be sent with it. Answers whether the phone let us
  * see that.
  */
+/** Longer texts were typed by somebody. */
+const OWN_TEXT = 60
+
 async function clearField(call: PhoneCall, field: PhoneNode | undefined): Promise<boolean> {
   const { least, most, spare } = DELETIONS
   let held = field?.value ?? ''
@@ -100,8 +103,8 @@ async function clearField(call: PhoneCall, field: PhoneNode | undefined): Promis
       throw error
     }
     if (!now?.value) return true
-    // An iPhone tells the hint of an empty field as its text, which no deletion changes.
-    if (call.driver.os === 'ios' && round > 0 && now.value === held) return true
+    // A hint that is told as the field's text, or a mask such as "+7": no deletion changes it.
+    if (round > 0 && now.value === held && (call.driver.os === 'ios' || held.length <= OWN_TEXT)) return true
     held = now.value
     const end = { x: now.x + now.w - INSIDE, y: now.y + now.h - INSIDE }
     const { x, y } = call.onScreen(end)

@@ -149,6 +149,7 @@ export async function takeUp(place: Place): Promise<void> {
     wanted === (await treeOf(copy, 'HEAD')) && [await headOf(copy), (await parentsOf(copy, 'HEAD'))[0]].includes(tip)
   if (isThere) return
   await liftEdits(place)
+  await clearGiven(place, 'HEAD', tip)
   await moveTo(copy, tip)
   await bringEdits(place, edits)
 }
@@ -286,6 +287,14 @@ export async function givenFiles(
     if (letters === '??' && (await isSameIn(repo, copy, path))) given.push(path)
   }
   return given
+}
+
+/** Git writes over no file that it doesn't know, not even with the same one: what comes with these commits makes room. */
+export async function clearGiven(place: Place, from: string, to: string): Promise<void> {
+  const given = await givenFiles(place)
+  if (given.length === 0) return
+  const coming = await differences(place.copy, from, to)
+  for (const path of given) if (coming.get(path)?.[1]) await rm(join(place.copy, path))
 }
 
 export interface Way {

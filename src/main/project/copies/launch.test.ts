@@ -209,6 +209,21 @@ test('a change for a project reaches its copies, but not what an agent changed, 
   expect(first.read('.mcp.json')).toBe('тем временем')
 })
 
+test('a skill that the user commits stands in the way of no agent', async () => {
+  const { main, app } = await openProject({ 'a.txt': 'раз' })
+  const skill = '.claude/skills/demo/SKILL.md'
+  const [busy, idle] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  busy.write({ 'b.txt': 'работа' })
+  await app.changeProject(main.root, ['.claude/skills/demo'], async () => main.write({ [skill]: 'Раз' }))
+  main.git('add', '-A')
+  main.git('commit', '-q', '-m', 'навык')
+  for (const paneId of ['pane-a', 'pane-b']) {
+    expect((await app.ask(paneId, 'start')).code).toBe(0)
+    await app.ask(paneId, 'done')
+  }
+  expect([busy.read(skill), idle.has(skill), main.read('b.txt')]).toEqual(['Раз', true, 'работа'])
+})
+
 test('a skill that is installed and changed beside the agents’ work stays loose after a release, until an agent works on it', async () => {
   const { main, app } = await openProject({ '.claude/settings.json': '{}' })
   const skill = '.claude/skills/demo/SKILL.md'

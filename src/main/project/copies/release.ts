@@ -21,7 +21,17 @@ import {
 import { excludeServiceFiles } from '#main/project/files'
 import { carryOnto, isRebasing, MERGE, recover } from './carry.ts'
 import { hasBranch } from './creation.ts'
-import { bringEdits, editsOf, hidePrivate, liftEdits, makeWay, stageAgain, unfinishedIn, type Way } from './edits.ts'
+import {
+  bringEdits,
+  clearGiven,
+  editsOf,
+  hidePrivate,
+  liftEdits,
+  makeWay,
+  stageAgain,
+  unfinishedIn,
+  type Way,
+} from './edits.ts'
 import { begunFor, newWork, takenOut } from './new-work.ts'
 import { returnToOwnBranch } from './own-branch.ts'
 import type { PaneCopy } from './pane-copy.ts'
@@ -248,6 +258,7 @@ async function carryOver(
   const incoming = hasMoved ? await incomingFrom(copy, tip) : []
   const gone = hasMoved && begun === target ? await takenOut(paneCopy, tip, work) : []
   const stood = await headOf(copy)
+  if (hasMoved) await clearGiven(paneCopy, work.since || 'HEAD', tip)
   const files = await carryOnto(paneCopy, tip, work, order)
   // Else the agent's next commit would take back what others have done to them.
   await fillSubmodules({ from: repo, to: copy, before: stood, after: '' }).catch((error) =>

@@ -143,13 +143,17 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   stored.on('workspacesLoaded', parallelOnState)
   stored.on('workspacesSaved', parallelOnState)
   terminals.on('spawned', ({ options: { paneId } }) => goesOn(paneId) || queue.programEnded(paneId))
-  terminals.on('exited', ({ paneId }) => queue.programEnded(paneId))
+  terminals.on('exited', ({ paneId }) => {
+    asking.delete(paneId)
+    queue.programEnded(paneId)
+  })
   terminals.on('suspended', (paneId) => queue.programEnded(paneId))
   terminals.on('removed', (paneId) => panes.noteClosed(paneId))
-  harness.on('status', ({ paneId, status }) => {
+  harness.on('status', ({ paneId, status, error }) => {
     const copy = registry.copies.get(paneId)
     const goesOnWithTurn = asking.delete(paneId)
-    if (status === 'waiting') asking.add(paneId)
+    // A limit or a lost login has ended the turn.
+    if (status === 'waiting' && !error) asking.add(paneId)
     if (!copy) return
     if (status === 'working') return void (goesOnWithTurn || turnBegan(copy))
     void joinMemory([copy])

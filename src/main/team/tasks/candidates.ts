@@ -167,6 +167,8 @@ async function onlyOwnWork(
   begunAt: string,
   identity: readonly string[],
 ): Promise<string> {
+  // The agent has committed nothing.
+  if (source === begunAt) return base
   const commit = (tree: string, parent: string, ...message: string[]) =>
     gitLine(copy, [
       ...identity,

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { branchOf, commonDirOf, headOf, listWorktrees, runGit, withGitTurn } from '#main/base/git'
 import { isTaskWorktree } from '#shared/project/git'
 import type { TaskRecord, TaskWorkspace } from '#shared/team/tasks'
@@ -15,8 +16,11 @@ const REMOVABLE = ['done', 'paused', 'failed', 'queued', 'ready', 'archived']
 const copiesOf = ({ workspace, previousWorkspaces = [] }: TaskRecord): TaskWorkspace[] =>
   [...previousWorkspaces, ...(workspace ? [workspace] : [])].filter(({ worktree }) => existsSync(worktree))
 
-/** The user has deleted the project, and with it the repository of the copy. */
-const hasNoRepository = (worktree: string) =>
+const isCheckout = (folder: string) => existsSync(join(folder, '.git'))
+
+/** The user has deleted the project, or git stopped while it removed the copy: then a repository around it would answer. */
+const hasNoRepository = async (worktree: string) =>
+  !isCheckout(worktree) ||
   commonDirOf(worktree).then(
     () => false,
     () => true,
@@ -31,11 +35,19 @@ export async function onlyInCopies(tasks: readonly TaskRecord[]): Promise<string
   return [...new Set(files)]
 }
 
+/** A team's role was copied from the copy of another task, which may be gone, and the main folder may be bare. */
+async function projectOf(worktree: string, root: string): Promise<string> {
+  const { items } = await listWorktrees(worktree)
+  const own = items.find(({ path, branch, head }) => head && !isTaskWorktree(path, branch) && isCheckout(path))
+  return own?.path ?? root
+}
+
 async function removeCandidate({ workspace, candidate }: TaskRecord): Promise<void> {
   if (!workspace || !candidate || !existsSync(candidate.worktree)) return
   const { worktree } = candidate
-  if (!(await hasNoRepository(worktree))) await discardMergeCandidate(workspace, candidate)
-  else if (isCandidatePath(worktree)) await rm(worktree, { recursive: true, force: true })
+  if (!(await hasNoRepository(worktree))) {
+    await discardMergeCandidate({ ...workspace, root: await projectOf(worktree, workspace.root) }, candidate)
+  } else if (isCandidatePath(worktree)) await rm(worktree, { recursive: true, force: true })
 }
 
 async function removeCopy(copy: TaskWorkspace): Promise<void> {
@@ -44,10 +56,7 @@ async function removeCopy(copy: TaskWorkspace): Promise<void> {
     if (isTaskWorktree(worktree, branch)) await rm(worktree, { recursive: true, force: true })
     return
   }
-  // The copy of a team's role was made from that of another task, which may be gone.
-  const { items } = await listWorktrees(worktree)
-  const project = items.find(({ isMain }) => isMain)?.path ?? copy.root
-  await withGitTurn(project, async (repo) => {
+  await withGitTurn(await projectOf(worktree, copy.root), async (repo) => {
     // Of commits on no branch only this folder knows.
     if (!(await branchOf(worktree))) {
       await runGit(repo, ['update-ref', retainedRefOf(worktree), await headOf(worktree)])

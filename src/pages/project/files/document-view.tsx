@@ -11,7 +11,7 @@ const CodeEditor = lazyView(async () => (await import('./editor/code-editor.tsx'
 
 const CONFLICTS = {
   changed: 'Файл изменён снаружи. Ваш черновик сохранён в редакторе.',
-  gone: 'Файл удалён снаружи. Ваш черновик сохранён в редакторе.',
+  gone: 'Файл удалён снаружи или больше не читается как текст. Ваш черновик сохранён в редакторе.',
 }
 
 const { edit, reload, save, discard } = useFiles.getState()
@@ -24,6 +24,11 @@ async function takeDisk(path: string) {
 async function takeDraft(path: string) {
   const text = 'Записать ваш черновик поверх изменений на диске?'
   if (await askUser({ text, confirm: 'Записать', danger: true })) await save(path, true)
+}
+
+async function createAnew(path: string) {
+  const { exists } = await yelto.fsStat(path)
+  await (exists ? takeDraft(path) : save(path, true))
 }
 
 async function dropDraft(path: string) {
@@ -55,7 +60,7 @@ function Trouble({ doc, comparing, onCompare }: TroubleProps) {
       {conflict && disk && button(comparing ? 'Скрыть отличия' : 'Показать отличия', onCompare)}
       {conflict && disk && button('Загрузить с диска', takeDisk)}
       {conflict && disk && edited && button('Перезаписать диск моим', takeDraft)}
-      {conflict && !disk && button('Создать файл заново', () => save(path, true))}
+      {conflict && !disk && button('Создать файл заново', createAnew)}
       {!conflict && (edited ? button('Повторить сохранение', save) : button('Повторить чтение', reload))}
       {!conflict && mtime === 0 && button('Открыть в приложении', openFileOutside)}
       {edited && !disk && button('Отбросить правки', dropDraft)}

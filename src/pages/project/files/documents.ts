@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { create } from 'zustand'
 import { messageOf } from '#shared/base'
+import type { FsReadResult } from '#shared/project/files'
 
 export interface FilesDoc {
   path: string
@@ -101,8 +102,9 @@ export const useFiles = create<FilesStore>()((set, get) => {
   const change = (path: string, fields: Partial<FilesDoc>) => put({ ...docOf(path), ...fields })
 
   /** The file has another version than the draft began with. Formatters and git often write the same text again. */
-  async function compare(path: string): Promise<void> {
-    const read = await yelto.fsRead(path).catch(() => undefined)
+  const compare = async (path: string) => judge(path, await yelto.fsRead(path).catch(() => undefined))
+
+  function judge(path: string, read: FsReadResult | undefined): void {
     const doc = docOf(path)
     if (!isEdited(doc) || doc.saving) return
     if (!read?.ok || read.text === undefined || read.truncated) change(path, { conflict: true, disk: undefined })
@@ -159,8 +161,9 @@ export const useFiles = create<FilesStore>()((set, get) => {
       if (reads.get(path) !== number) return
       if (!read?.ok) {
         change(path, { loading: false, error: read?.error || 'Чтение файлов недоступно' })
-      } else if (docOf(path).text !== before.text || (!force && isEdited(before))) {
-        change(path, { loading: false, conflict: true })
+      } else if (isEdited(docOf(path)) && (docOf(path).text !== before.text || !force)) {
+        change(path, { loading: false })
+        judge(path, read)
       } else {
         const { text = '', mtime, binary, truncated, readOnly } = read
         put({ path, text, saved: text, mtime, binary, truncated, readOnly })

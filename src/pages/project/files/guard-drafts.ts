@@ -5,7 +5,7 @@ import { isEdited, useFiles } from './documents.ts'
 
 const drafts = () => Object.values(useFiles.getState().docs).filter(isEdited)
 
-/** Drafts live no longer than the page: while there are any, the user is asked before he closes the window. */
+/** Closing the last window gives the drafts up: while there are any, the user is asked first. */
 export function guardDrafts(): () => void {
   // The windows of single workspaces close with the main one, and may have drafts too.
   const letGo = holdWindow(() => drafts().length > 0 || useStore.getState().poppedOut.length > 0)

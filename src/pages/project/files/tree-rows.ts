@@ -17,13 +17,14 @@ export function treeRows(levels: Levels, dir: string, above: readonly string[] =
   const { entries = [], error } = levels.get(dir) ?? {}
   const depth = above.length
   const around = [...above, dir]
+  const place = around.join('\n')
   const rows = entries.flatMap((entry) => {
     const open = isFolder(entry) && levels.has(entry.path) && !around.includes(entry.path)
     // What lies behind a link may be shown in its own place too.
-    const row = { key: `${dir}\n${entry.path}`, depth, entry, open }
+    const row = { key: `${place}\n${entry.path}`, depth, entry, open }
     return open ? [row, ...treeRows(levels, entry.path, around)] : row
   })
-  return error ? [{ key: `error:${dir}`, depth, error }, ...rows] : rows
+  return error ? [{ key: `error:${place}`, depth, error }, ...rows] : rows
 }
 
 /** Opens a closed folder, or closes an open one with all that is open below it. */

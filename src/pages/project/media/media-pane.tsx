@@ -39,11 +39,17 @@ function useKnown(src: string) {
 /** An agent draws a picture of the project anew: the pane follows. A film would begin again. */
 function useNewest(folder: string, item: MediaItem | undefined, changed: (item: MediaItem) => void) {
   const path = item && viewerKind(item.path) === 'image' && holds(folder, item.path) ? item.path : undefined
-  const look = useEffectEvent(async () => {
-    const { mtimeMs } = (await yelto.pathInfo(path!).catch(() => undefined)) ?? {}
-    if (mtimeMs && item?.path === path && item?.mtimeMs !== mtimeMs) changed({ path: path!, mtimeMs })
+  // After the answer: the user may have turned to another one meanwhile.
+  const take = useEffectEvent((newest: MediaItem) => {
+    if (newest.mtimeMs && item?.path === newest.path && item.mtimeMs !== newest.mtimeMs) changed(newest)
   })
-  useEffect(() => (path ? watchFolder(folder, () => void look()) : undefined), [folder, path])
+  useEffect(() => {
+    if (!path) return
+    return watchFolder(folder, async () => {
+      const info = await yelto.pathInfo(path).catch(() => undefined)
+      take({ path, mtimeMs: info?.mtimeMs })
+    })
+  }, [folder, path])
 }
 
 export function MediaPane({ pane, workspaceId, root: folder, active, onFocus }: PaneBodyProps) {

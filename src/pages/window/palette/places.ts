@@ -41,7 +41,8 @@ export const chatEntries = (chats: readonly ChatMeta[]): PaletteEntry[] =>
     label: threadTitle(chat),
     sub: chat.lastText,
     icon: 'send',
-    run: () => gotoThread(chat.id),
+    // The window of a single workspace has no place for it.
+    run: () => (isPopoutWindow() ? yelto.notifyActivate('', { kind: 'chat', id: chat.id }) : gotoThread(chat.id)),
   }))
 
 export const paneEntries = (workspaces: readonly Workspace[], listed: ReadonlySet<string>): PaletteEntry[] =>

@@ -16,6 +16,7 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
   /** A place worth naming, to scroll to it or to read it alone. */
   const PLACE = /^(?:dialog|alertdialog|img|region|form|table|main|navigation|grid|tree|article)$/
 
+  const ROW = 'tr,li,article,[role=row],[role=listitem]'
   const USABLE = 'a[href],button,input,select,textarea,[tabindex]'
 
   interface Line {
@@ -253,13 +254,21 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
     let found = controls.length === 0 && exact.length > 0 ? exact : written
     if (around) {
       const near = lower(around)
+      const known = new Map<Element, boolean>()
+      const isNear = (element: Element): boolean => {
+        const is = known.get(element) ?? shows(element, near)
+        known.set(element, is)
+        return is
+      }
+      /** Without end where that text is nowhere, or stands in another row. */
       const steps = (element: Element) => {
         let count = 0
-        for (let each: Element | null = element; each && !shows(each, near); each = tree.parentOf(each)) count++
-        return count
+        let each: Element | null = element
+        for (; each && !isNear(each); each = tree.parentOf(each)) count++
+        return each && ![...each.querySelectorAll(ROW)].some(isNear) ? count : Number.POSITIVE_INFINITY
       }
       const least = Math.min(...found.map(steps))
-      found = found.filter((element) => steps(element) === least)
+      found = found.filter((element) => Number.isFinite(least) && steps(element) === least)
     }
     return found.slice(0, most).map((element) => ({
       number: tree.numberOf(element),

@@ -198,8 +198,11 @@ class Bringer {
   }
 
   private room(listed: readonly Listed[]): Record<Tree['kind'], number> {
-    const file = listed.flatMap(({ entries }) => entries).find(({ stats }) => stats.isFile())
-    if (file && clonesFiles(file.path, join(this.part, 'file'))) {
+    const files = listed.flatMap(({ entries }) => entries).filter(({ stats }) => stats.isFile())
+    const [file] = files
+    // What lies on another disk is written out in full.
+    const isOneDisk = files.every(({ stats }) => stats.dev === file?.stats.dev)
+    if (file && isOneDisk && clonesFiles(file.path, join(this.part, 'file'))) {
       return { packages: Number.POSITIVE_INFINITY, data: Number.POSITIVE_INFINITY }
     }
     const { bavail, bsize } = statfsSync(this.part)

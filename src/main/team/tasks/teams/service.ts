@@ -4,6 +4,7 @@ import { gitFailure } from '#main/base/git'
 import { cut, isRecord, serialQueue } from '#shared/base'
 import { PRIVATE_FOLDER, sha256, writeJsonAtomic } from '#shared/platform'
 import {
+  isBusy,
   isUuid,
   type RecoveryIssue,
   type TaskRecord,
@@ -198,8 +199,12 @@ export class TeamService {
     const { tasks } = this.deps
     await this.queue.run(async () => {
       const { state, steps, parentTaskId } = this.get(id)
-      if (state === 'running') throw new Error('Остановите команду перед удалением')
       const taskIds = [...new Set([parentTaskId, ...steps.map((step) => step.taskId)])]
+      // A role may go on by itself while its team is paused; without the others' copy it could not end.
+      const { tasks: all, repairing } = await tasks.settled()
+      const isAtWork = ({ id: taskId, status, preview }: TaskRecord) =>
+        taskIds.includes(taskId) && (isBusy(status) || repairing.has(taskId) || preview?.state === 'running')
+      if (state === 'running' || all.some(isAtWork)) throw new Error('Остановите команду и её роли перед удалением')
       for (const taskId of taskIds) if (await tasks.has(taskId)) await tasks.remove(taskId, discard)
       this.forget(id, taskIds).catch((error) => console.error('[teams] removal:', error))
     })

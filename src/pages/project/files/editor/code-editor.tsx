@@ -40,8 +40,11 @@ export function CodeEditor(props: CodeEditorProps) {
     wasEdited.current = edited
   }, [text, edited])
 
+  // Once: whoever comes back to the file later has gone on from there.
+  const remembered = useRef(replaced)
   useEffect(() => {
-    if (replaced !== undefined) widget.current?.remember(replaced)
+    if (replaced !== undefined && replaced !== remembered.current) widget.current?.remember(replaced)
+    remembered.current = replaced
   }, [replaced])
   useEffect(() => widget.current?.compare(other), [other])
   useEffect(() => {

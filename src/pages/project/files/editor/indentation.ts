@@ -32,6 +32,7 @@ export function indentationOf(text: string, path: string): string {
 /** Up to the next stop, or for whole lines when some are selected. */
 const indent: Command = (view) => {
   const { state } = view
+  if (state.readOnly) return false
   if (state.selection.ranges.some(({ empty }) => !empty)) return indentMore(view)
   const unit = state.facet(indentUnit)
   const change = state.changeByRange(({ from }) => {

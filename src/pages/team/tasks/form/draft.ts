@@ -109,6 +109,13 @@ export const usesPrivateData = ({ config }: WorkspaceProfile): boolean =>
 export const lastDraft = commonTable<Draft>('new-task')
 const FORM = 'form'
 
+/** The form may have gone while its task was made. */
+export function forgetSent(id: string): void {
+  const last = lastDraft.get(FORM)
+  if (last?.id === id)
+    lastDraft.set(FORM, { ...last, id: crypto.randomUUID(), open: false, title: '', instruction: '' })
+}
+
 /** What was begun goes on; else the next task gets the last one's choices, and its checks if it is for the same project. */
 function nextDraft(active: string): Draft {
   const last = lastDraft.get(FORM)

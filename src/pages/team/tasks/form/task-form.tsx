@@ -6,7 +6,15 @@ import { type TeamMode, taskIsReadOnly } from '#shared/team/tasks'
 import { useBoard } from '../board/board-store.ts'
 import { Inset } from '../inset.tsx'
 import { ENGINE_OPTIONS, MODE_OPTIONS, MODEL_HINT } from '../texts.ts'
-import { type Draft, type DraftState, taskInputOf, usesPrivateData, withRoot, withTeamMode } from './draft.ts'
+import {
+  type Draft,
+  type DraftState,
+  forgetSent,
+  taskInputOf,
+  usesPrivateData,
+  withRoot,
+  withTeamMode,
+} from './draft.ts'
 import { ProfileView } from './profile-view.tsx'
 import { TeamRoles } from './team-roles.tsx'
 
@@ -75,6 +83,7 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
     event.preventDefault()
     void run('create', async () => {
       const team = await create(draft)
+      forgetSent(draft.id)
       if (team && useBoard.getState().teamId !== team) selectTeam(team)
       edit({ title: '', instruction: '' })
       onClose()
