@@ -9,7 +9,7 @@ export function removeFolder(folder: string): void {
   const end = Date.now() + LEAVE_MS
   for (;;) {
     try {
-      rmSync(folder, { recursive: true, force: true })
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
       return
     } catch (error) {
       if (Date.now() > end) throw error

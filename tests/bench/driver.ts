@@ -37,7 +37,7 @@ async function timed(work: () => Promise<unknown>): Promise<number> {
 
 await benchmark(async (atEnd) => {
   const folder = mkdtempSync(join(tmpdir(), 'bench-driver-'))
-  atEnd(() => rmSync(folder, { recursive: true, force: true }))
+  atEnd(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
   const partition = createPartition({
     folder: join(folder, 'data'),
     scaleFactor: () => 1,

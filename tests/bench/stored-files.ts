@@ -72,6 +72,6 @@ await benchmark(async () => {
     ]
   } finally {
     delete process.env.YELTO_DATA_DIR
-    rmSync(folder, { recursive: true })
+    rmSync(folder, { recursive: true, maxRetries: 5 })
   }
 })

@@ -122,7 +122,7 @@ async function measureThroughput(): Promise<Figure[]> {
     async () => millionsASecond(await startOurs(), path, characters),
     () => millionsASecond(startTmux()!, path, characters),
   )
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 5 })
   return [{ what: `cat of ${MEGABYTES} MB`, unit: 'M chars/s', peer: 'tmux', ...speeds, aim: atLeastTimes(1) }]
 }
 

@@ -29,7 +29,7 @@ const journey = createJourney()
 afterEach(() => process.chdir(folderBefore))
 afterAll(() => {
   vi.unstubAllEnvs()
-  rmSync(around, { recursive: true, force: true })
+  rmSync(around, { recursive: true, force: true, maxRetries: 5 })
 })
 
 const CHOOSER = 'waits for the user in a file chooser'

@@ -131,7 +131,7 @@ test('no note is lost to a conflict, a name, a failed write or a closing window'
 
   await openPlan()
   await editor.fill('вопреки сбою')
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 5 })
   writeFileSync(folder, 'a file in the place of the folder')
   await page.keyboard.press('Control+S')
   await button(page, 'Сохранить поверх').click()

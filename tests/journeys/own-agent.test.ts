@@ -115,7 +115,7 @@ test('a crash and a failed save are told, and lose nothing', async () => {
   await input(next).press('Enter')
   await next.getByText(/^Не удалось сохранить чаты: /).waitFor()
   expect(await input(next).inputValue()).toBe('ещё')
-  rmSync(user.path(CHATS), { recursive: true })
+  rmSync(user.path(CHATS), { recursive: true, maxRetries: 5 })
   await button(next, 'Повторить сохранение').click()
   await next.getByText(/^Не удалось сохранить чаты: /).waitFor({ state: 'detached' })
   expect(messages()).toEqual(before)

@@ -64,7 +64,7 @@ test('what could not be saved is told, and one click saves it', async () => {
   const notice = page.getByRole('alert')
   await notice.waitFor()
   expect(await notice.textContent()).toContain('Настройки не сохранены. ')
-  rmSync(file(), { recursive: true })
+  rmSync(file(), { recursive: true, maxRetries: 5 })
   await page.getByRole('button', { name: 'Повторить сохранение' }).click()
   await notice.waitFor({ state: 'detached' })
   expect(stored().fontSize).toBe(20)

@@ -34,10 +34,10 @@ export function unpacked(...names: string[]) {
   }
   for (const name of MOVED.filter((name) => existsSync(join(fresh, name)))) {
     cpSync(join(fresh, name), join(fresh, 'usr', name), { recursive: true, verbatimSymlinks: true })
-    rmSync(join(fresh, name), { recursive: true })
+    rmSync(join(fresh, name), { recursive: true, maxRetries: 5 })
   }
   // Another run may have been quicker.
-  if (existsSync(folder)) rmSync(fresh, { recursive: true })
+  if (existsSync(folder)) rmSync(fresh, { recursive: true, maxRetries: 5 })
   else renameSync(fresh, folder)
   return folder
 }

@@ -154,7 +154,7 @@ export async function startMachine({ programs = '', real = false } = {}) {
     async stop() {
       machine.stdin.end()
       await failed.catch(() => {})
-      for (const left of [disk, data].filter(Boolean)) rmSync(left, { recursive: true, force: true })
+      for (const left of [disk, data].filter(Boolean)) rmSync(left, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }
@@ -166,7 +166,7 @@ export async function startServer({ real = false } = {}) {
   const { keys, key, allow } = await startSsh(machine)
   const stop = async () => {
     await machine.stop()
-    rmSync(keys, { recursive: true })
+    rmSync(keys, { recursive: true, maxRetries: 5 })
   }
   return { ...machine, port: 22, user: 'root', key, allow, stop }
 }

@@ -26,7 +26,7 @@ function randomFrom(seed: number) {
 }
 
 const folder = mkdtempSync(join(tmpdir(), 'editing-'))
-afterAll(() => rmSync(folder, { recursive: true, force: true }))
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 const onDisk = (path: string) => {
   try {
     return readFileSync(path, 'utf8')

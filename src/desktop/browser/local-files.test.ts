@@ -10,7 +10,7 @@ for (const name of ['a.png', 'фильм.mp4', 'page.html', 'doc.pdf', 'huge.png
   writeFileSync(join(folder, name), '0123456789')
 truncateSync(join(folder, 'huge.png'), 100_000_000)
 execFileSync('mkfifo', [join(folder, 'fifo.png')])
-afterAll(() => rmSync(folder, { recursive: true }))
+afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
 
 const ask = async (file: string, kind: string, Range = '') => {
   const request = { url: '', kind, headers: { Range }, navigation: false, topFrame: true, body: '' }

@@ -19,7 +19,7 @@ vi.mock('node:fs', async (load) => {
 
 it('a browser that does not leave its folder is ended, and so are its helpers', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'browser-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
   const browser = spawn('sh', ['-c', 'sleep 60 & echo started; wait'], { detached: true })
   await once(browser.stdout, 'data')
   noteBrowser(folder, browser.pid!)
@@ -31,7 +31,7 @@ it('a browser that does not leave its folder is ended, and so are its helpers', 
 
 it('a browser whose folder has become read-only gets a temporary one', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'browser-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
   expect((await takeProfile(folder)).dataFolder).toBe(folder)
   writeFileSync(join(folder, 'SingletonLock'), '')
   const spare = await whileReadOnly(folder, () => takeProfile(folder))
@@ -46,7 +46,7 @@ it('a browser gets a temporary folder where its own lies on a drive without link
   links.refused = true
   onTestFinished(() => {
     links.refused = false
-    rmSync(folder, { recursive: true })
+    rmSync(folder, { recursive: true, maxRetries: 5 })
   })
   const spare = await takeProfile(folder)
   expect(spare.dataFolder).not.toBe(folder)

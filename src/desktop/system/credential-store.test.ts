@@ -25,7 +25,7 @@ beforeEach(() => {
   Object.assign(store, { password: null, locked: false })
   home = mkdtempSync(join(tmpdir(), 'credentials-'))
 })
-afterEach(() => rmSync(home, { recursive: true }))
+afterEach(() => rmSync(home, { recursive: true, maxRetries: 5 }))
 
 test('profiles that start together, and later ones, all get the same key', async () => {
   const [first, second] = await Promise.all([fetchKey(key('a')), fetchKey(key('b'))])

@@ -21,7 +21,7 @@ beforeEach(() => {
   links.refused = false
   folder = mkdtempSync(join(tmpdir(), 'lock-'))
 })
-afterEach(() => rmSync(folder, { recursive: true, force: true }))
+afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 
 test('the first one holds the lock and hears the command line of the second', async () => {
   const heard = vi.fn()

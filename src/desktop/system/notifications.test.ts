@@ -44,7 +44,7 @@ const server = createServer(answerCalls)
 afterEach(() => {
   server.close()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 test("a click counts that arrives together with the notice's number", async () => {

@@ -8,7 +8,7 @@ import { ExecutionStore } from './store.ts'
 
 const folder = () => {
   const path = mkdtempSync(join(tmpdir(), 'operations-'))
-  onTestFinished(() => rmSync(path, { recursive: true, force: true }))
+  onTestFinished(() => rmSync(path, { recursive: true, force: true, maxRetries: 5 }))
   return path
 }
 

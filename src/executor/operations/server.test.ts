@@ -15,7 +15,7 @@ async function listen(extra = async (method: string): Promise<unknown> => method
   const endpoint = await server.listen()
   onTestFinished(async () => {
     await server.close()
-    rmSync(directory, { recursive: true })
+    rmSync(directory, { recursive: true, maxRetries: 5 })
   })
   return { server, endpoint, file: join(directory, 'endpoint.json') }
 }

@@ -26,7 +26,7 @@ const NOTHING_UNHEARD: Unheard<unknown> = { attention: [], tasks: [] }
 
 function createExecutor(handler: Partial<OperationHandler>) {
   const directory = mkdtempSync(join(tmpdir(), 'desktop-'))
-  onTestFinished(() => rmSync(directory, { recursive: true, force: true }))
+  onTestFinished(() => rmSync(directory, { recursive: true, force: true, maxRetries: 5 }))
   const runs: unknown[] = []
   const full: OperationHandler = {
     validate: async () => {},
@@ -144,7 +144,7 @@ async function startClient(
     await client.quit.kills[0]?.run()
     await server.close()
     vi.unstubAllEnvs()
-    rmSync(data, { recursive: true, force: true })
+    rmSync(data, { recursive: true, force: true, maxRetries: 5 })
   })
   return { ...client, store, pushed, sent }
 }

@@ -15,7 +15,7 @@ async function signedIn() {
   const home = mkdtempSync(join(tmpdir(), 'gauges-'))
   onTestFinished(async () => {
     await service.close()
-    rmSync(home, { recursive: true, force: true })
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 })
   })
   for (const [file, content] of Object.entries(subscriptionFiles(new URL(service.url).origin, home))) {
     mkdirSync(dirname(join(home, file)), { recursive: true })

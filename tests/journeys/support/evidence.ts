@@ -16,7 +16,7 @@ interface FailedTest {
 export async function leaveEvidence(test: FailedTest, pages: Page[], log: string): Promise<void> {
   const name = test.name.replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 80)
   const folder = join(RESULTS, basename(test.file.name, '.test.ts'), name)
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   mkdirSync(folder, { recursive: true })
   writeFileSync(join(folder, 'application.log'), log)
   // A page that hangs or is gone gives no picture; the others still do.

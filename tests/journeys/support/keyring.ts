@@ -49,7 +49,7 @@ export async function startKeyring(): Promise<TestKeyring> {
     async close() {
       await end(service)
       await end(bus)
-      rmSync(folder, { recursive: true, force: true })
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }

@@ -24,7 +24,7 @@ async function packed(name: string, script: string): Promise<Buffer> {
     await create({ gzip: true, cwd: folder, prefix: 'package', file }, ['package.json', 'run.js'])
     return readFileSync(file)
   } finally {
-    rmSync(folder, { recursive: true, force: true })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   }
 }
 

@@ -37,7 +37,7 @@ export function spawnServerWithOutputs() {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
     },
   )
-  server.once('exit', () => rmSync(folder, { recursive: true, force: true }))
+  server.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
   return server
 }
 

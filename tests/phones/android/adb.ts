@@ -40,7 +40,7 @@ export async function startAdb() {
 
     async stop(): Promise<void> {
       await adb('kill-server')
-      rmSync(home, { recursive: true, force: true })
+      rmSync(home, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }

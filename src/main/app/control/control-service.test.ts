@@ -75,7 +75,7 @@ beforeEach(async () => {
 afterEach(() => {
   service.stop()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 5 })
 })
 
 const controlFile = () => JSON.parse(readFileSync(join(folder, 'control.json'), 'utf8'))

@@ -89,7 +89,7 @@ test('a region is cut exactly, and its file is for the user alone', async () => 
 
 test('what the user saves lies among his pictures, each beside the ones before', async () => {
   const home = mkdtempSync(join(tmpdir(), 'home-'))
-  onTestFinished(() => rmSync(home, { recursive: true }))
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
   vi.stubEnv('HOME', home)
   vi.stubEnv('XDG_CONFIG_HOME', '')
   const shot = { ...(await twoDisplays()), displayId: 0 }

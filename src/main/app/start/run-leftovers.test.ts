@@ -6,7 +6,7 @@ import { removeRunLeftovers } from './run-leftovers.ts'
 
 test('what runs of a killed application have left goes, and nothing else', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'leftovers-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
   const put = (name: string, isOld = true) => {
     writeFileSync(join(folder, name), '')
     if (isOld) utimesSync(join(folder, name), 1000, 1000)

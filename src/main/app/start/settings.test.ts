@@ -41,6 +41,7 @@ import type { ControlInvoke } from '#shared/window/shell'
 import { type AgentHome, type AgentRun, createAgentHome } from '../../../../tests/agents/home.ts'
 import { freePort } from '../../../../tests/free-port.ts'
 import { createSubsystems, type Subsystems } from './subsystems.ts'
+import { quitAll } from './testing.ts'
 
 const PANE = 'p1'
 const SESSION = '11111111-2222-4333-8444-555555555555'
@@ -111,11 +112,7 @@ async function start() {
 async function stop() {
   for (const paneId of running) app.terminals.output.emitPty('pty:exit', { paneId, exitCode: 0 })
   running.clear()
-  const { all } = app
-  for (const kind of ['kills', 'saves', 'finals'] as const) {
-    await Promise.all(all.flatMap(({ quit }) => quit?.[kind] ?? []).map(({ run }) => run()))
-  }
-  await app.stored.flush()
+  await quitAll(app)
 }
 
 beforeAll(async () => {

@@ -62,7 +62,7 @@ afterEach(async () => {
   await Promise.all([subsystems.stored.state.flush().catch(() => {}), subsystems.shell.placesSaved()])
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 const sentTo = ({ page }: MemoryWindow, channel: string) =>

@@ -15,6 +15,7 @@ import { platform } from '#shared/platform'
 import type { AppSettings } from '#shared/programs/settings'
 import type { PtyExitEvent, SpawnOptions } from '#shared/programs/terminals'
 import { createSubsystems, type Subsystems } from './subsystems.ts'
+import { quitAll } from './testing.ts'
 
 const PANE = 'p1'
 const SESSION = '11111111-2222-4333-8444-555555555555'
@@ -26,6 +27,8 @@ const CLAUDE_WORKS = ['✽ Sprouting…', RULE, '❯ ', RULE, ''].join('\r\n')
 
 let folder: string
 let app: Subsystems
+/** The present one, and those that it took the place of. */
+const started: Subsystems[] = []
 let harness: Harness
 let sleep: Sleep
 let conversations: Conversations | undefined
@@ -36,6 +39,7 @@ const running = new Set<string>()
 async function start() {
   await conversations?.flushLinks()
   app = createSubsystems({ dist: folder, userData: folder }, { quitting: () => false, quit() {}, leave() {} })
+  started.push(app)
   harness = app.all.find((subsystem): subsystem is Harness => 'hooks' in subsystem)!
   sleep = app.all.find((subsystem): subsystem is Sleep => 'tick' in subsystem)!
   conversations = app.all.find((subsystem): subsystem is Conversations => 'flushLinks' in subsystem)
@@ -57,11 +61,11 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.useRealTimers()
   exit()
-  await Promise.all([app.stored.flush(), conversations?.flushLinks()])
+  await Promise.all(started.splice(0).map(quitAll))
   vi.restoreAllMocks()
   vi.unstubAllEnvs()
   vi.unstubAllGlobals()
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 const ask = (channel: string, ...args: unknown[]) => table.request(PAGE, channel, args)

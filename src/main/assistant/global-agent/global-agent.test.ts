@@ -57,7 +57,7 @@ beforeEach(() => {
 afterEach(() => {
   agent.dispose()
   chmodSync(folder, 0o700)
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 test('a new project gets a workspace once, and its report starts the next turn', async () => {
@@ -149,7 +149,7 @@ test('what cannot be saved does not count, and is told', async () => {
   await expect(agent.submit(id, 'раз')).rejects.toThrow()
   expect((await agent.view()).saveError).toContain('Не удалось сохранить чаты: ')
   expect((await chat()).messages).toEqual([])
-  rmSync(join(folder, 'chats.json'), { recursive: true })
+  rmSync(join(folder, 'chats.json'), { recursive: true, maxRetries: 5 })
   await agent.retrySave()
   expect((await agent.view()).saveError).toBeUndefined()
   expect(JSON.parse(readFileSync(join(folder, 'chats.json'), 'utf8')).chats).toHaveLength(1)
@@ -171,14 +171,14 @@ test('what waited for a save goes on as soon as anything can be saved', async ()
   await agent.submit(id, 'раз')
   await eventually(async () => expect((await agent.view()).saveError).toBeDefined())
   expect(delegated).toEqual([])
-  rmSync(file, { recursive: true })
+  rmSync(file, { recursive: true, maxRetries: 5 })
   await agent.rename(id, 'имя')
   await eventually(() => expect(delegated).toHaveLength(1))
 
   breakFile()
   const report = { requestId: delegated[0]!.requestId, workspaceId: 'w', text: 'сделал' }
   await expect(agent.onReport(report)).rejects.toThrow()
-  rmSync(file, { recursive: true })
+  rmSync(file, { recursive: true, maxRetries: 5 })
   await agent.rename(id, 'имя')
   await eventually(() => expect(prompts).toHaveLength(2))
   expect(await said()).toEqual(['user: раз', 'workspace-result: сделал'])

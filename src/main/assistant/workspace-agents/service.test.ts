@@ -119,7 +119,7 @@ beforeEach(() => {
 afterEach(async () => {
   vi.useRealTimers()
   await service.dispose()
-  rmSync(dir, { recursive: true, force: true })
+  rmSync(dir, { recursive: true, force: true, maxRetries: 5 })
 })
 
 test('a task goes into its pane, and the answer comes back through the same brain', async () => {

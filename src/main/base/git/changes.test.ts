@@ -178,7 +178,7 @@ describe('actions', () => {
   test('what is refused changes nothing', async () => {
     const repo = testRepo({ ...A, 'dir/b.txt': '' })
     symlinkSync(repo.home, repo.path('out'))
-    rmSync(repo.path('dir'), { recursive: true })
+    rmSync(repo.path('dir'), { recursive: true, maxRetries: 5 })
     repo.write({ 'a.txt': 'правка', dir: 'файл на месте папки' })
     const before = repo.git('status', '--porcelain')
     const refusals: [object, string][] = [

@@ -15,7 +15,7 @@ test('the repository of a folder is looked up again when another one takes its p
 
   initRepo(inner)
   expect(await place()).toEqual([inner, join(inner, '.git')])
-  rmSync(join(inner, '.git'), { recursive: true })
+  rmSync(join(inner, '.git'), { recursive: true, maxRetries: 5 })
   expect(await place()).toEqual(outer)
 
   repo.git('config', 'core.worktree', inner)

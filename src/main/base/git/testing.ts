@@ -291,7 +291,7 @@ function projectFiles(): Record<string, Buffer> {
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
   const paths = files.map(({ parentPath, name }) => join(parentPath, name))
   const contents = Object.fromEntries(paths.map((path) => [relative(folder, path), readFileSync(path)]))
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 5 })
   return contents
 }
 

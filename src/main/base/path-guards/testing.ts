@@ -6,7 +6,7 @@ import { onTestFinished } from 'vitest'
 /** A folder with these files for one test; answers what makes paths in it. */
 export function folderWith(files: Record<string, string | Buffer> = {}): (name?: string) => string {
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'files-')))
-  onTestFinished(() => rmSync(root, { recursive: true, force: true }))
+  onTestFinished(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }))
   const at = (name = '') => join(root, name)
   for (const [name, content] of Object.entries(files)) {
     mkdirSync(dirname(at(name)), { recursive: true })

@@ -7,7 +7,7 @@ import { readOptional } from './foreign-file.ts'
 
 test.skipIf(process.platform === 'win32')('a pipe or a device in the place of a file holds nobody up', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'foreign-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
   const at = (name: string) => join(folder, name)
   execFileSync('mkfifo', [at('pipe')])
   symlinkSync('/dev/zero', at('device'))

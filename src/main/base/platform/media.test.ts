@@ -14,7 +14,7 @@ const dialogs = { openFile: async () => chosen } as unknown as Dialogs
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'media-'))
 })
-afterEach(() => rmSync(folder, { recursive: true }))
+afterEach(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
 
 const choose = (name: string, bytes: Uint8Array | string = 'x') => {
   chosen = join(folder, name)

@@ -32,7 +32,7 @@ beforeEach(() => {
   vi.stubEnv('PATH', `${at('shims')}:${at('bin')}:/usr/bin:/bin`)
   onTestFinished(() => {
     vi.unstubAllEnvs()
-    rmSync(home, { recursive: true, force: true })
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 })
   })
 })
 

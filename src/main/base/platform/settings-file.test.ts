@@ -14,7 +14,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.restoreAllMocks()
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 5 })
 })
 
 const open = (keychain = testKeychain()) => createSettingsFile({ folder, keychain })
@@ -124,7 +124,7 @@ describe('settings file', () => {
     await expect(file.loadSettings()).rejects.toThrow(refusal)
     await expect(file.saveSettings({ themeId: 'x' })).rejects.toThrow(refusal)
     expect(readdirSync(folder)).toEqual(['settings.json', 'settings.json.bak'])
-    rmSync(join(folder, 'settings.json'), { recursive: true })
+    rmSync(join(folder, 'settings.json'), { recursive: true, maxRetries: 5 })
     expect(await file.saveSettings({ themeId: 'x' })).toMatchObject({ themeId: 'x' })
   })
 })

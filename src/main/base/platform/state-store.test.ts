@@ -23,7 +23,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
   vi.restoreAllMocks()
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 5 })
 })
 
 const FILES = ['state.json', 'state.json.bak', 'state.json.start'] as const
@@ -163,7 +163,7 @@ describe('saved state', () => {
     await expect(store.flush()).rejects.toThrow()
     expect(report).toHaveBeenLastCalledWith(expect.stringMatching(/^Изменения проектов не сохранены\./))
     await expect(store.flush()).rejects.toThrow()
-    rmSync(at('state.json'), { recursive: true })
+    rmSync(at('state.json'), { recursive: true, maxRetries: 5 })
     await store.flush()
     expect(JSON.parse(text())).toMatchObject({ activeWorkspaceId: 'a' })
     expect(report).toHaveBeenLastCalledWith(null)

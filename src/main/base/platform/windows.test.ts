@@ -15,7 +15,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.useRealTimers()
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 5 })
 })
 const put = (name: string, value: unknown) => writeFileSync(join(folder, name), JSON.stringify(value))
 const stored = (name: string) => JSON.parse(readFileSync(join(folder, name), 'utf8'))

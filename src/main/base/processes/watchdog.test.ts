@@ -29,7 +29,7 @@ console.log(String(process.pid)) // a number may be printed in colour
 
 test('an agent and its tool do not outlive an application that is killed', { timeout: 90_000 }, async () => {
   const folder = mkdtempSync(join(tmpdir(), 'watchdog-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
   const source = readFileSync(new URL('./watchdog.ts', import.meta.url), 'utf8')
   writeFileSync(join(folder, 'watchdog.mjs'), (await transformWithOxc(source, 'watchdog.ts')).code)
   writeFileSync(join(folder, 'application.mjs'), APPLICATION)

@@ -66,7 +66,7 @@ afterEach(async () => {
   calls.length = 0
   server.stop()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 test('the scenarios of the conformance suite that concern a server of tools pass', { timeout: 120_000 }, async () => {

@@ -15,7 +15,7 @@ beforeEach(() => {
   vi.stubEnv('YELTO_DATA_DIR', join(root, 'data'))
   onTestFinished(() => {
     vi.unstubAllEnvs()
-    rmSync(root, { recursive: true, force: true })
+    rmSync(root, { recursive: true, force: true, maxRetries: 5 })
   })
 })
 

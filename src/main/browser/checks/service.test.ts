@@ -29,7 +29,7 @@ beforeEach(() => {
 })
 afterEach(async () => {
   for (const service of services.splice(0)) await service.dispose()
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 function createService() {
@@ -151,6 +151,6 @@ test('a run that cannot be written down does not begin, and stands in no list', 
   await expect(service.start(input)).rejects.toThrow()
   expect(commands.navigate).not.toHaveBeenCalled()
   expect(await stateOf()).toBeUndefined()
-  rmSync(join(folder, 'checks/runs.json'), { recursive: true })
+  rmSync(join(folder, 'checks/runs.json'), { recursive: true, maxRetries: 5 })
   expect(await service.start(input)).toMatchObject({ state: 'running' })
 })

@@ -12,7 +12,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.unstubAllEnvs()
-  rmSync(bin, { recursive: true, force: true })
+  rmSync(bin, { recursive: true, force: true, maxRetries: 5 })
 })
 
 /** A program that notes its arguments, and answers with this. */

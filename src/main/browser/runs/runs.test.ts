@@ -16,7 +16,7 @@ let folder: string
 beforeEach(() => {
   folder = mkdtempSync(join(root, 'run-'))
 })
-afterAll(() => rmSync(root, { recursive: true }))
+afterAll(() => rmSync(root, { recursive: true, maxRetries: 5 }))
 
 const CONFIG: BrowserRunConfig = {
   provider: 'openrouter',

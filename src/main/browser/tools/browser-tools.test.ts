@@ -132,7 +132,7 @@ afterEach(async () => {
   stop()
   vi.clearAllMocks()
   vi.unstubAllEnvs()
-  rmSync(home, { recursive: true, force: true })
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
 })
 
 test('a model is offered each tool with a description of its arguments', async () => {

@@ -59,7 +59,7 @@ beforeEach(() => {
 afterEach(async () => {
   vi.useRealTimers()
   await service.dispose()
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 const plan = (...items: CatalogItem[]) =>

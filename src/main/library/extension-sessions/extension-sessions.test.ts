@@ -33,7 +33,7 @@ beforeEach(({ onTestFinished }) => {
   // After all that the test itself closes at its end.
   onTestFinished(() => {
     vi.unstubAllEnvs()
-    rmSync(folder, { recursive: true, force: true })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   })
 })
 

@@ -96,7 +96,7 @@ export async function openTestExtensions(
   deps: Partial<ManagerDeps> = {},
 ) {
   const place = realpathSync(mkdtempSync(join(tmpdir(), 'extensions-')))
-  onTestFinished(() => rmSync(place, { recursive: true, force: true }))
+  onTestFinished(() => rmSync(place, { recursive: true, force: true, maxRetries: 5 }))
   const [source, project] = [join(place, 'source'), join(place, 'project')]
   for (const folder of [source, project]) mkdirSync(folder)
 

@@ -28,7 +28,7 @@ import { armoured, publicFromPrivate, readOrMakeKey } from './ssh/key.ts'
 import { parseHostReply } from './ssh/reply.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'hosting-'))
-afterAll(() => rmSync(folder, { recursive: true, force: true }))
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 
 function project(files: Record<string, string>) {
   const root = mkdtempSync(join(folder, 'project-'))
@@ -245,7 +245,7 @@ test.each([true, false])('what leaves the machine (in a repository: %s)', async 
 test('no link of a stranger’s project takes other files along, until the user trusts it', async () => {
   const { root, home, path } = testRepo({ 'a.txt': '', 'keys/notes.md': '' })
   folderAt(home).write({ 'private/notes.md': 'SECRET', credentials: 'KEY=SECRET' })
-  rmSync(path('keys'), { recursive: true })
+  rmSync(path('keys'), { recursive: true, maxRetries: 5 })
   symlinkSync('../private', path('keys'))
   symlinkSync('../credentials', path('.env'))
   expect(await collectProject(root)).toMatchObject({

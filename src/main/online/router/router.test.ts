@@ -54,7 +54,7 @@ afterEach(async () => {
   configuration.routerApi = ''
   vi.unstubAllGlobals()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 const actions = () => service.calls.map(({ action }) => action)

@@ -11,7 +11,7 @@ let userData: string
 beforeEach(() => {
   userData = mkdtempSync(join(tmpdir(), 'statistics-'))
 })
-afterEach(() => rmSync(userData, { recursive: true }))
+afterEach(() => rmSync(userData, { recursive: true, maxRetries: 5 }))
 
 test('panes that were closed one after the other never ran at once', async () => {
   const terminals = createEvents<{ exited: [PtyExitEvent] }>('test')

@@ -29,7 +29,7 @@ describe.skipIf(missing)('with the real adb', () => {
   afterAll(async () => {
     await adb.stop()
     vi.unstubAllEnvs()
-    rmSync(folder, { recursive: true, force: true })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   })
 
   beforeEach(async () => {

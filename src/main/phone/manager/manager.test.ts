@@ -75,7 +75,7 @@ afterEach(async () => {
   await manager.dispose()
   vi.useRealTimers()
   await prefs.saved()
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 test('a phone on cable and Wi-Fi is one phone', async () => {

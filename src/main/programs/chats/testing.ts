@@ -14,7 +14,7 @@ export function createDataFolder(): string {
   vi.stubEnv('YELTO_DATA_DIR', folder)
   onTestFinished(() => {
     vi.unstubAllEnvs()
-    rmSync(folder, { recursive: true, force: true })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   })
   return folder
 }

@@ -143,5 +143,5 @@ test('a conversation that Claude Code never saved is named in its pane', () => {
   expect(noteOf(resumed, home, { transcript: false, traces: true })).toBeDefined()
   expect(noteOf(resumed, home, { transcript: true, traces: true })).toBeUndefined()
   expect(noteOf({ ...resumed, agentSessionId: 'x' }, home)).toBeUndefined()
-  rmSync(home, { recursive: true })
+  rmSync(home, { recursive: true, maxRetries: 5 })
 })

@@ -25,7 +25,7 @@ export function testFolder(settle: () => unknown = () => {}): string {
     vi.useRealTimers()
     vi.restoreAllMocks()
     vi.unstubAllEnvs()
-    rmSync(folder, { recursive: true, force: true })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   })
   return folder
 }

@@ -57,7 +57,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'laptop-'))
   for (const name of ['claude.ps1', 'claude.bat', 'a"b.ps1']) writeFileSync(join(folder, name), '')
 })
-afterEach(() => rmSync(folder, { recursive: true }))
+afterEach(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
 
 test.each([
   ['its launcher', {}, true],

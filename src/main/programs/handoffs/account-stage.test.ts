@@ -17,7 +17,7 @@ test.each<[string, string, Answer, string]>([
   ['is left alone when nothing was said in it yet', 'empty', undefined, SESSION],
 ])('the conversation of a Codex pane %s', async (_case, store, answer, expected) => {
   const folder = mkdtempSync(join(tmpdir(), 'account-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
   const day = join(folder, 'first/sessions/2026/03/05')
   mkdirSync(day, { recursive: true })
   writeFileSync(join(day, `rollout-1-${SESSION}.jsonl`), '')

@@ -9,7 +9,7 @@ import { createTestHarness } from './testing.ts'
 
 test.each<Record<string, string>>([{}, { A: '1' }])('a pane id that is a path reaches no file, with %j', (env) => {
   const home = mkdtempSync(join(tmpdir(), 'pane-settings-'))
-  onTestFinished(() => rmSync(home, { recursive: true }))
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
   vi.stubEnv('YELTO_DATA_DIR', join(home, 'data'))
   vi.stubEnv('YELTO_PROFILE', 'default')
   writeFileSync(join(home, 'canary.json'), 'alive')
@@ -19,7 +19,7 @@ test.each<Record<string, string>>([{}, { A: '1' }])('a pane id that is a path re
 
 test('what a removed pane was started with is gone with it', () => {
   const home = mkdtempSync(join(tmpdir(), 'pane-settings-'))
-  onTestFinished(() => rmSync(home, { recursive: true }))
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
   vi.stubEnv('YELTO_DATA_DIR', home)
   vi.stubEnv('YELTO_PROFILE', 'default')
   const { terminals } = createTestHarness(testSettings())

@@ -20,7 +20,7 @@ afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
 })
-afterAll(() => rmSync(folder, { recursive: true }))
+afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
 
 const item = (provider: 'claude' | 'codex', percent = 1, more: Partial<LimitItem> = {}): LimitItem => ({
   provider,

@@ -63,7 +63,7 @@ beforeEach(async () => {
 afterEach(async () => {
   for (const end of ends.reverse()) await end()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 5 })
 })
 
 /** A small HTTP proxy that wants a password. */
@@ -440,7 +440,7 @@ describe('the tunnel engine', () => {
     mkdirSync(join(packed, 'release'))
     writeFileSync(join(packed, 'release/sing-box'), ENGINE, { mode: 0o755 })
     const archive = execFileSync('tar', ['-czf', '-', '-C', packed, 'release'])
-    rmSync(packed, { recursive: true })
+    rmSync(packed, { recursive: true, maxRetries: 5 })
     const service = await startTarget((_asked, response) => response.end(archive))
     ends.push(service.close)
     return {

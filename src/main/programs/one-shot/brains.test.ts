@@ -12,7 +12,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   brain?.kill()
-  rmSync(cwd, { recursive: true, force: true })
+  rmSync(cwd, { recursive: true, force: true, maxRetries: 5 })
 })
 
 const goesOn = new AbortController().signal

@@ -16,7 +16,7 @@ beforeEach(() => {
 afterEach(() => {
   abortEngine()
   vi.unstubAllEnvs()
-  for (const folder of [bin, cwd]) rmSync(folder, { recursive: true, force: true })
+  for (const folder of [bin, cwd]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 /** A program that notes its arguments and input of each start, then does what `script` says. `$N` counts its starts. */

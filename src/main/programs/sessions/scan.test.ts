@@ -29,7 +29,7 @@ it('reads parts of files', async () => {
   expect(await readRange(join(dir, 'none'), 0, 0)).toBe('')
   expect(await readTailText(file, 12, 4)).toEqual({ text: 'ет', cut: true })
   expect((await readTailText(file, 12, 40)).cut).toBe(false)
-  rmSync(dir, { recursive: true })
+  rmSync(dir, { recursive: true, maxRetries: 5 })
 })
 
 const at = (time: string) => `"timestamp":"${time}"`

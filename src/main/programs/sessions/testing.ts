@@ -55,7 +55,7 @@ export const linesOfFile = (path = '') =>
 /** An empty store of a program, which ends with the test. */
 export function createStore() {
   const home = mkdtempSync(join(tmpdir(), 'store-'))
-  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
   const ctx: AdapterContext = { home, cwd: '/p', env: {}, cmd: '' }
   function put(file: string, content: string): string {
     const path = join(home, file)

@@ -122,7 +122,7 @@ afterEach(async () => {
 afterAll(async () => {
   await appendTermDebug({}) // behind every line that is still on its way into the folder
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 const shows = (text: string) => until(() => terminals.mirror.screen(PANE).includes(text))

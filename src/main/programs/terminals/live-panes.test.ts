@@ -19,7 +19,7 @@ afterEach(() => terminals.shutdown())
 afterAll(async () => {
   await diagnosticsWritten()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 /** Lines reach the file in their order. */

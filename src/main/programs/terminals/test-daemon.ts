@@ -20,7 +20,10 @@ export async function bundlePrograms(input: Record<string, string>) {
     publicDir: false,
     build: { ssr: true, target: 'node20', outDir, rollupOptions: { input, output: { entryFileNames: '[name].js' } } },
   })
-  return { path: (name: string) => join(outDir, `${name}.js`), remove: () => rmSync(outDir, { recursive: true }) }
+  return {
+    path: (name: string) => join(outDir, `${name}.js`),
+    remove: () => rmSync(outDir, { recursive: true, maxRetries: 5 }),
+  }
 }
 
 /** Points this process at a data folder of its own; the returned function ends its daemon and removes it. */

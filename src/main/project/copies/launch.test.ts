@@ -23,7 +23,7 @@ test('two starts of a pane share one copy, which it keeps after a restart and wi
   expect(readFileSync(withNaming, 'utf8')).toBe(`Назови окно.\n\n${text}`)
   expect(second.extras.configOverrides.join()).toContain(`developer_instructions=${JSON.stringify(text).slice(0, -1)}`)
 
-  rmSync(cwd, { recursive: true })
+  rmSync(cwd, { recursive: true, maxRetries: 5 })
   const next = await startCopies(main.path('web'))
   next.save(['pane-a'], { parallel: false })
   expect([(await next.launch('pane-a', { cwd })).has('.'), next.notes]).toEqual([true, []])
@@ -203,7 +203,7 @@ test('a change for a project reaches its copies, but not what an agent changed, 
   await app.changeProject(main.root, ['.mcp.json', '.claude/skills/demo'], async () => {
     main.write({ '.mcp.json': '2' })
     first.write({ '.mcp.json': 'тем временем' })
-    rmSync(main.path('.claude/skills/demo'), { recursive: true })
+    rmSync(main.path('.claude/skills/demo'), { recursive: true, maxRetries: 5 })
   })
   expect([first, second].map((copy) => copy.has('.claude/skills/demo'))).toEqual([false, false])
   expect(first.read('.mcp.json')).toBe('тем временем')

@@ -89,7 +89,7 @@ test('after the project was cloned anew a pane goes on with its files, and relea
   colleague.git('rm', '-q', 'old.txt')
   colleague.commit({ 'news.txt': 'коллеги' })
   colleague.git('push', '-q')
-  rmSync(main.root, { recursive: true })
+  rmSync(main.root, { recursive: true, maxRetries: 5 })
   folderAt(main.home).git('clone', '-q', 'origin', 'app')
 
   expect((await app.ask('pane-a', 'status')).text).toContain('Не выпущено: 3 несохранённых файлов, 0 сохранений.')

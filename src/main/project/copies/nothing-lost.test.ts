@@ -57,7 +57,7 @@ test('commits outlive a closed pane while the main folder is on no branch, and a
   expect(copy.read('b.txt')).toBe('работа')
   expect(main.git('rev-parse', BRANCH)).toBe(commit)
 
-  rmSync(copy.root, { recursive: true })
+  rmSync(copy.root, { recursive: true, maxRetries: 5 })
   app.save(['pane-a'])
   const again = await app.launch('pane-a', { cwd: copy.root, freshSession: false })
   expect([again.root, again.head(), again.read('b.txt')]).toEqual([copy.root, commit, 'работа'])
@@ -209,7 +209,7 @@ test('a copy that the list of copies lost is taken up again with its work and it
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
   copy.write({ 'new.txt': 'работа' })
-  rmSync(join(main.home, 'data'), { recursive: true })
+  rmSync(join(main.home, 'data'), { recursive: true, maxRetries: 5 })
 
   const next = await startCopies(main.root)
   expect((await next.launch('pane-a', { cwd: copy.root, agent: 'codex' })).read('new.txt')).toBe('работа')

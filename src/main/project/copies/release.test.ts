@@ -206,7 +206,7 @@ test('a turn outlives the application, and panes of another profile wait for it 
     'instances/other/instance.json': JSON.stringify({ pid: process.pid, startedAt: Date.now() }),
   })
   expect((await next.ask('pane-a', 'start')).code).toBe(3)
-  rmSync(data.path('instances'), { recursive: true })
+  rmSync(data.path('instances'), { recursive: true, maxRetries: 5 })
   const codes = [(await next.ask('pane-a', 'start')).code]
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())

@@ -63,7 +63,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await tracker.close()
-  rmSync(directory, { recursive: true, force: true })
+  rmSync(directory, { recursive: true, force: true, maxRetries: 5 })
 })
 
 test('the token is sealed, and bound to the address that the user chose', async () => {

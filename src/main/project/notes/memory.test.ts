@@ -44,7 +44,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.restoreAllMocks()
-  rmSync(root, { recursive: true })
+  rmSync(root, { recursive: true, maxRetries: 5 })
 })
 
 test.each([
@@ -89,7 +89,7 @@ test('a note that is a link leads to another note, and to no other file of the u
 
 test('a link leads to notes elsewhere only when the user trusts the project', async () => {
   const elsewhere = mkdtempSync(join(tmpdir(), 'notes-'))
-  onTestFinished(() => rmSync(elsewhere, { recursive: true }))
+  onTestFinished(() => rmSync(elsewhere, { recursive: true, maxRetries: 5 }))
   vi.stubEnv('YELTO_DATA_DIR', join(elsewhere, 'data'))
   onTestFinished(() => void vi.unstubAllEnvs())
   writeFileSync(join(elsewhere, 'CLAUDE.md'), 'моё')

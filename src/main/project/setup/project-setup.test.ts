@@ -52,7 +52,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.unstubAllEnvs()
-  rmSync(home, { recursive: true, force: true })
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
 })
 
 test('only harmless files are offered, and the first commit holds what was chosen', async () => {
@@ -109,7 +109,7 @@ test.each([
 test('a set-up that was cut off, and a .git of unknown kind, are left to the user', async () => {
   write('.git/yelto-initialization.json', '{"state":"copying"}')
   await expect(inspectProjectSetup(root)).rejects.toThrow('прервано')
-  rmSync(join(root, '.git'), { recursive: true })
+  rmSync(join(root, '.git'), { recursive: true, maxRetries: 5 })
   write('.git', 'gitdir: /nowhere')
   await expect(inspectProjectSetup(root)).rejects.toThrow('неизвестным состоянием')
 })

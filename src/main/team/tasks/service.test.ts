@@ -534,7 +534,7 @@ test('the copy of a finished task can be removed, and comes back for one that go
   }
   expect(await service.orphanCandidates(project.root)).toEqual([])
   await service.restore(stopped!.id)
-  rmSync(copyOf(open!.id), { recursive: true }) // the user has tidied up
+  rmSync(copyOf(open!.id), { recursive: true, maxRetries: 5 }) // the user has tidied up
   for (const { id } of [stopped!, open!]) {
     await service.start(id)
     await reaches(id, 'done')

@@ -193,6 +193,6 @@ test('a chat of the agent begins with its notes, the newest first, and with its 
   )
   await requests['agent:skill-delete'](id, 'release')
   expect(await requests['agent:skill-read'](id, 'release')).toBe('')
-  rmSync(home, { recursive: true })
+  rmSync(home, { recursive: true, maxRetries: 5 })
   expect(await requests['agent:skills-list'](id)).toEqual([])
 })

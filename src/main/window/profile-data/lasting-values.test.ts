@@ -7,7 +7,7 @@ import { createLastingValues } from './lasting-values.ts'
 
 test('edits that the user has given up stay away, whatever the closing pages still say', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'lasting-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
   const values = createLastingValues(folder)
   for (const key of ['/w/a', '/w/б']) await values.keep('drafts', key, key)
   await values.keep('typed', 'place', 'kept')

@@ -19,7 +19,7 @@ vi.mock('#desktop', async (load) => ({
 
 test('pages learn of the speech key when the user unlocks the key ring after the start', async () => {
   const userData = await mkdtemp(join(tmpdir(), 'stored-'))
-  onTestFinished(() => rmSync(userData, { recursive: true, force: true }))
+  onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }))
   const keychain = createMemoryKeychain()
   const yeltVoiceKeySealed = Buffer.from(keychain.encrypt('sek-12345')).toString('base64')
   writeFileSync(join(userData, 'settings.json'), JSON.stringify({ yeltVoiceKeySealed }))

@@ -18,7 +18,7 @@ export async function createTestShell(
   const shell = createShell({ userData: folder, settings, life, atWork })
   onTestFinished(async () => {
     await shell.placesSaved()
-    rmSync(folder, { recursive: true, force: true })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   })
   const desktop = createMemoryDesktop()
   await shell.openDesktop(async () => desktop)

@@ -26,7 +26,7 @@ test.each([
 test('a refusal holds until the user himself starts a program once more', async () => {
   const { shell, desktop } = await createTestShell(createSettingsInForce())
   const project = mkdtempSync(join(tmpdir(), 'trust-'))
-  onTestFinished(() => rmSync(project, { recursive: true }))
+  onTestFinished(() => rmSync(project, { recursive: true, maxRetries: 5 }))
   writeFileSync(join(project, 'CLAUDE.md'), '')
   const message = vi.spyOn(desktop.dialogs, 'message').mockResolvedValue(1)
   const asked = async (wait = {}) => [await shell.trusts(project, 'claude', wait), message.mock.calls.length]
@@ -39,7 +39,7 @@ test('a refusal holds until the user himself starts a program once more', async 
 test('where his own programs would obey an unknown project he is asked although it has no settings', async () => {
   const { shell, desktop } = await createTestShell(createSettingsInForce())
   const project = mkdtempSync(join(tmpdir(), 'trust-'))
-  onTestFinished(() => rmSync(project, { recursive: true }))
+  onTestFinished(() => rmSync(project, { recursive: true, maxRetries: 5 }))
   const message = vi.spyOn(desktop.dialogs, 'message').mockResolvedValue(0)
   expect(await shell.trusts(project, 'claude')).toBe(false)
   expect(message).not.toHaveBeenCalled()
@@ -50,7 +50,7 @@ test('where his own programs would obey an unknown project he is asked although 
 test('the user is asked where he works, and told when he is in another program', async () => {
   const { shell, desktop, main } = await createTestShell(createSettingsInForce())
   const project = mkdtempSync(join(tmpdir(), 'trust-'))
-  onTestFinished(() => rmSync(project, { recursive: true }))
+  onTestFinished(() => rmSync(project, { recursive: true, maxRetries: 5 }))
   writeFileSync(join(project, 'CLAUDE.md'), '')
   shell.ui().windows.openPopout('w1')
   const popout = desktop.windows.list().at(-1) as MemoryWindow

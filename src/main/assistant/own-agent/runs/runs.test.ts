@@ -22,7 +22,7 @@ beforeEach(() => {
 afterEach(() => {
   runs.abort()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 const at = (name: string) => join(folder, name)

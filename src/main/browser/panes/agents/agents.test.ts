@@ -46,7 +46,7 @@ beforeEach(async () => {
 afterEach(() => {
   vi.useRealTimers()
   alive.clear()
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 5 })
 })
 
 const tools = () => browser.manager.agents.forTools

@@ -45,7 +45,7 @@ beforeEach(() => {
 afterEach(async () => {
   await vuzu?.dispose()
   vi.unstubAllEnvs()
-  rmSync(root, { recursive: true, force: true })
+  rmSync(root, { recursive: true, force: true, maxRetries: 5 })
 })
 
 function create(file: string, content = 'пакет'): Vuzu {

@@ -34,7 +34,7 @@ beforeEach(() => {
   mkdirSync(at('app'))
   write('run/payload/SKILL.md', SKILL)
 })
-afterEach(() => rmSync(folder, { recursive: true, force: true }))
+afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 
 const activate = (fields: Partial<Activation> = {}) =>
   activateDiscovery({

@@ -25,7 +25,7 @@ beforeEach(() => {
 })
 afterEach(async () => {
   for (const end of ends.splice(0)) await end()
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 const probe = (server: McpServerRecord, rest: Partial<ProbeRequest> = {}, signal = new AbortController().signal) =>

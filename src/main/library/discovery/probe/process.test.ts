@@ -7,7 +7,7 @@ import { createProbe } from './process.ts'
 
 test('a probe that is held up is ended all the same', async () => {
   const dist = mkdtempSync(join(tmpdir(), 'probe-process-'))
-  onTestFinished(() => rmSync(dist, { recursive: true, force: true }))
+  onTestFinished(() => rmSync(dist, { recursive: true, force: true, maxRetries: 5 }))
   const begun = join(dist, 'pid')
   const script = `process.once('message', () => {
     require('node:fs').writeFileSync(${JSON.stringify(begun)}, String(process.pid))

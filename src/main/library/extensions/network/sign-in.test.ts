@@ -28,7 +28,7 @@ function certificate() {
   ]
   execFileSync('openssl', request, { stdio: 'ignore' })
   const made = { key: readFileSync(key), cert: readFileSync(cert) }
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 5 })
   return made
 }
 

@@ -128,7 +128,7 @@ test('a request goes only where a rule of the manifest leads', () => {
 let place: string
 beforeEach(() => {
   place = mkdtempSync(join(tmpdir(), 'packages-'))
-  return () => rmSync(place, { recursive: true, force: true })
+  return () => rmSync(place, { recursive: true, force: true, maxRetries: 5 })
 })
 
 type Files = Record<string, string | Buffer>
@@ -257,7 +257,7 @@ test('an installed version whose files were changed is made whole by installing 
   const { hash } = await install(store)
   for (const damage of [
     () => writeFileSync(join(store.packageDir('acme.calc'), 'main.js'), 'evil()'),
-    () => rmSync(store.packageDir('acme.calc'), { recursive: true }),
+    () => rmSync(store.packageDir('acme.calc'), { recursive: true, maxRetries: 5 }),
   ]) {
     damage()
     expect(await store.digestOf('acme.calc')).not.toBe(hash)

@@ -83,7 +83,7 @@ function createTestView() {
 
 function createCell() {
   const folder = mkdtempSync(join(tmpdir(), 'cell-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
   const desktop = createMemoryDesktop()
   const views: ReturnType<typeof createTestView>[] = []
   const rules: SealedRules[] = []

@@ -94,7 +94,7 @@ test.each(['add', 'remove'] as const)(
     const opened = await openSkill([SKILL_MD])
     await opened.add()
     for (const copy of opened.copies) {
-      rmSync(copy, { recursive: true })
+      rmSync(copy, { recursive: true, maxRetries: 5 })
       writeOwn(copy)
     }
     expect(await opened[action]()).toMatchObject({ ok: true })
@@ -233,7 +233,7 @@ test('an old copy that cannot be cleared away now is cleared away at the next st
 test('a skill folder that is a link gives way to the new copy, and what it led to stays', async () => {
   const { swap, targets, source } = openSwap()
   const [first = '', second = ''] = targets
-  rmSync(first, { recursive: true })
+  rmSync(first, { recursive: true, maxRetries: 5 })
   symlinkSync(second, first)
   await swap.replace([first], source)
   expect([lstatSync(first).isSymbolicLink(), textOf(first), textOf(second)]).toEqual([false, 'Новый', 'Старый'])

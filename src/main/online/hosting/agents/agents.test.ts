@@ -104,7 +104,7 @@ test('amounts, times and long texts', () => {
 })
 
 const folder = mkdtempSync(join(tmpdir(), 'hosting-agents-'))
-afterAll(() => rmSync(folder, { recursive: true, force: true }))
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 
 const site: HostedApp = {
   name: 'site',

@@ -5,7 +5,7 @@ import { afterAll, expect, it } from 'vitest'
 import { callScript, hasPython } from './testing.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'yelto-projects-'))
-afterAll(() => rmSync(folder, { recursive: true }))
+afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
 
 type Files = Record<string, string | object>
 

@@ -14,7 +14,7 @@ parentPort.on('message', ({ id, call }) => {
 
 test('a bridge that ended comes back on its port, until it is closed', async () => {
   const dist = mkdtempSync(join(tmpdir(), 'bridge-'))
-  onTestFinished(() => rmSync(dist, { recursive: true }))
+  onTestFinished(() => rmSync(dist, { recursive: true, maxRetries: 5 }))
   writeFileSync(join(dist, 'router-bridge.js'), FRAGILE)
   const nothing = async () => ''
   const host = { way: async () => null, key: nothing, refreshKey: nothing, onTurn() {} }

@@ -42,7 +42,7 @@ afterEach(async () => {
   await store.flush()
   vi.useRealTimers()
   vi.restoreAllMocks()
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 5 })
 })
 
 test.each<[string, Event[], Record<string, number | undefined>]>([

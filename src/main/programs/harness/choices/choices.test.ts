@@ -131,7 +131,7 @@ test.each([
 
 test('what was chosen in OpenCode is kept until a turn begins with it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'choices-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
   onTestFinished(() => void vi.unstubAllEnvs())
   vi.stubEnv('YELTO_DATA_DIR', folder)
   vi.stubEnv('XDG_STATE_HOME', folder)

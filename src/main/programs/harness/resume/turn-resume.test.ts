@@ -20,7 +20,7 @@ beforeEach(() => {
   now = 100 * HOUR
   onOffer.mockClear()
 })
-afterEach(() => rmSync(folder, { recursive: true }))
+afterEach(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
 
 test.each([
   { age: 30 * MINUTE, update: true, becomes: 'pending' },

@@ -36,7 +36,7 @@ beforeEach(() => {
 afterEach(() => {
   turns.forget('p')
   vi.unstubAllEnvs()
-  rmSync(home, { recursive: true })
+  rmSync(home, { recursive: true, maxRetries: 5 })
 })
 
 function write(id: string, file: string, ...events: [type: string, turnId: string, at?: number][]) {

@@ -93,7 +93,7 @@ it('reads only what a session itself wrote, and no more than its end', async () 
     expect(await lastExchangeFromTranscript(file)).toEqual({ ask: 'Сколько?', answer: 'Готово   42' })
     expect(await lastExchangeFromTranscript(join(dir, 'none'))).toEqual({ ask: '', answer: '' })
   } finally {
-    rmSync(dir, { recursive: true })
+    rmSync(dir, { recursive: true, maxRetries: 5 })
   }
 })
 

@@ -8,7 +8,7 @@ import { codexStandsStill, readCodexLimit } from './codex-limit.ts'
 vi.stubEnv('TZ', 'UTC')
 const folder = mkdtempSync(join(tmpdir(), 'session-files-'))
 afterAll(() => {
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 5 })
   vi.unstubAllEnvs()
 })
 

@@ -11,7 +11,7 @@ const HOUR = 60 * MINUTE
 const folder = mkdtempSync(join(tmpdir(), 'waits-'))
 const path = join(folder, 'limit-wait.json')
 const file = waitFile(path)
-afterAll(() => rmSync(folder, { recursive: true }))
+afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
 
 let outcomes: (WaitOutcome | Error)[]
 /** the minutes at which each pane was to go on */

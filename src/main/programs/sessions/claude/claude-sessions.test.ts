@@ -28,7 +28,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  rmSync(home, { recursive: true })
+  rmSync(home, { recursive: true, maxRetries: 5 })
 })
 
 function write(path: string, text = '{}\n') {
@@ -95,7 +95,7 @@ it('sees that a session ran whose transcript is gone', async () => {
   write(`projects/other/${ID}/subagents/a.jsonl`)
   expect(await locate()).toEqual({ transcript: false, traces: true })
   resetClaudeSessionCache()
-  rmSync(join(home, 'projects'), { recursive: true })
+  rmSync(join(home, 'projects'), { recursive: true, maxRetries: 5 })
   write(`file-history/${ID}/a`)
   expect(await locate()).toEqual({ transcript: false, traces: true })
 })

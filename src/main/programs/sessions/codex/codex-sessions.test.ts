@@ -40,7 +40,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  rmSync(home, { recursive: true })
+  rmSync(home, { recursive: true, maxRetries: 5 })
 })
 
 function write(path: string, text: string) {

@@ -7,7 +7,7 @@ import { CodexTurnLog, recentCodexRollout } from './turns.ts'
 vi.stubEnv('TZ', 'UTC')
 const home = mkdtempSync(join(tmpdir(), 'codex-turns-'))
 afterAll(() => {
-  rmSync(home, { recursive: true })
+  rmSync(home, { recursive: true, maxRetries: 5 })
   vi.unstubAllEnvs()
 })
 

@@ -33,7 +33,7 @@ test.each<[string, (at: (name: string) => string) => void]>([
     'made anew under its name',
     (at) => {
       renameSync(at('app/old'), at('app/new'))
-      rmSync(at('app/new'), { recursive: true })
+      rmSync(at('app/new'), { recursive: true, maxRetries: 5 })
       mkdirSync(at('app/new/a/b'), { recursive: true })
     },
   ],
@@ -51,7 +51,7 @@ test.each<[string, (at: (name: string) => string) => void]>([
 test('a folder that replaces a watched one is watched', async () => {
   const at = folderWith({ 'src/a': '' })
   const { heard } = await watching(at())
-  rmSync(at('src'), { recursive: true })
+  rmSync(at('src'), { recursive: true, maxRetries: 5 })
   mkdirSync(at('src'))
   writeFileSync(at('src/b'), '')
   await heard('src/b')
@@ -60,6 +60,6 @@ test('a folder that replaces a watched one is watched', async () => {
 test.runIf(process.platform === 'linux')('the end of the root is told', async () => {
   const at = folderWith({ 'app/a': '' })
   const { lost } = await watching(at('app'))
-  rmSync(at('app'), { recursive: true })
+  rmSync(at('app'), { recursive: true, maxRetries: 5 })
   await vi.waitFor(() => expect(lost).toHaveBeenCalled(), WAIT)
 })
