@@ -150,7 +150,12 @@ test('the main window does not take the unsaved files of other windows with it u
   const { popout, editor } = await popOut()
   await editor.getByText('черновик').waitFor()
   // So he can type on at once, and where he was.
-  await until('the keyboard', () => editor.evaluate((element) => element === document.activeElement))
+  await until('the keyboard', () =>
+    editor.evaluate((element) => {
+      const { focusOffset = 0 } = document.getSelection() ?? {}
+      return element === document.activeElement && focusOffset > 0
+    }),
+  )
   await popout.keyboard.insertText('!')
   await editor.getByText('черновик!Заметки').waitFor()
   await popout.locator('.files-document .files-name', { hasText: '•' }).waitFor()

@@ -182,7 +182,8 @@ export interface CommonTable<T> {
   share(): () => void
 }
 
-export function commonTable<T>(name: string): CommonTable<T> {
+/** `heard`: another window has set the value, or had it before this one opened. */
+export function commonTable<T>(name: string, heard?: (key: string, value: T) => void): CommonTable<T> {
   const values = new Map<string, T>()
   let common: Common<T> | undefined
   const put = (key: string, value?: T) => {
@@ -197,7 +198,10 @@ export function commonTable<T>(name: string): CommonTable<T> {
       common?.set(key, value)
     },
     share() {
-      common = shareValues<T>(name, put)
+      common = shareValues<T>(name, (key, value) => {
+        put(key, value)
+        if (value !== undefined) heard?.(key, value)
+      })
       return () => {
         common?.end()
         common = undefined

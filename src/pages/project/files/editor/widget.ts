@@ -6,7 +6,7 @@ import { EditorView, keymap } from '@codemirror/view'
 import { reportCrash } from '#pages/kit/system'
 import { indentation } from './indentation.ts'
 import { language } from './language.ts'
-import { places } from './places.ts'
+import { type Place, placeless, places } from './places.ts'
 import { standardSet } from './standard-set.ts'
 import { changesTo, fileText, formOf, oddBreaks, plainLines, setOddBreaks } from './text-form.ts'
 import { theme } from './theme.ts'
@@ -23,6 +23,8 @@ export interface EditorSetup {
 /** By path: the text with its steps, as its last editor left them. Who looks at another file can still undo. */
 const left = new Map<string, unknown>()
 const STEPS = { history: historyField }
+/** The other windows tell within this time where the user was in the file. */
+const ANSWER_MS = 3000
 
 export function createWidget(parent: HTMLElement, { path, text, readOnly, onChange, onSave }: EditorSetup) {
   /** The text that was last given or reported. */
@@ -42,7 +44,8 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
     onChange(known)
   })
 
-  const noteSelection = EditorView.updateListener.of(({ selectionSet, docChanged }) => {
+  const noteSelection = EditorView.updateListener.of(({ selectionSet, docChanged, transactions }) => {
+    if (transactions.some((change) => change.annotation(Transaction.userEvent))) placeless.delete(path)
     if (selectionSet || docChanged) notePlace()
   })
 
@@ -86,14 +89,31 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
 
   let top = within(place?.top)
   function notePlace(): void {
+    // The top of the text is no place that the user has chosen.
+    if (placeless.has(path)) return
     const { anchor, head } = view.state.selection.main
     places.set(path, { anchor, head, top })
   }
   view.scrollDOM.addEventListener('scroll', () => {
     // Asked only here: after a key the editor would have to lay its text out for the answer.
     top = view.lineBlockAtHeight(view.scrollDOM.scrollTop).from
+    if (top > 0) placeless.delete(path)
     notePlace()
   })
+
+  function goBackTo({ anchor, head, top }: Place): void {
+    const { length } = view.state.doc
+    placeless.delete(path)
+    view.dispatch({
+      selection: EditorSelection.single(Math.min(anchor, length), Math.min(head, length)),
+      effects: EditorView.scrollIntoView(Math.min(top, length), { y: 'start', yMargin: 0 }),
+    })
+  }
+  if (!place) {
+    placeless.set(path, goBackTo)
+    // Later it is where another window's user goes, and no answer.
+    setTimeout(() => placeless.delete(path), ANSWER_MS)
+  }
 
   let given = { text, doc: view.state.doc }
 
@@ -143,6 +163,7 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
 
     /** Without a number it asks for one. */
     goTo(line: number | undefined): void {
+      placeless.delete(path)
       view.focus()
       if (line === undefined) gotoLine(view)
       else {
@@ -155,6 +176,7 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
     },
 
     destroy(): void {
+      placeless.delete(path)
       left.set(path, view.state.toJSON(STEPS))
       view.destroy()
     },
