@@ -236,8 +236,11 @@ export interface WebViewEvents {
   loadStop: []
   /** Towards another document. */
   navigationStart: [url: string]
-  /** `url`, `canGoBack` and `canGoForward` are up to date. The page of a failed load raises only `loadFailed`. */
-  navigated: [details: { sameDocument: boolean }]
+  /**
+   * `url`, `canGoBack` and `canGoForward` are up to date. The page of a failed load raises only `loadFailed`.
+   * `overtaken`: a newer load was on its way already when this document came.
+   */
+  navigated: [details: { sameDocument: boolean; overtaken?: boolean }]
   /** The engine's network error: −3 aborted, −105 name not resolved … */
   loadFailed: [details: { code: number; description: string; url: string }]
   /** The page's process ended; `reload` or `load` brings it back. */

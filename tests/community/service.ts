@@ -312,11 +312,12 @@ export async function startCommunityService() {
   // A port that no one else is given while the service is closed for a while.
   const port = await freePort()
   let server = createServer()
+  let listener: WebSocketServer
   const socketUrl = () => `ws://127.0.0.1:${port}/ws`
 
   async function open() {
     server = createServer((request, response) => void http(request, response))
-    new WebSocketServer({ server, path: '/ws' }).on('connection', (socket) => {
+    listener = new WebSocketServer({ server, path: '/ws' }).on('connection', (socket) => {
       socket.on('message', (data) => receive(socket, String(data)))
       socket.on('error', () => {})
       socket.on('close', () => {
@@ -338,7 +339,8 @@ export async function startCommunityService() {
   }
 
   async function close() {
-    drop()
+    // Also those that have not signed in yet: they would hold the server open, and be served.
+    for (const socket of listener.clients) socket.terminate()
     server.closeAllConnections()
     await new Promise((resolve) => server.close(resolve))
   }

@@ -14,6 +14,8 @@ const SETTINGS = '.claude/settings.json'
 const user = createAgentUser()
 
 const typed = (run: AgentRun) => run.input().map(({ data }) => data)
+/** A program that stood still reads the Enter in one piece with it. */
+const isContinued = (run: AgentRun) => typed(run).some((text) => text.startsWith('Продолжай'))
 
 const runsIn = (paneId: string) => user.sessions('claude').filter(({ env }) => env.YELTO_PANE_ID === paneId)
 
@@ -45,7 +47,11 @@ test('hooks stand beside those of the user, report in order, and go without a tr
   expect(run.env).not.toHaveProperty('CLAUDECODE')
 
   const script = user.path('.yeltocode/yelto-hook.mjs')
-  const { hooks } = user.read(SETTINGS)
+  // No program waits for them.
+  const { hooks } = await until('the hooks', () => {
+    const settings = user.read(SETTINGS)
+    return settings.hooks.Stop.length > 1 && settings
+  })
   expect(hooks.Stop).toEqual([...own.hooks.Stop, { hooks: [{ type: 'command', command: `node "${script}" Stop` }] }])
   expect(Object.keys(hooks)).toHaveLength(11)
 
@@ -117,7 +123,7 @@ test('a turn goes on after a network failure, and after the death of everything 
     const page = await user.start(env)
     const { paneId, run } = await startClaude()
     await submit(paneId, 'упади')
-    await until('the continue', () => typed(run).includes('Продолжай'))
+    await until('the continue', () => isContinued(run))
     await until('its answer', async () => (await statusOf(page, paneId)) === 'idle')
 
     await submit(paneId, 'думай 60')
@@ -128,7 +134,7 @@ test('a turn goes on after a network failure, and after the death of everything 
     expect(resumed.args[0]).toBe('--resume')
     expect(await again.evaluate(() => yelto.turnOffers())).toMatchObject([{ paneId, agent: 'claude' }])
     expect(await again.evaluate((id) => yelto.turnResume([id]), paneId)).toBe(1)
-    await until('the continue', () => typed(resumed).includes('Продолжай'))
+    await until('the continue', () => isContinued(resumed))
   } finally {
     service.closeAllConnections()
     service.close()

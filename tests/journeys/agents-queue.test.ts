@@ -69,12 +69,11 @@ test('the queue is there with its companion, takes an answer, and outlives its s
   await panel.getByText('Пульт не отвечает').waitFor({ timeout: 60_000 })
   await panel.getByRole('heading', { name: 'Что делать с s2?' }).waitFor()
 
-  service = await startQueueService()
   expect(await manage(page, 'disable', { id: COMPANION.id })).toBe('')
   await panel.waitFor({ state: 'detached' })
-  const { length } = service.calls
+  service = await startQueueService()
   await page.getByRole('article', { name: 'w1' }).click()
   await page.keyboard.press('Control+Alt+H')
   await page.getByRole('article', { name: 'w1' }).waitFor()
-  expect(service.calls).toHaveLength(length)
+  expect(service.calls).toEqual([])
 })

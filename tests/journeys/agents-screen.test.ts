@@ -31,6 +31,8 @@ const storedAgent = () => page.evaluate(async () => (await yelto.agentsList())?.
 
 test('an agent from one sentence, by the keyboard alone', async () => {
   await page.getByRole('button', { name: /^Новый агент/ }).press('Enter')
+  // At the start of the application the screen may still be on its way.
+  await field('Описание агента').and(page.locator(':focus')).waitFor()
   await page.keyboard.insertText(`ответь Вот карточка: ${JSON.stringify(DRAFT)}`)
   await page.keyboard.press('Enter')
   await until('the draft', async () => (await field('Имя').inputValue()) === DRAFT.name)
@@ -49,7 +51,7 @@ test('the first message makes a chat with the options chosen before', async () =
   const { args, cwd } = journey.agents.runs('claude').at(-1)!
   expect(args.join(' ')).toContain('--permission-mode default')
   expect(cwd).toBe((await storedAgent())?.home)
-  expect(await page.getByRole('navigation', { name: 'Чаты' }).getByText('ответь Привет').count()).toBe(1)
+  await expect.poll(() => page.getByRole('navigation', { name: 'Чаты' }).getByText('ответь Привет').count()).toBe(1)
 })
 
 test('its card, a note and a skill are changed where it lives', async () => {

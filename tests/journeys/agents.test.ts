@@ -22,7 +22,7 @@ test.each([
   const statusesOf = await followStatuses(page)
   await typeLine(page, paneId, 'думай 2; ответь 42')
   await until('work', async () => (await statusesOf(paneId)).includes('working'))
-  await until('the end of the turn', async () => (await statusOf(page, paneId)) === 'idle', 30_000)
+  await until('the end of the turn', async () => (await statusOf(page, paneId)) === 'idle')
   await expect.poll(() => page.evaluate((id) => yelto.lastResponse(id), paneId)).toContain('42')
 
   const sessionId = await until('the saved session', () => user.savedPane()?.agentSessionId)

@@ -97,7 +97,7 @@ test('a task in the background outlives window and application, and ends in a ch
 
 test('what the executor was doing when it died is found again, or left to the user, and never done twice', async () => {
   user.makeRepository()
-  // Makes new copies slowly while the file is there.
+  // No new copy is ready while the file is there.
   const slow = user.path('slow')
   const bin = user.path('bin')
   const real = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
@@ -105,7 +105,7 @@ test('what the executor was doing when it died is found again, or left to the us
   writeFileSync(slow, '')
   writeFileSync(
     join(bin, 'git'),
-    `#!/bin/sh\n"${real}" "$@"; code=$?\ncase "$*" in *"worktree add"*) [ -e "${slow}" ] && echo >"${slow}.made" && sleep 5;; esac\nexit $code\n`,
+    `#!/bin/sh\n"${real}" "$@"; code=$?\ncase "$*" in *"worktree add"*) [ -e "${slow}" ] && echo >"${slow}.made"; while [ -e "${slow}" ]; do sleep 0.1; done;; esac\nexit $code\n`,
     { mode: 0o755 },
   )
   appendFileSync(user.path('.bash_profile'), `export PATH='${bin}':"$PATH"\n`)

@@ -1,9 +1,10 @@
-import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { setPriority, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import type { Yelto } from '#bridge'
 import { bridgeTable, type Member } from '#bridge/testing'
+import { removeFolder } from '../remove-folder.ts'
 import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, shellPane, workspace } from './support/terminal.ts'
 
@@ -29,7 +30,7 @@ const journey = createJourney()
 afterEach(() => process.chdir(folderBefore))
 afterAll(() => {
   vi.unstubAllEnvs()
-  rmSync(around, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(around)
 })
 
 const CHOOSER = 'waits for the user in a file chooser'
@@ -63,14 +64,19 @@ const MOST_PARAMETERS = 6
 const HUGE_CHARACTERS = 500_000
 /** A user who types notices far less, but a busy machine takes its time. */
 const HELD_MS = 10_000
-/** A prompt waits so long for the program of its pane. */
-const SETTLED_MS = 60_000
+/** A prompt waits half as long for the program of its pane. */
+const SETTLED_MS = 120_000
 
-/** Notes and chats may work in any folder, also in one of such a name. */
-const foreign = () =>
-  readdirSync(around, { recursive: true, encoding: 'utf8' }).filter(
-    (path) => !/^a\/b\/in(\/|$)|__proto__|\.yeltomemory/.test(path),
-  )
+/**
+ * All that lies outside the application's own folders, where files come and go. Notes and chats may work in any folder, also
+ * in one of such a name.
+ */
+const foreign = (folder = around): string[] =>
+  readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    const path = join(folder, entry.name)
+    if (path === inside || /__proto__|\.yeltomemory/.test(entry.name)) return []
+    return entry.isDirectory() ? [path, ...foreign(path)] : path
+  })
 
 test('every member is there, and bears whatever it is given', { timeout: 600_000 }, async () => {
   const { agents, place } = journey

@@ -83,6 +83,8 @@ afterAll(async () => {
 
 test('the first agent works in the tab that the human sees, the second in one of its own', async () => {
   expect(await call('anna', 'browser_navigate', { url: `${site}/a` })).toContain('Отправить')
+  // A picture may come before the page.
+  await call('boris', 'browser_wait_for', { text: 'Отправить', seconds: 60 })
   await call('boris', 'browser_screenshot')
   const picture = Buffer.from(await call('boris', 'browser_screenshot'), 'base64')
   const { info, data } = await sharp(picture).raw().toBuffer({ resolveWithObject: true })
@@ -127,7 +129,8 @@ test('what an agent copies is not for the human, who is busy in another page', a
   await page.keyboard.press('Control+V')
   const value = { expression: `document.querySelector('textarea').value` }
   await soon(async () => expect(await call('anna', 'browser_eval', value)).toContain('с кнопки'))
-  expect(await clipboard()).toBe('с кнопки')
+  // The application gives a slow clipboard up after a while.
+  await soon(async () => expect(await clipboard()).toBe('с кнопки'))
   await call('anna', 'browser_navigate', { url: `${site}/a` })
 })
 
@@ -143,6 +146,8 @@ test('an agent waits for the human, who sees why and answers with one button', a
   expect((await page.locator('.browser-hole').boundingBox())?.height).toBeGreaterThan(0)
   await setHeight('')
   expect(await call('boris', 'browser_request_human', { reason: 'и мне' })).toContain('человека уже ждёт другой вызов')
+  // The engine tells the title of a page some time after its content.
+  await soon(async () => expect(await paneState()).toMatchObject({ tabs: [{ title: 'Страница /a' }, {}] }))
   await button('Готово, продолжай').click()
   expect(await asked).toContain(`Страница /a — ${site}/a`)
   await banner.waitFor({ state: 'detached' })

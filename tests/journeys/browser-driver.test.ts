@@ -447,8 +447,7 @@ test('questions of a page are refused unless the agent agreed; in front of the h
   seen = true
   driver.expectDialog({ accept: true })
   await driver.click(later)
-  await driver.waitFor({ ms: 2000 })
-  expect((await driver.snapshot()).title).toBe('true')
+  await expect.poll(async () => (await driver.snapshot()).title).toBe('true')
   seen = false
   driver.takeNotes()
   await driver.navigate(pageOf(`<button onclick="document.title = confirm('Удалить?')">Стереть</button>`))

@@ -115,7 +115,7 @@ beforeAll(async () => {
   page = (await journey.start({ env: keyring.env })).page
   await page.evaluate(keepNotes)
   for (const site of ['own', 'other'] as const) await pane(site).locator('.browser-hole').waitFor()
-}, 90_000)
+})
 
 afterAll(() => Promise.all([keyring.close(), ...servers.map(closeServer)]))
 

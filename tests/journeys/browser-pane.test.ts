@@ -88,7 +88,7 @@ async function clickPage(window = page) {
   // A new page takes no clicks before it has painted, and the picture may still be that of the one before.
   await soon(async () => {
     await surface(window).click({ position: { x: 80, y: 20 } })
-    await vi.waitFor(() => expect(said).toContain('click'), CLICK_AGAIN_MS)
+    await until('the click in the page', () => said.includes('click'), CLICK_AGAIN_MS)
   })
 }
 

@@ -32,9 +32,7 @@ async function startModel() {
   return url
 }
 
-test('a model on this computer steers a page to the result', {
-  timeout: 180_000,
-}, async () => {
+test('a model on this computer steers a page to the result', async () => {
   const address = await startModel()
   const pane = { id: 'b', agent: 'browser', title: 'Браузер', browser: { scope: 'workspace' } }
   journey.place.write('app/settings.json', { ...SETTLED, browserHomepage: 'about:blank' })

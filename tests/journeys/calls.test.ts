@@ -26,6 +26,7 @@ const start = async (...workspaces: object[][]) => {
   user.write('.config/YeltoCode/state.json', savedState(...all))
   const page = await user.start(server.env)
   await showTrueFocus(page)
+  await until('the focus of the window', () => page.evaluate(() => document.hasFocus()))
   return page
 }
 const PROGRAMS = {
@@ -47,10 +48,16 @@ const type = (page: Page, data: string, paneId = 'agent') =>
   page.evaluate(([id, text]) => yelto.ptyInput?.(id!, text!), [paneId, data])
 const titles = () => server.shown.map(({ title }) => title)
 const called = (title: string) => until(title, () => titles().includes(title))
-const leadsTo = (page: Page, paneId: string) =>
-  until(`${paneId} with the keyboard`, () =>
-    page.evaluate((id) => document.activeElement?.closest(`[data-pane-id="${id}"]`) !== null, paneId),
+async function leadsTo(page: Page, paneId: string) {
+  await until(`${paneId} with the keyboard`, () =>
+    page.evaluate(
+      (id) => document.hasFocus() && document.activeElement?.closest(`[data-pane-id="${id}"]`) !== null,
+      paneId,
+    ),
   )
+  // By its answer the main process has done all that brings the window back: nothing undoes the next `leave`.
+  await page.evaluate(() => yelto.agentStatuses())
+}
 
 test.each(['claude', 'codex'] as const)('%s asks, answers and dies: three calls', async (program) => {
   const page = await start([agentPane(program), shellPane('shell')])

@@ -20,6 +20,8 @@ async function start() {
 }
 
 async function say(page: Page, text: string) {
+  // Its last answer can be read before the agent is through, and until then Enter sends nothing.
+  await page.getByRole('main').locator('.composer:not([data-busy])').waitFor()
   const input = page.getByLabel('Сообщение', { exact: true })
   await input.fill(text)
   await input.press('Enter')
@@ -79,6 +81,8 @@ test('who types on while the question opens loses no letter, answers nothing, an
   const dialogs = () => journey.application.pages().filter((each) => each.url().includes('/dialog'))
 
   await input.fill('ответь раз')
+  // The window manager gives a new window the keyboard only after it has shown it.
+  await until('the keyboard', async () => Number(await press('getactivewindow').catch(() => 0)) > 0)
   await press('key', 'Return')
   let typed = ''
   const typeOn = async () => {
@@ -112,6 +116,7 @@ test('who types on while the question opens loses no letter, answers nothing, an
   await until('the question again', () => dialogs().length === 1)
   await stop.click()
   await until('the end of the question', () => dialogs().length === 0)
+  await until('the message again', async () => (await input.inputValue()) === 'ответь раз')
   await input.press('Enter')
   await answerBox(journey.application, 'Работать без них')
   await answered(page, 'раз')

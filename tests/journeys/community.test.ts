@@ -47,6 +47,10 @@ async function openMessenger(page: Page) {
 /** Until then the field is still that of the chat before. */
 const chatOpens = (page: Page, title: string) => page.locator('.talk-head').getByText(title).first().waitFor()
 
+/** The second frame begins when the first has been handed to the screen. */
+const twoFrames = (page: Page) =>
+  page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
+
 /** The number of the message at the upper edge. */
 const firstSeen = (page: Page) =>
   messages(page).evaluate((box) => {
@@ -125,6 +129,7 @@ test('what is written without a connection arrives once, and what was typed mean
 
 test('a pane is shown live in a room, and takes a suggestion without running it', async () => {
   const [anna, boris] = await bothCome()
+  await screenShows(anna, 'p1', /[$#]$/)
   await openMessenger(anna)
   await button(anna, 'Создать').click()
   await anna.getByLabel('Название').last().fill('Вечер')
@@ -139,7 +144,8 @@ test('a pane is shown live in a room, and takes a suggestion without running it'
   const card = boris.getByRole('article', { name: 'Терминал' })
   await anna.evaluate((secret) => yelto.ptyInput('p1', `echo живой; echo ${secret}\r`), SECRET)
   await card.getByText('живой').waitFor()
-  expect(service.log.join('\n')).not.toContain(SECRET)
+  // The shell takes the next text at its prompt.
+  await screenShows(anna, 'p1', /^живой\n[\s\S]*[$#]$/m)
 
   await button(boris, 'Предложить промпт').click()
   await boris.getByLabel('Промпт', { exact: true }).fill('touch /tmp/x1\ntouch /tmp/x2')
@@ -150,6 +156,8 @@ test('a pane is shown live in a room, and takes a suggestion without running it'
   await card.getByText('Владелец не показывает экран.').waitFor()
   // The owner decides when the prompt is sent off.
   expect(await screenOf(anna, 'p1')).toMatch(/touch \/tmp\/x2$/)
+  // All that was shown has arrived by now.
+  expect(service.log.join('\n')).not.toContain(SECRET)
 })
 
 test('a rated game with clocks is played to its end', async () => {
@@ -236,6 +244,7 @@ test('whoever looks into another workspace finds the place in a chat again', asy
   let read = last
   await until('earlier messages at rest', async () => {
     const before = read
+    await twoFrames(anna)
     read = await firstSeen(anna)
     return read < last && read === before
   })
@@ -245,6 +254,6 @@ test('whoever looks into another workspace finds the place in a chat again', asy
   service.act(2, { t: 'send', chat: LOBBY, id: 'late', text: 'новое' })
   await open('Беседа')
   await messages(anna).waitFor()
-  await anna.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
+  await twoFrames(anna)
   expect(Math.abs((await firstSeen(anna)) - read)).toBeLessThanOrEqual(2)
 })

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type AppPage, type Desktop, type DesktopWindow, startDesktop } from '#desktop'
 import { freePort } from '../free-port.ts'
 import { removeFolder } from '../remove-folder.ts'
-import { attachTo, windowGone } from './support/application.ts'
+import { attachTo, untilOnScreen, windowGone } from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
 import { onScreen } from './support/screen.ts'
 
@@ -40,9 +40,12 @@ let port = 0
 
 /** The page with that title, over the port that only tests open. */
 async function attach(title: string): Promise<Page> {
-  // A page that is just being replaced has no title to tell.
-  const found = await attachTo(port, title, async (page) => (await page.title().catch(() => '')) === title)
+  const found = await attachTo(port, title, async (page) => {
+    // The window's blank first document has the title already. A page that is just being replaced has none to tell.
+    return page.url().startsWith('https:') && (await page.title().catch(() => '')) === title
+  })
   browser = found.browser
+  await untilOnScreen(found.page, display.name)
   return found.page
 }
 
@@ -120,7 +123,10 @@ test('answers and events come in the order in which they were sent', async () =>
 
 test('short output of one stream overtakes the flood of another, and nothing else', async () => {
   const page = await attach('Проба')
-  await page.evaluate('heard.length = 0')
+  messages.length = 0
+  // This message comes behind the browser's answers to all that was sent before: nothing is on its way any more.
+  await page.evaluate(`heard.length = 0; transport.post('["m",0,"rest",[]]')`)
+  await soon(() => expect(messages).toHaveLength(1))
   const flood = Array.from({ length: 20 }, (_, n) => `a${n}`)
   for (const name of flood) sendAny('output', 'a', `${name}:${'x'.repeat(40_000)}`)
   // By now the first pieces are on their way, and end within the third text.
@@ -237,7 +243,8 @@ test('what a busy page was told last it can still save when its window closes', 
   messages.length = 0
   const tell = (...event: [channel: string, ...values: unknown[]]) =>
     Reflect.apply(second.page.send, second.page, event)
-  for (let n = 0; n < 50; n++) tell('output', 'a', 'x'.repeat(40_000))
+  // More than is on its way at once.
+  for (let n = 0; n < 5; n++) tell('output', 'a', 'x'.repeat(40_000))
   tell('news')
   second.close()
   await soon(() => expect(messages[0]).toEqual(['saved', ['news']]))

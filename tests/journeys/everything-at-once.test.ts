@@ -170,7 +170,7 @@ test('after a crash the next start brings it all back', { timeout: 300_000 }, as
     await screenShows(page, paneId, WORK)
   }
   await screenShows(page, 'shell', /^said$/m)
-  expect(runs.filter(isRunning).length).toBe(2)
+  await until('the end of the chat and the task', () => runs.filter(isRunning).length === 2)
   await until('the page', () => visits.length > 0)
   expect(visits[0]).toBe(`visits=${length + 1}`)
   await phoneShows(page)

@@ -170,6 +170,8 @@ test('tree, quick open and search lead to one draft', async () => {
   await search.fill('sans')
   await button('src/answer.ts').click()
   await editorShows('черновик')
+  // Emptied first: in the files' text the last query finds nothing either.
+  await search.fill('')
   await page.getByRole('checkbox', { name: 'По содержимому' }).check()
   await search.fill('ЕЩЁ ЕГО НЕТ')
   await page.getByText('Ничего не найдено.').waitFor()

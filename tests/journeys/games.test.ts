@@ -143,8 +143,10 @@ test('every game is played to its end, by mouse or by keyboard alone, and two ag
   await page.getByRole('heading', { name: 'Победил Codex' }).waitFor()
   expect(await resultOf(page)).toMatch(/^Победил Codex Мат /)
   await button(page, 'Копировать PGN').click()
-  await button(page, 'Скопировано').waitFor()
-  const pgn = (await page.evaluate(() => yelto.clipboardRead())) ?? ''
+  const pgn = await until('the copied game', async () => {
+    const text = await page.evaluate(() => yelto.clipboardRead())
+    return text?.startsWith('[Event') && text
+  })
   expect(pgn.split('\n').map((line) => line.replace(/ ".*/, ''))).toEqual([
     '[Event',
     '[Site',
@@ -179,8 +181,15 @@ async function loseOnPurpose(page: Page, game: string, moves: number) {
     await page.locator('.game-board [aria-disabled="false"]:not([data-marks~="can"])').first().click()
     await until('the answer of the bot', async () => (await played.count()) >= before + 2)
   }
-  await button(page, 'Сдаться').click()
-  await button(page, 'Точно сдаться?').click()
+  // The question stands only for some seconds.
+  await until('the end of the game', async () => {
+    await page.getByRole('button', { name: 'Сдаться', exact: true }).click()
+    const sure = button(page, 'Точно сдаться?').click({ timeout: 3000 })
+    return sure.then(
+      () => true,
+      () => false,
+    )
+  })
   return resultOf(page)
 }
 

@@ -42,7 +42,7 @@ async function openHosting(page: Page) {
 /** Presses the button, and answers the address at which the app can be seen then. */
 async function publish(page: Page): Promise<string> {
   await button(page, 'Опубликовать').click()
-  await button(page, 'Публикую…').waitFor()
+  // The click itself has changed its words, until the work is done.
   await button(page, 'Опубликовать').waitFor()
   return page.getByText('Опубликовано:').getByRole('button').first().innerText()
 }

@@ -56,12 +56,18 @@ test('an iPhone shows its picture, does what hand and keyboard do, and comes bac
   expect(from!.x).toBeCloseTo(196.5, -1)
   expect(to!.y - from!.y).toBeCloseTo(119.3, 0)
 
-  phone.delays['/wda/keys'] = 700
   await page.mouse.click(...at(100, 800))
   await page.keyboard.type('hello')
   await until('the text', () => phone.app.typed === 'hello')
   const { length } = bodies('/wda/keys')
+  let rest = () => {}
+  phone.delays['/wda/keys'] = new Promise<void>((done) => {
+    rest = done
+  })
   for (let presses = 0; presses < 3; presses++) await page.keyboard.press('Backspace')
+  // By its answer the main process has all three.
+  await page.evaluate(() => yelto.agentStatuses())
+  rest()
   await until('the deletions', () => phone.app.typed === 'he')
   const erased = bodies('/wda/keys').slice(length)
   expect(erased.flatMap((body) => body?.value)).toEqual(['\b', '\b', '\b'])

@@ -87,7 +87,7 @@ async function startWithAgent() {
 
 test('a server is installed with its key, and a restarted agent has both', async () => {
   user.makeRepository()
-  const { page } = await startWithAgent()
+  const { page, paneId } = await startWithAgent()
   // From the cache when the application has fetched it by itself meanwhile.
   await page.getByText(/^Каталог .* от 2026-01-02 · 2 позиций/).waitFor()
   await card(page, 'Проба').click()
@@ -104,10 +104,11 @@ test('a server is installed with its key, and a restarted agent has both', async
 
   const restart = page.getByRole('dialog', { name: 'Перезапуск терминалов' })
   await restart.getByText('Раз', { exact: true }).waitFor()
-  const before = user.sessions('claude').length
   await button(page, 'Перезапустить сейчас').click()
   await restart.getByText('перезапущен', { exact: true }).waitFor()
-  const run = await until('the new program', () => user.sessions('claude').slice(before).at(-1))
+  // The application also asks Claude Code what is installed.
+  const runs = () => user.sessions('claude').filter(({ env }) => env.YELTO_PANE_ID === paneId)
+  const run = await until('the new program', () => runs()[1])
   expect(run.env.Authorization).toBe(KEY)
   expect(JSON.parse(readFileSync(join(run.cwd, '.mcp.json'), 'utf8'))).toMatchObject({
     mcpServers: { demo: { url: URL } },

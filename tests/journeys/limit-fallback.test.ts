@@ -55,9 +55,12 @@ test('a pane at its limit moves to the other program by itself, unless the limit
 
   const reset = Date.now() + 3 * HOUR
   await typeLine(page, paneId, `лимит ${clock(reset, { hour12: true }, 'en')}`)
-  await until('the countdown', async () => (await banner.textContent())?.includes('с продолжу: Codex · основной'))
-  expect(await banner.textContent()).toContain('Лимит Claude (сессия, до ')
-  await until('Codex', () => runsIn(paneId, 'codex').length === 1, 40_000)
+  const offer = await until('the countdown', async () => {
+    const text = await banner.textContent()
+    return text?.includes('с продолжу: Codex · основной') && text
+  })
+  expect(offer).toContain('Лимит Claude (сессия, до ')
+  await until('Codex', () => runsIn(paneId, 'codex').length === 1)
   await until('the prompt', () => typedInto('codex', paneId).includes('Продолжи выполнение последнего запроса'))
   await until('the end of the banner', async () => (await banner.count()) === 0)
 })

@@ -54,6 +54,7 @@ test('the header shows what is left of both subscriptions, and the user chooses 
   await page.getByText('осталось 9%').click()
   await page.getByRole('button', { name: 'Назад' }).click()
   await until('one gauge of Codex', async () => (await gauges(page).count()) === 2)
+  await until('the saved choice', () => user.read('.config/YeltoCode/settings.json').limitsHidden?.length)
   await user.quit()
   page = await user.start(env)
   await gauges(page).and(page.getByLabel('Codex — 5ч: 58 из 100%')).waitFor({ timeout: 60_000 })

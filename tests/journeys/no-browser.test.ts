@@ -34,7 +34,10 @@ async function openChooser() {
   const { page, pageWith } = journey.application
   const picked = page.evaluate(() => yelto.pickFolder())
   const id = await activeWindow(CHOOSER)
-  return { picked, id, chooser: await pageWith('/dialog') }
+  const chooser = await pageWith('/dialog')
+  // A window whose page takes long is shown without it.
+  await chooser.getByRole('listbox').waitFor()
+  return { picked, id, chooser }
 }
 
 /** Presses the keys, and returns when the page has heard the one that follows them. */
@@ -73,7 +76,7 @@ beforeAll(async () => {
   const preferences = JSON.parse(readFileSync(join(place.data, PREFERENCES), 'utf8'))
   preferences.partition = { per_host_zoom_levels: { x: { 'yelto.invalid': { zoom_level: 2.2239 } } } }
   place.write(PREFERENCES, preferences)
-}, 120_000)
+})
 
 test('a window appears once, in its place, in the theme, at 100 %, under our name and icon', async () => {
   const film = await filmRow(journey.display, 500)
@@ -89,41 +92,37 @@ test('a window appears once, in its place, in the theme, at 100 %, under our nam
   // The title at the moment when the window manager took the window.
   expect(properties).toContain('_OB_APP_TITLE(UTF8_STRING) = "YeltoCode"')
   expect(properties).toContain('Icon (128 x 128)')
-}, 90_000)
+})
 
-test.each(['the main window', 'a dialog'])(
-  'no key, click or wheel reaches the browser in %s',
-  async (where) => {
-    const dialog = where === 'a dialog' ? await openChooser() : undefined
-    const page = dialog?.chooser ?? journey.application.page
-    const id = dialog?.id ?? (await activeWindow('YeltoCode'))
-    const look = async () => [await windowsInSight(), await page.evaluate('devicePixelRatio'), page.url()]
-    await xdotool('mousemove', '--window', id, 100, 400, 'click', 1)
-    const before = await look()
-    expect(await page.evaluate('history.length')).toBe(1)
-    // As every tooltip adds one. Next to a passive listener the browser would no longer ask the page everywhere.
-    await page.evaluate(`addEventListener('wheel', () => {}, { passive: true })`)
+test.each(['the main window', 'a dialog'])('no key, click or wheel reaches the browser in %s', async (where) => {
+  const dialog = where === 'a dialog' ? await openChooser() : undefined
+  const page = dialog?.chooser ?? journey.application.page
+  const id = dialog?.id ?? (await activeWindow('YeltoCode'))
+  const look = async () => [await windowsInSight(), await page.evaluate('devicePixelRatio'), page.url()]
+  await xdotool('mousemove', '--window', id, 100, 400, 'click', 1)
+  const before = await look()
+  expect(await page.evaluate('history.length')).toBe(1)
+  // As every tooltip adds one. Next to a passive listener the browser would no longer ask the page everywhere.
+  await page.evaluate(`addEventListener('wheel', () => {}, { passive: true })`)
 
-    // The page does not see Ctrl go down while another window has the focus.
-    const other = spawn('xmessage', ['-geometry', '-0-0', 'other'], {
-      env: { ...process.env, DISPLAY: journey.display },
-    })
-    onTestFinished(() => void other.kill())
-    await activeWindow('xmessage')
-    await xdotool('keydown', 'ctrl', 'click', 4, 'keyup', 'ctrl')
-    other.kill()
-    await activeWindow(dialog ? CHOOSER : 'YeltoCode')
-    await xdotool('click', 8, 'click', 3)
-    const withCtrl = ['plus', 'p', 'f', 's', 'u', 'h', 'shift+Delete', 'shift+a', 'shift+j', 'shift+o']
-    await pressAll(page, [...withCtrl.map((key) => `ctrl+${key}`), 'Menu', 'F7', 'XF86Search'])
-    expect(await look()).toEqual(before)
+  // The page does not see Ctrl go down while another window has the focus.
+  const other = spawn('xmessage', ['-geometry', '-0-0', 'other'], {
+    env: { ...process.env, DISPLAY: journey.display },
+  })
+  onTestFinished(() => void other.kill())
+  await activeWindow('xmessage')
+  await xdotool('keydown', 'ctrl', 'click', 4, 'keyup', 'ctrl')
+  other.kill()
+  await activeWindow(dialog ? CHOOSER : 'YeltoCode')
+  await xdotool('click', 8, 'click', 3)
+  const withCtrl = ['plus', 'p', 'f', 's', 'u', 'h', 'shift+Delete', 'shift+a', 'shift+j', 'shift+o']
+  await pressAll(page, [...withCtrl.map((key) => `ctrl+${key}`), 'Menu', 'F7', 'XF86Search'])
+  expect(await look()).toEqual(before)
 
-    if (!dialog) return
-    await xdotool('key', 'Escape')
-    expect(await dialog.picked).toBeNull()
-  },
-  90_000,
-)
+  if (!dialog) return
+  await xdotool('key', 'Escape')
+  expect(await dialog.picked).toBeNull()
+})
 
 test('the chooser belongs to its window, and a folder is found, made and chosen with the keyboard', async () => {
   const { home } = journey.place
@@ -151,7 +150,7 @@ test('the chooser belongs to its window, and a folder is found, made and chosen 
   await selected('folder 5b')
   await xdotool('key', 'Tab', 'Tab', 'Tab', 'Return')
   expect(await picked).toBe(join(home, 'many/folder 5b'))
-}, 90_000)
+})
 
 test('F11 fills the screen without a word of the browser, and gives the window back as it was', async () => {
   const id = await activeWindow('YeltoCode')
@@ -163,8 +162,8 @@ test('F11 fills the screen without a word of the browser, and gives the window b
   // The browser shows its hint only in a full screen of its own making.
   expect((await session.send('Browser.getWindowForTarget')).bounds.windowState).toBe('normal')
   await xdotool('key', 'F11')
-  await expect.poll(geometry, { timeout: 30_000 }).toBe(before)
-}, 90_000)
+  await expect.poll(geometry).toBe(before)
+})
 
 test('a program that does not give out what was copied costs one paste, and the user is told', async () => {
   const { page } = journey.application
@@ -190,7 +189,7 @@ test('a program that does not give out what was copied costs one paste, and the 
   await copy('third-copy')
   await xdotool('key', 'ctrl+v')
   await page.waitForFunction(`field.value === 'third-copy'`)
-}, 120_000)
+})
 
 test('the box about a page that hangs goes when the page answers again', async () => {
   const { page, pageWith, pages } = journey.application
@@ -199,4 +198,4 @@ test('the box about a page that hangs goes when the page answers again', async (
   await (await pageWith('/dialog')).getByText('Окно приложения не отвечает.').waitFor()
   await session.send('Runtime.terminateExecution')
   await until('the end of the box', () => pages().every((each) => !each.url().includes('/dialog')))
-}, 90_000)
+})

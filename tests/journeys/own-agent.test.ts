@@ -86,6 +86,7 @@ test('a task whose program asks about its folder says where to answer, and arriv
   user.write('outer', { reply: 'Всего 42', send: [] })
   await button(page, '«Строки» ждёт вашего ответа ↗').click()
   await page.getByText('ждёт вас', { exact: true }).waitFor()
+  await until('the keyboard', () => page.evaluate(() => !!document.activeElement?.closest('.xterm')))
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await button(page, 'Общий YeltoAgent').click()

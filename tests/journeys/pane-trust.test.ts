@@ -22,7 +22,7 @@ test('one question holds for the start of all panes, and only his own restart as
 
   const dialog = await user.pageWith('/dialog')
   await until('both panes wait', async () => (await waiting())?.join() === 'c1,o1')
-  expect(await page.locator('.terminal-badge').allInnerTexts()).toEqual(Array(2).fill('Ждёт вашего ответа'))
+  await expect.poll(() => page.locator('.terminal-badge').allInnerTexts()).toEqual(Array(2).fill('Ждёт вашего ответа'))
   expect(await dialog.getByRole('alertdialog').innerText()).toContain('хуки Git (pre-commit)')
   await page.locator('[data-pane-id="c1"] .xterm-helper-textarea').focus()
   await page.keyboard.type('сначала тесты')

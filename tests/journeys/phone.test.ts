@@ -64,7 +64,7 @@ const told = () => android.phone.control.filter((message) => message !== '11')
 const MIDDLE = '000001200000028002400500'
 const NO_BUTTONS = '0000000000000000'
 
-test('the film plays, and hand, wheel and keyboard reach the phone', { timeout: 120_000 }, async () => {
+test('the film plays, and hand, wheel and keyboard reach the phone', async () => {
   android.phone.png = await sharp({ create: { width: 108, height: 240, channels: 3, background: 'red' } })
     .png()
     .toBuffer()
@@ -104,7 +104,7 @@ test('the film plays, and hand, wheel and keyboard reach the phone', { timeout: 
   ])
 })
 
-test('a pulled cable is told, and the picture comes back by itself', { timeout: 120_000 }, async () => {
+test('a pulled cable is told, and the picture comes back by itself', async () => {
   await android.adb.plug(android.phone)
   const page = await start()
   await showsBlue(page)

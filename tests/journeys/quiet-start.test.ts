@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { closeServer, listenOn } from '#main/base/http/testing'
 import { findBrowser } from '../../src/desktop/browser/browser-program.ts'
+import { isRunning } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { savedState, shellPane, workspace } from './support/terminal.ts'
@@ -38,9 +39,15 @@ interface NetLog {
   events: { type: number; params?: { host?: string } }[]
 }
 
+/** A browser that took too long to end was killed, and its log stops after one of the events. */
+function readLog(file: string): NetLog {
+  const text = readFileSync(file, 'utf8')
+  return JSON.parse(text.endsWith('}\n') ? text : `${text.slice(0, text.lastIndexOf(',\n'))}]}`)
+}
+
 /** The names that a browser has looked up, by its own log. */
 function lookedUp(file: string): string[] {
-  const { constants, events }: NetLog = JSON.parse(readFileSync(file, 'utf8'))
+  const { constants, events } = readLog(file)
   const job = constants.logEventTypes.HOST_RESOLVER_MANAGER_JOB
   return events.flatMap(({ type, params }) => (type === job && params?.host) || [])
 }
@@ -89,5 +96,10 @@ test('neither the application nor its browsers reach for another computer', asyn
   expect(names.filter((name) => !LOOPBACK.test(name))).toEqual([])
   const logs = readdirSync(home).filter((name) => name.startsWith('net-'))
   expect(logs).toHaveLength(2)
+  // On a busy machine the application leaves before its browsers, whose ids their logs bear.
+  for (const name of logs) {
+    const pid = Number(/\d+/.exec(name)?.[0])
+    await until(`the end of the browser ${pid}`, () => !isRunning({ pid }))
+  }
   expect(logs.flatMap((name) => lookedUp(join(home, name)))).toEqual([])
 })

@@ -86,6 +86,18 @@ async function click(place: Locator) {
   await xdotool('mousemove', x + width / 2, y + height / 2, 'click', 1)
 }
 
+/** Presses the button that ends the session, and again when a busy machine could not read the region in time. */
+async function finish(page: Page, name: string) {
+  const button = page.getByRole('button', { name })
+  await click(button)
+  await until('the screen as it was', async () => {
+    if (!(await isShown(page))) return true
+    if (await page.getByText('нажми ещё раз').isVisible()) {
+      await button.evaluateAll(([found]) => (found as HTMLElement | undefined)?.click())
+    }
+  })
+}
+
 /** What stands on the screen, three bytes a pixel. */
 async function screenPixels({ x: left, y: top, width, height }: Region): Promise<Buffer> {
   const x = await connectX(journey.display)
@@ -95,6 +107,16 @@ async function screenPixels({ x: left, y: top, width, height }: Region): Promise
   return Buffer.from(
     Array.from({ length: width * height * 3 }, (_, at) => bgrx[Math.floor(at / 3) * 4 + 2 - (at % 3)]!),
   )
+}
+
+/** Another program draws its text some time after its window has come, or an overlay has left that part of it. */
+async function untilDrawn(...regions: Region[]) {
+  for (const region of regions) {
+    await until('the text of the other program', async () => {
+      const pixels = await screenPixels(region)
+      return pixels.some((byte) => byte !== pixels[0])
+    })
+  }
 }
 
 const pixelsOf = (file: string | Buffer) => sharp(file).removeAlpha().raw().toBuffer()
@@ -130,20 +152,22 @@ const promptWith = (part: string): Promise<string> =>
 const fileIn = (text: string): string => /\/\S+\.png/.exec(text)![0]
 
 test('what is marked over another program reaches the agent, exact to the pixel and with its marks', async () => {
-  const region = { x: 1000, y: 60, width: 200, height: 150 }
+  // Inside the other program: only its picture stands still whatever the application is doing.
+  const region = { x: 1150, y: 130, width: 200, height: 150 }
+  await untilDrawn(region)
   const before = await screenPixels(region)
   const page = await takeScreenshot()
   await drag(region)
   await click(page.getByRole('button', { name: 'стрелка' }))
-  await drag({ x: 1020, y: 80, width: 60, height: 20 })
+  await drag({ x: 1170, y: 150, width: 60, height: 20 })
   await click(page.getByRole('button', { name: 'пин' }))
-  await xdotool('mousemove', 1100, 160, 'click', 1)
+  await xdotool('mousemove', 1250, 230, 'click', 1)
   // The driver's text is faster than the X server's click.
   await page.locator('.shot-note:focus, .shot-note :focus').waitFor()
   await page.keyboard.insertText('кривая кнопка')
   await xdotool('key', 'Return')
   // The only other pane is a shell, which would run the text: nothing is left to choose.
-  await click(page.getByRole('button', { name: 'В агента' }))
+  await finish(page, 'В агента')
 
   const prompt = await promptWith('- [1] x=0.50 y=0.67 — кривая кнопка')
   expect(prompt).toMatch(/^Скриншот: \S+\.png\nКадр 200×150\.\n/)
@@ -158,16 +182,16 @@ test('what is marked over another program reaches the agent, exact to the pixel 
 })
 
 test('a region over two displays of different size becomes one picture', async () => {
-  // Inside the other program: only its picture stands still whatever the application is doing.
   const region = { x: 1250, y: 130, width: 300, height: 150 }
+  await untilDrawn({ ...region, width: 150 }, { ...region, x: 1400, width: 150 })
   const before = await screenPixels(region)
   const page = await takeScreenshot()
   const second = await journey.application.pageWith('#shot=1')
-  expect(await second.evaluate(() => [screenX, innerWidth, innerHeight])).toEqual([1400, 800, 600])
+  await expect.poll(() => second.evaluate(() => [screenX, innerWidth, innerHeight])).toEqual([1400, 800, 600])
   await drag(region)
   // Both overlays show the selection, and one has the tools.
   await second.locator('.shot-outline').waitFor()
-  await click(page.getByRole('button', { name: 'Копировать' }))
+  await finish(page, 'Копировать')
   const copied = await until('the picture on the clipboard', () => clipboardPicture())
   expect(differingPixels(before, copied, region.width)).toBe(0)
 })
@@ -186,6 +210,8 @@ test('secrets on the screen are masked in the picture and stay out of the prompt
   writeFileSync(join(journey.agents.project, 'notes'), `${secrets.join('\n')}\n`)
   await typeLine(main, 't1', 'clear; cat notes')
   await main.locator('[data-pane-id="t1"] .xterm-rows').getByText('обычная строка').first().waitFor()
+  // The second frame begins when the first has been handed to the screen.
+  await main.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
   const pane = (await main.locator('[data-pane-id="t1"]').boundingBox())!
   const left = await main.evaluate(() => ({ x: screenX, y: screenY }))
 
@@ -195,7 +221,7 @@ test('secrets on the screen are masked in the picture and stay out of the prompt
   await xdotool('key', 'Return')
   await page.getByText('сначала проверь замазанные секреты').waitFor()
   await click(page.getByRole('button', { name: 'Ок', exact: true }))
-  await click(page.getByRole('button', { name: 'В агента' }))
+  await finish(page, 'В агента')
 
   const prompt = await promptWith('обычная строка')
   const file = fileIn(prompt)
@@ -212,6 +238,8 @@ test('Escape leads out step by step, and also while another program has the keyb
     until('the screen as it was', async () => (await page.evaluate(() => screenX)) < 0, GONE_MS)
   const page = await takeScreenshot()
   await drag({ x: 200, y: 200, width: 100, height: 100 })
+  // Until the main process has heard of the drag, Escape is its own and ends everything. It tells the other display.
+  await (await journey.application.pageWith('#shot=1')).locator('.shot-outline').waitFor()
   await xdotool('key', 'Escape')
   await page.getByText('Выдели область').waitFor()
   await xdotool('key', 'Escape')
@@ -223,6 +251,8 @@ test('Escape leads out step by step, and also while another program has the keyb
   await until('the keyboard', () => page.evaluate(() => document.hasFocus()))
   await xdotool('windowfocus', '--sync', other.window)
   await until('the overlay without it', () => page.evaluate(() => !document.hasFocus()))
+  // The answer comes after the main process has heard of that, and taken Escape for itself.
+  await page.evaluate(() => yelto.agentStatuses())
   await xdotool('key', 'Escape')
   await gone(page)
 })

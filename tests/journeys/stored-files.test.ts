@@ -1,4 +1,13 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -88,21 +97,19 @@ test('keys are sealed with the key ring of the desktop, and reach the programs',
     agents.remove()
     await keyring.close()
   }
-  const files = readdirSync(journey.place.data, { recursive: true, encoding: 'utf8' }).map((name) =>
-    join(journey.place.data, name),
-  )
   const secrets = ['sek-12345', 'lib-67890'].flatMap((key) => [key, Buffer.from(key).toString('base64')])
-  const telling = files.filter((file) => {
+  const tellingIn = (path: string): string[] => {
     try {
-      const bytes = statSync(file).isFile() ? readFileSync(file) : ''
-      return secrets.some((secret) => bytes.includes(secret))
+      if (lstatSync(path).isDirectory()) return readdirSync(path).flatMap((name) => tellingIn(join(path, name)))
+      const bytes = statSync(path).isFile() ? readFileSync(path) : ''
+      return secrets.some((secret) => bytes.includes(secret)) ? [path] : []
     } catch (error) {
-      // A browser that is still on its way out takes its links and journals with it.
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false
+      // A browser that is still on its way out takes its folders, links and journals with it.
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
       throw error
     }
-  })
-  expect(telling).toEqual([])
+  }
+  expect(tellingIn(journey.place.data)).toEqual([])
   expect(statSync(join(journey.place.data, 'secrets.bin')).mode & 0o777).toBe(0o600)
 })
 
@@ -113,8 +120,10 @@ test('profiles are made, opened side by side and deleted; programs of the login 
   chmodSync(join(tools, 'claude'), 0o755)
   writeFileSync(join(journey.place.home, '.bash_profile'), `echo Привет\nexport PATH="$HOME/tools:$PATH"\n`)
   const page = await start({ PATH: '/usr/bin:/bin' })
-  const [claude] = (await page.evaluate(() => yelto.depsCheck())) ?? []
-  expect(claude).toEqual({ name: 'claude', label: 'Claude Code', found: true, required: true, version: '2.1.3' })
+  // Each look gives up on a login shell or a program that takes long, as on a busy machine.
+  await expect
+    .poll(() => page.evaluate(async () => (await yelto.depsCheck())?.[0]))
+    .toEqual({ name: 'claude', label: 'Claude Code', found: true, required: true, version: '2.1.3' })
 
   await page.getByRole('button', { name: /Аккаунт/ }).click()
   await page.getByRole('menuitem', { name: /Профили/ }).click()
@@ -124,7 +133,7 @@ test('profiles are made, opened side by side and deleted; programs of the login 
   await dialog.getByLabel('Скопировать из профиля').selectOption('default')
   await dialog.getByLabel(/Настройки приложения/).check()
   await dialog.getByRole('button', { name: 'Создать и войти' }).click()
-  await dialog.getByText('Профиль открыт в отдельном окне.').waitFor({ timeout: 40_000 })
+  await dialog.getByText('Профиль открыт в отдельном окне.').waitFor()
   const { pid } = JSON.parse(text('instances/dlya-video/instance.json'))
   expect(pid).not.toBe(journey.application.process.pid)
   expect(JSON.parse(text('profiles/dlya-video/app/settings.json'))).toMatchObject(SETTLED)

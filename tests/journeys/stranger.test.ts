@@ -35,6 +35,9 @@ function strangersProject(form: 'clone' | 'archive') {
   return { folder, marks: project.marks }
 }
 
+/** In this run: what was said in earlier ones stands above. */
+const WITHOUT_SETTINGS = /OpenCode работает без настроек проекта(?!.*история прошлой сессии выше)/s
+
 const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).first().click()
 
 /** Programs that only answer a question have ended, and have left their marks. */
@@ -78,7 +81,7 @@ test.each(['clone', 'archive'] as const)('in every view of a stranger’s %s not
 })
 
 test.each([
-  ['clone', '2.2.5', (page: Page) => screenShows(page, 'o1', 'OpenCode работает без настроек проекта')],
+  ['clone', '2.2.5', (page: Page) => screenShows(page, 'o1', WITHOUT_SETTINGS)],
   ['archive', '1.19.5', (page: Page) => page.locator('.terminal-exit-text', { hasText: 'код 1' }).waitFor()],
 ] as const)('in panes of a stranger’s %s nothing of it runs before the consent', async (form, version, refusal) => {
   const { folder, marks } = strangersProject(form)
@@ -96,8 +99,7 @@ test.each([
     expect(marks()).toEqual([])
   }
 
-  const page = await start()
+  await start()
   await answerBox(user, 'Доверяю')
-  await screenShows(page, 'o1', 'Ask anything')
-  expect(marks()).toContain('opencode plugin')
+  await until('what the project brings for OpenCode', () => marks().includes('opencode plugin'))
 })

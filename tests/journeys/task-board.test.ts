@@ -47,11 +47,12 @@ test('a task goes from the form over its check into the main branch', async () =
 
   const branch = user.git('for-each-ref', '--format=%(refname:short)', 'refs/heads/yelto')
   expect(user.git('rev-list', '--parents', '-1', 'main').split(' ')[2]).toBe(user.git('rev-parse', branch))
+  const id = branch.replace('yelto/task-', '').replaceAll('-', '')
+  // The copy of the candidate goes after the task is done, and leaves its commit.
+  await expect.poll(() => readdirSync(`${user.agents.project}-worktrees`)).toEqual([`t-${id.slice(0, 12)}`])
   expect(user.git('for-each-ref', '--format=%(objectname)', 'refs/yelto/retained-candidates')).toBe(
     user.git('rev-parse', 'main'),
   )
-  const id = branch.replace('yelto/task-', '').replaceAll('-', '')
-  expect(readdirSync(`${user.agents.project}-worktrees`)).toEqual([`t-${id.slice(0, 12)}`])
 
   await done.getByRole('button', { name: 'Чат и изменения' }).click()
   await page.getByText('сделано').first().waitFor()

@@ -37,15 +37,15 @@ test('what is pasted and dropped arrives as text, and runs nothing', async () =>
     'paste',
     `printf '\\e[?2004h'; stty raw -echo; echo REA""DY; dd bs=1 count=22 of=pasted; stty sane`,
   )
-  await screenShows(page, 'paste', 'READY')
+  // Not only the main process: the widget must know that the program takes pastes.
+  await until('the program on the screen', async () => (await shownIn('paste'))?.includes('READY'))
   await page.keyboard.down('Control')
   await page.keyboard.down('KeyV')
   await page.keyboard.down('KeyV')
   await page.keyboard.up('KeyV')
   await page.keyboard.up('Control')
   await until('the paste', () => textOf('pasted').length >= 21)
-  // A second one would come by now.
-  await page.waitForTimeout(300)
+  // Comes behind whatever the second press would paste.
   await page.keyboard.type('.')
   await until('the key after it', () => textOf('pasted').length === 22)
   expect(textOf('pasted')).toBe('\x1b[200~a\r[201~ b\x1b[201~.')
@@ -95,17 +95,17 @@ test('an ended shell starts again with what was typed meanwhile', async () => {
   await page.keyboard.type('echo back > back')
   await page.keyboard.press('Enter')
   await until('the line in the new shell', () => textOf('back') === 'back\n')
-  // The new program has a screen of its own.
-  await page.keyboard.press('Shift+PageUp')
-  await until('both lines above it', async () =>
-    /— процесс завершён \(код 3\) —.*─── перезапуск ───/.test((await shownIn('exit')) ?? ''),
-  )
+  // The new program has a screen of its own, which the page may draw late.
+  await until('both lines above it', async () => {
+    await page.keyboard.press('Shift+PageUp')
+    return /— процесс завершён \(код 3\) —.*─── перезапуск ───/.test((await shownIn('exit')) ?? '')
+  })
 })
 
 test('a sleeping agent keeps its screen, wakes by Enter and gets every line and the rest', async () => {
   const badge = frame('sleeper').locator('.terminal-sleep')
   expect(await badge.textContent()).toBe('Спит · напишите и нажмите Enter — проснётся')
-  expect(await shownIn('sleeper')).toContain('an answer of yesterday')
+  await until('its screen', async () => (await shownIn('sleeper'))?.includes('an answer of yesterday'))
   expect(journey.agents.runs('claude')).toEqual([])
   await focus('sleeper')
   await page.keyboard.press('ArrowUp')
@@ -116,7 +116,7 @@ test('a sleeping agent keeps its screen, wakes by Enter and gets every line and 
   await page.keyboard.type('ответь 43')
   await page.keyboard.press('Enter')
   await page.keyboard.type('черновик')
-  await badge.waitFor({ state: 'detached', timeout: 30_000 })
+  await badge.waitFor({ state: 'detached' })
   const run = await until('the program', () =>
     journey.agents.runs('claude').find(({ args }) => !args.includes('--version')),
   )

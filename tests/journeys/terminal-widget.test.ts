@@ -136,8 +136,6 @@ test('a click in a box between two rules moves the cursor', async () => {
 
 test('another place in the layout keeps the terminal, its scroll position and its focus', async () => {
   await print(page, 'line\r\n'.repeat(100))
-  await page.mouse.move(300, 200)
-  await page.mouse.wheel(0, -200)
   const state = () =>
     page.evaluate(() => ({
       scrollTop: document.querySelector('.xterm-viewport')?.scrollTop,
@@ -146,12 +144,17 @@ test('another place in the layout keeps the terminal, its scroll position and it
       side: document.querySelector('.xterm')?.closest('#left, #right')?.id,
     }))
   await page.evaluate(() => document.querySelector('.xterm')?.setAttribute('data-marked', ''))
+  const scrollTop = async () => (await state()).scrollTop!
+  await expect.poll(scrollTop, LIMIT).toBeGreaterThan(0)
+  const end = await scrollTop()
+  await page.mouse.move(300, 200)
+  await page.mouse.wheel(0, -200)
   let before = await state()
   const rests = async () => {
     const last = before
     await page.waitForTimeout(300)
     before = await state()
-    return before.scrollTop === last.scrollTop && before.scrollTop! > 0
+    return before.scrollTop === last.scrollTop && before.scrollTop! < end
   }
   await expect.poll(rests, LIMIT).toBe(true)
   await page.evaluate(() => show({ side: 'right' }))
@@ -226,5 +229,5 @@ test('after an exit a typed line starts the program again', async () => {
   await page.keyboard.press('Enter')
   await expect.poll(() => page.evaluate(() => main.submitted), LIMIT).toEqual(['echo back'])
   expect(await page.evaluate(() => main.spawned.length)).toBe(2)
-  expect(await bar.count()).toBe(0)
+  await expect.poll(() => bar.count(), LIMIT).toBe(0)
 })

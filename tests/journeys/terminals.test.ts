@@ -37,7 +37,8 @@ test('a shell outlives the reload of its window and the death of the application
   const before = await screenOf(first.page, 't1')
   await first.page.reload()
   await first.page.locator('[data-pane-id="t1"] .xterm').waitFor()
-  expect(await screenOf(first.page, 't1')).toBe(before)
+  // Its view may draw it in another size for a moment.
+  await expect.poll(() => screenOf(first.page, 't1')).toBe(before)
   expect(await shellOf(first, 't1')).toBe(pid)
 
   await first.crash()

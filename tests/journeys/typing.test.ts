@@ -124,7 +124,8 @@ test('in a web page that asks by itself', async () => {
   const text = await typeThroughStorm(page)
   expect(answers).toEqual([])
   await answerBox({ pageWith: user.pageWith }, 'Отмена')
-  await expect.poll(() => written, { timeout: 20_000 }).toBe(text)
+  await expect.poll(() => written).toBe(text)
+  await until('the answer', () => answers.length > 0)
   expect(answers).toEqual(['false'])
 })
 
@@ -142,7 +143,7 @@ test('in an editor, a search and a chat', async () => {
   await page.locator('.cm-content').click()
   const typed = await typeThroughStorm(page)
   await page.keyboard.press('Control+s')
-  await expect.poll(() => readFileSync(path, 'utf8'), { timeout: 20_000 }).toBe(typed)
+  await expect.poll(() => readFileSync(path, 'utf8')).toBe(typed)
 
   await page.keyboard.press('Control+K')
   const search = page.getByRole('combobox', { name: 'Поиск' })

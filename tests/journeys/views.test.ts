@@ -84,5 +84,6 @@ test('in the smallest window each step of the onboarding shows its main button, 
   expect(await page.evaluate(() => getSelection()?.toString().trim())).toBe('npm')
   await page.getByRole('button', { name: 'Скопировать: npm i -g @openai/codex' }).click()
   await page.getByRole('button', { name: /^Скопировано/ }).waitFor()
-  expect(await page.evaluate(() => yelto.clipboardRead())).toBe('npm i -g @openai/codex')
+  // The application gives a slow clipboard up after a while.
+  await expect.poll(() => page.evaluate(() => yelto.clipboardRead())).toBe('npm i -g @openai/codex')
 })

@@ -66,9 +66,8 @@ test('a held key takes the whole word, wherever the user looks meanwhile, and th
   const release = await holdTalkKey(page)
   const overlay = page.locator('.ptt')
   await overlay.getByText('Говорите…').waitFor()
-  await page.locator('iframe[title="Веб-страница"]:visible').click()
-  // In the middle of the word.
-  await talks(page)
+  // In the middle of the word, unless the click takes too long.
+  await Promise.all([talks(page), page.locator('iframe[title="Веб-страница"]:visible').click()])
   await overlay.getByText('Говорите…').waitFor()
   await release()
   await screenShows(page, 't1', TEXT)
@@ -106,7 +105,7 @@ test('a sentence stands in the composer until the user sends it, and teaches the
   await page.getByRole('button', { name: 'Для всех проектов' }).click()
   const settings = () => JSON.parse(readFileSync(join(journey.place.data, 'app/settings.json'), 'utf8'))
   await until('the saved name', () =>
-    settings().voiceVocabulary.some(({ aliases }: { aliases: string[] }) => aliases.includes('проекта')),
+    settings().voiceVocabulary?.some(({ aliases }: { aliases: string[] }) => aliases.includes('проекта')),
   )
 })
 

@@ -18,7 +18,7 @@ import {
 import { closeServer, listenOn } from '#main/base/http/testing'
 import { freePort } from '../free-port.ts'
 import { removeFolder } from '../remove-folder.ts'
-import { attachTo } from './support/application.ts'
+import { attachTo, untilOnScreen } from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
 import { onScreen } from './support/screen.ts'
 
@@ -85,6 +85,7 @@ beforeAll(async () => {
     allowsRequest: () => true,
     scripts: [{ world: WORLD, source: '' }],
   })
+  await untilOnScreen(application, display.name)
   await soon(() => expect(window.isFocused()).toBe(true))
 })
 
@@ -175,7 +176,7 @@ test('formatting is copied and pasted with its text', async () => {
   await desktop.clipboard.writeText('')
   await xdotool('key', 'ctrl+a', 'ctrl+c')
   await soon(async () => expect(await desktop.clipboard.readText()).toBe('важно'))
-  expect(await desktop.clipboard.readHtml()).toContain('<b')
+  await soon(async () => expect(await desktop.clipboard.readHtml()).toContain('<b'))
 })
 
 test('the pointer meets what it shows at any zoom, with its shape, tooltip, wheel and menu', async () => {

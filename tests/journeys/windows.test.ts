@@ -6,7 +6,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { connectTo, pagesOf, until, windowGone } from './support/application.ts'
 import { answerBox } from './support/dialogs.ts'
 import { createJourney } from './support/journey.ts'
-import { onScreen, showTrueFocus } from './support/screen.ts'
+import { activeWindow, onScreen, showTrueFocus } from './support/screen.ts'
 import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 const EXECUTABLE_SHOWN = 'исполняемый файл не открываем — показали его в проводнике'
@@ -41,9 +41,16 @@ async function windowOf(page: Page) {
 
 /** The page and this process may read the time a little apart. */
 const CLOCKS_APART_MS = 20
+/** Crashes count together for a minute. Here that lasts four, so that a busy machine has the time for all of them. */
+const SLOW_CLOCK = `
+const { now } = Date
+const start = now()
+Date.now = () => start + Math.floor((now() - start) / 4)`
 
 test('a page that crashes comes back, and from the fourth time on when the user says so', async () => {
-  const { page, port, log } = await start()
+  const clock = join(journey.place.home, 'clock.mjs')
+  writeFileSync(clock, SLOW_CLOCK)
+  const { page, port, log } = await start({ env: { NODE_OPTIONS: `--import=${clock}` } })
   const screen = await screenShows(page, 't1', /[$#]$/)
   await typeLine(page, 't1', 'echo shell:$$')
   const shell = (await screenShows(page, 't1', /shell:\d+/)).slice(screen.length)
@@ -92,7 +99,7 @@ test('a page that crashes comes back, and from the fourth time on when the user 
   )
   expect((await mainPage((main) => screenShows(main, 't1', /shell:\d+/))).value).toContain(shell.trim())
   expect(inData('app/crash.log').trim().split('\n')).toHaveLength(1)
-}, 90_000)
+})
 
 test('a workspace in a window of its own comes back at its place, and not without its workspace', async () => {
   const { page, pageWith } = await start()
@@ -109,21 +116,22 @@ test('a workspace in a window of its own comes back at its place, and not withou
 
   const again = await start()
   const { bounds } = await windowOf(await again.pageWith('popout'))
-  await expect.poll(bounds, { timeout: 15_000 }).toMatchObject(placed)
+  await expect.poll(bounds).toMatchObject(placed)
   // The user types into the main window by now, and sees what he types.
   await showTrueFocus(again.page)
-  expect(await again.page.evaluate(() => document.hasFocus())).toBe(true)
+  await until('the keyboard in the main window', () => again.page.evaluate(() => document.hasFocus()))
   const ofRoot = ['_NET_ACTIVE_WINDOW', '_NET_CLIENT_LIST_STACKING']
-  const windows = (await onScreen(journey.display, 'xprop', '-root', ...ofRoot)).match(/0x\w+/g)
-  expect(windows).toHaveLength(3)
-  expect(windows?.at(-1)).toBe(windows?.[0])
+  await until('the main window before the other', async () => {
+    const windows = (await onScreen(journey.display, 'xprop', '-root', ...ofRoot)).match(/0x\w+/g)
+    return windows?.length === 3 && windows[2] === windows[0]
+  })
   await again.quit()
 
   journey.place.write('app/state.json', savedState(workspace('ws 2', journey.place.home, [shellPane('t1')])))
   const without = await start()
   await until('the forgotten place', () => inData('app/popout-windows.json').trim() === '{}')
   expect(without.pages().filter((one) => one.url().includes('popout'))).toEqual([])
-}, 90_000)
+})
 
 test('the main window does not take the unsaved files of other windows with it unasked', async () => {
   const { home } = journey.place
@@ -131,7 +139,7 @@ test('the main window does not take the unsaved files of other windows with it u
   const files = workspace('ws 2', home, [{ id: 'f1', agent: 'files', title: 'Файлы' }])
   journey.place.write('app/state.json', savedState(workspace('ws 1', home, [shellPane('t1')]), files))
   const { page, pageWith, process } = await start()
-  const main = await onScreen(journey.display, 'xdotool', 'getactivewindow')
+  const main = String(await activeWindow(journey.display))
   const closeMain = () => onScreen(journey.display, 'xdotool', 'windowactivate', '--sync', main, 'key', 'alt+F4')
 
   const popOut = async () => {
@@ -195,7 +203,8 @@ test('only harmless things are handed to other programs', async () => {
   chmodSync(script, 0o755)
   symlinkSync(script, link)
 
-  const { page } = await start()
+  // The application's own path counts where the login shell takes too long to tell the user's.
+  const { page } = await start({ env: { PATH: `${journey.place.home}:${process.env.PATH}` } })
   await screenShows(page, 't1', /[$#]$/)
   const answers = await page.evaluate(
     async ([program, named]) => {

@@ -171,7 +171,10 @@ test('a terminal goes through every layout as it is', async () => {
   let below = 0
   await until('an older line, standing still', async () => {
     const before = below
-    await page.waitForTimeout(200)
+    // Until it stands, each picture moves the text on.
+    await page.evaluate(async () => {
+      for (let pictures = 0; pictures < 5; pictures++) await new Promise(requestAnimationFrame)
+    })
     below = await linesBelow()
     return below > 10 && below === before
   })

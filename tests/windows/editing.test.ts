@@ -3,7 +3,7 @@
 // One user with two windows, and agents and git that write the same files. Everything that he typed must be on disk, in a
 // draft or given up by himself, and nobody's text may be written over unseen.
 
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { mkdir, rename } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -35,6 +35,8 @@ const onDisk = (path: string) => {
   }
 }
 
+const versionOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs
+
 /** The modules of one page. */
 async function openWindow() {
   vi.resetModules()
@@ -51,7 +53,11 @@ test('two windows, agents and git write the same files for long, and nothing is 
   const expected = new Map<string, string | undefined>()
   const paths = FILES.map((name) => join(folder, name))
   const put = (path: string, text: string) => {
-    writeFileSync(path, text)
+    const before = versionOf(path)
+    // On many systems the times of files go on only every few milliseconds, and two changes within one look like none.
+    do {
+      writeFileSync(path, text)
+    } while (versionOf(path) === before)
     expected.set(path, text)
   }
   for (const path of paths) put(path, `begin ${path}\n`)

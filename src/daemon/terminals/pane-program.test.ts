@@ -84,6 +84,9 @@ it.runIf(process.platform === 'linux')(
 )
 
 it('keeps keys behind the launch command, and answers the shell at once', async () => {
+  // Else a shell that needs seconds to start would get its command before it is ready.
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
   const launched = vi.fn()
   const seen = await new Promise<string>((resolve) => {
     let out = ''

@@ -73,7 +73,8 @@ export const ENVIRONMENT = {
   LANGUAGE: 'ru',
 }
 
-const OPEN_TIMEOUT_MS = 15_000
+/** A busy machine takes long, and a window that comes later is closed as one that nobody has asked for. */
+const OPEN_TIMEOUT_MS = 60_000
 const CLOSE_TIMEOUT_MS = 3_000
 
 export interface Target {

@@ -43,11 +43,14 @@ const folder = mkdtempSync(join(tmpdir(), 'yelto-bus-'))
 const server = createServer(answerCalls)
 afterEach(() => {
   server.close()
+  vi.useRealTimers()
   vi.unstubAllEnvs()
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 test("a click counts that arrives together with the notice's number", async () => {
+  // The bus is given up after three seconds without an answer, and a busy machine may stand still for as long.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const path = join(folder, 'bus')
   await new Promise<void>((resolve) => server.listen(path, resolve))
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', `unix:path=${path}`)

@@ -11,6 +11,11 @@ import type { PartitionRules } from '../web-types.ts'
 const REMEMBERED_FAILURES = 200
 const BLOCKED = 'EBLOCKED'
 const REFUSED_BY_PROXY = 'EPROXY'
+/**
+ * After 250 ms Node gives up the first address of a name, though it may have answered: a busy machine notices that
+ * late. Where no service listens, this machine refuses at once.
+ */
+const OWN_SERVICE_MS = 10_000
 const GREETING = Buffer.of(5, 0)
 const reply = (code: number) => Buffer.of(5, code, 0, 1, 0, 0, 0, 0, 0, 0)
 
@@ -55,7 +60,8 @@ function connectTo(host: string, port: number, guarded: boolean): Socket {
     else lookup(name, { all: true }, (error, addresses) => (error ? done(error, []) : judge(addresses, false)))
   }
   if (guarded && isIP(host) && isThisMachine(host)) throw blocked()
-  return connect({ host, port, lookup: resolve, autoSelectFamily: true, noDelay: true })
+  const autoSelectFamilyAttemptTimeout = isLocalhost(host) ? OWN_SERVICE_MS : undefined
+  return connect({ host, port, lookup: resolve, autoSelectFamily: true, autoSelectFamilyAttemptTimeout, noDelay: true })
 }
 
 /** The engine sends each message of the handshake in one piece, and always names the host as a text. */

@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
-import { type Events, messageOf, serialQueue, withDeadline } from '#shared/base'
+import { type Events, messageOf, serialQueue, settledWithin } from '#shared/base'
 import type { Session } from '../protocol/devtools.ts'
 import type { WebViewEvents } from '../web-types.ts'
 import { whenAttached } from './attached.ts'
@@ -29,10 +29,8 @@ export const WEB_SCHEMES = [
 ]
 export const WEB_ADDRESS = new RegExp(`^(?:${WEB_SCHEMES.join('|')}):`, 'i')
 
-function historyOf(session: Session) {
-  const asked = whenAttached(() => session.send('Page.getNavigationHistory'))
-  return withDeadline(asked, HISTORY_MS, () => undefined).catch(() => undefined) // the page is gone
-}
+const historyOf = (session: Session) =>
+  whenAttached(() => session.send('Page.getNavigationHistory')).catch(() => undefined) // the page is gone
 
 type Way = 'back' | 'forward'
 
@@ -84,8 +82,10 @@ export function followNavigation(
     readPlanned = true
     void inOrder.run(async () => {
       readPlanned = false
-      const history = await historyOf(session)
-      if (history) neighbours = neighboursIn(history) // else the next event reads it again
+      const read = historyOf(session).then((history) => {
+        if (history) neighbours = neighboursIn(history) // else the next event reads it again
+      })
+      await settledWithin(read, HISTORY_MS)
     })
   }
 
@@ -138,7 +138,9 @@ export function followNavigation(
     // What fails from here on leaves a page that was cut short, not an error page.
     loads.delete(frame.loaderId)
     arrive()
-    if (!frame.unreachableUrl) tell('navigated', { sameDocument: false })
+    if (!frame.unreachableUrl) {
+      tell('navigated', { sameDocument: false, overtaken: frame.loaderId !== newestLoader })
+    }
     // An older load has replaced the page that was being asked whether it may be left. The engine would wait for that
     // page's answer for ever.
     if (wanted && frame.loaderId !== newestLoader) load(wanted.address).catch(() => {}) // the page is gone

@@ -13,6 +13,8 @@ import { createView, type EngineView, type PageRules, type ViewDeps } from './vi
 
 /** Each process costs 60 MB and more; a user who closes one tab to open the next should not wait for a new one. */
 const IDLE_MS = 15_000
+/** Nobody waits for the end of one that rests. */
+const IDLE_CLOSE_MS = 30_000
 
 const CACHES = ['Default/Cache', 'Default/Code Cache', 'Default/GPUCache', 'GrShaderCache', 'ShaderCache']
 /** With the service workers lies what sites have stored for themselves. */
@@ -94,7 +96,7 @@ export function createPartition({
     if (running.isDownloading()) return planStop()
     const { cookies } = await running.devtools.send('Storage.getCookies', {})
     sessionCookies = cookies.filter(({ session }) => session)
-    if (views.size === 0) await running?.close()
+    if (views.size === 0) await running?.close(IDLE_CLOSE_MS)
   }
 
   function planStop() {
@@ -161,7 +163,8 @@ export function createPartition({
     erase: ({ keepFolder }) =>
       stopThen(async () => {
         sessionCookies = []
-        // The browser's helpers write for a moment after its end.
+        // The browser's helpers write for a moment after its end, also new files.
+        await freeDataFolder(folder)
         await removeAll(keepFolder ? await readdir(folder).catch(() => []) : [''])
       }),
 

@@ -31,8 +31,8 @@ import { createWorkers } from './workers.ts'
 
 const START_MS = 60_000
 const CLOSE_MS = 3000
-/** Pages wait for their rules meanwhile. */
-const SETTINGS_MS = 10_000
+/** Only the user's answer waits meanwhile; on a busy machine the page of settings takes long to come. */
+const SETTINGS_MS = 30_000
 /** A page's wish for a window and the window itself are reported apart, in either order. */
 const WINDOW_MATCH_MS = 3000
 
@@ -113,7 +113,8 @@ export interface WebProcess {
   readonly reach: ReachControl
   failureOf(url: string): string | undefined
   isDownloading(): boolean
-  close(): Promise<void>
+  /** A browser that takes longer is killed, and loses what its pages have stored last. */
+  close(patienceMs?: number): Promise<void>
 }
 
 export interface ProcessDeps {
@@ -236,8 +237,11 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
     }
   }
 
+  /** One more turn: on a busy machine the other half may lie there unread when the time is up. */
+  const afterMatching = (action: () => void) => void setTimeout(() => setImmediate(action), WINDOW_MATCH_MS).unref()
+
   function refuseUnclaimed(page: AttachedPage) {
-    if (creating > 0) setTimeout(refuseUnclaimed, WINDOW_MATCH_MS, page).unref()
+    if (creating > 0) afterMatching(() => refuseUnclaimed(page))
     else if (strays.delete(page.targetInfo.targetId)) refuse(page)
   }
 
@@ -251,7 +255,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
       strays.set(targetId, page)
       if (creating === 0) deps.onCovered()
       matchWindows()
-      setTimeout(refuseUnclaimed, WINDOW_MATCH_MS, page).unref()
+      afterMatching(() => refuseUnclaimed(page))
     }
   })
   devtools.on('Target.detachedFromTarget', ({ sessionId }) => {
@@ -351,9 +355,9 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
     await withDeadline(applied, SETTINGS_MS, refuseLate).finally(() => closePage(targetInfo.targetId))
   }
 
-  async function close() {
+  async function close(patienceMs = CLOSE_MS) {
     devtools.send('Browser.close').catch(ignore)
-    await withDeadline(ended, CLOSE_MS, () => child.pid && killBrowser(child.pid))
+    await withDeadline(ended, patienceMs, () => child.pid && killBrowser(child.pid))
     await ended
   }
 
@@ -411,7 +415,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
         const wish = { openerId, take }
         wishes.add(wish)
         matchWindows()
-        setTimeout(() => wishes.delete(wish), WINDOW_MATCH_MS).unref()
+        afterMatching(() => wishes.delete(wish))
       },
       setFront(targetId, front) {
         if (front === (frontId === targetId)) return

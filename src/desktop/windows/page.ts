@@ -37,8 +37,8 @@ const FAILED = -2
 const LAST_WORDS_MS = 500
 /** A busy page takes its events late. One that hangs shall be closed all the same. */
 const HAND_OVER_MS = 1000
-/** A busy machine takes up to two seconds, and drafts that nobody hears of are lost without a question. */
-const UNSAVED_MS = 2500
+/** A busy machine takes seconds, and drafts that nobody hears of are lost without a question. */
+const UNSAVED_MS = 5000
 
 export interface PageState {
   focused: boolean

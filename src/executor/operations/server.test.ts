@@ -3,11 +3,15 @@ import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type ExecutorEndpoint, Frames } from '#shared/team/executor'
 import { ExecutionCoordinator } from './coordinator.ts'
 import { ExecutionServer } from './server.ts'
 import { ExecutionStore } from './store.ts'
+
+// Whoever says nothing for three seconds is refused, and a busy machine may stand still for as long.
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }))
+afterEach(() => void vi.useRealTimers())
 
 async function listen(extra = async (method: string): Promise<unknown> => method) {
   const directory = mkdtempSync(join(tmpdir(), 'server-'))

@@ -76,6 +76,21 @@ test('work that ends in time leaves no timer', async () => {
   expect(vi.getTimerCount()).toBe(0)
 })
 
+test('an outcome that arrived while the process stood still is in time', async () => {
+  vi.useRealTimers()
+  const { port1, port2 } = new MessageChannel()
+  const outcome = new Promise((resolve) => {
+    port2.onmessage = ({ data }) => resolve(data)
+  })
+  // What runs next are timers; only then is read what has come.
+  await new Promise(setImmediate)
+  const result = withDeadline(outcome, 10, () => 'late')
+  port1.postMessage('done')
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(Int32Array.BYTES_PER_ELEMENT)), 0, 0, 100)
+  expect(await result).toBe('done')
+  port1.close()
+})
+
 test('shares a run while it is under way', async () => {
   const share = sharedRuns<number>()
   let runs = 0

@@ -75,7 +75,9 @@ test(`${FILES * KILLS} saving loops killed at random moments never leave an unre
         for (const file of [path + index, `${path + index}.bak`].filter(existsSync)) {
           expect(JSON.parse(readFileSync(file, 'utf8')).panes).toHaveLength(PANES)
         }
-        cutShort += await sweepAtomicTemps(path + index, 0)
+        const left = await sweepAtomicTemps(path + index, 0)
+        // In one step: the other lanes count too.
+        cutShort += left
       }
     }
   }

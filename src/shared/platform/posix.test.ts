@@ -106,6 +106,8 @@ describe.runIf(process.platform === 'linux')('real processes', { timeout: PATIEN
   test('run does not wait for what a program leaves in the background', async () => {
     const left = newSleep()
     expect(await defaultDeps.run('bash', ['-c', `${left} & echo да`], { timeoutMs: 2 * PATIENCE_MS })).toBe('да\n')
+    // The shell may have ended before its child became that program.
+    await untilRuns(left)
     for (const pid of await running(left)) process.kill(pid)
   })
 

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -10,7 +10,7 @@ import type { PtyDataEvent } from '#shared/programs/terminals'
 import type { AgentProgram } from '../../agents/home.ts'
 import { until } from './application.ts'
 import { createJourney } from './journey.ts'
-import { onScreen } from './screen.ts'
+import { activeWindow, onScreen } from './screen.ts'
 import { SETTLED, savedState, workspace } from './terminal.ts'
 
 export interface Answer {
@@ -68,12 +68,19 @@ export function createAgentUser() {
     },
     /** The texts of all files that the application wrote. */
     traces(): string {
-      const files = ['.yeltocode', '.config/YeltoCode'].flatMap((root) =>
-        readdirSync(user.path(root), { recursive: true, encoding: 'utf8' }).map((name) => join(user.path(root), name)),
-      )
-      const read = (path: string) =>
-        statSync(path, { throwIfNoEntry: false })?.isFile() ? readFileSync(path, 'latin1') : ''
-      return files.map(read).join('\n')
+      const textIn = (path: string): string => {
+        try {
+          if (lstatSync(path).isDirectory()) return textBelow(path)
+          return statSync(path).isFile() ? readFileSync(path, 'latin1') : ''
+        } catch {
+          return '' // The application and its browser go on replacing files.
+        }
+      }
+      const textBelow = (folder: string): string =>
+        readdirSync(folder)
+          .map((name) => textIn(join(folder, name)))
+          .join('\n')
+      return ['.yeltocode', '.config/YeltoCode'].map((root) => textBelow(user.path(root))).join('\n')
     },
     read: (file: string) => JSON.parse(readFileSync(user.path(file), 'utf8')),
     /** The starts of a program, without those in which the application only asks it for something. */
@@ -97,7 +104,10 @@ export function createAgentUser() {
     },
     quit: () => journey.application.quit(),
     /** Closes the window in front as the user does. */
-    closeWindow: () => onScreen(journey.display, 'xdotool', 'key', 'alt+F4'),
+    async closeWindow() {
+      await activeWindow(journey.display)
+      await onScreen(journey.display, 'xdotool', 'key', 'alt+F4')
+    },
     /** Resolves when the application has ended by itself. */
     ended: () => once(journey.application.process, 'exit'),
     /** The page of another window, by a part of its address. */

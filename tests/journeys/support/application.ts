@@ -63,6 +63,9 @@ export async function until<T>(
   }
 }
 
+/** The application gives a server up that does not answer within seconds. */
+export const connectScreen = (display: string) => until('the X server', () => connectX(display).catch(() => undefined))
+
 export const pagesOf = (browser: Browser): Page[] => browser.contexts().flatMap((context) => context.pages())
 
 /** A driver on the test port; nothing while the browser does not answer. */
@@ -94,11 +97,11 @@ export function windowGone(error: Error): void {
  * A window waits off screen until its page has drawn. Before that it cannot be moved, has no focus, and loses what is
  * done to it when it appears.
  */
-async function untilOnScreen(page: Page, display: string | undefined): Promise<void> {
+export async function untilOnScreen(page: Page, display: string | undefined): Promise<void> {
   // Notices and screenshot overlays never go to the window manager, and are off screen while they have nothing to show.
   const isManaged = (each: Page) => each.url().startsWith('https:') && !/#(?:notify|shot=)/.test(each.url())
   if (!display || !isManaged(page)) return
-  const x = await connectX(display)
+  const x = await connectScreen(display)
   await until('the window on the screen', async () => {
     const managed = (await x.property(x.root, '_NET_CLIENT_LIST')).length / Uint32Array.BYTES_PER_ELEMENT
     if (managed < page.context().pages().filter(isManaged).length) return false

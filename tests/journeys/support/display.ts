@@ -1,7 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import type { Readable } from 'node:stream'
+import { connectScreen } from './application.ts'
 import { placeDisplays, spawnServerWithOutputs } from './two-displays.ts'
+
+/** A request to the X server, and its field for keys that are held down. */
+const CHANGE_KEYBOARD = 102
+const AUTO_REPEAT = 1 << 7
 
 export interface TestDisplay {
   /** Value for the variable DISPLAY. */
@@ -43,6 +48,9 @@ export async function startDisplay(size = '1400x900x24', ...others: string[]): P
   })
   // A window that opens before its manager has no title bar and no focus.
   await Promise.race([once(manager.stdout, 'data'), failureOf(manager)])
+  // A tool that has to wait for the processor between pressing a key and letting it go would type it many times.
+  const x = await connectScreen(name)
+  await x.attempt(CHANGE_KEYBOARD, [AUTO_REPEAT, 0]).finally(x.close)
   return {
     name,
     async close() {

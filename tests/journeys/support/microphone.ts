@@ -74,9 +74,17 @@ export async function holdTalkKey(page: Page): Promise<() => Promise<void>> {
   }
 }
 
-/** Waits until the window shows that the microphone hears speech. */
+/** Waits until the window shows that the microphone hears speech, be it for a moment in which nothing is painted. */
 export const talks = (page: Page) =>
-  page.waitForFunction(() => {
-    const bar = document.querySelector('.ptt .voice-level > :nth-child(3)')
-    return bar && new DOMMatrix(getComputedStyle(bar).transform).d > 0.5
-  })
+  page.evaluate(
+    () =>
+      new Promise<void>((heard) => {
+        const changes = new MutationObserver(() => {
+          const bar = document.querySelector<HTMLElement>('.ptt .voice-level > :nth-child(3)')
+          if (!bar || new DOMMatrix(bar.style.transform).d <= 0.5) return
+          changes.disconnect()
+          heard()
+        })
+        changes.observe(document.body, { subtree: true, childList: true, attributeFilter: ['style'] })
+      }),
+  )

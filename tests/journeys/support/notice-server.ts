@@ -1,5 +1,6 @@
 import { connect } from 'node:net'
 import { decode, encode, type Variant } from '../../../src/desktop/protocol/dbus-values.ts'
+import { until } from './application.ts'
 import { startKeyring } from './keyring.ts'
 
 const NAME = 'org.freedesktop.Notifications'
@@ -27,6 +28,8 @@ export async function startNoticeServer() {
   let serial = 0
   let received = Buffer.alloc(0)
   let isGreeted = false
+  /** Of the bus. */
+  let answers = 0
 
   function send(kind: number, fields: [number, Variant][], signature = '', values: unknown[] = []) {
     const body = encode(signature, values)
@@ -50,6 +53,7 @@ export async function startNoticeServer() {
   function take(message: Buffer, bodyAt: number) {
     const [, kind, , , , id, fields] = decode('yyyyuua(yv)', message) as [...number[], [number, unknown][]]
     const header = new Map(fields as unknown as [number, unknown][])
+    if (kind === ANSWER) answers++
     if (kind !== CALL) return
     const answer = (signature: string, ...values: unknown[]) =>
       send(
@@ -96,6 +100,8 @@ export async function startNoticeServer() {
     }
   })
   socket.write(`\0AUTH EXTERNAL ${Buffer.from(String(process.getuid?.() ?? '')).toString('hex')}\r\n`)
+  // An application that finds nobody under the name shows no notices.
+  await until('the greeting and the name', () => answers === 2)
 
   return {
     env: bus.env,

@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import type { Page } from 'playwright-core'
 import { connectX } from '../../../src/desktop/protocol/x11.ts'
+import { until } from './application.ts'
 
 const GET_IMAGE = 73
 const WHOLE_PIXELS = 2
@@ -15,6 +16,12 @@ export async function onScreen(display: string | undefined, program: string, ...
   const env = { ...process.env, DISPLAY: display, LC_ALL: 'C.UTF-8' }
   return (await promisify(execFile)(program, args, { env, maxBuffer: 2 ** 24 })).stdout.trim()
 }
+
+/** The window that has the keyboard; a new one gets it a moment after it has appeared. */
+export const activeWindow = (display: string | undefined): Promise<number> =>
+  until('a window with the keyboard', async () =>
+    Number(await onScreen(display, 'xdotool', 'getactivewindow').catch(() => 0)),
+  )
 
 /** Tests drive pages as if all had the focus; sometimes it matters which one has it. */
 export async function showTrueFocus(page: Page): Promise<void> {

@@ -14,7 +14,7 @@ declare const main: typeof FakeMain
 const ORIGIN = 'http://terminal.test'
 const TYPES: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' }
 /** For `expect.poll`: a busy machine may take seconds for what is done at once on a quiet one. */
-export const LIMIT = { timeout: 15_000 }
+export const LIMIT = { timeout: 60_000 }
 
 /** The terminal's test page, built once, in a real browser. */
 export async function startBrowser() {

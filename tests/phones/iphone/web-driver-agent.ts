@@ -25,7 +25,8 @@ const NOISE = Buffer.alloc(65_536, 'noise \r\n')
 /** The program on the phone that carries out commands and sends the picture. */
 export class WebDriverAgent {
   readonly calls: Call[] = []
-  readonly delays: Record<string, number> = {}
+  /** How long it takes for a command, by the end of the path: a time, or until the promise is settled. */
+  readonly delays: Record<string, number | Promise<unknown>> = {}
   silent = false
   stream: Stream = 'sound'
   sessionId: string | null = null
@@ -98,7 +99,7 @@ export class WebDriverAgent {
     const body = chunks.length ? JSON.parse(Buffer.concat(chunks).toString()) : undefined
     this.calls.push({ method, path, ...(body && { body }) })
     const [, wait = 0] = Object.entries(this.delays).find(([end]) => path.endsWith(end)) ?? []
-    await pause(wait)
+    await (typeof wait === 'number' ? pause(wait) : wait)
     if (this.silent) return
     const value = await this.#carryOut(method, path, body)
     const failed = value !== null && typeof value === 'object' && 'error' in value

@@ -662,17 +662,28 @@ const EFFECTS: EffectsIn<'application'> = {
     given: { ptyDaemon: false },
     change: { ptyDaemon: true },
     async look() {
-      put('daemon.js', `require('node:fs').writeFileSync('${agents.home}/started', '')`)
-      void app.terminals.connectDaemon(agents.home)
-      return existsSync(join(agents.home, 'started'))
+      const started = join(agents.home, 'started')
+      rmSync(started, { force: true })
+      put('daemon.js', `require('node:fs').writeFileSync('${started}', '')`)
+      let isOver = false
+      const connecting = app.terminals.connectDaemon(agents.home).finally(() => {
+        isOver = true
+      })
+      await until(() => isOver || existsSync(started))
+      // It never answers. The search for it must not go on in the folders of the next test.
+      vi.advanceTimersByTime(MINUTE)
+      await connecting
+      return existsSync(started)
     },
     seen: true,
   },
   chatBare: {
     change: { chatBare: true },
     async look() {
+      const turns = () => agents.runs('claude').filter(({ args }) => args.includes('-p'))
+      const before = turns().length
       await chat('привет')
-      return until(() => agents.runs('claude').at(-1)?.args)
+      return until(() => turns()[before]?.args)
     },
     seen: expect.arrayContaining(['--bare']),
   },

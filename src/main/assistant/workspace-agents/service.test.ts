@@ -93,7 +93,7 @@ const kinds = () =>
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 /** Lets time pass until it holds; files are written in real time meanwhile. */
 async function until(check: () => void) {
-  for (const end = performance.now() + 10_000; ; await new Promise(setImmediate)) {
+  for (const end = performance.now() + 30_000; ; await new Promise(setImmediate)) {
     await wait(100)
     try {
       return check()

@@ -127,8 +127,10 @@ test.concurrent.each<Case>([
     expect(await service.delegate(order)).toEqual({})
     const log = () => service.requests['yeltWs:get'](paneId).log
     await vi.waitFor(() => expect(log()).toContainEqual(expect.objectContaining({ state: 'delivered' })), BUSY)
-    await vi.waitFor(() => expect(terminals.mirror.screen(paneId)).toMatch(WORKS), BUSY)
-    await end?.(paneId)
+    if (end) {
+      await vi.waitFor(() => expect(terminals.mirror.screen(paneId)).toMatch(WORKS), BUSY)
+      await end(paneId)
+    }
     const report = () => reports.find(({ requestId }) => requestId === paneId)
     await vi.waitFor(() => expect(report()).toMatchObject({ error: reason }), BUSY)
     if (end === kill || !terminals.has(paneId)) return

@@ -1,16 +1,7 @@
-import {
-  closeSync,
-  fchmodSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  unlinkSync,
-  writeFileSync,
-} from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs'
 import { uptime } from 'node:os'
 import { dirname, join } from 'node:path'
-import { PRIVATE_FILE, PRIVATE_FOLDER, pidAlive } from '#shared/platform'
+import { PRIVATE_FILE, PRIVATE_FOLDER, pidAlive, renameWithRetrySync } from '#shared/platform'
 import {
   activeProfileId,
   DEFAULT_PROFILE_ID,
@@ -68,13 +59,10 @@ export function writeInstanceJson(name: string, data: object): void {
 
 function writeOwnerOnly(path: string, text: string): void {
   mkdirSync(dirname(path), { recursive: true, mode: PRIVATE_FOLDER })
-  const file = openSync(path, 'w', PRIVATE_FILE)
-  try {
-    fchmodSync(file, PRIVATE_FILE) // the mode given above applies only to a new file
-    writeFileSync(file, text)
-  } finally {
-    closeSync(file)
-  }
+  // The hooks of agents read it at any moment, and report nothing when it is half written.
+  const draft = `${path}.${process.pid}.tmp`
+  writeFileSync(draft, text, { mode: PRIVATE_FILE })
+  renameWithRetrySync(draft, path)
 }
 
 function sharedCopyFree(path: string): boolean {

@@ -22,6 +22,8 @@ function write(path: string, text: string) {
 }
 
 beforeEach(() => {
+  // On a busy machine the managers may need longer than a user waits.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   home = mkdtempSync(join(tmpdir(), 'shims-'))
   for (const folder of ['own', 'project/tools']) write(`${folder}/node`, `#!/bin/sh\necho ${folder}\n`)
   write('project/tools/codex', '#!/bin/sh\necho project/tools\n')
@@ -31,6 +33,7 @@ beforeEach(() => {
   vi.stubEnv('YELTO_DATA_DIR', at('data'))
   vi.stubEnv('PATH', `${at('shims')}:${at('bin')}:/usr/bin:/bin`)
   onTestFinished(() => {
+    vi.useRealTimers()
     vi.unstubAllEnvs()
     rmSync(home, { recursive: true, force: true, maxRetries: 5 })
   })

@@ -20,8 +20,8 @@ import { liveProfiles } from './instance-markers.ts'
 
 const PROFILES_VERSION = 1
 const ID_LENGTH = 24
-/** A profile that was just closed is still written to; quitting takes at most four seconds. */
-const LEAVE_MS = 5000
+/** A profile that was just closed is still written to; quitting takes four seconds, and longer on a busy machine. */
+const LEAVE_MS = 15_000
 
 const TRANSLIT: Record<string, string> = {
   а: 'a',

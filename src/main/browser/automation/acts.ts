@@ -27,6 +27,7 @@ const CHOOSER_MS = 3000
 const WANTS_FILE = 'Страница просит выбрать файл: отдай его через browser_upload с той же ссылкой.'
 const SHOWN_LENGTH = 200
 const CLOSED: ActionResult = { url: '', title: '', navigated: false, closed: true }
+/** An element may move on under the mouse. It is tried again at least so often, and until its time is up. */
 const CLICK_TRIES = 2
 const SCROLL_PIXELS = 500
 
@@ -88,13 +89,15 @@ export function createActs({ view, protocol, documents, signal, named }: ActsDep
 
   async function click(given: string, options?: ClickOptions): Promise<ActionResult> {
     const ref = await named(given)
-    for (let tries = CLICK_TRIES; ; tries--) {
+    const end = performance.now() + REACH_MS
+    for (let tries = 0; ; tries++) {
       const spot = await reach(ref, { forClick: true })
       let met = true
       const judge = ({ click: verdict }: Outcome) => {
         met = verdict === 'hit'
         // What would have met something else was kept from the page, so that it can be tried again.
-        if (!met && (tries === 0 || verdict === 'none'))
+        const isLast = tries >= CLICK_TRIES && performance.now() > end
+        if (!met && (isLast || verdict === 'none'))
           throw troubleError(given, { trouble: 'covered', by: 'другой элемент: страница сдвинулась' })
       }
       const result = await documents.withRef(ref, (document) =>

@@ -21,6 +21,12 @@ test('what the page before still does is not taken for the arrival of the next o
   const { arriving, told } = startLoad('https://a.example/новая')
   expect(await told('navigated', { sameDocument: true })).toBe(false)
   expect(await told('loadStop')).toBe(false)
+  // The load of that page may end only now.
+  expect(await told('navigated', { sameDocument: false })).toBe(false)
+  expect(await told('loadStop')).toBe(false)
+  expect(await told('navigationStart', 'https://a.example/новая')).toBe(false)
+  expect(await told('navigated', { sameDocument: false, overtaken: true })).toBe(false)
+  expect(await told('loadStop')).toBe(false)
   expect(await told('navigated', { sameDocument: false })).toBe(false)
   expect(await told('navigated', { sameDocument: true })).toBe(false)
   expect(await told('loadStop')).toBe(true)

@@ -23,6 +23,7 @@ const loadError = ({ code, description, url }: Failure) =>
 export async function arriveAt(view: WebView, url: string): Promise<void> {
   const staysInPage = url.includes('#') && sameAddress(withoutHash(url), withoutHash(view.url()))
   const stops: (() => void)[] = []
+  let hasBegun = false
   let isNewPage = false
   try {
     const loaded = new Promise<void>((resolve) => {
@@ -34,8 +35,12 @@ export async function arriveAt(view: WebView, url: string): Promise<void> {
         if (failure.code !== ABORTED || sameAddress(failure.url, url)) reject(loadError(failure))
       }
       stops.push(
-        view.on('navigated', ({ sameDocument }) => {
-          isNewPage ||= !sameDocument
+        view.on('navigationStart', () => {
+          hasBegun = true
+        }),
+        // An earlier load may arrive yet, such as that of a window which a page has just opened.
+        view.on('navigated', ({ sameDocument, overtaken }) => {
+          isNewPage ||= !sameDocument && hasBegun && !overtaken
           if (isNewPage || staysInPage) resolve()
         }),
         view.on('loadFailed', fail),

@@ -12,6 +12,8 @@ const SUSPECTS = 300
 const DEPTH = 4
 /** A frame of another process comes into view a moment after the page has asked for it. */
 const FRAME_RETRY_MS = 50
+/** On a busy machine a single look may take all the time there is, and such a frame needs three. */
+const LEAST_LOOKS = 4
 
 export const FRAME_DEPTH = 5
 
@@ -311,7 +313,8 @@ export class Documents {
   async reach(ref: string, ms: number, { forClick = false, wake }: ReachOptions = {}): Promise<Spot> {
     return this.withRef(ref, async (document, number) => {
       const end = performance.now() + ms
-      for (let last: Spot | undefined; ; ) {
+      let last: Spot | undefined
+      for (let looks = 1; ; looks++) {
         const left = end - performance.now()
         let found: Spot | Trouble = await document.call('reach', 'reach', number, Math.max(0, left), forClick)
         for (let { owner } = document; owner && 'x' in found; { owner } = owner.document)
@@ -322,7 +325,7 @@ export class Documents {
           last = found
         }
         if ('trouble' in found && found.trouble === 'asleep' && !document.owner) await wake?.(found.at)
-        if (left <= 0 || ('trouble' in found && found.trouble === 'stale'))
+        if ((left <= 0 && looks >= LEAST_LOOKS) || ('trouble' in found && found.trouble === 'stale'))
           throw troubleError(ref, 'x' in found ? { trouble: 'hidden' } : found)
         if (document.owner || 'trouble' in found) await new Promise((resolve) => setTimeout(resolve, FRAME_RETRY_MS))
       }

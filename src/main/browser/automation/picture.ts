@@ -8,7 +8,8 @@ import { PRIVATE_FILE } from '#shared/platform'
 import type { Documents } from './documents.ts'
 import { BrowserCommandError } from './types.ts'
 
-const FRAME_MS = 3000
+/** A page that is drawn gives its picture at once, on a busy machine after seconds. */
+const FRAME_MS = 10_000
 
 /** A PNG of what the page shows. Fields that hold one of the secrets are drawn as dots. */
 async function pictureOf(protocol: PageProtocol, documents: Documents, secrets: readonly string[]): Promise<Buffer> {

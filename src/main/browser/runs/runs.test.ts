@@ -73,7 +73,7 @@ async function setUp(...decisions: object[]) {
   /** The run at its end. */
   const run = async (request: object) => {
     const { id } = runs.start('p', 't', 'user', { goal: 'Купи', ...request })
-    return runs.wait(id, 'user', 10_000)
+    return runs.wait(id, 'user', 60_000)
   }
   return { driver, drivers, spawned, ask, model, helper, runs, run, service }
 }

@@ -76,6 +76,8 @@ describe.skipIf(missing)('with the real adb', () => {
       expect(frames![0]).toMatchObject({ config: new Uint8Array(phone.film.config) })
     stop()
 
+    // Whoever begins to watch asks the phone for a whole picture.
+    await vi.waitFor(() => expect(phone.control).toHaveLength(2))
     phone.control.length = 0
     await driver.touch('down', 540, 1200)
     await driver.scroll(540, 1200, 0, -3)

@@ -12,7 +12,8 @@ import { type ScrcpyPacket, VideoReader } from './scrcpy/video-reader.ts'
 const PUSH_MS = 60_000
 const VIDEO_ATTEMPTS = 80
 const HEADER_MS = 10_000
-const FINISH_MS = 1000
+/** A finger that stays on the screen is worse than a wait. */
+const FINISH_MS = 5000
 
 interface CastEvents {
   onPacket(packet: ScrcpyPacket): void

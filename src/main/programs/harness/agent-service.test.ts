@@ -117,6 +117,9 @@ test.each<[string, Partial<SpawnOptions>]>([
   await stopHooks()
   type('ответь 42\r')
   await settled(() => expect(terminals.mirror.screen('p')).toMatch(/42.*42/s))
+  // Claude Code closes the turn in its session file only when its hooks are through.
+  const ends = () => agents.runs().flatMap((run) => run.events().filter(({ event }) => event === 'finished'))
+  await settled(() => expect(ends()).toHaveLength(1))
   expect(statuses).toEqual([])
 
   const printed = { buffer: terminals.getBuffer('p'), sizes: [] }

@@ -87,7 +87,14 @@ it('reaches the home that the user has exported, where panes run with it', async
   expect(events()).toEqual([])
 })
 
-it('posts all of its input from a script that the machine kept waiting beyond its limits', async () => {
+const scriptFile = (name: string) => () => join(import.meta.dirname, 'scripts', name)
+const TURN_END = JSON.stringify({ type: 'agent-turn-complete', 'last-assistant-message': '42' })
+
+it.each<[what: string, script: () => string, args: string[], post: object]>([
+  ['a hook of Claude Code', hookScriptPath, ['Stop'], { event: 'Stop', lastAssistantMessage: '42' }],
+  ['a hook of Codex', scriptFile('codex-hook.mjs'), ['Stop'], { event: 'Stop', type: 'hook' }],
+  ['the end of a turn of Codex', scriptFile('codex-notify.mjs'), [btoa('[]'), TURN_END], { text: '42' }],
+])('%s is posted whole though the machine kept its script waiting beyond its limits', async (_, script, args, post) => {
   const server = createServer().listen(0, '127.0.0.1')
   const posted = new Promise((resolve) => {
     server.on('request', async (request) => resolve(JSON.parse(Buffer.concat(await request.toArray()).toString())))
@@ -107,12 +114,12 @@ it('posts all of its input from a script that the machine kept waiting beyond it
       return timer
     }`,
   )
-  const command = `"$0" -r "$1" "$2" Stop <<END\n{"last_assistant_message":"42"}\nEND`
+  const command = `"$0" -r "$@" <<END\n{"last_assistant_message":"42"}\nEND`
   const env = { HOME: home, YELTO_PANE_ID: 'p' }
-  const script = spawn('/bin/sh', ['-c', command, process.execPath, stall, hookScriptPath()], { env })
+  const running = spawn('/bin/sh', ['-c', command, process.execPath, stall, script(), ...args], { env })
   try {
-    expect(await once(script, 'exit')).toEqual([0, null])
-    expect(await posted).toMatchObject({ event: 'Stop', paneId: 'p', lastAssistantMessage: '42' })
+    expect(await once(running, 'exit')).toEqual([0, null])
+    expect(await posted).toMatchObject({ paneId: 'p', ...post })
   } finally {
     server.closeAllConnections()
     server.close()

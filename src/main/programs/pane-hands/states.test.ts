@@ -226,7 +226,7 @@ test.concurrent.each<State>([
     async before(pane) {
       await atShell(pane)
       pane.press('echo made\r')
-      await pane.shows(/^made$/m)
+      await pane.shows(/^made\n\$/m)
       pane.press('\x1b[A')
       await pane.shows(/^made\n\$ echo made/m)
     },
@@ -278,9 +278,12 @@ test.concurrent.each<State>([
     panes.set(paneId, pane.options)
     await before?.(pane)
     const had = pane.taken()
-    const answer = paneHands.submit(paneId, 'моя задача', how)
-    if (meanwhile) setTimeout(meanwhile, 4000, pane)
-    expect(await answer, `${name}:\n${pane.screen()}`).toEqual(
+    const onWait = (reason: string) => {
+      how?.onWait?.(reason)
+      meanwhile?.(pane)
+    }
+    const answer = await paneHands.submit(paneId, 'моя задача', { ...how, onWait })
+    expect(answer, `${name}:\n${pane.screen()}`).toEqual(
       refused ? { ok: false, reason: expect.stringContaining(refused) } : ({ ok: true } satisfies Delivered),
     )
     if (refused) expect(pane.taken()).toBe(had)

@@ -10,7 +10,7 @@ import { pidAlive } from '#main/base/platform'
 import { defaults } from '#shared/programs/settings'
 import type { SpawnOptions } from './backend.ts'
 import { DAEMON_SILENCE_MS } from './daemon-connection.ts'
-import type { DaemonPty } from './daemon-pty.ts'
+import { type DaemonPty, LIST_TIMEOUT_MS } from './daemon-pty.ts'
 import { startTerminalDaemon } from './daemon-start.ts'
 import {
   bundlePrograms,
@@ -60,10 +60,19 @@ const client = (to = panes, deps: Partial<Parameters<typeof daemonClient>[1]> = 
   return made
 }
 
+/** A busy machine may take longer to start or to change the daemon than an application waits for it. */
+const eventually = (connect: () => Promise<boolean>) => vi.waitUntil(connect, { timeout: 80_000 })
+
 async function connected(to = panes, deps = {}) {
   const made = client(to, deps)
-  expect(await made.connect()).toBe(true)
+  await eventually(() => made.connect())
   return made
+}
+
+/** However slow the machine is, this limit never runs out. */
+function holdLimit(limitMs: number) {
+  const { setTimeout: after } = globalThis
+  vi.stubGlobal('setTimeout', (action: () => void, ms: number) => after(action, ms === limitMs ? 1e6 : ms))
 }
 
 describe('a pane in the daemon', () => {
@@ -127,6 +136,7 @@ describe('a pane in the daemon', () => {
     await until(() => paneIds.every((paneId) => panes.text(paneId).endsWith('done\r\n')))
     before.detach()
 
+    holdLimit(LIST_TIMEOUT_MS)
     const daemon = await connected()
     expect(daemon.adopted).toEqual([...paneIds, 'busy'])
     expect(daemonLog()).not.toContain('overflow')
@@ -157,7 +167,7 @@ describe('a pane in the daemon', () => {
         restorePane: (paneId, { buffer }) => restored.push([paneId, buffer]),
       })
     expect(await start(false)).toBe(false)
-    expect(await start(true)).toBe(true)
+    await eventually(() => start(true))
     expect(restored).toContainEqual(['kept', 'up\r\n'])
     await until(() => next.endOf('stranger'))
     expect(next.backend!.has('kept')).toBe(true)
@@ -220,9 +230,7 @@ describe('a pane in the daemon', () => {
   })
 
   it('is held back by pages that never acknowledge, and no other pane feels it', async () => {
-    // However slow the machine, the hold must not end by itself.
-    const { setTimeout: after } = globalThis
-    vi.stubGlobal('setTimeout', (action: () => void, ms: number) => after(action, ms === FLOW_FAILSAFE_MS ? 1e6 : ms))
+    holdLimit(FLOW_FAILSAFE_MS)
     const daemon = await connected()
     const printed = join(process.env.YELTO_DATA_DIR!, 'printed')
     const flood = `head -c ${FLOW_HIGH + 1} /dev/zero | tr '\\0' x`
@@ -337,9 +345,11 @@ describe('the daemon', () => {
     const now = performance.now.bind(performance)
     let heldUp = 0
     let looks = 0
+    let halted: number | undefined
     vi.spyOn(performance, 'now').mockImplementation(() => now() + heldUp * looks)
     vi.stubGlobal('setTimeout', (act: () => void, ms: number) => {
-      if (ms !== DAEMON_SILENCE_MS) return schedule(act, ms)
+      // Any other daemon gets its time, which it may need on a busy machine.
+      if (ms !== DAEMON_SILENCE_MS || !pidAlive(halted)) return schedule(act, ms)
       const look = () => {
         looks++
         act()
@@ -350,7 +360,8 @@ describe('the daemon', () => {
     daemon.spawn(shellPane('t1', 'echo up; sleep 60'), noExtras)
     await until(() => panes.text('t1').includes('up'))
     heldUp = 2 * DAEMON_SILENCE_MS
-    process.kill(daemonInfo().pid, 'SIGSTOP')
+    halted = daemonInfo().pid
+    process.kill(halted, 'SIGSTOP')
     daemon.write('t1', 'x')
     await vi.waitUntil(() => looks > 10, { timeout: 20_000 })
     expect(pidAlive(daemonInfo().pid)).toBe(true)

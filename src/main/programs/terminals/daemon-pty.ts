@@ -15,7 +15,7 @@ import { type DaemonMessage, isOf, sessionsOf } from './daemon-link.ts'
 import { DAEMON_GIVE_UP_NOTE, DAEMON_RESTARTED_NOTE, spawnFailureNote } from './notes.ts'
 
 /** The list carries the replay buffers of all panes; it is asked for twice. */
-const LIST_TIMEOUT_MS = 8000
+export const LIST_TIMEOUT_MS = 8000
 
 export interface DaemonPtyDeps extends BackendDeps, ConnectionDeps {}
 

@@ -208,7 +208,7 @@ test('the screens of agents are read at once after a quiet while, then once a se
   const onLiveScreen = vi.fn()
   const mirror = new ScrollbackMirror()
   mirror.on('screen', onLiveScreen)
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] })
   mirror.feed('t1', 'a')
   await parsed(mirror)
   expect(onLiveScreen).toHaveBeenCalledTimes(1)
@@ -227,7 +227,7 @@ test('what a program drew last is not taken for the state of the next one', asyn
   const isLive: boolean[] = []
   const mirror = new ScrollbackMirror()
   mirror.on('screen', (_paneId, _rows, live) => isLive.push(live))
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
   for (const text of ['Allow', ' once?']) {
     mirror.feed('t1', text)
     await parsed(mirror)

@@ -119,8 +119,14 @@ export class ReleaseQueue {
     if (copy) await adoptTrust([copy])
     let waiting = await this.locks.acquire(key, paneId, 0)
     if (waiting) {
-      this.setPhase(paneId, 'queued', '', waiting.position)
+      const queued = waiting
+      this.setPhase(paneId, 'queued', '', queued.position)
       waiting = await this.locks.acquire(key, paneId, waitMs, wanted)
+      // The turn came while nobody wanted it any more.
+      if (!waiting && !wanted()) {
+        await this.locks.release(key, paneId)
+        waiting = queued
+      }
     }
     if (waiting) {
       this.setPhase(paneId, 'queued', '', waiting.position)
@@ -163,8 +169,9 @@ export class ReleaseQueue {
       return conflictReply(copy.copy, outcome.files, note)
     }
     copy.lastRelease = { at: Date.now(), commit: outcome.commit, ...(note && { note }) }
-    await this.deps.registry.save()
     this.setPhase(paneId, 'deploy', note)
+    // Both are on disk before the agent hears of it: the application may end while it deploys.
+    await this.deps.registry.save()
     // The work itself is released by now.
     const contents = await this.deps.contents.release(copy).catch(gitFailure)
     await this.deps.contents.bring(copy)

@@ -1,11 +1,21 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { MemoryWindow } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
 import { createTestShell } from './testing.ts'
 import { trustRequest } from './trust-question.ts'
+
+beforeEach(() => {
+  // Answers are kept there, and other processes keep theirs in the user's own.
+  const data = mkdtempSync(join(tmpdir(), 'data-'))
+  vi.stubEnv('YELTO_DATA_DIR', data)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    rmSync(data, { recursive: true, force: true, maxRetries: 5 })
+  })
+})
 
 test.each([
   ['claude', ['.claude', 'CLAUDE.md'], 'запускать свои программы', false],

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { endTyping, watchKeyboard } from '#pages/kit/keyboard'
 import { useStore } from '#pages/model/workspaces'
@@ -77,6 +77,9 @@ test('work in the background leaves the user where they are', async () => {
 })
 
 test('whoever types keeps his view and the keyboard, whatever agents open meanwhile', async () => {
+  // However long all this takes, he has not rested.
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
   const { workspaceId, paneId } = await withShell()
   const other = (await run('createWorkspace', { root: '/work/other', panes: [{ agent: 'shell' }] })) as {
     workspaceId: string

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 
 import { act, fireEvent } from '@testing-library/react'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { runAction } from '#pages/model/actions'
@@ -16,6 +16,9 @@ import { defaults } from '#shared/programs/settings'
 import type { PaneKind, Workspace } from '#shared/window/state'
 import { Layers } from './layers.tsx'
 import { PARTS } from './parts.ts'
+
+// Changed settings are saved a moment later. On a busy machine that would fall into the action which is judged.
+vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
 
 const page = joinParts(PARTS)
 

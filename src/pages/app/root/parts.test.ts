@@ -14,6 +14,9 @@ import type { PaneKind, Workspace } from '#shared/window/state'
 
 import { PARTS } from './parts.ts'
 
+// A changed setting is saved a moment later, which must not fall into the end of the run.
+vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+
 const page = joinParts(PARTS)
 const statsRecord = vi.fn()
 const ptyKill = vi.fn()

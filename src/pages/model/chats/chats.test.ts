@@ -217,8 +217,9 @@ test.each(['live', 'loaded'])(
 /** The first list is there. */
 const listed = () => vi.waitFor(() => expect(threads().loaded).toBe(true))
 
-test('while the user is asked before his message is sent, the chat waits for him', async () => {
-  const bridge = fakeBridge({ chatsList: async () => [thread('c')], chatSend: held<ChatSendResult>().ask })
+test('the chat waits for the user exactly while he is asked before his message is sent', async () => {
+  const { answers, ask } = held<ChatSendResult>()
+  const bridge = fakeBridge({ chatsList: async () => [thread('c')], chatSend: ask })
   stores.initThreads()
   await listed()
   const { result, rerender } = renderHook(() => [stores.useChatStatus('c'), stores.useChatView('c')] as const)
@@ -228,6 +229,10 @@ test('while the user is asked before his message is sent, the chat waits for him
   act(() => bridge.emit('onChatsChanged', [thread('c', { status: 'needs_you', question })]))
   rerender()
   expect(result.current).toMatchObject(['needs_you', { status: 'needs_you', turns: [{ question }] }])
+  // He leaves the question open. The list that says so is still on its way.
+  vi.useRealTimers()
+  await act(async () => answers[0]!.resolve({ ok: false, error: 'нет ответа' }))
+  expect([result.current[0], sessions().drafts.c]).toEqual([undefined, 'вопрос'])
 })
 
 test('a remembered thread is dropped only by a list that lacks it', async () => {

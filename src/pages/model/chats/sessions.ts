@@ -200,6 +200,8 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
       get().detach(chatId, message.attachments)
       return true
     }
+    // Nobody is asked any more. The list tells that a moment later, and until then the chat would take no new message.
+    useChatMetas.getState().patch(chatId, { question: undefined })
     setError(chatId, answer.error || 'Не удалось отправить')
     setDraft(chatId, withReturned(text, get().drafts[chatId]))
     return false

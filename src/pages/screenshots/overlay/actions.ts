@@ -135,10 +135,8 @@ export const doSend = (paneId: string): Promise<void> =>
 export async function openPicker(): Promise<void> {
   const { arm, targets } = getShot()
   setShot({ pickerOpen: true })
-  if (targets) return
-  const found = await yelto.shotTargets().catch(() => undefined)
+  const panes = targets ?? (await yelto.shotTargets().catch(() => undefined))?.panes ?? []
   if (getShot().arm !== arm) return
-  const panes = found?.panes ?? []
   setShot({ targets: panes })
   if (panes.length === 1 && getShot().pickerOpen) await doSend(panes[0]!.id)
 }

@@ -148,6 +148,15 @@ test('without a recogniser the first attempt says so, and an unread picture neve
   shotOcr.mockResolvedValue(CLEAN)
 })
 
+test('who is told to press again sends to the only agent with the second press', async () => {
+  shotOcr.mockResolvedValueOnce(NO_ENGINE)
+  await drag(100, 100, 200, 200)
+  await click('В агента')
+  expect([status(), shotSubmitToPane.mock.calls.length]).toEqual([expect.stringContaining('нажми ещё раз'), 0])
+  await click('В агента')
+  expect(shotSubmitToPane).toHaveBeenCalledOnce()
+})
+
 test.each<[string, move: () => Promise<unknown>, sel: Partial<Box>]>([
   ['drawn out at its upper left corner', () => drag(100, 100, 60, 70), { x: 60, y: 70, w: 140, h: 130 }],
   ['moved as a whole', () => drag(110, 190, 100, 180), { x: 90, y: 90, w: 100, h: 100 }],

@@ -1,12 +1,15 @@
 // @vitest-environment happy-dom
 
 import { act, fireEvent, screen } from '@testing-library/react'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { useSettingsStore } from '#pages/model/settings'
 import { defaults } from '#shared/programs/settings'
 import { VocabularyGroup } from './vocabulary.tsx'
+
+// A changed setting is saved a moment later, which must not fall into the end of the run.
+vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
 
 const texts = () => useSettingsStore.getState().settings.voiceVocabulary.map(({ text }) => text)
 const names = () => screen.getAllByRole<HTMLInputElement>('textbox', { name: 'Название' })

@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react'
+import { useEffect, useLayoutEffect, useMemo } from 'react'
 import { hotkeyFor, resolveHotkeyMap, watchKeyboardLayout } from '#pages/kit/hotkeys'
 import { isPopoutWindow } from '#pages/kit/system'
 import { browserForwardCombos, runHotkeyAction } from '#pages/model/actions'
@@ -28,7 +28,8 @@ export function HotkeyHost() {
   )
   const talkCombo = hotkeysEnabled ? hotkeyFor({ hotkeys }, 'voice-ptt') : ''
 
-  useEffect(() => {
+  // Before the window is seen: keys may follow at once.
+  useLayoutEffect(() => {
     watchKeyboardLayout()
     return listenForHotkeys(page, bindings, { combo: talkCombo, mode: talkMode })
   }, [page, bindings, talkCombo, talkMode])

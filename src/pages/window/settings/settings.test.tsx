@@ -110,6 +110,8 @@ test('a stored value that the list lacks stays in it', async () => {
 // ── The screen ──
 
 test('Escape saves and closes; unsaved settings keep the screen open', async () => {
+  // The change is also saved by itself a moment later, on a busy machine before the key.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   openSettings('terminal')
   await renderPage(withParts(<SettingsView />, settingsPart))
   expect(document.activeElement).toBe(find('.settings'))

@@ -3,8 +3,8 @@ import type { LocalModelState } from '#shared/browser'
 import { type ChatModel, chatModel } from './chat-model.ts'
 import type { Vuzu } from './vuzu.ts'
 
-/** A server on this computer answers at once, or it is not there. */
-const LOOK_MS = 2000
+/** Where no server listens, this computer says so at once. One that is at work may take its time. */
+const LOOK_MS = 5000
 /** The panel asks with every step of a run. */
 const KNOWN_FOR_MS = 5000
 

@@ -5,6 +5,9 @@ import { platform, readJsonSync, writeJsonAtomic } from '#shared/platform'
 /** One answer for each installed program, which an update replaces. */
 type Caps = Record<string, { size: number; mtimeMs: number; mcpConfig: boolean }>
 
+/** On a busy machine the program takes long to start. Without its answer a file would come into the user's project. */
+const HELP_MS = 30_000
+
 const capsFile = () => globalPath('claude-caps.json')
 const asked = new Map<string, Promise<boolean>>()
 
@@ -19,7 +22,7 @@ async function probe(command: string): Promise<boolean> {
   const caps = readJsonSync<Caps>(capsFile()) ?? {}
   const known = caps[path]
   if (known?.size === size && known.mtimeMs === mtimeMs) return known.mcpConfig
-  const { out, err } = await outputOf(path, ['--help'])
+  const { out, err } = await outputOf(path, ['--help'], { timeoutMs: HELP_MS })
   const mcpConfig = `${out}${err}`.includes('--mcp-config')
   // A program that said nothing at all is asked again by the next run of the application.
   if (out) await writeJsonAtomic(capsFile(), { ...caps, [path]: { size, mtimeMs, mcpConfig } }, { backup: false })

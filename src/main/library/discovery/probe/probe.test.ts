@@ -30,7 +30,17 @@ afterEach(async () => {
 
 const probe = (server: McpServerRecord, rest: Partial<ProbeRequest> = {}, signal = new AbortController().signal) =>
   probeMcp(
-    { server, inputs: {}, cwd: folder, allowLocal: true, ownPorts: [], confirmed: true, requiredTools: [], ...rest },
+    {
+      server,
+      inputs: {},
+      cwd: folder,
+      allowLocal: true,
+      ownPorts: [],
+      confirmed: true,
+      requiredTools: [],
+      timeoutMs: 60_000,
+      ...rest,
+    },
     signal,
   )
 

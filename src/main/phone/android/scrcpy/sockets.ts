@@ -9,7 +9,8 @@ const RETRY_MS = 100
 /** What arrives first, or nothing when the connection closes or stays silent. */
 function firstPiece(sock: Socket): Promise<Buffer | undefined> {
   return new Promise((resolve) => {
-    const timer = setTimeout(() => sock.destroy(), FIRST_BYTE_MS)
+    // One more turn: on a busy machine the byte may lie there unread when the time is up.
+    const timer = setTimeout(() => setImmediate(() => sock.isPaused() || sock.destroy()), FIRST_BYTE_MS)
     sock.on('error', () => {}) // it closes too
     sock.once('close', () => resolve(undefined))
     sock.once('data', (piece) => {

@@ -22,7 +22,8 @@ try {
   )
   post.on('error', end)
   post.end(JSON.stringify({ paneId, type: 'hook', event }))
-  setTimeout(end, POST_MS)
+  // A busy machine may let the limit pass while this script stands still: what is ready by then is still sent.
+  setTimeout(() => setImmediate(end), POST_MS)
 } catch {
   end() // the application is not running
 }

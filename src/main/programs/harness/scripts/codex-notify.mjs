@@ -60,8 +60,7 @@ function report() {
   const controlFile = process.env.YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json')
   const { port, token } = JSON.parse(readFileSync(controlFile, 'utf8'))
   const headers = { 'content-type': 'application/json', 'x-yelto-token': token }
-  const signal = AbortSignal.timeout(POST_MS)
-  const post = request({ host: '127.0.0.1', port, method: 'POST', path: '/hook/codex', headers, signal }, (answer) =>
+  const post = request({ host: '127.0.0.1', port, method: 'POST', path: '/hook/codex', headers }, (answer) =>
     answer.on('error', () => {}).resume(),
   )
   post.on('error', () => {})
@@ -73,6 +72,8 @@ function report() {
     type: turn.type,
   }
   post.end(JSON.stringify(body))
+  // A busy machine may let the limit pass while this script stands still: what is ready by then is still sent.
+  setTimeout(() => setImmediate(() => post.destroy()), POST_MS).unref()
 }
 
 // A failure of the user's program or of our report must stop neither the other nor Codex.

@@ -2,7 +2,6 @@ import { appendFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { systemClock } from '#main/base/timing'
 import { createCodexTurns } from './codex-turns.ts'
 
 const DAY = '2026/12/27'
@@ -14,6 +13,8 @@ let now: number
 let session: string
 let told: string[]
 let wasAtWork: boolean
+/** What the last output has planned. */
+let looksAgain: Set<() => void>
 let turns: ReturnType<typeof createCodexTurns>
 
 beforeEach(() => {
@@ -23,8 +24,15 @@ beforeEach(() => {
   session = FIRST.slice(0, 28)
   told = []
   wasAtWork = false
+  looksAgain = new Set()
   turns = createCodexTurns({
-    clock: { ...systemClock, now: () => now },
+    clock: {
+      now: () => now,
+      after(_ms, look) {
+        looksAgain.add(look)
+        return { cancel: () => looksAgain.delete(look) }
+      },
+    },
     homeOf: () => home,
     sessionRef: () => session,
     wasAtWork: () => wasAtWork,
@@ -85,6 +93,7 @@ test('the end of a turn is told that is written after the last output, and anoth
   turns.follow('p', false)
   await printed(true, 'another session', FIRST, 'started a')
   write(FIRST, '1', ['turn_aborted', 'a'])
+  for (const look of looksAgain) look()
   await vi.waitFor(() => expect(told.splice(0)).toEqual(['aborted a']))
 
   session = SECOND

@@ -1,4 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import {
   existsSync,
   lstatSync,
@@ -113,12 +114,17 @@ test('a copy follows what pnpm installs for one package of the project into the 
 
 test('packages that are just being installed are waited for', async () => {
   const { main, app } = await openProject({ '.gitignore': 'node_modules/\n' })
-  const one = (name: string) => `mkdir -p node_modules/${name}; sleep 0.4; echo {} > node_modules/${name}/package.json`
-  const installer = spawn('sh', ['-c', ['a', 'b', 'c', 'd'].map(one).join(';')], { cwd: main.root, stdio: 'ignore' })
-  await vi.waitFor(() => expect(main.has('node_modules/a')).toBe(true), 10_000)
+  const names = ['a', 'b', 'c', 'd']
+  // All folders come first, as with npm: between two packages a busy machine may stand still for long.
+  const folders = names.map((name) => `node_modules/${name}`)
+  const fill = folders.map((folder) => `sleep 0.4; echo {} > ${folder}/package.json`)
+  const steps = [`mkdir -p ${folders.join(' ')}`, ...fill]
+  const installer = spawn('sh', ['-c', steps.join(';')], { cwd: main.root, stdio: 'ignore' })
+  const ended = once(installer, 'exit')
+  await vi.waitFor(() => expect(main.has('node_modules/d')).toBe(true), 10_000)
   const copy = await app.launch('pane-a')
-  expect(copy.has('node_modules/d/package.json')).toBe(true)
-  expect(installer.kill()).toBe(false)
+  expect(names.filter((name) => !copy.has(`node_modules/${name}/package.json`))).toEqual([])
+  await ended
 })
 
 test('a database in which a program writes is brought as it is at one moment', () => {

@@ -23,6 +23,9 @@ async function listen(answer: (url: string) => [status: number, body: string] = 
 const SERVER = `require('node:http').createServer((_, r) => r.end('готово')).listen(process.env.YELTO_PORT_WEB_APP, '127.0.0.1')`
 
 test('previews of two tasks run side by side, each on its own port, and end when they are stopped', async () => {
+  // The clock stands still: a busy machine may need longer than half a minute to start them.
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   const port = await freePort()
   const config = {
     version: 1,

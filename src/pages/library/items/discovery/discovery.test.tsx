@@ -69,7 +69,8 @@ beforeEach(async () => {
   Object.assign(journal, { plans: [], runs: [] })
   bridge = fakeBridge(served)
   await renderPage(<Discovery root="/app" initialQuery="нужен git" close={close} />)
-  await screen.findByText('Журнал проверок')
+  // Offered once the journal is there.
+  await screen.findByRole('checkbox', { name: /registry\.example\.test/ })
 })
 
 const box = (name: RegExp) => screen.getByRole<HTMLInputElement>('checkbox', { name })

@@ -1,7 +1,10 @@
 // @vitest-environment happy-dom
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
 const PATH = '/notes.md'
+
+// A page keeps there what it knew, and here all windows have the same.
+beforeEach(() => sessionStorage.clear())
 
 /** The modules of one page, with an editor of the same file. */
 async function openWindow() {
@@ -30,4 +33,18 @@ test.each([
   onTestFinished(places.share())
   await vi.waitFor(() => expect(places.get(PATH)?.anchor).toBe(5))
   expect(view.state.selection.main.head).toBe(given.caret)
+})
+
+test('where the user goes in another window after the editor has opened, it does not follow', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const first = await openWindow()
+  onTestFinished(first.places.share())
+  const { places, view } = await openWindow()
+  vi.setSystemTime(Date.now() + 1)
+  first.view.dispatch({ selection: { anchor: 5 }, userEvent: 'select' })
+
+  onTestFinished(places.share())
+  await vi.waitFor(() => expect(places.get(PATH)?.anchor).toBe(5))
+  expect(view.state.selection.main.head).toBe(0)
 })

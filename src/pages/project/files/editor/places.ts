@@ -6,6 +6,8 @@ export interface Place {
   head: number
   /** The start of the topmost line on screen. */
   top: number
+  /** When the user went there. */
+  at: number
 }
 
 /** By path: the editors whose place is not known yet. The other windows answer a moment after a new one has opened. */

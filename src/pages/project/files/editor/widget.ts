@@ -23,8 +23,6 @@ export interface EditorSetup {
 /** By path: the text with its steps, as its last editor left them. Who looks at another file can still undo. */
 const left = new Map<string, unknown>()
 const STEPS = { history: historyField }
-/** The other windows tell within this time where the user was in the file. */
-const ANSWER_MS = 3000
 
 export function createWidget(parent: HTMLElement, { path, text, readOnly, onChange, onSave }: EditorSetup) {
   /** The text that was last given or reported. */
@@ -45,7 +43,7 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
   })
 
   const noteSelection = EditorView.updateListener.of(({ selectionSet, docChanged, transactions }) => {
-    if (transactions.some((change) => change.annotation(Transaction.userEvent))) placeless.delete(path)
+    if (selectionSet || transactions.some((change) => change.annotation(Transaction.userEvent))) placeless.delete(path)
     if (selectionSet || docChanged) notePlace()
   })
 
@@ -92,7 +90,7 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
     // The top of the text is no place that the user has chosen.
     if (placeless.has(path)) return
     const { anchor, head } = view.state.selection.main
-    places.set(path, { anchor, head, top })
+    places.set(path, { anchor, head, top, at: Date.now() })
   }
   view.scrollDOM.addEventListener('scroll', () => {
     // Asked only here: after a key the editor would have to lay its text out for the answer.
@@ -101,7 +99,10 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
     notePlace()
   })
 
-  function goBackTo({ anchor, head, top }: Place): void {
+  const openedAt = Date.now()
+  function goBackTo({ anchor, head, top, at }: Place): void {
+    // Since then the user has gone there in another window: that is no answer.
+    if (at > openedAt) return
     const { length } = view.state.doc
     placeless.delete(path)
     view.dispatch({
@@ -109,11 +110,7 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
       effects: EditorView.scrollIntoView(Math.min(top, length), { y: 'start', yMargin: 0 }),
     })
   }
-  if (!place) {
-    placeless.set(path, goBackTo)
-    // Later it is where another window's user goes, and no answer.
-    setTimeout(() => placeless.delete(path), ANSWER_MS)
-  }
+  if (!place) placeless.set(path, goBackTo)
 
   let given = { text, doc: view.state.doc }
 
