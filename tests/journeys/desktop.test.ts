@@ -39,14 +39,19 @@ const asked: unknown[] = []
 let port = 0
 
 /** The page with that title, over the port that only tests open. */
-async function attach(title: string): Promise<Page> {
+async function find(title: string): Promise<Page> {
   const found = await attachTo(port, title, async (page) => {
     // The window's blank first document has the title already. A page that is just being replaced has none to tell.
     return page.url().startsWith('https:') && (await page.title().catch(() => '')) === title
   })
   browser = found.browser
-  await untilOnScreen(found.page, display.name)
   return found.page
+}
+
+async function attach(title: string): Promise<Page> {
+  const page = await find(title)
+  await untilOnScreen(page, display.name)
+  return page
 }
 
 const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 60_000)
@@ -278,7 +283,7 @@ test('when the browser dies every window comes back with its page and its place'
   await Promise.all([loaded(window.page), loaded(second.page)])
   expect(desktop.windows.list()).toEqual([window, second])
   await soon(() => expect(window.bounds()).toEqual({ x: 90, y: 70, width: 700, height: 500 }))
-  const page = await attach('Вторая')
+  const page = await find('Вторая')
   await soon(async () => expect(await page.evaluate('screenX')).toBe(333))
   expect(page.url()).toContain('#popout=1')
 })

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { fakePage } from '#bridge/testing'
 import type { Harness } from '#main/programs/harness'
 import { createPaneHands, type PaneHands } from '#main/programs/pane-hands'
@@ -278,19 +278,14 @@ test('where the program runs a job besides, the change of an account offers its 
 test('a prompt that begins right after the turn in which an account was changed is carried out', async () => {
   start()
   await shows('hello')
-  // However long the machine takes, the turn has only just ended.
-  const now = performance.now()
-  const clock = vi.spyOn(performance, 'now').mockReturnValue(now)
-  onTestFinished(() => clock.mockRestore())
   behind = [PANE]
   report({ paneId: PANE, status: 'idle' })
-  clock.mockReturnValue(now + 300)
+  await new Promise((resolve) => setTimeout(resolve, 300))
   expect(await sleeping.tick()).toEqual([])
   status = 'working'
   report({ paneId: PANE, status })
   expect(await paneHands.submit(PANE, 'prompt')).toEqual({ ok: true })
   await shows('got prompt')
-  clock.mockRestore()
   status = 'idle'
   report({ paneId: PANE, status })
   await until(() => !alive())

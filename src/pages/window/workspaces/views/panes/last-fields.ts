@@ -9,8 +9,11 @@ interface LastField {
   selection?: readonly [start: number, end: number]
 }
 
+/** By pane: who waits for it. The other windows answer a moment after a new one has opened. */
+const awaited = new Map<string, () => void>()
+
 /** By pane: where the user last wrote in it. All windows know that, so he goes on there when the pane changes its window. */
-const lastFields = commonTable<LastField>('last-fields')
+const lastFields = commonTable<LastField>('last-fields', (paneId) => awaited.get(paneId)?.())
 export const shareLastFields = lastFields.share
 
 const FIELDS = 'input, textarea, [contenteditable="true"]'
@@ -30,10 +33,13 @@ export function noteField(paneId: string, element: Element): void {
  * something else. The returned function calls that off.
  */
 export function resumeField(paneId: string, body: Element): () => void {
-  const known = lastFields.get(paneId)
   const observer = new MutationObserver(resume)
-  const end = () => observer.disconnect()
+  function end(): void {
+    observer.disconnect()
+    awaited.delete(paneId)
+  }
   function resume(): void {
+    const known = lastFields.get(paneId)
     const isTaken = document.activeElement !== document.body || isWriting()
     const field = [...body.querySelectorAll<HTMLElement>(FIELDS)].find((each) => each.ariaLabel === known?.label)
     if (isTaken || field) end()
@@ -41,9 +47,12 @@ export function resumeField(paneId: string, body: Element): () => void {
     field.focus({ preventScroll: true })
     if (known?.selection && hasSelection(field)) field.setSelectionRange(...known.selection)
   }
-  if (known) {
+  function begin(): void {
+    awaited.delete(paneId)
     observer.observe(body, { childList: true, subtree: true })
     resume()
   }
+  if (lastFields.get(paneId)) begin()
+  else awaited.set(paneId, begin)
   return end
 }
