@@ -171,7 +171,7 @@ test('after each choice the next request of everything that runs goes the new wa
   expect(await requestAll('vpn')).toEqual(all('refused'))
 })
 
-test('when only proxies are allowed, whatever works directly at that moment is cut off', {
+test('when only proxies are allowed, whatever works directly at that moment is cut off within two seconds', {
   timeout: 300_000,
 }, async () => {
   const socks = await startSocks()
@@ -205,7 +205,7 @@ test('when only proxies are allowed, whatever works directly at that moment is c
   )
   await expect.poll(() => [...direct].sort(), { timeout: 60_000 }).toEqual(['/chat', '/pane', '/task'])
   await page.evaluate((defaultProxyId) => yelto.netSetPolicy({ mode: 'strict', defaultProxyId }), proxyId)
-  await until('the end of all direct connections', () => direct.size === 0)
+  await until('the end of all direct connections', () => direct.size === 0, 2000)
 })
 
 test('an agent that is cut off at work goes on with its task by the new way, and so does the user with his line', {

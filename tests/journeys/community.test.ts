@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCommunityService } from '../community/service.ts'
 import { until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
+import { drawn } from './support/screen.ts'
 import { SETTLED, savedState, screenOf, screenShows, shellPane, workspace } from './support/terminal.ts'
 
 // Two users with an application each meet on a community service.
@@ -46,10 +47,6 @@ async function openMessenger(page: Page) {
 
 /** Until then the field is still that of the chat before. */
 const chatOpens = (page: Page, title: string) => page.locator('.talk-head').getByText(title).first().waitFor()
-
-/** The second frame begins when the first has been handed to the screen. */
-const twoFrames = (page: Page) =>
-  page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
 
 /** The number of the message at the upper edge. */
 const firstSeen = (page: Page) =>
@@ -244,7 +241,7 @@ test('whoever looks into another workspace finds the place in a chat again', asy
   let read = last
   await until('earlier messages at rest', async () => {
     const before = read
-    await twoFrames(anna)
+    await drawn(anna)
     read = await firstSeen(anna)
     return read < last && read === before
   })
@@ -254,6 +251,6 @@ test('whoever looks into another workspace finds the place in a chat again', asy
   service.act(2, { t: 'send', chat: LOBBY, id: 'late', text: 'новое' })
   await open('Беседа')
   await messages(anna).waitFor()
-  await twoFrames(anna)
+  await drawn(anna)
   expect(Math.abs((await firstSeen(anna)) - read)).toBeLessThanOrEqual(2)
 })

@@ -248,8 +248,7 @@ test('what a busy page was told last it can still save when its window closes', 
   messages.length = 0
   const tell = (...event: [channel: string, ...values: unknown[]]) =>
     Reflect.apply(second.page.send, second.page, event)
-  // More than is on its way at once.
-  for (let n = 0; n < 5; n++) tell('output', 'a', 'x'.repeat(40_000))
+  for (let n = 0; n < 50; n++) tell('output', 'a', 'x'.repeat(40_000))
   tell('news')
   second.close()
   await soon(() => expect(messages[0]).toEqual(['saved', ['news']]))

@@ -41,8 +41,8 @@ async function openHosting(page: Page) {
 
 /** Presses the button, and answers the address at which the app can be seen then. */
 async function publish(page: Page): Promise<string> {
-  await button(page, 'Опубликовать').click()
-  // The click itself has changed its words, until the work is done.
+  // Looked for before the click: the work may be done soon.
+  await Promise.all([button(page, 'Публикую…').waitFor(), button(page, 'Опубликовать').click()])
   await button(page, 'Опубликовать').waitFor()
   return page.getByText('Опубликовано:').getByRole('button').first().innerText()
 }

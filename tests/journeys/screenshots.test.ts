@@ -10,7 +10,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { connectX } from '../../src/desktop/protocol/x11.ts'
 import { until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
-import { onScreen, showTrueFocus } from './support/screen.ts'
+import { drawn, onScreen, showTrueFocus } from './support/screen.ts'
 import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 const GET_IMAGE = 73
@@ -210,8 +210,7 @@ test('secrets on the screen are masked in the picture and stay out of the prompt
   writeFileSync(join(journey.agents.project, 'notes'), `${secrets.join('\n')}\n`)
   await typeLine(main, 't1', 'clear; cat notes')
   await main.locator('[data-pane-id="t1"] .xterm-rows').getByText('обычная строка').first().waitFor()
-  // The second frame begins when the first has been handed to the screen.
-  await main.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
+  await drawn(main)
   const pane = (await main.locator('[data-pane-id="t1"]').boundingBox())!
   const left = await main.evaluate(() => ({ x: screenX, y: screenY }))
 

@@ -54,8 +54,9 @@ test('ten busy panes are saved and ended within the time that quitting has, and 
   const asked = performance.now()
   expect(await journey.application.quit()).toBe(0)
   expect(performance.now() - asked).toBeLessThan(LIMIT_MS)
-  // What was killed takes a moment to go. The idle daemon and the browser are only told to leave.
-  await until('the end of all processes', () => running().length === 0)
+  // The programs of the panes are gone by now; these two are told to leave, and do it by themselves.
+  expect(running().filter((command) => !/daemon\.js|chrom/.test(command))).toEqual([])
+  await until('the end of the idle daemon and of the browser', () => running().length === 0)
   expect(existsSync(join(journey.place.data, 'instance.json'))).toBe(false)
   for (const id of PANES)
     expect(readFileSync(join(journey.place.data, `scrollback/${id}.ans`), 'utf8')).toContain(`said-${id}`)

@@ -1,13 +1,4 @@
-import {
-  chmodSync,
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -15,6 +6,7 @@ import { openKeychain } from '#desktop'
 import { createKeyStore } from '#main/base/platform'
 import { createAgentHome } from '../agents/home.ts'
 import { until, windowGone } from './support/application.ts'
+import { filesIn } from './support/files.ts'
 import { createJourney } from './support/journey.ts'
 import { startKeyring } from './support/keyring.ts'
 import { SETTLED, savedState, shellPane, workspace } from './support/terminal.ts'
@@ -98,18 +90,10 @@ test('keys are sealed with the key ring of the desktop, and reach the programs',
     await keyring.close()
   }
   const secrets = ['sek-12345', 'lib-67890'].flatMap((key) => [key, Buffer.from(key).toString('base64')])
-  const tellingIn = (path: string): string[] => {
-    try {
-      if (lstatSync(path).isDirectory()) return readdirSync(path).flatMap((name) => tellingIn(join(path, name)))
-      const bytes = statSync(path).isFile() ? readFileSync(path) : ''
-      return secrets.some((secret) => bytes.includes(secret)) ? [path] : []
-    } catch (error) {
-      // A browser that is still on its way out takes its folders, links and journals with it.
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
-      throw error
-    }
-  }
-  expect(tellingIn(journey.place.data)).toEqual([])
+  const telling = filesIn(journey.place.data).filter(([, content]) =>
+    secrets.some((secret) => content.includes(secret)),
+  )
+  expect(telling.map(([path]) => path)).toEqual([])
   expect(statSync(join(journey.place.data, 'secrets.bin')).mode & 0o777).toBe(0o600)
 })
 

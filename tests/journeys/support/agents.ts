@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -9,6 +9,7 @@ import type { AgentStatusEvent } from '#shared/programs/harness'
 import type { PtyDataEvent } from '#shared/programs/terminals'
 import type { AgentProgram } from '../../agents/home.ts'
 import { until } from './application.ts'
+import { filesIn } from './files.ts'
 import { createJourney } from './journey.ts'
 import { activeWindow, onScreen } from './screen.ts'
 import { SETTLED, savedState, workspace } from './terminal.ts'
@@ -68,19 +69,8 @@ export function createAgentUser() {
     },
     /** The texts of all files that the application wrote. */
     traces(): string {
-      const textIn = (path: string): string => {
-        try {
-          if (lstatSync(path).isDirectory()) return textBelow(path)
-          return statSync(path).isFile() ? readFileSync(path, 'latin1') : ''
-        } catch {
-          return '' // The application and its browser go on replacing files.
-        }
-      }
-      const textBelow = (folder: string): string =>
-        readdirSync(folder)
-          .map((name) => textIn(join(folder, name)))
-          .join('\n')
-      return ['.yeltocode', '.config/YeltoCode'].map((root) => textBelow(user.path(root))).join('\n')
+      const files = ['.yeltocode', '.config/YeltoCode'].flatMap((root) => filesIn(user.path(root)))
+      return files.map(([, content]) => content.toString('latin1')).join('\n')
     },
     read: (file: string) => JSON.parse(readFileSync(user.path(file), 'utf8')),
     /** The starts of a program, without those in which the application only asks it for something. */

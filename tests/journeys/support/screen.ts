@@ -23,6 +23,10 @@ export const activeWindow = (display: string | undefined): Promise<number> =>
     Number(await onScreen(display, 'xdotool', 'getactivewindow').catch(() => 0)),
   )
 
+/** Until what the page shows now is on the screen: the second frame begins when the first has been handed over. */
+export const drawn = (page: Page): Promise<unknown> =>
+  page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
+
 /** Tests drive pages as if all had the focus; sometimes it matters which one has it. */
 export async function showTrueFocus(page: Page): Promise<void> {
   const session = await page.context().newCDPSession(page)

@@ -71,6 +71,8 @@ async function erase({ driver }: PhoneCall, count: number): Promise<void> {
   for (let done = 0; done < count; done += 1) await driver.key('delete')
 }
 
+/** Longer texts were typed by somebody. */
+const OWN_TEXT = 60
 const UNSEEN = 'экран не читается, и не видно, стёрся ли прежний текст'
 
 /** The field as it is now: a keyboard may have moved it, and without its text it may have another name. */
@@ -85,9 +87,6 @@ async function lookAgain({ driver }: PhoneCall, { role, id, label }: PhoneNode):
  * Nothing is typed behind the remains of an old text, which would then be sent with it. Answers whether the phone let us
  * see that.
  */
-/** Longer texts were typed by somebody. */
-const OWN_TEXT = 60
-
 async function clearField(call: PhoneCall, field: PhoneNode | undefined): Promise<boolean> {
   const { least, most, spare } = DELETIONS
   let held = field?.value ?? ''

@@ -179,12 +179,19 @@ export interface CommonTable<T> {
   keys(): string[]
   /** Without a value it takes the key away. */
   set(key: string, value?: T): void
+  /**
+   * Calls `use` with the value, as soon as another window has told it: they answer a moment after a new one has opened. The
+   * returned function calls that off.
+   */
+  whenKnown(key: string, use: (value: T) => void): () => void
   share(): () => void
 }
 
-/** `heard`: another window has set the value, or had it before this one opened. */
-export function commonTable<T>(name: string, heard?: (key: string, value: T) => void): CommonTable<T> {
+export function commonTable<T>(name: string): CommonTable<T> {
   const values = new Map<string, T>()
+  const awaited = new Set<{ key: string; use(value: T): void }>()
+  /** Nobody waits for the key any more; answers who did. */
+  const forget = (key: string) => [...awaited].filter((waiting) => waiting.key === key && awaited.delete(waiting))
   let common: Common<T> | undefined
   const put = (key: string, value?: T) => {
     if (value === undefined) values.delete(key)
@@ -195,12 +202,20 @@ export function commonTable<T>(name: string, heard?: (key: string, value: T) => 
     keys: () => [...values.keys()],
     set(key, value) {
       put(key, value)
+      forget(key)
       common?.set(key, value)
+    },
+    whenKnown(key, use) {
+      const value = values.get(key)
+      const waiting = { key, use }
+      if (value === undefined) awaited.add(waiting)
+      else use(value)
+      return () => void awaited.delete(waiting)
     },
     share() {
       common = shareValues<T>(name, (key, value) => {
         put(key, value)
-        if (value !== undefined) heard?.(key, value)
+        if (value !== undefined) for (const { use } of forget(key)) use(value)
       })
       return () => {
         common?.end()

@@ -10,8 +10,5 @@ export interface Place {
   at: number
 }
 
-/** By path: the editors whose place is not known yet. The other windows answer a moment after a new one has opened. */
-export const placeless = new Map<string, (place: Place) => void>()
-
 /** By path. All windows know them: who goes on typing in another one does so where he was. */
-export const places = commonTable<Place>('file-places', (path, place) => placeless.get(path)?.(place))
+export const places = commonTable<Place>('file-places')

@@ -6,7 +6,7 @@ import { EditorView, keymap } from '@codemirror/view'
 import { reportCrash } from '#pages/kit/system'
 import { indentation } from './indentation.ts'
 import { language } from './language.ts'
-import { type Place, placeless, places } from './places.ts'
+import { type Place, places } from './places.ts'
 import { standardSet } from './standard-set.ts'
 import { changesTo, fileText, formOf, oddBreaks, plainLines, setOddBreaks } from './text-form.ts'
 import { theme } from './theme.ts'
@@ -43,7 +43,7 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
   })
 
   const noteSelection = EditorView.updateListener.of(({ selectionSet, docChanged, transactions }) => {
-    if (selectionSet || transactions.some((change) => change.annotation(Transaction.userEvent))) placeless.delete(path)
+    if (selectionSet || transactions.some((change) => change.annotation(Transaction.userEvent))) isPlaceless = false
     if (selectionSet || docChanged) notePlace()
   })
 
@@ -87,30 +87,30 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
 
   let top = within(place?.top)
   function notePlace(): void {
-    // The top of the text is no place that the user has chosen.
-    if (placeless.has(path)) return
+    if (isPlaceless) return
     const { anchor, head } = view.state.selection.main
     places.set(path, { anchor, head, top, at: Date.now() })
   }
   view.scrollDOM.addEventListener('scroll', () => {
     // Asked only here: after a key the editor would have to lay its text out for the answer.
     top = view.lineBlockAtHeight(view.scrollDOM.scrollTop).from
-    if (top > 0) placeless.delete(path)
+    if (top > 0) isPlaceless = false
     notePlace()
   })
 
+  /** The caret stands at the top, which is no place that the user has chosen. */
+  let isPlaceless = !place
   const openedAt = Date.now()
   function goBackTo({ anchor, head, top, at }: Place): void {
-    // Since then the user has gone there in another window: that is no answer.
-    if (at > openedAt) return
+    // Where the user has gone since then in another window is no answer.
+    if (!isPlaceless || at > openedAt) return
     const { length } = view.state.doc
-    placeless.delete(path)
     view.dispatch({
       selection: EditorSelection.single(Math.min(anchor, length), Math.min(head, length)),
       effects: EditorView.scrollIntoView(Math.min(top, length), { y: 'start', yMargin: 0 }),
     })
   }
-  if (!place) placeless.set(path, goBackTo)
+  const callOff = place ? undefined : places.whenKnown(path, goBackTo)
 
   let given = { text, doc: view.state.doc }
 
@@ -160,7 +160,7 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
 
     /** Without a number it asks for one. */
     goTo(line: number | undefined): void {
-      placeless.delete(path)
+      isPlaceless = false
       view.focus()
       if (line === undefined) gotoLine(view)
       else {
@@ -173,7 +173,7 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
     },
 
     destroy(): void {
-      placeless.delete(path)
+      callOff?.()
       left.set(path, view.state.toJSON(STEPS))
       view.destroy()
     },

@@ -9,11 +9,8 @@ interface LastField {
   selection?: readonly [start: number, end: number]
 }
 
-/** By pane: who waits for it. The other windows answer a moment after a new one has opened. */
-const awaited = new Map<string, () => void>()
-
 /** By pane: where the user last wrote in it. All windows know that, so he goes on there when the pane changes its window. */
-const lastFields = commonTable<LastField>('last-fields', (paneId) => awaited.get(paneId)?.())
+const lastFields = commonTable<LastField>('last-fields')
 export const shareLastFields = lastFields.share
 
 const FIELDS = 'input, textarea, [contenteditable="true"]'
@@ -33,26 +30,23 @@ export function noteField(paneId: string, element: Element): void {
  * something else. The returned function calls that off.
  */
 export function resumeField(paneId: string, body: Element): () => void {
+  let known: LastField | undefined
   const observer = new MutationObserver(resume)
-  function end(): void {
-    observer.disconnect()
-    awaited.delete(paneId)
-  }
   function resume(): void {
-    const known = lastFields.get(paneId)
     const isTaken = document.activeElement !== document.body || isWriting()
     const field = [...body.querySelectorAll<HTMLElement>(FIELDS)].find((each) => each.ariaLabel === known?.label)
-    if (isTaken || field) end()
+    if (isTaken || field) observer.disconnect()
     if (isTaken || !field) return
     field.focus({ preventScroll: true })
     if (known?.selection && hasSelection(field)) field.setSelectionRange(...known.selection)
   }
-  function begin(): void {
-    awaited.delete(paneId)
+  const callOff = lastFields.whenKnown(paneId, (told) => {
+    known = told
     observer.observe(body, { childList: true, subtree: true })
     resume()
+  })
+  return () => {
+    callOff()
+    observer.disconnect()
   }
-  if (lastFields.get(paneId)) begin()
-  else awaited.set(paneId, begin)
-  return end
 }
