@@ -1,4 +1,4 @@
-import type { HandshakeOptions } from '#shared/programs/canon'
+import type { CanonSession, HandshakeOptions } from '#shared/programs/canon'
 import type { NativeSession, PageHandoffRequest } from '#shared/programs/conversations'
 import type { ProviderId } from '#shared/programs/sessions'
 import type { AppSettings } from '#shared/programs/settings'
@@ -31,6 +31,11 @@ export interface HandoffRequest extends PageHandoffRequest {
   fork?: boolean
   /** after a usage limit: only the working context is carried */
   purpose?: 'continue'
+  /**
+   * The conversation as the caller has kept it. It is read when the program's own session is gone, and written into a new
+   * one, also of the same program.
+   */
+  history?(): Promise<CanonSession>
   /** into the same program under another account, which cannot use the first one's own records */
   crossAccount?: boolean
   reason?: HandshakeOptions['reason']

@@ -1,3 +1,4 @@
+import type { ProgramFailure } from '#shared/programs/harness'
 import type { ChatEngineId } from './engines.ts'
 import type { ChatUsage } from './usage.ts'
 
@@ -103,7 +104,18 @@ interface EventFields {
   'permission.request': { turnId: string; requestId: string; kind: PermissionKind } & PermissionSubject
   'permission.resolved': { requestId: string; decision: PermissionDecision; by: ResolvedBy }
   'plan.revision': { turnId: string; revision: number; text: string; planFilePath?: string }
-  'turn.end': { turnId: string; status: TurnEndStatus; usage?: Partial<ChatUsage>; text?: string; error?: string }
+  'turn.end': {
+    turnId: string
+    status: TurnEndStatus
+    usage?: Partial<ChatUsage>
+    text?: string
+    /** In words for the user. */
+    error?: string
+    /** Why the program could not answer, when it is of a kind about which the user can do something. */
+    failure?: ProgramFailure
+    /** A request of the turn was refused because nobody answered it in time. */
+    unanswered?: true
+  }
   /** `fatal`: no program could be started for the chat. */
   error: { message: string; fatal?: boolean }
   status: { status: ChatStatus; detail?: string }

@@ -1,6 +1,6 @@
 import { foldSpaces } from '#shared/base'
+import { parseLimitReset } from '#shared/programs/harness'
 import type { LimitNotice } from '#shared/programs/limits'
-import { parseLimitReset } from './limit-reset.ts'
 import { isPromptRow, latestResponse, type Rows, screenLines } from './rows.ts'
 
 type Limit = Pick<LimitNotice, 'kind' | 'model'>

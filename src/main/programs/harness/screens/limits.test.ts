@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { limitAutoResumed, limitLine, limitNoticeOf } from './limit-notice.ts'
-import { parseLimitReset, wallTime } from './limit-reset.ts'
 import { CLAUDE, CODEX } from './recorded.ts'
 
 // 12:00 in Moscow
@@ -40,26 +39,6 @@ it.each([
   const found = limitLine('codex', line, next, NOW)
   if (limit) expect(found).toMatchObject(limit)
   else expect(found).toBeUndefined()
-})
-
-it.each([
-  ['resets 12am (Europe/Moscow)', '2026-03-05T21:00Z'],
-  ['resets 12pm (Europe/Moscow)', '2026-03-05T09:00Z'], // less than a minute ago is now
-  ['resets 11:59am (Europe/Moscow)', '2026-03-06T08:59Z'],
-  ['resets Mar 30, 9am (Europe/Berlin)', '2026-03-30T07:00Z'], // the clocks are changed before
-  ['resets Feb 1 at noon, or resets Feb 1, 1pm (Europe/Moscow)', '2027-02-01T10:00Z'],
-  ['resets 11am (Europe/Atlantis)', '2026-03-05T10:00Z'],
-  ['try again at Mar 7th, 2026 5:00 PM.', '2026-03-07T16:00Z'],
-  ['try again at 14:30', '2026-03-05T13:30Z'],
-  ['try again at 25:00', undefined],
-  ['resets soon', undefined],
-])('%j is %s', (text, iso) => {
-  expect(parseLimitReset(text, NOW)).toBe(iso && Date.parse(iso))
-})
-
-it('moves a date without a year on, not one with a year', () => {
-  expect(wallTime(NOW, 0, 0, { month: 0, day: 1, year: 2026 })).toBeLessThan(NOW)
-  expect(wallTime(NOW, 0, 0, { month: 0, day: 1 })).toBeGreaterThan(NOW)
 })
 
 it('reads the notice of the latest answer', () => {

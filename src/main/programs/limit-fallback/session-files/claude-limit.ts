@@ -1,6 +1,7 @@
-import { limitLine, parseLimitReset } from '#main/programs/harness'
+import { limitLine } from '#main/programs/harness'
 import { readTail } from '#main/programs/limits'
 import { objectOrEmpty, onlyObjects, parsedOrNothing, textOrEmpty } from '#shared/base'
+import { parseLimitReset } from '#shared/programs/harness'
 import type { LimitNotice } from '#shared/programs/limits'
 
 /** A record as Claude Code writes it; any field may be missing. */

@@ -1,6 +1,7 @@
-import { limitLine, parseLimitReset } from '#main/programs/harness'
+import { limitLine } from '#main/programs/harness'
 import { readTail } from '#main/programs/limits'
 import { objectOnly, objectOrEmpty, onlyObjects, parsedOrNothing, text } from '#shared/base'
+import { parseLimitReset } from '#shared/programs/harness'
 import type { LimitKind, LimitNotice } from '#shared/programs/limits'
 import { NOTICE_LENGTH } from './claude-limit.ts'
 

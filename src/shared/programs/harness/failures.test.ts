@@ -1,0 +1,50 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { failureText, programFailure } from './failures.ts'
+import { parseLimitReset, wallTime } from './limit-reset.ts'
+
+// 12:00 in Moscow
+const NOW = Date.parse('2026-03-05T09:00:00Z')
+
+beforeEach(() => void vi.stubEnv('TZ', 'Europe/Berlin'))
+afterEach(() => void vi.unstubAllEnvs())
+
+it.each([
+  ['resets 12am (Europe/Moscow)', '2026-03-05T21:00Z'],
+  ['resets 12pm (Europe/Moscow)', '2026-03-05T09:00Z'], // less than a minute ago is now
+  ['resets 11:59am (Europe/Moscow)', '2026-03-06T08:59Z'],
+  ['resets Mar 30, 9am (Europe/Berlin)', '2026-03-30T07:00Z'], // the clocks are changed before
+  ['resets Feb 1 at noon, or resets Feb 1, 1pm (Europe/Moscow)', '2027-02-01T10:00Z'],
+  ['resets 11am (Europe/Atlantis)', '2026-03-05T10:00Z'],
+  ['try again at Mar 7th, 2026 5:00 PM.', '2026-03-07T16:00Z'],
+  ['try again at 14:30', '2026-03-05T13:30Z'],
+  ['try again at 25:00', undefined],
+  ['resets soon', undefined],
+])('%j is %s', (text, iso) => {
+  expect(parseLimitReset(text, NOW)).toBe(iso && Date.parse(iso))
+})
+
+it('moves a date without a year on, not one with a year', () => {
+  expect(wallTime(NOW, 0, 0, { month: 0, day: 1, year: 2026 })).toBeLessThan(NOW)
+  expect(wallTime(NOW, 0, 0, { month: 0, day: 1 })).toBeGreaterThan(NOW)
+})
+
+it.each([
+  ['Not logged in · Please run /login', { kind: 'login' }],
+  ['Please run /login · API Error: 401 {"type":"error","error":{"type":"authentication_error"}}', { kind: 'login' }],
+  ['unexpected status 401 Unauthorized: Missing bearer authentication in header', { kind: 'login' }],
+  ["You've hit your 5-hour limit · resets 7:45pm (UTC)", { kind: 'limit', resetsAt: Date.parse('2026-03-05T19:45Z') }],
+  ['Credit balance is too low', { kind: 'balance' }],
+  ['exceeded retry limit, last status: 429 Too Many Requests', { kind: 'overload' }],
+  ['API Error: 529 {}', { kind: 'overload' }],
+  ['stream disconnected before completion: error sending request', { kind: 'network' }],
+  ['Prompt is too long', { kind: 'context' }],
+  ['No conversation found with session ID: 0b6e', { kind: 'session' }],
+  ['Файл 401 не прочитан', undefined],
+  ['Codex завершился с кодом 3', undefined],
+])('%j tells of %j', (said, failure) => {
+  expect(programFailure(said, NOW)).toEqual(failure)
+})
+
+it('says what has happened in the words of the user', () => {
+  expect(failureText('claude', { kind: 'login' })).toBe('Claude Code не подключён: нужно войти в аккаунт.')
+})

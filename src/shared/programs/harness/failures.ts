@@ -1,0 +1,63 @@
+import { foldSpaces } from '#shared/base'
+import { type HarnessId, harnessCaps } from './caps.ts'
+import { parseLimitReset } from './limit-reset.ts'
+
+/**
+ * Why an agent program could not answer, as far as it matters for what the user can do about it. `login`: nobody is signed
+ * in, or no longer. `session`: the conversation that it was to continue is gone.
+ */
+export type FailureKind = 'login' | 'limit' | 'balance' | 'overload' | 'network' | 'context' | 'model' | 'session'
+
+export interface ProgramFailure {
+  kind: FailureKind
+  /** The end of a limit, when the program names it. */
+  resetsAt?: number
+}
+
+/** The first that fits. All programs: the services behind them say much the same. */
+const SIGNS: readonly (readonly [FailureKind, RegExp])[] = [
+  ['session', /no conversation found|session.{0,60}not found|could not find session|no rollout found/i],
+  [
+    'login',
+    /not logged in|run \/login|codex login|authentication[_ ](?:error|failed)|oauth token|invalid (?:api key|bearer token|authentication)|(?:status|error:?|code) 401\b|unauthorized/i,
+  ],
+  [
+    'balance',
+    /credit balance|insufficient (?:credits|balance|funds|quota)|(?:status|error:?|code) 402\b|payment required/i,
+  ],
+  ['limit', /(?:hit|reached) your .{0,60}(?:limit|budget)|usage limit|out of (?:extra )?usage|limit reached/i],
+  ['context', /prompt is too long|context (?:window|length|overflow)|too many tokens/i],
+  [
+    'overload',
+    /overloaded|at capacity|too many requests|rate.?limit|(?:status|error:?|code) (?:429|5\d\d)\b|server.?error/i,
+  ],
+  ['model', /model.{0,60}(?:not (?:found|exist|available|supported)|may not exist)|model_not_found/i],
+  [
+    'network',
+    /connection (?:error|refused|reset|closed|dropped)|unable to connect|stream disconnected|error sending request|timed? ?out|ENOTFOUND|EAI_AGAIN|ECONN|fetch failed|dns|no internet/i,
+  ],
+]
+
+/** What kind of failure these words of a program tell of; nothing for any other. */
+export function programFailure(said: string, now: number): ProgramFailure | undefined {
+  const words = foldSpaces(said)
+  const kind = SIGNS.find(([, sign]) => sign.test(words))?.[0]
+  if (!kind) return undefined
+  const resetsAt = kind === 'limit' ? parseLimitReset(words, now) : undefined
+  return { kind, ...(resetsAt !== undefined && { resetsAt }) }
+}
+
+const REASONS: Readonly<Record<FailureKind, string>> = {
+  login: 'не подключён: нужно войти в аккаунт',
+  limit: 'остановился: лимит подписки исчерпан',
+  balance: 'остановился: на балансе аккаунта не хватает средств',
+  overload: 'не получил ответа: сервис модели перегружен',
+  network: 'не получил ответа: нет связи с сервисом модели',
+  context: 'не может продолжить: беседа больше не помещается в память модели',
+  model: 'не может ответить: выбранная модель недоступна для этого аккаунта',
+  session: 'не нашёл свою часть беседы',
+}
+
+/** The failure in the user's words. */
+export const failureText = (program: HarnessId, { kind }: ProgramFailure): string =>
+  `${harnessCaps(program).label} ${REASONS[kind]}.`
