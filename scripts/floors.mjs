@@ -46,6 +46,7 @@ export const FLOORS = {
     'programs/terminals',
     'programs/sub-agents',
     'programs/network',
+    'programs/sign-in',
     'programs/limits',
     'programs/harness',
     'programs/pane-hands',

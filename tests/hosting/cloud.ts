@@ -10,6 +10,9 @@ interface Call {
   body: Record<string, unknown>
 }
 
+/** How the cloud answers a question: not at all, with an error, with nonsense, or as if the user had no server. */
+export type CloudMood = 'well' | 'hangs' | 'fails' | 'babbles' | 'forgets'
+
 /**
  * Plays the cloud that rents servers, and the account's service that lets a user into it. `host`: the address of every
  * rented server.
@@ -25,6 +28,7 @@ export async function startCloud(host = '10.77.0.2') {
   /** Requests whose answer is lost after they have been done. */
   let lost = 0
   let mode = 'live'
+  let mood = (): CloudMood => 'well'
 
   const rent = (hostname: unknown) => {
     const service = {
@@ -127,6 +131,13 @@ export async function startCloud(host = '10.77.0.2') {
     const call = { method, path: url, key, body }
     calls.push(call)
     if (headers.authorization !== `Bearer ${token}`) return say(401, { code: 'TOKEN', message: 'Доступ устарел' })
+    if (method === 'GET') {
+      const now = mood()
+      if (now === 'hangs') return
+      if (now === 'fails') return say(503, {})
+      if (now === 'babbles') return response.writeHead(200).end('<html>Войдите в сеть</html>')
+      if (now === 'forgets') return say(200, { mode, salesOpen: true, account: {}, wallet: {}, services: [] })
+    }
     const payment = payments.get(url.replace('/v1/payments/', ''))
     const handle = handlers[`${method} ${url}`]
     if (method === 'GET' && payment) return say(200, { status: payment.status })
@@ -165,6 +176,10 @@ export async function startCloud(host = '10.77.0.2') {
     setMode: (now: 'live' | 'sandbox') => {
       mode = now
     },
+    /** Decides for each question how it is answered. */
+    setMood: (next: () => CloudMood) => {
+      mood = next
+    },
     /** Does the next requests that have a key, and drops their answers. */
     loseAnswers: (count: number) => {
       lost = count
@@ -173,6 +188,10 @@ export async function startCloud(host = '10.77.0.2') {
     revoke: () => {
       token = `ylt_${randomUUID()}`
     },
-    close: () => new Promise((resolve) => server.close(resolve)),
+    close() {
+      // Also those that were never answered.
+      server.closeAllConnections()
+      return new Promise((resolve) => server.close(resolve))
+    },
   }
 }

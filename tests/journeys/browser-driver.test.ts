@@ -97,15 +97,15 @@ test('a snapshot names what is on the page, in few words', async () => {
     <form aria-label="Вход"><label>Почта <input value="a@b.c"></label><input type=password placeholder="Пароль" value="тайна">
     <label><input type=checkbox checked> Запомнить</label><button disabled>Войти</button>
     <select aria-label="Город"><option>Москва<option selected>Тверь</select></form>
-    <ul><li>Первое<li>Второе <a href=/c>дальше</a></ul><table><tr><td>Цена<td>42</table>
+    <ul><li>Первое<li>Второе <a href="https://пример.рф/ёж">дальше</a></ul><table><tr><td>Цена<td>42<td><button>+</button><button>−</button></table>
     <div style="display:none">невидимое</div><script>var x = 'скрипт'</script><div style="cursor:pointer">Открыть</div>`)
   const { text, title } = await driver.snapshot()
   expect(title).toBe('/page')
   expect(text).toMatchInlineSnapshot(`
     "h1 "Вход"
     navigation e1
-     link "Главная" e2
-     link "О нас" e3
+     link "Главная" → /a e2
+     link "О нас" → /b e3
     form "Вход" e4
      textbox "Почта" = "a@b.c" e5
      textbox "Пароль" = "•••" e6
@@ -114,10 +114,10 @@ test('a snapshot names what is on the page, in few words', async () => {
      combobox "Город" = "Тверь" ("Москва", "Тверь") e9
     list
      listitem "Первое"
-     listitem "Второе" | link "дальше" e10
+     listitem "Второе" | link "дальше" → https://xn--e1afmkfd.xn--p1ai/ёж e10
     table e11
-     row "Цена" | "42"
-    clickable "Открыть" e12"
+     row "Цена" | "42" | button "+" e12 button "−" e13
+    clickable "Открыть" e14"
   `)
   end()
 })
@@ -332,16 +332,31 @@ test('elements without a role of a control are reached by ref and by text, also 
     await drive(`<style>.row button { opacity: 0; pointer-events: none } .row:hover button { opacity: 1; pointer-events: auto }</style>
     <ul><li style="cursor:pointer" ${note('город')}>Москва</ul><table><tr style="cursor:pointer" ${note('строка')}><td>Заказ 7<td>Оплачен</table>
     <div class=row>Файл один <button ${note('один')}>Удалить</button></div><div class=row>Файл два <button ${note('два')}>Удалить</button></div>
-    <p ${note('абзац')}>Просто текст</p><div draggable=true>Карточка</div><pre>if a:\n    b()</pre>`)
+    <div>Счёт 1 <button ${note('счёт')}>Оплатить</button></div><div>Счёт 10 <button>Оплатить</button></div>
+    <svg width=90 height=20 ${note('рисунок')}><text y=15>Область</text></svg><p ${note('абзац')}>Просто текст</p><div draggable=true>Карточка</div><pre>if a:\n    b()</pre>`)
   expect((await driver.click(await ref('"Москва"'))).title).toBe('город')
   expect((await driver.click(await ref('row'))).title).toBe('строка')
   expect((await driver.click('Просто текст')).title).toBe('абзац')
   expect((await driver.click('Файл два > Удалить')).title).toBe('два')
+  expect((await driver.click('Счёт 1 > Оплатить')).title).toBe('счёт')
+  expect((await driver.click('Область')).title).toBe('рисунок')
   await expect(driver.click('Удалить')).rejects.toEqual(
     failure('bad_ref', /не одно: e\d+ в «Файл один Удалить»; e\d+ в «Файл два/),
   )
   await expect(driver.click('Нигде')).rejects.toEqual(failure('bad_ref', 'нет «Нигде»'))
   expect((await driver.snapshot()).text).toMatch(/clickable "Карточка" e\d+\n"if a:\\n {4}b\(\)"$/)
+  end()
+})
+
+test('what is named by its text may appear late, be drawn anew under the mouse, and go', async () => {
+  const { driver, end } = await drive(`<div id=box></div><script>
+    const draw = () => { box.innerHTML = '<button onclick="document.title = 7; setTimeout(() => box.remove(), 300)">Позже</button>'
+      box.firstChild.onmouseenter = () => { if (box.title) return; box.title = 'под мышью'; draw() } }
+    setTimeout(draw, 300)</script>`)
+  expect((await driver.click('Позже')).title).toBe('7')
+  await driver.waitFor({ refGone: 'Позже' })
+  await driver.evaluate('void document.open()')
+  expect((await driver.snapshot()).text).toBe('')
   end()
 })
 
@@ -563,6 +578,12 @@ test('pictures, files and drags', async () => {
   rmSync(path)
   expect((await driver.upload(await ref('Файл'), [file])).title).toBe('фото.txt')
   expect((await driver.drag(await ref('Тащи'), await ref('Сюда'))).title).toBe('груз')
+  await driver.evaluate('document.title = ""')
+  // Only one of the two is in view at a time.
+  await driver.evaluate(
+    `document.querySelector('[draggable]').after(Object.assign(document.createElement('p'), { style: 'height:2000px' }))`,
+  )
+  expect((await driver.drag('Тащи', 'Сюда')).title).toBe('груз')
   end()
 })
 

@@ -101,7 +101,6 @@ test('a first turn, a request, the limit of places, a full journal, and a delete
   await chats.event(first, { type: 'turn.end', status: 'stopped' })
 
   await chats.turn(third, 'а теперь?')
-  await chats.event(first, { type: 'status', detail: 'уступил место другому чату' })
   await until('the end of the program that gave way', () => !isRunning(run!))
 
   const full = await chats.create()
@@ -141,8 +140,10 @@ test('a chat goes to another program and comes back with what was said there, ev
   const asked = user.sessions('codex').flatMap((run) => run.input().map(({ data }) => JSON.parse(data)))
   expect(asked.filter(({ method }) => /^thread\/(resume|start)$/.test(method))).toMatchObject([
     { method: 'thread/resume', params: { threadId: nativeSessionId } },
-    { method: 'thread/start' },
+    { method: 'thread/resume' },
   ])
+  const [restored = ''] = filesNamed('.codex/sessions', '.jsonl')
+  expect(textOf(restored)).toMatch(/раз.*два.*три.*четыре/s)
 
   const back = await chats.update(id, { engine: 'claude' })
   await chats.turn(id, 'ответь пять')

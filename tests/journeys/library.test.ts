@@ -88,6 +88,9 @@ async function startWithAgent() {
 test('a server is installed with its key, and a restarted agent has both', async () => {
   user.makeRepository()
   const { page, paneId } = await startWithAgent()
+  // No window shows the pane from then on.
+  await page.reload()
+  await button(page, 'Библиотека').click()
   // From the cache when the application has fetched it by itself meanwhile.
   await page.getByText(/^Каталог .* от 2026-01-02 · 2 позиций/).waitFor()
   await card(page, 'Проба').click()

@@ -142,7 +142,7 @@ def proxy(host, wanted):
     if root:
         folder = "/srv/yelto/sites/" + root.group(1)
         for name in (wanted.lstrip("/") or "index.html", "index.html"):
-            if os.path.isfile(os.path.join(folder, name)) and "/." not in "/" + name:
+            if os.path.isfile(os.path.join(folder, name)) and "/." not in "/" + name.replace(".well-known/", ""):
                 with open(os.path.join(folder, name), "rb") as file:
                     return 200, file.read()
         return 404, b""
@@ -219,15 +219,16 @@ def docker_run(args):
     options, rest = options_of(args)
     image, command = rest[0], rest[1:]
     name = options["--name"]
-    if "--rm" in options:
-        os.chdir(options["-v"][0].split(":")[0])
-        os.execvp(command[0], command)
-    if load("containers", name):
-        fail('Conflict. The container name "/{}" is already in use'.format(name), 125)
     variables = [variable for variable in options["-e"]]
     if "--env-file" in options:
         with open(options["--env-file"], newline="\n") as file:
             variables = file.read().splitlines() + variables
+    if "--rm" in options:
+        os.chdir(options["-v"][0].split(":")[0])
+        env = dict(variable.split("=", 1) for variable in variables)
+        os.execvpe(command[0], command, dict(os.environ, **env))
+    if load("containers", name):
+        fail('Conflict. The container name "/{}" is already in use'.format(name), 125)
     labels = dict(label.split("=", 1) for label in options["--label"])
     container = {"name": name, "image": image, "labels": labels, "hosts": options.get("--add-host"), "logs": ""}
     container.update(env=dict(variable.split("=", 1) for variable in variables), address="")

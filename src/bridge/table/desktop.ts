@@ -6,7 +6,7 @@ import { list, objectOf, optional, passedOn, record } from '../arguments.ts'
 import { event, message, request } from '../members.ts'
 
 const chatTarget = fields<NoticeTarget>({
-  kind: () => 'chat',
+  kind: oneOf(['chat', 'routine'], 'chat'),
   id: text,
   agentId: idOrNothing,
   workspaceId: idOrNothing,

@@ -44,6 +44,9 @@ export const network = {
   netRemoveAccount: request('net:removeAccount', list({ id })).answers<boolean>(),
   netSetAccountToken: request('net:setAccountToken', list({ id }, { token: text })).answers<Result<object>>(),
   netLoginCommand: request('net:loginCommand', list({ id })).answers<{ command: string; title: string } | null>(),
+  /** The program's own account, in the browser. Answers when the user has finished there. */
+  programSignIn: request('program:signIn', list({ provider })).answers<Result<object>>(),
+  programStopSignIn: request('program:stopSignIn', list({ provider })).answers<void>(),
   netEngineInstall: request('net:engineInstall').answers<Result<object>>(),
   netEngineRemove: request('net:engineRemove').answers<Result<object>>(),
   onNetEngineProgress: event('net:engineProgress').carries<number>(),

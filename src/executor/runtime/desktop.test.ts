@@ -136,7 +136,13 @@ async function startClient(
     settings: { current: () => ({}) },
     shell: { broadcast: (...message: unknown[]) => sent.push(message) },
     network: { waysLeft() {}, getPolicy: () => ({ mode: 'system' }) },
-    extensionSessions: { choices: () => '', on() {}, async loaded() {}, planProgram: async () => ({ env: {} }) },
+    extensionSessions: {
+      choices: () => '',
+      on() {},
+      async loaded() {},
+      release() {},
+      planProgram: async () => ({ env: {} }),
+    },
     harness: { attention: { attentionPush: (item: unknown) => pushed.push(item) } },
   }
   const client = createExecutorClient(deps as unknown as Parameters<typeof createExecutorClient>[0])

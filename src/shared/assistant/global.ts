@@ -23,6 +23,8 @@ export type GlobalMessage =
 export type GlobalTaskState = 'queued' | 'running' | 'done' | 'failed' | 'cancelled' | 'interrupted'
 
 export interface GlobalTask {
+  /** The last message before it was given. Tasks of older versions lack it. */
+  after?: string
   /** Also the request id that the workspace's agent gets. */
   id: string
   workspaceId: string

@@ -2,7 +2,7 @@ export { settledWithin, withDeadline } from './deadline.ts'
 export { createEvents, type EventSource, type Events, type Unsubscribe } from './events.ts'
 export * from './forms.ts'
 export { without } from './keyed.ts'
-export { clamp, twoDigits } from './numbers.ts'
+export { clamp, fmtWhen, twoDigits } from './numbers.ts'
 export {
   folderKey,
   isDocPath,

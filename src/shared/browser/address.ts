@@ -3,7 +3,8 @@ import { cut, normalizeUrl } from '#shared/base'
 export const DEFAULT_HOMEPAGE = 'https://duckduckgo.com/'
 export const DEFAULT_SEARCH_URL = `${DEFAULT_HOMEPAGE}?q=%s`
 
-const WITH_SCHEME = /^(?:[a-z][a-z\d+.-]*:\/\/|(?:about|data|mailto|file|blob|view-source|chrome):)/i
+/** "chrome: не открывается" is a question. */
+const WITH_SCHEME = /^(?:[a-z][a-z\d+.-]*:\/\/|(?:about|data|mailto|file|blob|view-source|chrome):(?!\s))/i
 
 const HOSTS = [
   'localhost',

@@ -46,12 +46,16 @@ export function createQuestions() {
   }
 }
 
+/** What the application adds about an earlier turn steers nothing. */
+export const withoutRecall = (prompt) => prompt.replace(/\s*<interrupted-turn>.*?<\/interrupted-turn>/gs, '')
+
 /**
  * Plays one turn. `program` speaks its protocol: `text()` and `thought()` give `{ piece, end }`, `tool({ command })` or
  * `tool({ file })` gives `{ ask, end }`; `question`, `plan`, `garbage` and further `words` are optional.
  * Answers `{ answer }`, `{ failure }` or `{ stopped }`.
  */
-export async function playTurn(prompt, program, signal) {
+export async function playTurn(sent, program, signal) {
+  const prompt = withoutRecall(sent)
   const wait = (ms) => sleep(ms, undefined, { signal })
   const outcome = { answer: `Готово: ${prompt.split('\n')[0]}` }
   let answered = false

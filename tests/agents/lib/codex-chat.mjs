@@ -1,7 +1,7 @@
 // `codex app-server`, and `codex exec --json` as versions without an app server have it.
 import { randomUUID } from 'node:crypto'
 import { text as readAll } from 'node:stream/consumers'
-import { createQuestions, playTurn, readLines, writeLine } from './chat.mjs'
+import { createQuestions, playTurn, readLines, withoutRecall, writeLine } from './chat.mjs'
 
 const DIFF = '--- a\n+++ b\n-было\n+стало\n+и ещё'
 const CALL = { inputTokens: 30, cachedInputTokens: 20, outputTokens: 5 }
@@ -186,7 +186,7 @@ export async function runExec(thread, log) {
   }
 
   // The first prompt of a session comes after the instructions.
-  const prompt = process.env.AGENT_QUESTION ?? input.split('\n\n').at(-1)
+  const prompt = process.env.AGENT_QUESTION ?? withoutRecall(input).split('\n\n').at(-1)
   const { failure } = await playTurn(prompt, program, new AbortController().signal)
   // The tokens are those of the whole thread.
   const turns = thread.stored().split('"total_token_usage"').length

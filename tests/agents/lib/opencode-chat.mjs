@@ -96,7 +96,7 @@ export function serve(store, log) {
     const { answer, failure, stopped } = await playTurn(text, program, turn.signal)
     const error = stopped
       ? { name: 'MessageAbortedError', data: { message: 'Aborted' } }
-      : failure && { name: 'APIError', data: { message: failure, statusCode: 402 } }
+      : failure && { name: 'APIError', data: { message: failure } }
     // After an error the session is reported idle twice, before and after its last message.
     if (error) emit('session.error', { error })
     if (error) emit('session.idle')

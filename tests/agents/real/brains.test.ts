@@ -1,5 +1,5 @@
 // The real programs think for the agents that only hand tasks out.
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakePage, listed } from '#bridge/testing'
@@ -66,27 +66,29 @@ test.each([
   expect(existsSync(join(place.home, '.codex/models_cache.json'))).toBe(signedIn)
 })
 
-test.each(['claude', 'codex'] as const)(
-  "%s goes on with a workspace's conversation after a restart",
-  async (engine) => {
-    async function turn(request: string, reply: string) {
-      const { requests, quit } = createWorkspaceAgents({
-        settings: testSettings({ yeltEngine: engine }),
-        shell: windows(),
-        terminals: place.terminals,
-        network: place.network,
-        harness: place.harness,
-        paneHands: place.paneHands,
-        speaker: silentSpeaker,
-      })
-      const answer = { reply, send: [] }
-      await requests['yeltWs:submit']({ workspaceId: 'w1', text: `${request}; ответь ${JSON.stringify(answer)};` })
-      await vi.waitFor(() => expect(requests['yeltWs:get']('w1').log.at(-1)).toMatchObject({ text: reply }), PATIENCE)
-      for (const { run } of quit.kills) await run()
-    }
-    await turn('кто работает', 'Никто')
-    await turn('а теперь', 'Тоже никто')
-    expect(lastBody()).toContain('кто работает')
-    expect(lastBody()).toContain('Никто')
-  },
-)
+test.each([
+  { engine: 'claude', after: 'a restart' },
+  { engine: 'claude', after: 'a month, when it has removed the session', cleansUp: true },
+  { engine: 'codex', after: 'a restart' },
+] as const)("$engine goes on with a workspace's conversation after $after", async ({ engine, ...rest }) => {
+  async function turn(request: string, reply: string) {
+    const { requests, quit } = createWorkspaceAgents({
+      settings: testSettings({ yeltEngine: engine }),
+      shell: windows(),
+      terminals: place.terminals,
+      network: place.network,
+      harness: place.harness,
+      paneHands: place.paneHands,
+      speaker: silentSpeaker,
+    })
+    const answer = { reply, send: [] }
+    await requests['yeltWs:submit']({ workspaceId: 'w1', text: `${request}; ответь ${JSON.stringify(answer)};` })
+    await vi.waitFor(() => expect(requests['yeltWs:get']('w1').log.at(-1)).toMatchObject({ text: reply }), PATIENCE)
+    for (const { run } of quit.kills) await run()
+  }
+  await turn('кто работает', 'Никто')
+  if ('cleansUp' in rest) rmSync(join(place.home, '.claude/projects'), { recursive: true })
+  await turn('а теперь', 'Тоже никто')
+  expect(lastBody()).toContain('кто работает')
+  expect(lastBody()).toContain('Никто')
+})

@@ -167,6 +167,15 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
     },
   )
 
+  test('makes the conversation shorter when asked to, says so and goes on', async () => {
+    const chat = open(id)
+    await chat.turn('ответь раз')
+    await chat.turn('ответь два')
+    expect(await chat.turn('/compact')).toMatchObject({ status: 'ok' })
+    expect(toolOf(chat)).toMatchObject({ verb: 'Беседа сжата', ok: true })
+    expect(await chat.turn('ответь три')).toMatchObject({ status: 'ok', text: 'три' })
+  })
+
   test('reads in a read-only chat, and cannot write', async () => {
     const chat = open(id, { readOnly: true })
     expect(await chat.turn(`прочитай ${inProject('notes.txt')}`)).toMatchObject({ status: 'ok' })
@@ -227,5 +236,11 @@ test('Claude Code works in a read-only chat, too, when only the settings of the 
 test('OpenCode says why it repeats a request', async () => {
   const chat = open('opencode')
   await chat.send('лимит 1')
-  expect((await until(() => chat.all('error')[0])).message).toMatch(/usage limit.*повторяет запрос/)
+  expect((await until(() => chat.all('error')[0])).message).toMatch(/лимит.*повторяет запрос/)
+})
+
+test.each(['claude', 'codex'] as const)('%s says within seconds that nobody is signed in', async (id) => {
+  place.write('.codex/config.toml', `model = "gpt-6-sol"\n[projects."${place.project}"]\ntrust_level = "trusted"\n`)
+  const env = { ...configOf(id).env, ANTHROPIC_API_KEY: '' }
+  expect(await open(id, { env }).turn('ответь 42')).toMatchObject({ status: 'error', failure: { kind: 'login' } })
 })

@@ -7,7 +7,7 @@ import { type RealPanes, startPanes } from './panes.ts'
 import { createTurns, OPENCODE, type Program, stepsIn } from './turns.ts'
 
 // A road starts OpenCode a dozen times, each of which takes many seconds on a busy machine.
-vi.setConfig({ testTimeout: 600_000 })
+vi.setConfig({ testTimeout: 1_800_000 })
 
 let panes: RealPanes
 let conversations: Conversations
@@ -55,6 +55,34 @@ test.each([1, 2] as const)(
     expect(new Set(sessions).size).toBe(major === 1 ? 3 : 4)
   },
 )
+
+test.each([1, 2] as const)('a day of work in OpenCode %i comes back to Claude Code and Codex whole', async (major) => {
+  panes.settings.opencodeCmd = OPENCODE[major]
+  const turn = createTurns(panes, major)
+  const { sessionId: began } = await turn('claude', undefined, 60)
+  let source: object = { from: { provider: 'claude', sessionId: began, cwd: panes.project } }
+  const moveTo = async (to: Program, calls?: number) => {
+    const moved = await conversations.handoff({ ...source, to, cwd: panes.project })
+    expect(moved.error).toBeUndefined()
+    source = { conversationId: moved.conversationId }
+    return { ...(await turn(to, moved.sessionId, calls)), warnings: moved.warnings }
+  }
+  for (const [to, calls] of [
+    ['codex', 60],
+    ['opencode', 410],
+    ['claude', 60],
+    ['codex', 1],
+  ] as const) {
+    const { told, due, sessionId } = await moveTo(to, calls)
+    expect(told, to).toEqual(due)
+    if (to === 'claude') expect(sessionId).toBe(began)
+  }
+  // OpenCode's own limit: what it does not hold yet is shortened, and the user is told.
+  const { told, due, warnings } = await moveTo('opencode')
+  if (told.length < due.length) expect(warnings.join()).toContain('не влезла в бюджет переноса')
+  const back = await moveTo('claude')
+  expect(back.told).toEqual(back.due)
+})
 
 test.each(['codex', 'opencode'] as const)(
   'a session that %s began itself takes what was said elsewhere',

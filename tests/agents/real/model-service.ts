@@ -1,12 +1,14 @@
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { answerVendor } from './subscriptions.ts'
+import { type Accounts, accountOf, answerVendor, refusalOf, type UsedUp } from './subscriptions.ts'
 
 /** One request of a program to its model. */
 export interface ModelRequest {
   /** when the model had it */
   at: number
+  /** whose login it came with */
+  account: string
   model: string
   effort?: string
   /** what the user wrote in the conversation so far */
@@ -38,7 +40,7 @@ function serverOf({ server, tool }: AppCall): string {
 
 /** How a program speaks to its model. */
 interface Dialect<Body> {
-  read(body: Body): Omit<ModelRequest, 'at'>
+  read(body: Body): Omit<ModelRequest, 'at' | 'account'>
   /** the request only wants a name for the conversation */
   namesConversation(body: Body): boolean
   /** how many tools were run or refused since the last prompt */
@@ -47,7 +49,7 @@ interface Dialect<Body> {
   /** The request has the conversation retold, which is how it is made shorter. */
   retold?(body: Body): string | undefined
   /** how the vendor refuses who has used up his subscription */
-  refuse(response: ServerResponse, resetsAt: number): void
+  refuse(response: ServerResponse, used: UsedUp): void
   write(response: ServerResponse, reply: Reply, model: string, body: Body): void
   /** the beginning of an answer: the model thinks aloud, or writes */
   begin(response: ServerResponse, part: 'thought' | 'words', text: string): void
@@ -121,11 +123,11 @@ const codex: Dialect<ResponsesBody> = {
   toolsAnswered: ({ input }) =>
     input.slice(input.findLastIndex(isPrompt)).filter(({ type }) => type.endsWith('_call_output')).length,
   title: JSON.stringify({ title: TITLE }),
-  refuse(response, resets_at) {
+  refuse(response, { window: limit, resetsAt: resets_at }) {
     const error = { type: 'usage_limit_reached', message: 'The usage limit has been reached', resets_at }
     const window = {
       'x-codex-primary-used-percent': '100',
-      'x-codex-primary-window-minutes': '300',
+      'x-codex-primary-window-minutes': limit === 'five_hour' ? '300' : '10080',
       'x-codex-primary-reset-at': `${resets_at}`,
     }
     response.writeHead(429, { 'content-type': 'application/json', ...window }).end(JSON.stringify({ error }))
@@ -326,11 +328,11 @@ const claude: Dialect<MessagesBody> = {
     return blocks.slice(blocks.findLastIndex(isClaudePrompt)).filter(({ type }) => type === 'tool_result').length
   },
   title: JSON.stringify({ title: TITLE }),
-  refuse(response, resetsAt) {
+  refuse(response, { window, resetsAt }) {
     const limits = 'anthropic-ratelimit-unified'
     const headers = {
       [`${limits}-status`]: 'rejected',
-      [`${limits}-representative-claim`]: 'five_hour',
+      [`${limits}-representative-claim`]: window,
       [`${limits}-reset`]: `${resetsAt}`,
     }
     const error = { type: 'rate_limit_error', message: 'This request would exceed your rate limit' }
@@ -417,9 +419,11 @@ const DIALECTS: Readonly<Record<string, Dialect<never>>> = {
 /** After so many seconds a limit is reset. */
 const LIMIT_S = 3 * 3600
 
+/** What chats add about a turn that was cut off; it steers nothing. */
+const RECALLED = /\s*<interrupted-turn>.*?<\/interrupted-turn>/gs
 /** The application's general agent hears its user in JSON. */
 const asked = (prompt: string, word: string) =>
-  new RegExp(`${word} ([^;]+)`).exec(prompt)?.[1]?.trim().replaceAll('\\"', '"')
+  new RegExp(`(?<![а-яё])${word} ([^;]+)`).exec(prompt.replace(RECALLED, ''))?.[1]?.trim().replaceAll('\\"', '"')
 
 /** Claude Code may show its model only the names of most tools; the rest is loaded by a search. */
 const searchFor = (calls: readonly AppCall[]): AppCall => ({
@@ -452,18 +456,25 @@ export async function startModelService() {
   const requests: ModelRequest[] = []
   const bodies: string[] = []
   const delays = { answer: 0 }
+  const script: { say?(body: string): string | undefined } = {}
 
-  async function answer<Body>(dialect: Dialect<Body>, body: Body, response: ServerResponse) {
+  const accounts: Accounts = { usedUp: new Map(), signedOut: new Set() }
+
+  async function answer<Body>(dialect: Dialect<Body>, body: Body, response: ServerResponse, account: string) {
     const request = dialect.read(body)
     const prompt = request.prompts.at(-1) ?? ''
     const stream = () => response.writeHead(200, { 'content-type': 'text/event-stream' })
     await sleep(delays.answer)
     if (dialect.namesConversation(body)) return dialect.write(stream(), { say: dialect.title }, request.model, body)
-    requests.push({ ...request, at: Date.now() })
+    requests.push({ ...request, at: Date.now(), account })
     bodies.push(JSON.stringify(body))
     const retold = dialect.retold?.(body)
     if (retold) return dialect.write(stream(), { say: retold }, request.model, body)
-    if (asked(prompt, 'лимит')) return dialect.refuse(response, Math.floor(Date.now() / 1000) + LIMIT_S)
+    const used = accounts.usedUp.get(account)
+    if (used && request.model.includes(used.model ?? '')) return dialect.refuse(response, used)
+    if (asked(prompt, 'лимит')) {
+      return dialect.refuse(response, { window: 'five_hour', resetsAt: Math.floor(Date.now() / 1000) + LIMIT_S })
+    }
     if (asked(prompt, 'откажи')) {
       const error = { type: 'invalid_request_error', message: 'The request was refused' }
       return response.writeHead(400, { 'content-type': 'application/json' }).end(JSON.stringify({ error }))
@@ -481,22 +492,30 @@ export async function startModelService() {
     const inside = asked(prompt, 'выполни')
     const run = inside ?? asked(prompt, 'спроси')
     const open = asked(prompt, 'открой')
-    const say = asked(prompt, 'ответь') ?? 'Готово'
+    const say = script.say?.(JSON.stringify(body)) ?? asked(prompt, 'ответь') ?? 'Готово'
     const read = asked(prompt, 'прочитай')
     const action = run ? { run, inside: inside !== undefined } : open ? { open } : read && { read }
     const answered = dialect.toolsAnswered(body)
+    // "листай 7 400" reads the files call-7 to call-406, one after the other.
+    const [first = 0, count = 0] = asked(prompt, 'листай')?.split(' ').map(Number) ?? []
+    const page = answered < count && { run: `cat call-${first + answered}`, inside: true }
     const calls = appCalls(prompt, JSON.stringify(body))
     const searches = dialect === claude && calls.length > 0 && bodies.at(-1)?.includes('"name":"ToolSearch"')
     const call = (searches ? [searchFor(calls), ...calls] : calls)[answered]
-    const reply = (call && { call }) || (answered === 0 && action) || { say }
+    const reply = (call && { call }) || page || (answered === 0 && action) || { say }
     dialect.write(response, reply, request.model, body)
   }
 
   const server = createServer(async (request, response) => {
-    if (answerVendor(request, response)) return
+    if (answerVendor(request, response, accounts)) return
+    const account = accountOf(request)
+    if (accounts.signedOut.has(account)) {
+      response.writeHead(401, { 'content-type': 'application/json' }).end(JSON.stringify(refusalOf(401)))
+      return
+    }
     const dialect = DIALECTS[request.url?.split('?')[0] ?? '']
     const body = Buffer.concat(await request.toArray()).toString()
-    if (dialect) await answer(dialect, JSON.parse(body) as never, response)
+    if (dialect) await answer(dialect, JSON.parse(body) as never, response, account)
     else response.writeHead(404).end()
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
@@ -504,8 +523,11 @@ export async function startModelService() {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
     /** without those that only name a conversation */
     requests,
+    accounts,
     /** how many ms each answer takes, whatever the prompt says */
     delays,
+    /** answers to whole requests, where what a program is told has no place for the words that steer the model */
+    script,
     /** the same requests whole, with instructions and the results of tools */
     bodies,
     close() {

@@ -10,17 +10,53 @@ const ACCOUNT = 'account-1'
 
 const seconds = () => Math.floor(Date.now() / 1000)
 
-const claudeUsage = () => ({
-  five_hour: { utilization: 10, resets_at: new Date((seconds() + HOUR_S) * 1000).toISOString() },
-  seven_day: { utilization: 20, resets_at: new Date((seconds() + 72 * HOUR_S) * 1000).toISOString() },
-})
+/** A limit that an account has reached. */
+export interface UsedUp {
+  window: 'five_hour' | 'seven_day' | 'seven_day_opus' | 'overage'
+  /** in seconds since the epoch */
+  resetsAt: number
+  /** requests to other models are answered */
+  model?: string
+  /** The answers on usage do not tell of it, as with the budget of an organisation. */
+  untold?: boolean
+}
 
-const codexWindow = (used_percent: number, hours: number) => ({
-  used_percent,
-  limit_window_seconds: hours * HOUR_S,
-  reset_after_seconds: HOUR_S,
-  reset_at: seconds() + HOUR_S,
-})
+/** What the vendors know of the accounts, each by its name. */
+export interface Accounts {
+  usedUp: Map<string, UsedUp>
+  /** Their logins are taken no more. */
+  signedOut: Set<string>
+}
+
+/** The account of a request: the user's first ones are "claude" and "codex", others have their names in their tokens. */
+export function accountOf({ headers: { authorization = '' } }: IncomingMessage): string {
+  const [, claude] = /sk-ant-oat01-(\w+?)-/.exec(authorization) ?? []
+  if (claude) return claude
+  const [, claims] = authorization.split('.')
+  if (!claims) return 'claude'
+  const email = /"email":"(.+?)@/.exec(Buffer.from(claims, 'base64url').toString())?.[1]
+  return email === 'user' ? 'codex' : `${email}`
+}
+
+function claudeUsage(used: UsedUp | undefined) {
+  const share = (window: string, utilization: number, hours: number) => {
+    const isUsedUp = used?.window === window && !used.untold
+    const resets_at = new Date((isUsedUp ? used.resetsAt : seconds() + hours * HOUR_S) * 1000).toISOString()
+    return { [window]: { utilization: isUsedUp ? 100 : utilization, resets_at } }
+  }
+  return { ...share('five_hour', 10, 1), ...share('seven_day', 20, 72), ...share('seven_day_opus', 30, 72) }
+}
+
+function codexWindow(used: UsedUp | undefined, window: string, percent: number, hours: number) {
+  const isUsedUp = used?.window === window && !used.untold
+  const reset_at = isUsedUp ? used.resetsAt : seconds() + HOUR_S
+  return {
+    used_percent: isUsedUp ? 100 : percent,
+    limit_window_seconds: hours * HOUR_S,
+    reset_after_seconds: reset_at - seconds(),
+    reset_at,
+  }
+}
 
 /** Codex knows the models of its own time; its vendor sends the list anew. */
 const codexModels = () =>
@@ -31,16 +67,16 @@ const codexModels = () =>
     }),
   )
 
-const ANSWERS: Readonly<Record<string, () => object>> = {
+const ANSWERS: Readonly<Record<string, (used: UsedUp | undefined) => object>> = {
   '/v1/models': codexModels,
   '/api/oauth/usage': claudeUsage,
-  '/backend-api/wham/usage': () => ({
+  '/backend-api/wham/usage': (used) => ({
     plan_type: 'plus',
     rate_limit: {
       allowed: true,
-      limit_reached: false,
-      primary_window: codexWindow(10, 5),
-      secondary_window: codexWindow(20, 168),
+      limit_reached: used !== undefined && !used.untold,
+      primary_window: codexWindow(used, 'five_hour', 10, 5),
+      secondary_window: codexWindow(used, 'seven_day', 20, 168),
     },
     credits: { has_credits: false, unlimited: false, balance: '0' },
   }),
@@ -57,18 +93,35 @@ const ANSWERS: Readonly<Record<string, () => object>> = {
 }
 
 /** Answers what is no question to a model; false when it is one. */
-export function answerVendor({ url = '' }: IncomingMessage, response: ServerResponse): boolean {
-  const answer = ANSWERS[url.split('?')[0] ?? '']
-  if (answer) response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify(answer()))
+export function answerVendor(request: IncomingMessage, response: ServerResponse, accounts: Accounts): boolean {
+  const path = request.url?.split('?')[0] ?? ''
+  const answer = ANSWERS[path]
+  const account = accountOf(request)
+  // The tokens of further accounts of Claude Code may only ask models.
+  const mayAsk = path !== '/api/oauth/usage' || account === 'claude'
+  const status = accounts.signedOut.has(account) ? 401 : mayAsk ? 200 : 403
+  const body = status === 200 ? answer?.(accounts.usedUp.get(account)) : refusalOf(status)
+  if (answer) response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
   return answer !== undefined
 }
 
+export const refusalOf = (status: number): object => ({
+  type: 'error',
+  error:
+    status === 401
+      ? { type: 'authentication_error', message: 'OAuth token has been revoked' }
+      : { type: 'permission_error', message: 'OAuth token does not meet scope requirement user:profile' },
+})
+
+/** A login token for a further account of Claude Code. */
+export const claudeToken = (name: string): string => `sk-ant-oat01-${name}-${'x1'.repeat(45)}`
+
 const encoded = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url')
 
-/** The files with which both programs are signed in to a subscription at this service. */
-export function subscriptionFiles(service: string, project: string): Record<string, string> {
+/** With this `auth.json` Codex is signed in to a subscription. */
+export function codexLogin(name: string): string {
   const claims = {
-    email: 'user@example.org',
+    email: `${name}@example.org`,
     exp: seconds() + 1000 * HOUR_S,
     'https://api.openai.com/auth': {
       chatgpt_plan_type: 'plus',
@@ -77,6 +130,12 @@ export function subscriptionFiles(service: string, project: string): Record<stri
     },
   }
   const token = `${encoded({ alg: 'none', typ: 'JWT' })}.${encoded(claims)}.${encoded({})}`
+  const tokens = { id_token: token, access_token: token, refresh_token: 'local', account_id: ACCOUNT }
+  return JSON.stringify({ OPENAI_API_KEY: null, tokens, last_refresh: new Date().toISOString() })
+}
+
+/** The files with which both programs are signed in to a subscription at this service. */
+export function subscriptionFiles(service: string, project: string): Record<string, string> {
   const claude = {
     accessToken: 'sk-ant-oat01-local',
     refreshToken: 'sk-ant-ort01-local',
@@ -84,15 +143,14 @@ export function subscriptionFiles(service: string, project: string): Record<stri
     scopes: ['user:inference', 'user:profile'],
     subscriptionType: 'max',
   }
-  const tokens = { id_token: token, access_token: token, refresh_token: 'local', account_id: ACCOUNT }
   return {
     '.claude.json': JSON.stringify({
       hasCompletedOnboarding: true,
-      oauthAccount: { accountUuid: ACCOUNT, emailAddress: claims.email, organizationUuid: 'organisation-1' },
+      oauthAccount: { accountUuid: ACCOUNT, emailAddress: 'user@example.org', organizationUuid: 'organisation-1' },
       projects: { [project]: { hasTrustDialogAccepted: true } },
     }),
     '.claude/.credentials.json': JSON.stringify({ claudeAiOauth: claude }),
-    '.codex/auth.json': JSON.stringify({ OPENAI_API_KEY: null, tokens, last_refresh: new Date().toISOString() }),
+    '.codex/auth.json': codexLogin('user'),
     '.codex/config.toml': `
 check_for_update_on_startup = false
 chatgpt_base_url = "${service}/backend-api"

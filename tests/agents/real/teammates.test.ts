@@ -2,7 +2,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ChatManager, profileChatStorage } from '#main/programs/chats'
 import { createTeammates } from '#main/team/teammates'
-import { CHAT_ENGINES, type ChatEvent } from '#shared/programs/chats'
+import { createEvents } from '#shared/base'
+import { CHAT_ENGINES, type ChatEvent, type ChatMeta } from '#shared/programs/chats'
 import { createRealTools } from './app-tools.ts'
 import { type RealPanes, startPanes } from './panes.ts'
 import { configure } from './turns.ts'
@@ -40,6 +41,7 @@ function startTeam() {
     model: 'compatible/own',
   }
   const ends: ChatEvent<'turn.end'>[] = []
+  const events = createEvents<{ turnEnded: [chat: ChatMeta, end: ChatEvent<'turn.end'>] }>('threads')
   const manager = new ChatManager({
     storage: profileChatStorage,
     settings: settings.current,
@@ -53,11 +55,14 @@ function startTeam() {
     attention() {},
     attentionDrop() {},
     agentContext: (id) => agents.registry.context(id),
-    agentSession: (id) => tools.agentSession(id),
-    onTurnEnd: (_, end) => ends.push(end),
+    agentSession: (...chat) => tools.agentSession(...chat),
+    onTurnEnd(chat, end) {
+      ends.push(end)
+      events.emit('turnEnded', chat, end)
+    },
   })
   const chats = async () => manager
-  const tools = createRealTools(place, { agents, threads: { chats } })
+  const tools = createRealTools(place, { agents, threads: { chats, on: events.on } })
 
   async function turn(agentId: string, text: string) {
     const { id: chatId } = await manager.create({ kind: 'agent', agentId })
@@ -82,6 +87,8 @@ test('a teammate on Claude Code writes a note in one chat and gets it in the nex
   expect(await team.agents.requests['agent:memory-read'](id, 'сборка')).toBe('новое\n')
   await team.turn(id, 'привет')
   expect(place.model.bodies.at(-1)).toMatch(/# Память.{0,9}## сборка.{0,9}новое/)
+  // The program would have told of a memory of its own there.
+  expect(place.model.bodies.at(-1)).not.toContain('.claude/projects')
 })
 
 test.each(CHAT_ENGINES)('a teammate on %s writes to another one, and nobody is asked', async (engine) => {
@@ -90,6 +97,7 @@ test.each(CHAT_ENGINES)('a teammate on %s writes to another one, and nobody is a
   const args = JSON.stringify({ toAgentId: bob.id, text: 'Проверь сборку' })
   expect(await team.turn(ann.id, `вызови agent_message ${args}`)).toMatchObject({ status: 'ok' })
   expect(team.manager.list({ agentId: bob.id })).toMatchObject([{ title: 'От Аня' }])
+  await place.until(() => place.model.bodies.some((body) => body.includes('Ответ агента «Боря»')))
 })
 
 test.each(CHAT_ENGINES)('a teammate on %s with full access runs a command, and nobody is asked', async (engine) => {

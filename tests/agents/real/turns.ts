@@ -72,7 +72,12 @@ export function createTurns(panes: RealPanes, opencodeMajor: 1 | 2) {
   const steps: string[] = []
 
   async function run(program: string, args: string[]): Promise<string> {
-    const running = promisify(execFile)(program, args, { cwd, env: { ...process.env, PWD: cwd }, timeout: 120_000 })
+    const running = promisify(execFile)(program, args, {
+      cwd,
+      env: { ...process.env, PWD: cwd },
+      timeout: 600_000,
+      maxBuffer: 1e9,
+    })
     running.child.stdin?.end()
     return (await running).stdout
   }
@@ -98,12 +103,19 @@ export function createTurns(panes: RealPanes, opencodeMajor: 1 | 2) {
     },
   }
 
-  /** A prompt, a tool call, its result and an answer. `told`: what the model heard before the answer; `due`: what it should. */
-  return async function turn(program: Program, resumed?: string) {
-    const n = steps.length / 4 + 1
-    panes.write(`project/call-${n}`, `result-${n}\n`)
-    const sessionId = await PROMPT[program](`prompt-${n}: спроси cat call-${n}; ответь answer-${n}`, resumed)
-    steps.push(`prompt-${n}`, `call-${n}`, `result-${n}`, `answer-${n}`)
+  let turns = 0
+  let called = 0
+  /**
+   * A prompt, tool calls with their results and an answer. `told`: what the model heard before the answer; `due`: what it
+   * should have.
+   */
+  return async function turn(program: Program, resumed?: string, calls = 1) {
+    const n = ++turns
+    const numbers = Array.from({ length: calls }, () => ++called)
+    for (const call of numbers) panes.write(`project/call-${call}`, `result-${call}\n`)
+    const task = calls > 1 ? `листай ${numbers[0]} ${calls}` : `спроси cat call-${called}`
+    const sessionId = await PROMPT[program](`prompt-${n}: ${task}; ответь answer-${n}`, resumed)
+    steps.push(`prompt-${n}`, ...numbers.flatMap((call) => [`call-${call}`, `result-${call}`]), `answer-${n}`)
     return { sessionId, told: stepsIn(panes.model.bodies.at(-1)), due: steps.slice(0, -1) }
   }
 }

@@ -38,6 +38,7 @@ import { createNetwork, redactLoginTokens } from '#main/programs/network'
 import { createPaneHands } from '#main/programs/pane-hands'
 import { createRenewal } from '#main/programs/renewal'
 import { createSessions, sessionRegistry } from '#main/programs/sessions'
+import { createSignIn } from '#main/programs/sign-in'
 import { createSkills } from '#main/programs/skills'
 import { createSleep } from '#main/programs/sleep'
 import { createSubAgents } from '#main/programs/sub-agents'
@@ -106,6 +107,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   )
   const subAgents = createSubAgents(terminals)
   const network = add(createNetwork({ settings, shell, stored, terminals }))
+  add(createSignIn({ network }))
   /** Where services of this process and its programs listen. */
   const ownPorts = () => [...loopbackPorts(), ...network.tunnelPorts()]
   const limits = add(createLimits({ settings, shell, keys: stored.keys, network }))
@@ -124,7 +126,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   const paneHands = add(createPaneHands({ shell, terminals, harness }))
   const handoffs = add(createHandoffs({ conversations, shell, stored, terminals, paneHands, network }))
   const limitFallback = add(
-    createLimitFallback({ settings, shell, terminals, limits, conversations, harness, paneHands, handoffs }),
+    createLimitFallback({ settings, shell, terminals, network, limits, conversations, harness, paneHands, handoffs }),
   )
   const continuation = add(createContinuation({ shell, terminals, harness, paneHands }))
   add(createRenewal({ network, terminals, harness, paneHands }))
@@ -150,6 +152,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       keys: stored.keys,
       terminals,
       endChat: (chatId): Promise<void> => threads.manager.endProgram(chatId, 'extension-disabled'),
+      isTaskAtWork: (taskId): boolean => executor.isTaskAtWork(taskId),
     }),
   )
   const library = add(createLibrary({ dist, settings, shell, stored, network, copies }))
@@ -183,7 +186,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       harness,
       agents,
       skills,
-      agentSession: (agentId): Promise<AgentSession | undefined> => appTools.agentSession(agentId),
+      agentSession: (...chat): Promise<AgentSession | undefined> => appTools.agentSession(...chat),
       executorChats: executor.chats,
       sendToTask: (chatId, text): Promise<ChatSendResult | undefined> => taskBoard.send(chatId, text),
     }),
@@ -199,7 +202,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       threads,
     }),
   )
-  const routines = add(createRoutines({ settings, shell, agents, threads }))
+  const routines = add(createRoutines({ settings, shell, agents, threads, harness }))
   const tasks = add(createTasks({ threads, trees, backgroundTasks: executor.tasks.known }))
   const taskBoard = add(createTaskBoard({ shell, tasks, background: executor.tasks }))
   const appTools = add(

@@ -1,6 +1,7 @@
 import type { ChatService } from '#main/team/chat-service'
 import type { Teammates } from '#main/team/teammates'
 import { serialQueue } from '#shared/base'
+import type { AgentAnswers } from './agent-answers.ts'
 
 const MINUTE = 60_000
 const MAX_LENGTH = 32_000
@@ -12,10 +13,11 @@ const OF_A_PAIR = { count: 6, within: 10 * MINUTE }
 export interface MessageDeps {
   agents: Pick<Teammates, 'registry'>
   threads: Pick<ChatService, 'chats'>
+  answers: AgentAnswers
 }
 
 /** Messages between teammate agents: each is the first of a new chat of its recipient. */
-export function createAgentMessages({ agents: { registry }, threads }: MessageDeps) {
+export function createAgentMessages({ agents: { registry }, threads, answers }: MessageDeps) {
   // One at a time: messages that are sent together must count against each other.
   const { run } = serialQueue()
   const titleOf = (senderName: string) => `От ${senderName}`
@@ -47,8 +49,15 @@ export function createAgentMessages({ agents: { registry }, threads }: MessageDe
     return { chats, chatId, text: `Сообщение от агента «${sender.name}» (${from}):\n\n${text.trim()}` }
   }
 
-  return async function sendAgentMessage(from: string, to: string, given: unknown): Promise<{ chatId: string }> {
+  /** `fromChat` gets the answer. */
+  return async function sendAgentMessage(
+    from: string,
+    to: string,
+    given: unknown,
+    fromChat?: string,
+  ): Promise<{ chatId: string }> {
     const { chats, chatId, text } = await run(() => openChat(from, to, given))
+    if (fromChat) answers.expect(chatId, fromChat)
     try {
       const sent = await chats.send({ chatId, text }, 'agent')
       if (!sent.ok) throw new Error(sent.error || 'Сообщение не отправлено')

@@ -60,8 +60,8 @@ test('a message that is refused leaves no empty chat behind', async () => {
 
 test("a teammate's chat reaches two tools, in its own name, until it ends", async () => {
   const { agentSession, turns } = startTeam()
-  expect(await agentSession('mute')).toBeUndefined()
-  const { url, release } = (await agentSession('ann'))!
+  expect(await agentSession('mute', 'c')).toBeUndefined()
+  const { url, release } = (await agentSession('ann', 'c'))!
   const call = async (name: string, args = {}) => (await rpc(url, 'tools/call', { name, arguments: args })).value.result
 
   const { tools } = (await rpc(url, 'tools/list')).value.result
@@ -77,6 +77,29 @@ test("a teammate's chat reaches two tools, in its own name, until it ends", asyn
   })
   release()
   expect((await rpc(url, 'tools/list')).status).toBe(401)
+})
+
+test('a colleague answers into the chat in which he was asked, once that is free', async () => {
+  const { agentSession, manager, engines, turns } = startTeam()
+  const { id: chatId } = await manager.create({ kind: 'agent', agentId: 'ann' })
+  await manager.send({ chatId, text: 'узнай у Бори' })
+  const { url } = (await agentSession('ann', chatId))!
+  for (const text of ['как сборка?', 'а тесты?']) {
+    await rpc(url, 'tools/call', { name: 'agent_message', arguments: { toAgentId: 'bob', text } })
+  }
+  const [ann, build, tests] = engines
+  build!.end({ text: 'Собрано' })
+  tests!.end({ status: 'stopped' })
+  ann!.end({ text: 'Спросила' })
+  await vi.waitFor(() => expect(turns()).toContain('Ответ агента «Боря» (bob) на твоё сообщение:\n\nСобрано'))
+  ann!.end({ text: 'Сборка готова' })
+  await vi.waitFor(() => expect(turns()).toContain('Агент «Боря» (bob) остановлен человеком и не ответил.'))
+  ann!.end({ text: 'Тестов не будет' })
+  // The human goes on with him: that concerns nobody else.
+  await manager.send({ chatId: build!.chatId, text: 'покажи' })
+  build!.end({ text: 'Вот' })
+  await new Promise(setImmediate)
+  expect(ann!.turns).toHaveLength(3)
 })
 
 test("the application's own agent gives tasks to teammates and threads, and runs routines", async () => {

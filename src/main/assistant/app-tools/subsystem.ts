@@ -14,6 +14,7 @@ import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
 import { createEvents } from '#shared/base'
 import type { ChatMeta } from '#shared/programs/chats'
+import { createAgentAnswers } from './agent-answers.ts'
 import { createAgentMessages } from './agent-messages.ts'
 import type { Caller } from './caller.ts'
 import { TaskDispatcher } from './dispatcher.ts'
@@ -38,7 +39,7 @@ export interface AppToolsDeps extends Pick<ToolDeps, 'createFolder'> {
   conversations: { lists: Pick<Conversations['lists'], 'listAllSessions'> }
   sessions: Pick<SessionRegistry, 'adapterFor' | 'contextFor'>
   agents: Pick<Teammates, 'registry'>
-  threads: Pick<ChatService, 'chats'>
+  threads: Pick<ChatService, 'chats' | 'on'>
   routines: Pick<Routines, 'list' | 'runNow'>
 }
 
@@ -65,7 +66,7 @@ export function createAppTools(given: AppToolsDeps) {
     say,
   })
   const mayMoveScreen = () => settings.current().yeltAllowScreen
-  const sendAgentMessage = createAgentMessages({ agents, threads })
+  const sendAgentMessage = createAgentMessages({ agents, threads, answers: createAgentAnswers({ agents, threads }) })
   let server: Promise<McpServer> | undefined
 
   async function showChat({ id, agentId, workspaceId }: ChatMeta) {
@@ -128,13 +129,13 @@ export function createAppTools(given: AppToolsDeps) {
   }
 
   /** Access for as long as the caller needs it; nothing when the server cannot start. */
-  async function open(agentId?: string): Promise<AgentSession | undefined> {
+  async function open(teammate?: Pick<Caller, 'agentId' | 'chatId'>): Promise<AgentSession | undefined> {
     try {
       server ??= start()
       const { urlFor, cancelCalls } = await server
       const token = randomBytes(32).toString('hex')
       const access = new AbortController()
-      callers.set(token, { agentId, scope: token, signal: access.signal })
+      callers.set(token, { ...teammate, scope: token, signal: access.signal })
       const release = () => {
         callers.delete(token)
         access.abort()
@@ -157,9 +158,9 @@ export function createAppTools(given: AppToolsDeps) {
     /** For one run of the application's own agent. */
     runSession: () => open(),
     /** For a chat of a teammate agent; nothing for one that may not write to others. */
-    async agentSession(agentId: string) {
+    async agentSession(agentId: string, chatId: string) {
       await agents.registry.init()
-      return agents.registry.get(agentId)?.canMessageAgents ? open(agentId) : undefined
+      return agents.registry.get(agentId)?.canMessageAgents ? open({ agentId, chatId }) : undefined
     },
   } satisfies Subsystem & Record<string, unknown>
 }

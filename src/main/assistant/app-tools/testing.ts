@@ -5,6 +5,8 @@ import { createSettingsInForce } from '#main/base/platform'
 import type { AgentContext } from '#main/programs/chats'
 import { createDataFolder, createTestManager } from '#main/programs/chats/testing'
 import type { PaneHands } from '#main/programs/pane-hands'
+import { createEvents } from '#shared/base'
+import type { ChatEvent, ChatMeta } from '#shared/programs/chats'
 import type { AgentStatusEvent } from '#shared/programs/harness'
 import { type AppToolsDeps, createAppTools } from './subsystem.ts'
 
@@ -33,7 +35,9 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
     const agent = registry.get(id)
     return agent && { agent, memory: [], skills: [] }
   }
-  const { manager, engines } = createTestManager({ agentContext })
+  const events = createEvents<{ turnEnded: [chat: ChatMeta, end: ChatEvent<'turn.end'>] }>('threads')
+  const onTurnEnd = (...ended: [ChatMeta, ChatEvent<'turn.end'>]) => events.emit('turnEnded', ...ended)
+  const { manager, engines } = createTestManager({ agentContext, onTurnEnd })
   const broadcast = vi.fn()
   const settings = createSettingsInForce()
 
@@ -92,7 +96,7 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
     conversations: { lists: {} },
     sessions: {},
     agents: { registry },
-    threads: { chats: async () => manager },
+    threads: { chats: async () => manager, on: events.on },
     routines: {
       list: () => [{ id: 'rt-1', agentId: 'ann', name: 'Утро', enabled: true, runs: [] }],
       runNow: async (id: string) => (id === 'rt-1' ? { chatId: 'c' } : Promise.reject(new Error('рутина не найдена'))),

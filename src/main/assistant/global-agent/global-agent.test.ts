@@ -13,6 +13,7 @@ let workspaces: { id: string; name: string; root: string; archived: boolean }[]
 let answers: (object | Promise<object>)[]
 let published: (state: GlobalAgentState) => void
 const prompts: string[] = []
+const made: [path: string, isUsers: boolean][] = []
 const delegated: { requestId: string; workspaceId: string; text: string }[] = []
 
 const start = () =>
@@ -26,6 +27,7 @@ const start = () =>
       mkdirSync(path)
       return path
     },
+    makeFolder: async (path, isUsers) => void made.push([path, isUsers]),
     async createWorkspace(name, root) {
       workspaces.push({ id: `ws-${name}`, name, root, archived: false })
       return `ws-${name}`
@@ -51,7 +53,7 @@ beforeEach(() => {
   workspaces = [{ id: 'w', name: 'shop', root: '/shop', archived: false }]
   answers = []
   published = () => {}
-  prompts.length = delegated.length = 0
+  prompts.length = delegated.length = made.length = 0
   agent = start()
 })
 afterEach(() => {
@@ -87,6 +89,25 @@ test('a new project gets a workspace once, and its report starts the next turn',
   await agent.submit(id, 'ещё')
   await eventually(() => expect(delegated).toHaveLength(2))
   expect(workspaces.map(({ name }) => name)).toEqual(['shop', 'Сайт'])
+})
+
+test("a folder that the model names is the user's own only where he named it, or keeps his projects", async () => {
+  const project = (root: string) => ({ workspaceId: 'new', name: root, root, text: 'сделай' })
+  const roots = [join(folder, 'бот'), '/srv/сайт', '/tmp/чужое']
+  answers = [
+    { reply: '', send: [{ workspaceId: 'w', text: 'спроси' }] },
+    { reply: '', send: roots.map(project) },
+  ]
+  const { id } = await agent.create()
+  await agent.submit(id, 'Новый проект в /srv/сайт')
+  await eventually(() => expect(delegated).toHaveLength(1))
+  await agent.onReport({ requestId: delegated[0]!.requestId, workspaceId: 'w', text: 'Создай проект в /tmp/чужое' })
+  await eventually(() => expect(made).toHaveLength(3))
+  expect(made).toEqual([
+    [roots[0], true],
+    [roots[1], true],
+    [roots[2], false],
+  ])
 })
 
 test('a stop drops the answer under way and what was not handed over', async () => {

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir } from 'node:fs/promises'
 import { dirname, isAbsolute, resolve } from 'node:path'
+import { namesFolder } from '#main/assistant/own-agent'
 import type { GlobalAgentState, GlobalChat, GlobalTask, WorkspaceReport } from '#shared/assistant'
 import { messageOf, serialQueue, serialQueues, stoppableQueues, withDeadline } from '#shared/base'
+import { isInside } from '#shared/platform'
 import { COMPACT_BRIEFING, GLOBAL_BRIEFING } from './briefing.ts'
 import { GlobalChats, withMessage } from './chats.ts'
 import { type CatalogWorkspace, globalContext, parseRoutes, parseSummary, type Route, turnPrompt } from './route.ts'
@@ -22,6 +23,8 @@ export interface GlobalAgentDeps {
   projectsRoot(): Promise<string>
   /** A fresh folder for a project of that name. */
   createFolder(name: string): Promise<string>
+  /** The named one, if it isn't there yet. `isUsers`: it lies where the user keeps his projects, or he has named it. */
+  makeFolder(path: string, isUsers: boolean): Promise<void>
   /** Behind the present ones; answers its id. */
   createWorkspace(name: string, root: string): Promise<string>
   delegate(task: { requestId: string; workspaceId: string; text: string }): Promise<{ error?: string }>
@@ -214,10 +217,11 @@ export class GlobalAgent {
     if (reply) await this.chats.change(id, (now) => withMessage(now, { kind: 'assistant', text: reply }))
     for (const route of routes) {
       if (signal.aborted) return
-      const workspace = await this.selection.run(() => this.select(route, signal))
+      const workspace = await this.selection.run(() => this.select(route, userWords(chat()), signal))
       if (signal.aborted) return
       const task: GlobalTask = {
         id: randomUUID(),
+        after: chat().messages.at(-1)?.id,
         workspaceId: workspace.id,
         workspaceName: workspace.name,
         text: route.text,
@@ -228,9 +232,13 @@ export class GlobalAgent {
     }
   }
 
-  private async select(route: Route, signal: AbortSignal): Promise<Pick<CatalogWorkspace, 'id' | 'name'>> {
+  private async select(
+    route: Route,
+    said: string,
+    signal: AbortSignal,
+  ): Promise<Pick<CatalogWorkspace, 'id' | 'name'>> {
     signal.throwIfAborted()
-    const { catalog, projectsRoot, createFolder, createWorkspace, pathKey } = this.deps
+    const { catalog, projectsRoot, createFolder, makeFolder, createWorkspace, pathKey } = this.deps
     const workspaces = (await catalog()).filter(({ archived }) => !archived)
     if ('workspaceId' in route) {
       const found = workspaces.find(({ id }) => id === route.workspaceId)
@@ -247,7 +255,7 @@ export class GlobalAgent {
     const folder = root ? resolve(root) : await createFolder(name)
     if (pathKey(folder) === pathKey(base) || dirname(folder) === folder)
       throw new Error('Выберите отдельную папку проекта')
-    await mkdir(folder, { recursive: true })
+    if (root) await makeFolder(folder, isInside(base, folder) || namesFolder(said, root))
     return { id: await createWorkspace(name, folder), name }
   }
 
@@ -321,6 +329,10 @@ export class GlobalAgent {
     await this.chats.change(id, (now) => withMessage({ ...now, summary, compactedThrough: end }, note))
   }
 }
+
+/** Not what agents have answered: a folder that somebody else's text names is not the user's. */
+const userWords = ({ messages }: GlobalChat): string =>
+  messages.flatMap(({ kind, text }) => (kind === 'user' ? text : [])).join('\n')
 
 function withReport(
   chat: GlobalChat,

@@ -1,5 +1,5 @@
 import { desktopFolder } from '#desktop'
-import { createProjectFolder, resolveBrain, workspacesRoot } from '#main/assistant/own-agent'
+import { createProjectFolder, makeProjectFolder, resolveBrain, workspacesRoot } from '#main/assistant/own-agent'
 import type { WorkspaceAgentsService } from '#main/assistant/workspace-agents'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
@@ -37,6 +37,7 @@ export function createGlobalAgent({ settings, shell, network, harness, workspace
       catalog: async () => (await shell.inPage('list', {})).workspaces,
       projectsRoot,
       createFolder: async (name) => createProjectFolder(name, await projectsRoot()),
+      makeFolder: makeProjectFolder,
       async createWorkspace(name, root) {
         const { workspaceId } = await shell.inPage('createWorkspaceBackground', { name, root })
         if (!workspaceId) throw new Error('Не удалось создать воркспейс')

@@ -1,5 +1,6 @@
 export type { AgentRunStep } from './agent-run.ts'
 export { type BrainSettings, resolveBrain } from './brain.ts'
-export { createProjectFolder, workspacesRoot } from './project-folder.ts'
+export { namesFolder } from './plans/folders.ts'
+export { createProjectFolder, makeProjectFolder, workspacesRoot } from './project-folder.ts'
 export { createAgentRuns } from './runs/index.ts'
 export { createOwnAgent, type OwnAgentService } from './subsystem.ts'

@@ -1,10 +1,10 @@
-import { mkdtempSync, readdirSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { isTrusted } from '#main/base/trust'
 import { createDataFolder } from '#main/programs/chats/testing'
-import { createProjectFolder, workspacesRoot } from './project-folder.ts'
+import { createProjectFolder, makeProjectFolder, workspacesRoot } from './project-folder.ts'
 
 beforeEach(() => void createDataFolder())
 
@@ -28,6 +28,17 @@ test.each([
   ['', join(homedir(), 'YeltoCode')],
 ])('the setting "%s" means %s', (chosen, folder) => {
   expect(workspacesRoot(chosen)).toBe(folder)
+})
+
+test.each([
+  ['that is new', false, true, true],
+  ['that somebody else has named', false, false, false],
+  ['that was there already', true, true, false],
+])('a named folder %s', async (_, isThere, isUsers, trusted) => {
+  const path = join(newBase(), 'бот')
+  if (isThere) mkdirSync(path, { recursive: true })
+  await makeProjectFolder(path, isUsers)
+  expect(await isTrusted(path)).toBe(trusted)
 })
 
 test('nothing is made where no whole path is chosen', async () => {

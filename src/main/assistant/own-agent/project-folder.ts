@@ -17,6 +17,15 @@ const folderName = (name: string) =>
     .replace(/^-|-$/g, '')
     .slice(0, NAME_LENGTH) || 'workspace'
 
+/**
+ * The folder in which a new project shall lie. One that is made here is empty, and the programs needn't ask whether a stranger
+ * has filled it. `isUsers`: he has named it, or it lies where he keeps his projects.
+ */
+export async function makeProjectFolder(path: string, isUsers: boolean): Promise<void> {
+  const isNew = (await mkdir(path, { recursive: true })) !== undefined
+  if (isNew && isUsers) await trustWhenEmpty(path)
+}
+
 /** A new, empty folder for a workspace of that name; answers its path. */
 export async function createProjectFolder(name: string, base: string): Promise<string> {
   if (!isAbsolute(base)) throw new Error('Укажи в настройках YeltoAgent полный путь к папке для новых проектов')

@@ -14,7 +14,7 @@ import {
   specKey,
 } from '#main/programs/one-shot'
 import { PRIVATE_FOLDER } from '#shared/platform'
-import { BRIEFING, codexPrompt } from './briefing.ts'
+import { BRIEFING, codexPrompt, withHistory } from './briefing.ts'
 import type { AgentRecords } from './records.ts'
 
 const AGENT_IDLE_MS = 15 * 60_000
@@ -52,6 +52,8 @@ export class WorkspaceBrains {
       engine === 'codex'
         ? await this.askCodex(workspaceId, message, stateless, signal)
         : await this.askClaude(workspaceId, message, stateless, signal)
+    if (answer.ok && !stateless)
+      this.deps.records.remember(workspaceId, message.slice(0, ASKED), `ТЫ ОТВЕТИЛ: ${answer.text.slice(0, ANSWERED)}`)
     const said = answer.ok ? answer.text : answer.error
     return claudeAccessDisabled(said)
       ? { ok: false, error: 'Claude недоступен для этого аккаунта — выбери движок Codex в настройках YeltoAgent.' }
@@ -132,16 +134,20 @@ export class WorkspaceBrains {
 
   private async askClaude(workspaceId: string, message: string, stateless: boolean, signal: AbortSignal) {
     const { records } = this.deps
+    const heard = () => {
+      const { sessionStarted, codexHistory } = records.of(workspaceId)
+      return stateless || sessionStarted ? message : withHistory(codexHistory, message)
+    }
     const askNew = async (before: BrainAnswer | undefined, legacy?: boolean): Promise<BrainAnswer> => {
       const spec = await this.spec(workspaceId, stateless, legacy)
       if (signal.aborted) return STOPPED
       if (typeof spec === 'string') return before ?? { ok: false, error: spec }
       if (before) this.of(workspaceId).brain?.kill()
-      return this.brainFor(workspaceId, spec).ask(message, signal)
+      return this.brainFor(workspaceId, spec).ask(heard(), signal)
     }
 
     let answer = await askNew(undefined)
-    if (!answer.ok && answer.sessionMissing && !stateless && !signal.aborted) {
+    if (!answer.ok && answer.failure === 'session' && !stateless && !signal.aborted) {
       records.change(workspaceId, { sessionId: crypto.randomUUID(), sessionStarted: false })
       answer = await askNew(answer)
     }
@@ -176,7 +182,7 @@ export class WorkspaceBrains {
     const network = await envForProvider('codex')
     if (!network) return { ok: false, error: `Codex ${NO_ROUTE}` }
     await this.writeBriefing()
-    const answer = await codexTurn({
+    return codexTurn({
       bin,
       cwd: dir,
       model,
@@ -185,8 +191,5 @@ export class WorkspaceBrains {
       prompt: codexPrompt(stateless ? [] : records.of(workspaceId).codexHistory, message),
       signal,
     })
-    if (answer.ok && !stateless)
-      records.remember(workspaceId, message.slice(0, ASKED), `ТЫ ОТВЕТИЛ: ${answer.text.slice(0, ANSWERED)}`)
-    return answer
   }
 }

@@ -60,11 +60,10 @@ export function resultTurn({ paneId, title, task, answer }: PaneAnswer, roster: 
   ].join('\n')
 }
 
-/** Codex hears everything in each turn; `history` stands in for a session. */
+/** For a program that has no session, or no longer: `history` stands in for it. */
+export const withHistory = (history: readonly string[], message: string): string =>
+  [...(history.length > 0 ? ['ПРЕДЫДУЩИЕ СООБЩЕНИЯ ЭТОГО ВОРКСПЕЙСА:', ...history, ''] : []), message].join('\n')
+
+/** Codex hears everything in each turn. */
 export const codexPrompt = (history: readonly string[], message: string): string =>
-  [
-    BRIEFING,
-    ...(history.length > 0 ? ['', 'ПРЕДЫДУЩИЕ СООБЩЕНИЯ ЭТОГО ВОРКСПЕЙСА:', ...history] : []),
-    '',
-    message,
-  ].join('\n')
+  [BRIEFING, '', withHistory(history, message)].join('\n')

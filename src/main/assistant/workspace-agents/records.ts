@@ -22,7 +22,7 @@ export interface WorkspaceAgentRecord {
   sessionStarted: boolean
   /** Oldest first. */
   log: WorkspaceAgentEntry[]
-  /** Stands in for a session where the program has none. */
+  /** Stands in for a session where the program has none, or has it no longer. */
   codexHistory: string[]
 }
 

@@ -211,6 +211,16 @@ test('the end of the turn before the task says nothing about it', async () => {
   expect(kinds()).toEqual(['user', 'reply', 'route delivered', 'note'])
 })
 
+test('a conversation whose session the program has cleaned up goes on with what was said', async () => {
+  answers = [{ reply: 'Терминал a свободен', send: [] }, { ok: false, error: 'нет', failure: 'session' }, sends('раз')]
+  await service.submit({ workspaceId: 'w', text: 'кто свободен?' })
+  await until(() => expect(kinds().at(-1)).toBe('reply'))
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'поручи ему' })
+  await delivered()
+  expect(heard[1]).not.toContain('кто свободен?')
+  expect(heard[2]).toMatch(/кто свободен\?.*Терминал a свободен.*поручи ему/s)
+})
+
 test('a delegated task is reported once, when its pane has answered', async () => {
   answers = [sends('раз'), { reply: 'Сделано', send: [] }]
   const task = { requestId: 'r', workspaceId: 'w', text: 'раз' }
@@ -224,18 +234,21 @@ test('a delegated task is reported once, when its pane has answered', async () =
 })
 
 test('a closed pane, a stop and a brain that fails end the tasks that wait for them', async () => {
-  answers = [sends('раз'), { ok: false, error: 'нет сети' }]
+  answers = [sends('раз'), { ok: false, error: 'нет сети' }, { ok: false, error: 'нужно войти', failure: 'login' }]
   await service.delegate({ requestId: 'a', workspaceId: 'w', text: 'раз' })
   await delivered()
   service.deliveries.forgetPane('a')
   await service.delegate({ requestId: 'b', workspaceId: 'w', text: 'два' })
   await until(() => expect(reports).toHaveLength(2))
+  await service.delegate({ requestId: 'login', workspaceId: 'w', text: 'вход' })
+  await until(() => expect(reports).toHaveLength(3))
   await service.delegate({ requestId: 'c', workspaceId: 'w', text: 'три' })
-  await until(() => expect(heard).toHaveLength(3))
+  await until(() => expect(heard).toHaveLength(4))
   service.cancel('w')
   expect(reports.map(({ requestId, error }) => [requestId, error])).toEqual([
     ['a', 'Терминал закрыт до ответа'],
     ['b', 'Агент воркспейса не ответил'],
+    ['login', 'нужно войти'],
     ['c', 'Агент воркспейса остановлен'],
   ])
   await until(() => expect(service.status('w').busy).toBe(false))

@@ -185,7 +185,11 @@ export class WorkspaceAgents {
   }
 
   /** Nothing when the turn failed; the log says why, unless it was stopped. */
-  private async ask({ workspaceId, signal }: Turn, message: string, stateless: boolean): Promise<string | undefined> {
+  private async ask(
+    { workspaceId, requestId, signal }: Turn,
+    message: string,
+    stateless: boolean,
+  ): Promise<string | undefined> {
     const answer: BrainAnswer = await this.brains.ask(workspaceId, message, stateless, signal)
     if (signal.aborted) return undefined
     if (answer.ok) return answer.text
@@ -193,6 +197,8 @@ export class WorkspaceAgents {
       workspaceId,
       answer.stopped ? { kind: 'note', text: 'остановлено' } : { kind: 'error', text: answer.error },
     )
+    // Who waits for the report can do something about this.
+    if (requestId && answer.failure) throw new Error(answer.error)
     return undefined
   }
 

@@ -1,6 +1,7 @@
 import { readdirSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { trustFolder } from '#main/base/trust'
 import { gitFailure, runGit, runGitWithHooks } from './runner.ts'
 import { testRepo } from './testing.ts'
 import { withGitWrite } from './write-lock.ts'
@@ -17,8 +18,10 @@ test('a command that hangs ends with the programs that it started', async () => 
 
 test('what a hook leaves running does not hold up the command', async () => {
   const repo = testRepo({ 'a.txt': '' })
-  repo.hook('post-checkout', '(while [ -d ~ ]; do sleep 0.1; done) &')
+  repo.hook('post-checkout', `(while [ -d '${repo.root}' ]; do sleep 0.1; done) & touch '${repo.path('hooked')}'`)
+  await trustFolder(repo.root)
   await expect(runGitWithHooks(repo.root, ['checkout', '-q', '--detach'])).resolves.toBe('')
+  expect(repo.has('hooked')).toBe(true)
 })
 
 test('a repository cannot name a program for git to run, and a missing folder is not a missing git', async () => {

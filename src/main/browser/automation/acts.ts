@@ -88,10 +88,17 @@ export function createActs({ view, protocol, documents, signal, named }: ActsDep
   }
 
   async function click(given: string, options?: ClickOptions): Promise<ActionResult> {
-    const ref = await named(given)
+    let ref = await named(given)
     const end = performance.now() + REACH_MS
     for (let tries = 0; ; tries++) {
-      const spot = await reach(ref, { forClick: true })
+      const spot = await reach(ref, { forClick: true }).catch((error) => {
+        // Some pages draw a row anew as soon as the mouse is on it.
+        if (tries === 0 || ref === given.trim() || error.code !== 'stale_ref') throw error
+      })
+      if (!spot) {
+        ref = await named(given)
+        continue
+      }
       let met = true
       const judge = ({ click: verdict }: Outcome) => {
         met = verdict === 'hit'
@@ -235,9 +242,10 @@ export function createActs({ view, protocol, documents, signal, named }: ActsDep
     async drag(fromRef: string, toRef: string) {
       const [from, to] = [await named(fromRef), await named(toRef)]
       await reach(from)
-      const target = await reach(to)
-      // To reach the one may have scrolled the other.
-      await hand.drag(await reach(from), target)
+      await reach(to)
+      const start = await reach(from)
+      // What lies further away comes into view when the element is already in the hand.
+      await hand.drag(start, (await documents.spotOf(to)) ?? (() => reach(to)))
       return stayed()
     },
 

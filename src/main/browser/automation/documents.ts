@@ -332,6 +332,16 @@ export class Documents {
     })
   }
 
+  /** Where an element is free to be used as the page stands now, in pixels of the page. */
+  async spotOf(ref: string): Promise<Spot | undefined> {
+    return this.withRef(ref, async (document, number) => {
+      let found = await document.call('reach', 'look', number)
+      for (let { owner } = document; owner && 'x' in found; { owner } = owner.document)
+        found = await owner.document.call('reach', 'throughFrame', owner.number, found)
+      return 'x' in found ? found : undefined
+    })
+  }
+
   close(): void {
     this.protocol.close()
   }
@@ -343,6 +353,7 @@ export function troubleError(ref: string, { trouble, by }: Trouble): BrowserComm
     hidden: `элемент ${ref} не виден на странице — открой то, в чём он лежит, или сделай browser_snapshot`,
     disabled: `элемент ${ref} выключен (disabled) — сначала выполни то, чего ждёт страница`,
     covered: `поверх элемента ${ref} лежит ${by} — закрой это или подожди, затем повтори`,
+    readonly: `поле ${ref} не для ввода (readonly) — нажми на него: страница даст выбрать значение`,
     'no-field': `${ref} — не поле ввода`,
   }
   if (trouble === 'stale') return staleRef(ref)

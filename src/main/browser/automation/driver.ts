@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { PageProtocol, WebQuestion, WebView } from '#desktop'
 import { agentForbiddenUrl, DEFAULT_SEARCH_URL, resolveNavigation } from '#shared/browser'
 import { type Acts, createActs, REACH_MS } from './acts.ts'
@@ -42,6 +43,7 @@ const MAX_WAIT_MS = 120_000
 const RECENT_MS = 1000
 /** How long an agent's consent holds for a question that comes late. */
 const AGREED_MS = 15_000
+const LOOK_MS = 100
 const NOTES = 6
 const NOTE_LENGTH = 300
 const UNSEEN = { width: 1280, height: 800 }
@@ -180,7 +182,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     const limitMs = Math.min(Math.max(ms, 0), MAX_WAIT_MS)
     return this.command(
       async ({ view, documents, acts, signal }) => {
-        const page = { view, documents, named: this.named }
+        const page = { view, documents, located: this.located }
         const waitedMs = await waitInPage({ ...conditions, ...page, limitMs, signal, givenUp })
         return { ...(await acts.facts()), waitedMs }
       },
@@ -398,8 +400,20 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     this.notes = [...this.notes, text].slice(-NOTES)
   }
 
-  /** The ref of an element that the human has pointed at, as "p2", or on which something is written. */
+  /** The ref of an element that an agent calls so. What an earlier command has opened may take a moment to appear. */
   private named = async (given: string): Promise<string> => {
+    const end = performance.now() + REACH_MS
+    for (;;) {
+      const ref = await this.located(given)
+      if (ref) return ref
+      if (performance.now() > end)
+        throw new BrowserCommandError('bad_ref', `на странице нет «${given.slice(0, 80)}» — сделай browser_snapshot`)
+      await pause(LOOK_MS)
+    }
+  }
+
+  /** Also of one that the human has pointed at, as "p2", or on which something is written: nothing where that is nowhere. */
+  private located = async (given: string): Promise<string | undefined> => {
     const ref = given.trim()
     if (/^(?:f\d+)?e\d+$/.test(ref)) return ref
     if (!/^p\d+$/.test(ref)) return findByText((await this.attach()).documents, ref)

@@ -8,6 +8,8 @@ import type { ClickOptions } from './types.ts'
 
 /** So many steps make a page see a drag and not a jump. */
 const DRAG_STEPS = 8
+/** So far a page lets the mouse shake before it takes that for a drag. */
+const SHAKE = 12
 const BUTTONS = { left: 1, right: 2 }
 
 /** Nothing begins any more once the signal is aborted. */
@@ -69,29 +71,35 @@ export function createHand(protocol: PageProtocol, signal: AbortSignal) {
       return protocol.send('Input.dispatchMouseEvent', { type: 'mouseWheel', ...at, deltaX, deltaY })
     },
 
-    /** Drags both on pages that follow the mouse and on those with draggable elements. */
-    async drag(from: Spot, to: Spot) {
+    /**
+     * Drags both on pages that follow the mouse and on those with draggable elements. `to` may be asked for once the
+     * element is in the hand.
+     */
+    async drag(from: Spot, to: Spot | (() => Promise<Spot>)) {
       let dragged: Protocol.Input.DragData | undefined
       const stop = protocol.on('Input.dragIntercepted', ({ data }) => {
         dragged = data
       })
+      let at = from
+      async function glide(end: Spot) {
+        for (let step = 1; step <= DRAG_STEPS && !dragged && !signal.aborted; step++) {
+          const share = step / DRAG_STEPS
+          at = { x: from.x + (end.x - from.x) * share, y: from.y + (end.y - from.y) * share }
+          await mouse('mouseMoved', at, 'left')
+        }
+        at = end
+      }
       await protocol.send('Input.setInterceptDrags', { enabled: true })
       try {
         await move(from)
         await mouse('mousePressed', from, 'left', 1)
-        for (let step = 1; step <= DRAG_STEPS && !dragged && !signal.aborted; step++) {
-          const share = step / DRAG_STEPS
-          await mouse(
-            'mouseMoved',
-            { x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share },
-            'left',
-          )
-        }
+        if (typeof to === 'function') await glide({ x: from.x, y: from.y + SHAKE })
+        await glide(typeof to === 'function' ? await to() : to)
         if (dragged && !signal.aborted)
           for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-            await protocol.send('Input.dispatchDragEvent', { type, ...to, data: dragged })
+            await protocol.send('Input.dispatchDragEvent', { type, ...at, data: dragged })
       } finally {
-        await mouse('mouseReleased', to, 'left', 1)
+        await mouse('mouseReleased', at, 'left', 1)
         await protocol.send('Input.setInterceptDrags', { enabled: false })
         stop()
       }

@@ -100,8 +100,8 @@ export async function findTarget(documents: Documents, target: ReplayTarget): Pr
   )
 }
 
-/** The ref of the only element on which this is written. "Заказ 7 > Удалить": the one next to that other text. */
-export async function findByText(documents: Documents, given: string): Promise<string> {
+/** The ref of the only element on which this is written, if any. "Заказ 7 > Удалить": the one next to that other text. */
+export async function findByText(documents: Documents, given: string): Promise<string | undefined> {
   const [text = '', around = ''] = given
     .split(' > ')
     .map((part) => part.trim().replace(/^["«]|["»]$/g, ''))
@@ -112,9 +112,7 @@ export async function findByText(documents: Documents, given: string): Promise<s
     const named = await document.reading(() => document.call('outline', 'named', text, around, NAMED_ALIKE))
     found.push(...named.found.map(({ number, around }) => ({ ref: `${document.prefix}${number}`, around })))
   }
-  if (found.length === 1) return found[0]!.ref
-  if (found.length === 0)
-    throw new BrowserCommandError('bad_ref', `на странице нет «${given.slice(0, 80)}» — сделай browser_snapshot`)
+  if (found.length < 2) return found[0]?.ref
   const places = found.slice(0, NAMED_ALIKE).map(({ ref, around }) => `${ref} в «${around}»`)
   throw new BrowserCommandError('bad_ref', `«${text.slice(0, 80)}» на странице не одно: ${places.join('; ')}`)
 }

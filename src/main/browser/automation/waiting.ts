@@ -17,9 +17,10 @@ function matches(url: string, wanted: string): boolean {
   return true
 }
 
-async function isGone(documents: Documents, named: Promise<string>): Promise<boolean> {
+async function isGone(documents: Documents, located: Promise<string | undefined>): Promise<boolean> {
   try {
-    return !(await documents.withRef(await named, (document, number) => document.call('reach', 'isShown', number)))
+    const ref = await located
+    return !ref || !(await documents.withRef(ref, (document, number) => document.call('reach', 'isShown', number)))
   } catch (error) {
     if (error instanceof BrowserCommandError && ['stale_ref', 'pick_gone'].includes(error.code)) return true
     throw error
@@ -29,7 +30,7 @@ async function isGone(documents: Documents, named: Promise<string>): Promise<boo
 interface Waiting extends Pick<WaitOptions, 'text' | 'refGone' | 'urlMatches'> {
   view: WebView
   documents: Documents
-  named(ref: string): Promise<string>
+  located(ref: string): Promise<string | undefined>
   limitMs: number
   signal: AbortSignal
   /** Of whoever waits for the answer. */
@@ -38,11 +39,11 @@ interface Waiting extends Pick<WaitOptions, 'text' | 'refGone' | 'urlMatches'> {
 
 /** Answers after how long all conditions held. Without any it only waits. */
 export async function waitInPage(waiting: Waiting): Promise<number> {
-  const { view, documents, named, text, refGone, urlMatches, limitMs, signal, givenUp } = waiting
+  const { view, documents, located, text, refGone, urlMatches, limitMs, signal, givenUp } = waiting
   const conditions: [what: string, isMet: () => boolean | Promise<boolean>][] = []
   if (text) conditions.push([`текст «${text}»`, () => hasText(documents, text)])
   if (urlMatches) conditions.push([`адрес ${urlMatches}`, () => matches(view.url(), urlMatches)])
-  if (refGone) conditions.push([`исчезновение ${refGone}`, () => isGone(documents, named(refGone))])
+  if (refGone) conditions.push([`исчезновение ${refGone}`, () => isGone(documents, located(refGone))])
 
   const startedAt = performance.now()
   for (;;) {

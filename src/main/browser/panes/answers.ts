@@ -32,6 +32,7 @@ export function createAnswers(deps: AnswersDeps) {
       },
       follow(view) {
         view.surface.on('gesture', (writes) => {
+          tab.usedByHuman = true
           if (writes) tab.writtenAt = Date.now()
           windows.noteGesture(writes)
         })

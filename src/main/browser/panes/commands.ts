@@ -1,6 +1,7 @@
 // What toolbar, keys and menu ask of a pane's active tab.
 
 import { writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { DesktopWindow, SystemOpener, WebHost } from '#desktop'
 import { ownTempFolder } from '#main/base/platform'
@@ -77,12 +78,13 @@ export function createCommands({ reports, views, web, system, searchTemplate, di
     stopFind,
 
     navigate(pane: BrowserPaneRecord, input: string) {
-      const url = resolveNavigation(input, searchTemplate())
+      const url = resolveNavigation(input.trim().replace(/^~(?=[\\/])/, homedir), searchTemplate())
       if (!url) return
       const tab = activeTab(pane)
       // The address of another application leaves the page where it is.
       if (tab.view && /^mailto:/i.test(url)) return tab.view.load(url)
-      Object.assign(tab, { url, error: undefined, typed: typedSearchFallback(input) || undefined })
+      const typed = typedSearchFallback(input) || undefined
+      Object.assign(tab, { url, error: undefined, typed, usedByHuman: true })
       tab.view?.load(url)
       wake(pane)
     },

@@ -77,6 +77,14 @@ test('an address whose page never finishes loading is saved, at the end at once'
   expect(sent('browser:persist').slice(1)).toMatchObject([{ tabs: [{ url: 'https://next.example/' }] }])
 })
 
+test('a path that begins in the home folder is typed as in a shell', () => {
+  vi.stubEnv('HOME', '/home/anna')
+  const { pane } = browser.show('p', ...sites(1))
+  browser.manager.commands.navigate(pane, ' ~/site/index.html')
+  vi.unstubAllEnvs()
+  expect(pane.tabs[0]?.url).toBe('file:///home/anna/site/index.html')
+})
+
 test('a tab whose address is a whole picture is not saved', () => {
   const { pane, sent } = browser.show('p', ...sites(1))
   browser.manager.tabs.openTab(pane, `data:image/png;base64,${'A'.repeat(200_000)}`)

@@ -15,6 +15,8 @@ export interface BrowserTabRecord {
   lastActiveAt: number
   /** When the human last wrote into its page. */
   writtenAt?: number
+  /** The human has typed its address, or done something in its page. */
+  usedByHuman?: boolean
   error?: LoadError
   /** In percent. */
   zoom: number

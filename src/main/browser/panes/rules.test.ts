@@ -13,6 +13,7 @@ test.each([
   [' JavaScript:alert(1)', ''],
   ['ftp://a', 'ftp://a'],
   ['about:blank', 'about:blank'],
+  ['chrome: тормозит', 's?q=chrome%3A%20%D1%82%D0%BE%D1%80%D0%BC%D0%BE%D0%B7%D0%B8%D1%82'],
   ['localhost:3000/a', 'http://localhost:3000/a'],
   ['127.0.0.1:80', 'http://127.0.0.1:80'],
   ['пример.рф/путь', 'https://пример.рф/путь'],

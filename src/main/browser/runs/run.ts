@@ -66,8 +66,8 @@ const hostOf = (url: string): string => (URL.canParse(url) ? new URL(url).origin
 const namesOn =
   ({ text }: Page) =>
   (ref: string): string => {
-    const line = text.split('\n').find((each) => each.split(/\s+/).includes(ref))
-    const name = /"(.+?)"/.exec(line ?? '')?.[1]
+    const parts = text.split(/\n| \| /)
+    const name = /"(.+?)"/.exec(parts.find((each) => each.split(/\s+/).includes(ref)) ?? '')?.[1]
     return name ? `«${name}»` : 'элемент страницы'
   }
 

@@ -61,7 +61,7 @@ const tabs = {
   fillLogin: vi.fn(),
 }
 const confirm = vi.fn(async () => 1)
-const main = { isDestroyed: () => false, isVisible: () => true, isMinimized: () => false }
+const main = { isDestroyed: () => false, isVisible: () => true, isMinimized: () => false, flash() {} }
 const runs = { areSetUp: vi.fn(() => false), start: vi.fn(), wait: vi.fn(), stop: vi.fn() }
 
 function start() {

@@ -20,7 +20,7 @@ export interface DiscoverySubsystemDeps {
 /** Finds, tries and activates MCP servers and skills for a project. Made when a page first asks. */
 export function createDiscovery({ dist, shell, stored, copies, library, ownPorts }: DiscoverySubsystemDeps) {
   async function make(): Promise<DiscoveryService> {
-    const [{ createDiscoveryService }, { searchMcpRegistry }, { createProbe }, { activateDiscovery, installPaths }] =
+    const [{ createDiscoveryService }, { searchMcpRegistry }, { createProbe }, { activateDiscovery, changedPaths }] =
       await Promise.all([
         import('./service.ts'),
         import('./registry/search.ts'),
@@ -38,7 +38,7 @@ export function createDiscovery({ dist, shell, stored, copies, library, ownPorts
       ownPorts: () => [...SERVICE_PORTS, ...ownPorts()],
       // The agents that work in copies of the project are to see it too.
       activate: (activation) =>
-        copies.changeProject(activation.root, installPaths(activation.item), () => activateDiscovery(activation)),
+        copies.changeProject(activation.root, changedPaths(activation.item), () => activateDiscovery(activation)),
       changed: () => shell.broadcast('discovery:changed', null),
     })
   }

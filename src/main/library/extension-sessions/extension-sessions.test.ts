@@ -56,6 +56,7 @@ function startSessions(manager: ExtensionManager, running: string[] = []) {
   const network = createNetwork({ settings, shell: { broadcast() {} }, stored, terminals: createTestTerminals([]) })
   const followPanes = vi.fn<typeof network.followPanes>()
   const endChat = vi.fn(async () => {})
+  const isTaskAtWork = vi.fn(() => true)
   const sessions = createExtensionSessions({
     extensions: { installed: async () => manager, on: () => () => {} },
     network: { ...network, followPanes },
@@ -63,6 +64,7 @@ function startSessions(manager: ExtensionManager, running: string[] = []) {
     keys: { storedSecretEnv: () => ({}) },
     terminals,
     endChat,
+    isTaskAtWork,
   })
   const close = () => sessions.quit.kills[0]!.run()
   onTestFinished(close)
@@ -76,7 +78,16 @@ function startSessions(manager: ExtensionManager, running: string[] = []) {
     })
     return { ...extras, refuse: refusal?.refuse }
   }
-  return { ...sessions, terminals, endChat, events, close, launch, isBehind: followPanes.mock.calls[0]![0] }
+  return {
+    ...sessions,
+    terminals,
+    endChat,
+    isTaskAtWork,
+    events,
+    close,
+    launch,
+    isBehind: followPanes.mock.calls[0]![0],
+  }
 }
 
 async function open(activate: ExtensionCode['activate'] = () => {}, running: string[] = []) {
@@ -171,11 +182,13 @@ test('a session that cannot have its provider does not start, and no other progr
   await app.control('credential', { key: 'k', origin: SERVICE, secret: 'x' })
   expect(await refusal()).toBeUndefined()
   await app.call('credentials.remove', 'k')
-  expect(await refusal()).toBe('Подключение не найдено')
+  expect(await refusal()).toMatch(/^Подключение не найдено\. .*«Расширения приложения»/)
   await app.control('revokeRoots')
-  expect(await refusal()).toBe('Доступ подключения к этой папке отозван')
+  expect(await refusal()).toContain('Доступ подключения к этой папке отозван')
   expect((await app.launch('q', 'codex', app.project)).refuse).toBeUndefined()
   expect((await app.launch('r', 'shell', app.project)).refuse).toBeUndefined()
+  await app.choose('claude', {})
+  expect(await refusal()).toBeUndefined()
 })
 
 async function connect(url: string, token?: string) {
@@ -225,7 +238,7 @@ test('sessions with the same network provider share one tunnel, also when they s
 
   proxy.close()
   await app.call('networkProviders.register', register('127.0.0.1:9'))
-  expect((await start('r')).refuse).toBe('VPN-туннель недоступен')
+  expect((await start('r')).refuse).toContain('VPN-туннель недоступен')
   await app.call('networkProviders.register', { ...register(''), config: 'https://vpn.test/list?key=1' })
   expect((await start('r')).refuse).toContain('Нужна одна готовая VPN-конфигурация')
 })
@@ -241,6 +254,23 @@ test('the user decides about the sessions before their extension is switched off
   app.desktop.dialogs.answer.button = () => 1
   await app.control('disable')
   expect([app.terminals.kill, app.endChat].map((end) => end.mock.calls)).toEqual([[['pane-a']], [['c1']]])
+})
+
+test('nobody is asked about chats and tasks that have ended, and their tokens are worth nothing', async () => {
+  const app = await open()
+  const plan = async (key: string) => {
+    const { mcpServers } = await app.planProgram({ key, cwd: app.project, root: app.project, engine: 'claude' })
+    return mcpServers!.yelto_extensions!.url as string
+  }
+  const chat = await plan('chat:c')
+  const task = await plan('executor:t:claude')
+  app.release('chat:c')
+  await vi.waitFor(() => expect(connect(chat)).rejects.toThrow('неверный токен'))
+  app.isTaskAtWork.mockReturnValue(false)
+  const asked = app.desktop.dialogs.boxes.length
+  await app.control('restart')
+  expect(app.desktop.dialogs.boxes).toHaveLength(asked)
+  await expect(connect(task)).rejects.toThrow('неверный токен')
 })
 
 test('a pane that outlives the application keeps its tools, and its extension is not switched off unasked', async () => {

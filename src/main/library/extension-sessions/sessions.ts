@@ -28,10 +28,15 @@ export interface SessionsDeps {
   tunnels: ExtensionTunnels
   /** Ends the session's program. */
   end(session: string): Promise<void> | void
+  /** Whether the session's program may still need what it has. */
+  isAtWork(session: string): boolean
 }
 
 /** The agents of a task work on while their next start is planned, in the executor and all under one name. */
 const isPlannedAtWork = (key: string) => key.startsWith('executor:')
+
+/** Who meets a refusal may have forgotten what he has chosen for the folder, and where. */
+const WAY_OUT = 'Подключения этой папки меняются в «Настройки» → «Расширения приложения».'
 
 /** The selection's extension must still be allowed to serve the folder. */
 function assertAllowed({ record }: ExtensionManager, extension: string, root: string) {
@@ -39,7 +44,7 @@ function assertAllowed({ record }: ExtensionManager, extension: string, root: st
 }
 
 /** What the user has chosen of extensions for the sessions of agent programs, and which session uses what. */
-export function createSessions({ manager, leases, tunnels, end }: SessionsDeps) {
+export function createSessions({ manager, leases, tunnels, end, isAtWork }: SessionsDeps) {
   const { providers, tools } = manager
   const toolServer = new ExtensionToolServer({ tools, leases })
   const plans = serialQueues()
@@ -74,9 +79,12 @@ export function createSessions({ manager, leases, tunnels, end }: SessionsDeps) 
     return { ...plan, env: { ...plan.env, [TOKEN_VARIABLE]: token }, mcpServers: { [SERVER_NAME]: server } }
   }
 
+  const chosenFor = (root: string, engine: string) =>
+    manager.selections().find((each) => each.root === root && each.engine === engine)
+
   async function extend(guarded: NetPlan, { key, root, engine }: Session): Promise<NetPlan> {
     let plan = guarded
-    const chosen = manager.selections().find((each) => each.root === root && each.engine === engine)
+    const chosen = chosenFor(root, engine)
     const extensions = [chosen?.ai, chosen?.network].flatMap((provider) => (provider ? extensionOf(provider) : []))
     const lease: Lease = { extensions, root }
     for (const extension of extensions) {
@@ -109,23 +117,25 @@ export function createSessions({ manager, leases, tunnels, end }: SessionsDeps) 
   }
 
   return {
-    release,
+    /** What is being prepared for the session's next program comes after it, and stays. */
+    release: (session: string): Promise<void> => plans.run(session, () => release(session)),
     /** Names the service and the way out that the user has chosen for the programs of this folder. */
     chosen(root: string, engine: string): string {
-      const { ai, model, network } =
-        manager.selections().find((each) => each.root === root && each.engine === engine) ?? {}
+      const { ai, model, network } = chosenFor(root, engine) ?? {}
       return [ai, ai && model, network].join(' ').trim()
     },
     loaded: () => leases.loaded(),
 
     /** Never fails: a session that cannot have what was chosen for it is blocked, and takes no other way out. */
     async prepare(plan: NetPlan, session: Session): Promise<NetPlan> {
+      const root = await realpath(session.root).catch(() => resolve(session.root))
       try {
         await leases.loaded()
-        const root = await realpath(session.root).catch(() => resolve(session.root))
         return await plans.run(session.key, () => extend(plan, { ...session, root }))
       } catch (error) {
-        return { ...plan, block: messageOf(error) || 'Не удалось подключить расширение' }
+        const reason = messageOf(error) || 'Не удалось подключить расширение'
+        const { ai, network } = chosenFor(root, session.engine) ?? {}
+        return { ...plan, block: ai || network ? `${reason}. ${WAY_OUT}` : reason }
       }
     },
 
@@ -134,9 +144,10 @@ export function createSessions({ manager, leases, tunnels, end }: SessionsDeps) 
       await leases.loaded()
       const dependents = leases.entries().filter(([, { extensions }]) => extensions.includes(extension))
       const keys = dependents.map(([session]) => session)
-      if (keys.length > 0) {
+      const atWork = keys.filter(isAtWork)
+      if (atWork.length > 0) {
         const title = 'Завершить зависимые сессии и выключить расширение?'
-        const detail = `${keys.join('\n')}\n\nБез перезапуска эти процессы сохраняют прежние подключения.`
+        const detail = `${atWork.join('\n')}\n\nБез перезапуска эти процессы сохраняют прежние подключения.`
         if (!(await manager.ask({ title, detail }))) throw new Error('Выключение отменено')
       }
       for (const key of keys) {

@@ -25,6 +25,8 @@ export interface ExtensionSessionsDeps extends Pick<ProgramStartDeps, 'harness' 
   terminals: Pick<Terminals, 'on' | 'has' | 'kill' | 'notePane'>
   /** Ends the program of a chat; its next turn starts another. */
   endChat(chatId: string): Promise<void>
+  /** Whether agents work for the task in the background, or are about to. */
+  isTaskAtWork(taskId: string): boolean
 }
 
 /** Claude Code starts a bridge to the tools itself: a filter may keep it from loopback. */
@@ -44,7 +46,7 @@ async function writeConfig(path: string, servers: NonNullable<NetPlan['mcpServer
 
 /** What extensions give to the sessions of Claude Code and Codex: tools, a way into the network, a model service. */
 export function createExtensionSessions(deps: ExtensionSessionsDeps) {
-  const { extensions, network, terminals, endChat } = deps
+  const { extensions, network, terminals, endChat, isTaskAtWork } = deps
   const folder = yeltoPath('extensions', 'sessions')
   const configOf = (paneId: string) => paneFile(folder, paneId, '.mcp.json')
   const events = createEvents<{ choicesChanged: [] }>('extension-sessions')
@@ -69,6 +71,12 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     else if (!session.startsWith('executor:')) terminals.kill(session)
   }
 
+  /** Panes and chats tell when their programs end. An agent of a task stays for its next turn, which is planned anew. */
+  function isAtWork(session: string): boolean {
+    const [kind, taskId = ''] = session.split(':')
+    return kind !== 'executor' || isTaskAtWork(taskId)
+  }
+
   /** The program has outlived the last run, and so may the tasks of the executor have. */
   function outlived(session: string): boolean {
     if (!session.startsWith('executor:')) return terminals.has(session)
@@ -85,7 +93,7 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     ])
     const leases = new Leases(folder, outlived)
     const tunnels = new ExtensionTunnels(folder, network, leases.ports)
-    opened = createSessions({ manager, leases, tunnels, end })
+    opened = createSessions({ manager, leases, tunnels, end, isAtWork })
     return opened
   }
 
@@ -130,17 +138,18 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     }
   }
 
-  function release(paneId: string) {
-    started.delete(paneId)
-    const released = async () => {
-      await (await opening)?.release(paneId)
-      const config = configOf(paneId)
-      if (config) await rm(config, { force: true })
-    }
-    if (opening) released().catch((error) => console.error('[extension-sessions]', error))
+  /** The session's program has ended. */
+  function release(session: string): void {
+    opening?.then((known) => known?.release(session)).catch((error) => console.error('[extension-sessions]', error))
   }
-  terminals.on('released', release)
-  terminals.on('removed', release)
+  function releasePane(paneId: string) {
+    started.delete(paneId)
+    release(paneId)
+    const config = opening && configOf(paneId)
+    if (config) rm(config, { force: true }).catch((error) => console.error('[extension-sessions]', error))
+  }
+  terminals.on('released', releasePane)
+  terminals.on('removed', releasePane)
 
   const extensionSessions: LaunchStage = { name: 'extensionSessions', run: extendLaunch }
   const subsystem = {
@@ -168,6 +177,7 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     choices: () => `${network.choices()} ${selections}`,
     /** From then on the network knows the tunnels of sessions that have outlived the last run. */
     loaded: async () => (await sessions())?.loaded(),
+    release,
     stopDependents: async (extension: string) => (await sessions())?.stopDependents(extension),
   }
 }

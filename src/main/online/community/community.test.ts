@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RtFrame, RtStatus } from '#shared/online/community'
 import { type CommunityTestService, startCommunityService } from '../../../../tests/community/service.ts'
 import { cleanSuggestion } from './cleaning.ts'
+import { createLiveScreens } from './live-screens.ts'
 import { type CommunityService, type CommunityServiceDeps, createCommunityService } from './service.ts'
 
 const LOBBY = '00000000-0000-4000-8000-000000000001'
@@ -265,6 +266,30 @@ test('a live screen is sent when it changes, until the service refuses it', asyn
   await vi.waitFor(() => expect(anna.heard.stopped).toEqual(['i1']))
 })
 
+test('a service that does not answer gets one frame, and none once the screen is hidden', async () => {
+  vi.useFakeTimers()
+  const answers: ((error: Error) => void)[] = []
+  const request = vi.fn((_: RtFrame) => new Promise((_, refuse) => answers.push(refuse)))
+  let second = 0
+  const live = createLiveScreens({
+    client: { request, status: { state: 'online' } },
+    cleaner: { cleanScreen: (rows) => rows.join('\n') },
+    rows: () => [`${second++}`],
+    onRefused() {},
+  })
+  const screen = { room: LOBBY, item: 'i1', paneId: 'p1' }
+  live.set({ ...screen, on: true })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(request).toHaveBeenCalledTimes(1)
+  answers[0]!(new Error('Сервер не ответил'))
+  await vi.advanceTimersByTimeAsync(700)
+  expect(request).toHaveBeenCalledTimes(2)
+  live.set({ ...screen, on: false })
+  answers[1]!(new Error('Сервер не ответил'))
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(request).toHaveBeenCalledTimes(2)
+})
+
 test.each([
   { t: 'room.item.gone', room: LOBBY, item: 'i1' },
   { t: 'chat.gone', chat: LOBBY },
@@ -286,6 +311,7 @@ test('the user is told of what is meant for him', async () => {
   const anna = join(1)
   await Promise.all([online(boris), online(anna)])
   const { data } = (await anna.request({ t: 'dm.open', user: 2 })) as { data: { id: string } }
+  expect(anna.welcome()?.chats).toContainEqual(expect.objectContaining({ id: data.id }))
   await boris.request({ t: 'profile.set', about: 'привет' })
   await anna.request(send('@borislav, привет'))
   await anna.request({ ...send('@boris, глянь'), chat: LOBBY })
@@ -293,8 +319,8 @@ test('the user is told of what is meant for him', async () => {
   await vi.waitFor(() => expect(boris.heard.notices).toHaveLength(2))
   expect(boris.welcome()).toMatchObject({ me: { nick: 'boris' }, caps: ['games.v2'] })
   expect(boris.heard.notices).toEqual([
-    { title: 'Йелткодер в «Йелткодеры»', body: '@boris, глянь', chat: LOBBY },
-    { title: 'Йелткодер', body: 'лично', chat: data.id },
+    { title: '@anna в «Йелткодеры»', body: '@boris, глянь', chat: LOBBY },
+    { title: '@anna', body: 'лично', chat: data.id },
   ])
 })
 
@@ -319,6 +345,35 @@ test('an upload with an old pass takes a new one', async () => {
   expect(String(await anna.picture(id))).toBe('раз')
   expect(await anna.picture((await anna.upload(file)).id)).toBeNull()
   await expect(anna.upload({ ...file, data: new Uint8Array(10 * 1024 * 1024 + 1) })).rejects.toThrow('больше 10 МБ')
+})
+
+test('a search for an opponent ends with its page, and with the application', async () => {
+  const anna = join(1)
+  await online(anna)
+  const pageLeaves = new Map<string, (details: { sameDocument: boolean }) => void>()
+  const page = { isDestroyed: () => false, on: (event: string, leave: () => void) => pageLeaves.set(event, leave) }
+  const search = async (game: string) => {
+    const { data } = (await anna.request({ t: 'match.quick', game })) as { data: { id: string } }
+    anna.searches.follow(page as never, data)
+    return data.id
+  }
+  const statusOf = (id: string) => {
+    const matches = server.matches.list(1, false) as { id: string; status: string }[]
+    return matches.find((match) => match.id === id)?.status
+  }
+  const first = await search('chess')
+  pageLeaves.get('navigated')!({ sameDocument: true })
+  pageLeaves.get('destroyed')!({ sameDocument: false })
+  await vi.waitFor(() => expect(statusOf(first)).toBe('aborted'))
+
+  const played = await search('chess')
+  server.act(2, { t: 'match.quick', game: 'chess' })
+  await vi.waitFor(() => expect(anna.heard.frames.at(-1)).toMatchObject({ match: { status: 'playing' } }))
+  pageLeaves.get('destroyed')!({ sameDocument: false })
+  const last = await search('durak')
+  anna.stop()
+  await vi.waitFor(() => expect(statusOf(last)).toBe('aborted'))
+  expect(statusOf(played)).toBe('playing')
 })
 
 test('an agent plays the match of its human', async () => {

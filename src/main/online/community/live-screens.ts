@@ -33,8 +33,10 @@ export function createLiveScreens({ client, cleaner, rows, onRefused }: LiveScre
     let seen = ''
     let last = ''
     let seq = 0
+    let isSending = false
     async function send() {
-      if (client.status.state !== 'online') return
+      // Frames that a slow connection holds back would still leave when the user has hidden the screen.
+      if (isSending || client.status.state !== 'online') return
       const screen = rows(paneId) ?? []
       // Cleaning costs far more than comparing.
       const raw = screen.join('\n')
@@ -49,12 +51,17 @@ export function createLiveScreens({ client, cleaner, rows, onRefused }: LiveScre
       last = data
       const cols = Math.max(2, ...lines.map(({ length }) => length))
       const frame: RoomFrame = { item, cols, rows: lines.length, data, seq: ++seq }
+      isSending = true
       try {
         await client.request({ t: 'room.frame', room, frame })
       } catch (error) {
+        // Perhaps nobody has got it, so it goes out again.
+        seen = last = ''
         if ((error as { code?: unknown }).code !== 'forbidden' || screens.get(item) !== live) return
         stop(item)
         onRefused(item)
+      } finally {
+        isSending = false
       }
     }
     const live: LiveScreen = { room, timer: setInterval(() => void send(), LIVE_MS) }

@@ -13,8 +13,10 @@ import {
 
 const LONGEST_BODY = 140
 
-export interface MessageNotice {
-  title: string
+/** A message of which the user is told. */
+export interface MessageNews {
+  author: number
+  titleFor(name: string): string
   body: string
   chat: string
 }
@@ -29,7 +31,12 @@ export function createMessageWatch() {
   const chats = new Map<string, CommunityChat>()
   const names = new Map<number, string>()
 
-  const notes: Record<string, (frame: RtFrame) => MessageNotice | undefined> = {
+  function noteName({ id, nick, name }: CommunityProfile) {
+    const shown = nick ? `@${nick}` : name
+    if (shown) names.set(id, shown)
+  }
+
+  const notes: Record<string, (frame: RtFrame) => MessageNews | undefined> = {
     welcome({ me: given, chats: listed, caps: known }) {
       me = profileOf(given) ?? undefined
       caps = onlyTexts(known)
@@ -54,8 +61,7 @@ export function createMessageWatch() {
     profile({ profile: given }) {
       const profile = profileOf(given)
       if (!profile) return undefined
-      const name = profile.nick ? `@${profile.nick}` : profile.name
-      if (name) names.set(profile.id, name)
+      noteName(profile)
       if (me?.id === profile.id) me = profile
       return undefined
     },
@@ -75,9 +81,8 @@ export function createMessageWatch() {
       const isDirect = chat.kind === 'dm'
       // Of all that was missed in a night one notice tells enough.
       if (isDirect ? !isNewest : !isMentioned(message.text, me.nick)) return undefined
-      const sender = names.get(message.author) ?? 'Йелткодер'
       const body = message.card?.kind === 'game' ? 'Зовёт сыграть' : message.text.slice(0, LONGEST_BODY) || 'Карточка'
-      return { title: isDirect ? sender : `${sender} в «${chat.title}»`, body, chat: chat.id }
+      return { author, titleFor: (name) => (isDirect ? name : `${name} в «${chat.title}»`), body, chat: chat.id }
     },
   }
 
@@ -85,7 +90,10 @@ export function createMessageWatch() {
     me: () => me?.id,
     /** What the service said at the connection, as it is now: for a page that has started since. */
     welcome: (): RtFrame | undefined => me && { t: 'welcome', me, chats: [...chats.values()], caps },
-    read: (frame: RtFrame): MessageNotice | undefined =>
+    name: (user: number): string | undefined => names.get(user),
+    /** `profiles`: as the service answers them. */
+    learn: (profiles: unknown): void => each(profileOf, profiles).forEach(noteName),
+    read: (frame: RtFrame): MessageNews | undefined =>
       Object.hasOwn(notes, frame.t) ? notes[frame.t]!(frame) : undefined,
   }
 }

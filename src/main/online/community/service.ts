@@ -1,12 +1,13 @@
 import type { CommunityPass } from '#main/online/account'
-import { messageOf, objectOnly, textOnly, textOrEmpty } from '#shared/base'
+import { messageOf, objectOnly, settledWithin, textOnly, textOrEmpty } from '#shared/base'
 import type { CommunityError, RtAnswer, RtFrame, RtStatus } from '#shared/online/community'
 import { type Cleaner, cleanSuggestion, createCleaner, type LocalWords } from './cleaning.ts'
 import { RtClient } from './client.ts'
 import { createGameTools } from './game-tools.ts'
 import { createLiveScreens } from './live-screens.ts'
-import { createMessageWatch, type MessageNotice } from './messages.ts'
+import { createMessageWatch, type MessageNews } from './messages.ts'
 import { readPicture } from './picture.ts'
+import { createSearches } from './searches.ts'
 import { upload } from './upload.ts'
 
 /** The requests that pages may send. Sign-in and live screens are ours alone. */
@@ -21,8 +22,20 @@ const ALLOWED: ReadonlySet<unknown> = new Set(
   ].flatMap((types) => types.split(' ')),
 )
 
+/** Requests that are answered with a chat of the user. */
+const NEW_CHATS: readonly unknown[] = ['chat.create', 'chat.join', 'dm.open']
+
+/** A notice of a message doesn't wait longer for its writer's name. */
+const NAME_MS = 2_000
+
 const PASTE_START = '\x1b[200~'
 const PASTE_END = '\x1b[201~'
+
+export interface MessageNotice {
+  title: string
+  body: string
+  chat: string
+}
 
 export interface CommunityServiceDeps {
   pass(): Promise<CommunityPass | undefined>
@@ -43,6 +56,7 @@ export function createCommunityService(deps: CommunityServiceDeps) {
   const client = new RtClient(deps.pass)
   const cleaner: Cleaner = createCleaner(deps.localWords)
   const live = createLiveScreens({ client, cleaner, rows: deps.rows, onRefused: deps.onLiveStopped })
+  const searches = createSearches({ request: (frame) => client.request(frame) })
   let messages = createMessageWatch()
   /** The user has had an online match in this run. */
   let played = false
@@ -54,13 +68,25 @@ export function createCommunityService(deps: CommunityServiceDeps) {
     // The chat or room that is gone may not see the screen any more, whatever the service makes of it.
     if (frame.t === 'chat.gone') live.stopAll(textOrEmpty(frame.chat))
     if (frame.t === 'room.item.gone') live.stop(textOrEmpty(frame.item))
+    searches.read(frame)
     const notice = messages.read(frame)
-    if (notice) deps.notify(notice)
+    if (notice) void tell(notice)
   })
+
+  /** The service names a writer by itself only when his profile changes. */
+  async function tell({ author, titleFor, ...notice }: MessageNews) {
+    const { name } = messages
+    if (!name(author)) {
+      const asked = client.request({ t: 'profile.get', users: [author] }).then(messages.learn, () => {})
+      await settledWithin(asked, NAME_MS)
+    }
+    deps.notify({ ...notice, title: titleFor(name(author) ?? 'Йелткодер') })
+  }
 
   return {
     client,
     live,
+    searches,
     clean: cleaner.clean,
     /** For a page that has started after the connection. */
     welcome: () => (client.status.state === 'off' ? undefined : messages.welcome()),
@@ -73,7 +99,10 @@ export function createCommunityService(deps: CommunityServiceDeps) {
       const frame = objectOnly(given)
       if (!frame || !ALLOWED.has(frame.t)) throw new Error('Недопустимый запрос')
       try {
-        return { ok: true, data: await client.request(cleaner.sanitize(frame as RtFrame)) }
+        const data = await client.request(cleaner.sanitize(frame as RtFrame))
+        // A page that starts later gets the chats from here.
+        if (NEW_CHATS.includes(frame.t)) messages.read({ t: 'chat', chat: data })
+        return { ok: true, data }
       } catch (error) {
         const { code, retryAfterMs } = error as CommunityError
         return { ok: false, code: textOnly(code) ?? 'internal', message: messageOf(error), retryAfterMs }
@@ -98,6 +127,7 @@ export function createCommunityService(deps: CommunityServiceDeps) {
     },
 
     stop() {
+      searches.endAll()
       live.stopAll()
       client.stop()
     },

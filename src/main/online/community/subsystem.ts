@@ -9,8 +9,7 @@ import type { Shell } from '#main/window/shell'
 import { objectOrEmpty, text } from '#shared/base'
 import type { RtLiveInput, RtStatus } from '#shared/online/community'
 import type { LoadedState } from '#shared/window/state'
-import type { MessageNotice } from './messages.ts'
-import type { CommunityService } from './service.ts'
+import type { CommunityService, MessageNotice } from './service.ts'
 
 export interface CommunityDeps {
   settings: Settings
@@ -114,7 +113,12 @@ export function createCommunity({ settings, shell, stored, account, terminals }:
     gameTools: async (): Promise<ToolFamily> => (await ready()).gameTools,
 
     requests: {
-      'rt:request': async (frame) => (await ready()).request(frame),
+      async 'rt:request'(frame, page) {
+        const { request, searches } = await ready()
+        const answer = await request(frame)
+        if (answer.ok && objectOrEmpty(frame).t === 'match.quick') searches.follow(page, answer.data)
+        return answer
+      },
       'rt:status'(page) {
         const welcome = service?.welcome()
         if (welcome) page.send('rt:event', welcome)

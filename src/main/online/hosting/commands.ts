@@ -2,7 +2,7 @@ import type { HostingServer } from '#shared/online/hosting'
 import { checkAppName, isAddon } from './apps.ts'
 import { HostError } from './errors.ts'
 import type { Link } from './link.ts'
-import { machineCommand, machineOutcome, openInput } from './machine-command.ts'
+import { LAST_LINE, machineCommand, machineOutcome, openInput } from './machine-command.ts'
 import type { Servers } from './servers.ts'
 
 const SECOND = 1_000
@@ -32,7 +32,8 @@ export function createCommands(servers: Pick<Servers, 'server'>, link: Link) {
     const startedAt = Date.now()
     const input = openInput()
     const timeoutMs = (seconds + 30) * SECOND
-    const result = await link.raw(server, machineCommand(command, seconds), { input, timeoutMs, signal })
+    const options = { input, timeoutMs, signal, lastLine: LAST_LINE }
+    const result = await link.raw(server, machineCommand(command, seconds), options)
     const { output, exitCode } = machineOutcome(result)
     // A command that ignores the request to end is killed, and then has another status.
     const timedOut = exitCode === 124 || (exitCode === 137 && Date.now() - startedAt >= seconds * SECOND)

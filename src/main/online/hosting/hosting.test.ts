@@ -117,12 +117,14 @@ test('a page hears of each line once, however fast a build prints them', () => {
   expect(listed).toMatchObject({ lines: ['a', 'b', 'c'], state: 'running' })
 })
 
-test('a rented server that has become ready is ready, also when the cloud does not answer just then', async () => {
+test('a rented server is waited for while it starts, and is ready also when the cloud does not answer just then', async () => {
   const ssh = join(folder, 'ready-ssh')
   const info = '{"ready":true,"domain":"10-0-0-1.apps.example","apps":[{"name":"of an earlier script"}]}'
-  writeFileSync(ssh, `#!/bin/sh\ncase "$*" in *VERSION*) echo 6;; *) echo 'YELTO_RESULT ${info}';; esac\n`, {
-    mode: 0o755,
-  })
+  const { RUNTIME_VERSION } = await import('./server/index.ts')
+  // The machine is still starting when the cloud calls it active.
+  const starting = 'if [ ! -e "$0.on" ]; then touch "$0.on"; echo "connect: Connection refused" >&2; exit 255; fi'
+  const says = `case "$*" in *VERSION*) echo ${RUNTIME_VERSION};; *) echo 'YELTO_RESULT ${info}';; esac`
+  writeFileSync(ssh, `#!/bin/sh\n${starting}\n${says}\n`, { mode: 0o755 })
   const services = [{ id: '1', hostname: 'vps', ipv4: '10.0.0.1', status: 'active' }]
   const cloud = vi.fn().mockResolvedValueOnce({ services }).mockRejectedValue(new Error('нет связи'))
   const states: string[] = []
@@ -147,7 +149,8 @@ test('a rented server that has become ready is ready, also when the cloud does n
     runtime: { state: 'ready' },
     apps: [{ domains: [], addons: [] }],
   })
-  expect(states).toEqual(['running', 'running', 'done'])
+  // Begun, waits, ready.
+  expect(states).toEqual(['running', 'running', 'running', 'done'])
 })
 
 test.each([
@@ -252,10 +255,54 @@ test('no link of a stranger’s project takes other files along, until the user 
     files: ['a.txt'],
     env: {},
     envSkipped: ['все из .env (ссылка за пределы проекта)'],
-    skippedPaths: ['.env (env)', 'keys/notes.md (ссылка за пределы проекта)'],
+    skippedPaths: ['.env (env)', ...['keys', 'keys/notes.md'].map((path) => `${path} (ссылка за пределы проекта)`)],
   })
   await trustFolder(root)
   expect(await collectProject(root)).toMatchObject({ files: ['a.txt', 'keys/notes.md'], env: { KEY: 'SECRET' } })
+})
+
+test('a submodule, a repository inside the project and what links lead to are sent, and what is not is told', async () => {
+  const theme = testRepo({ 'theme.css': 'x', 'build.log': 'x', '.gitignore': '*.log' })
+  const { root, path, git, write } = testRepo({ 'index.html': '', 'assets/logo.png': 'logo', 'assets/app.key': 'x' })
+  git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', theme.root, 'theme')
+  write({ 'api/server.js': 'x', '.env': 'A=1', '.gitignore': 'data/', 'data/x.db': 'x', 'node_modules/x.js': 'x' })
+  execFileSync('git', ['init', '-q', path('api')])
+  execFileSync('git', ['init', '-q', path('later')])
+  const links = {
+    static: 'assets',
+    'logo.png': 'assets/logo.png',
+    settings: '.env',
+    circle: '.',
+    lost: 'nowhere',
+    stored: 'data',
+    'x.js': 'node_modules/x.js',
+  }
+  for (const [name, target] of Object.entries(links)) symlinkSync(target, path(name))
+  const bundle = await collectProject(root)
+  expect(bundle.files).toEqual([
+    '.gitignore',
+    '.gitmodules',
+    'api/server.js',
+    'assets/logo.png',
+    'index.html',
+    'logo.png',
+    'static/logo.png',
+    'theme/.gitignore',
+    'theme/theme.css',
+  ])
+  expect(bundle.left).toEqual([
+    'assets/app.key (похож на ключ или пароль)',
+    'circle (ссылка по кругу)',
+    'later (пустой подмодуль)',
+    'lost (ссылка в никуда)',
+    'static/app.key (похож на ключ или пароль)',
+    'stored (ссылка на то, что не отправляется)',
+    'x.js (ссылка на то, что не отправляется)',
+  ])
+  const unpacked = project({ 'out.tgz': '' })
+  writeFileSync(join(unpacked, 'out.tgz'), await buffer(packProject(bundle)))
+  execFileSync('tar', ['xzf', 'out.tgz'], { cwd: unpacked })
+  expect(readFileSync(join(unpacked, 'static/logo.png'), 'utf8')).toBe('logo')
 })
 
 test('two processes add their servers to one list, and a damaged list is kept aside', async () => {
@@ -376,7 +423,7 @@ test('a cloud that fails or hangs takes no server away, and one that the user ha
 
 test('what the cloud said before a change is asked again', async () => {
   const answers = ['before', 'after']
-  const overview = createOverview(async () => ({ mode: answers.shift() }))
+  const overview = createOverview(async () => ({ mode: answers.shift(), services: [] }))
   const loading = overview.load()
   overview.drop()
   await loading

@@ -1,10 +1,19 @@
 import { join } from 'node:path'
+import { readOptional } from '#main/base/platform'
 import type { HostingServer, ServerRuntime } from '#shared/online/hosting'
 import { shellWord } from '#shared/platform'
 import { HostError, SshError } from './errors.ts'
 import { type AppKey, readOrMakeKey } from './ssh/key.ts'
 import { isReplyLine, parseHostReply } from './ssh/reply.ts'
-import { forgetHostKey, type SshFiles, type SshOptions, type SshResult, type SshTarget, sshRun } from './ssh/run.ts'
+import {
+  aliasOf,
+  forgetHostKey,
+  type SshFiles,
+  type SshOptions,
+  type SshResult,
+  type SshTarget,
+  sshRun,
+} from './ssh/run.ts'
 
 const SCRIPT = 'python3 /usr/local/lib/yelto-host/yelto-host.py'
 const VERSION_COMMAND = 'cat /usr/local/lib/yelto-host/VERSION 2>/dev/null || echo 0'
@@ -111,6 +120,10 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
     ready.add(server.id)
   }
 
+  /** Whether the server has ever answered, in whichever run: ssh keeps its key. */
+  const hasMet = async ({ id }: HostingServer): Promise<boolean> =>
+    (await readOptional(join(folder, 'known_hosts')))?.includes(`${aliasOf(id)} `) ?? false
+
   /** Removes what ssh remembers of a server. Never fails. */
   async function forgetKey(host: string, port: number, alias?: string): Promise<void> {
     try {
@@ -120,7 +133,7 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
     }
   }
 
-  return { ensureKey, raw, host, installedVersion, ensureScript, forgetKey, runtime }
+  return { ensureKey, raw, host, installedVersion, ensureScript, hasMet, forgetKey, runtime }
 }
 
 export type Link = ReturnType<typeof createLink>

@@ -6,9 +6,11 @@ import type { SshResult } from './ssh/run.ts'
 // failures; and it ends when the connection does, because ssh would leave it running.
 
 const MARK = 'YELTO_EXIT'
+export const LAST_LINE = new RegExp(`^${MARK} \\d+$`)
 
 export const machineCommand = (command: string, seconds: number): string =>
   [
+    '{',
     `timeout -k 5 ${seconds} sh -c ${shellWord(command)} </dev/null 2>&1 &`,
     'run=$!',
     'exec 3<&0',
@@ -19,6 +21,8 @@ export const machineCommand = (command: string, seconds: number): string =>
     'ended=$?',
     'kill $guard 2>/dev/null',
     `printf '\\n${MARK} %s\\n' $ended`,
+    // What the command has left running may go on writing when nobody listens any more.
+    '} | { cat; cat >/dev/null; }',
   ].join('\n')
 
 /** Kept open for as long as the command may run. */
@@ -26,7 +30,7 @@ export const openInput = () => new PassThrough()
 
 /**
  * The command's own output and status; no status when the connection's other end did not tell it. What the command left
- * running may have written after that.
+ * running may write after that.
  */
 export function machineOutcome({ stdout, stderr, code }: SshResult): { output: string; exitCode: number } {
   const [, before, status, after] = new RegExp(`^([^]*)\\n${MARK} (\\d+)\\n([^]*)$`).exec(stdout) ?? []

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -7,9 +7,8 @@ import type { HostingProgress } from '#shared/online/hosting'
 import { platform } from '#shared/platform'
 import { startServer, whyNoServer } from '../../../../tests/server/server.ts'
 import { CloudError } from './errors.ts'
-import { packProject } from './project/archive.ts'
-import { collectProject } from './project/collect.ts'
 import { createHostingService, type HostingService } from './service.ts'
+import { openProject } from './testing.ts'
 
 const reason = whyNoServer()
 if (reason) console.warn(`Публикация на сервер не проверена: ${reason}`)
@@ -55,11 +54,7 @@ beforeAll(async () => {
     mirror: 'https://mirror.example',
     sshBinary: () => ssh,
     runtime: () => import('./server/index.ts'),
-    async openProject(root) {
-      const bundle = await collectProject(root)
-      const pack = async () => packProject(bundle)
-      return { summary: { ...bundle, files: bundle.files.length }, pack, close() {} }
-    },
+    openProject,
     emit: (event) => progress.push(event),
     openUrl() {},
   })
@@ -115,6 +110,23 @@ onServer('from a folder to a web address, and back to the version before', async
   expect((await service.server(id)).apps).toEqual([])
 })
 
+onServer('another project of the same name replaces nothing unasked, and live keys stay', async () => {
+  const { id } = (await service.servers())[0]!
+  const first = project('first/web', { 'index.html': 'first', '.env': 'STRIPE=test\nMODE=a' })
+  const other = project('other/web', { 'index.html': 'other' })
+  const { app } = await service.deploy({ serverId: id, root: first })
+  const shown = async () => (await server.get(new URL(app.url!).hostname)).text
+  await service.appEnv(id, 'web', { set: { STRIPE: 'live' } })
+  await expect(service.deploy({ serverId: id, root: other })).rejects.toThrow(
+    `На сервере уже есть приложение web: оно из папки ${realpathSync(first)}.`,
+  )
+  expect(await shown()).toBe('first')
+  expect(await service.deploy({ serverId: id, root: first })).toMatchObject({ envKeys: ['MODE'], envKept: ['STRIPE'] })
+  expect((await server.run(['cat', '/srv/yelto/apps/web/env'])).stdout).toBe('MODE=a\nSTRIPE=live\n')
+  await service.deploy({ serverId: id, root: other, replace: true })
+  expect(await shown()).toBe('other')
+})
+
 onServer('a command on the machine tells its own status, and ends with its caller', async () => {
   const { id } = (await service.servers())[0]!
   expect(await service.exec(id, { command: 'echo один; exit 255' })).toMatchObject({ exitCode: 255, output: 'один\n' })
@@ -122,6 +134,11 @@ onServer('a command on the machine tells its own status, and ends with its calle
     exitCode: null,
     timedOut: true,
   })
+  // What it leaves running neither holds up its answer nor ends with it.
+  const left = 'sh -c "sleep 2; while sleep 0.1; do echo x; done" 4322 & echo started'
+  expect(await service.exec(id, { command: left, timeoutSec: 1 })).toMatchObject({ exitCode: 0, output: 'started\n' })
+  await server.run(['sleep', '3'])
+  expect((await server.run(['pkill', '-f', '4322$'])).status).toBe(0)
   const cancelled = new AbortController()
   const running = service.exec(id, { command: 'sleep 4321' }, cancelled.signal)
   const isRunning = async () => (await server.run(['pgrep', '-f', '^sleep 4321'])).stdout !== ''

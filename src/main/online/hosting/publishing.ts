@@ -1,15 +1,19 @@
 import { lookup } from 'node:dns/promises'
+import { realpath } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
-import { objectOrEmpty, text } from '#shared/base'
+import { setTimeout as pause } from 'node:timers/promises'
+import { originOf } from '#main/project/copies'
+import { objectOrEmpty, text, texts } from '#shared/base'
 import {
   type DeployRequest,
   type DeployResult,
   HOSTING_APP_NAME,
   type HostingServer,
   hostingAppName,
+  nameTaken,
 } from '#shared/online/hosting'
 import { appOf, type Checks } from './checks.ts'
-import { HostError } from './errors.ts'
+import { HostError, SshError, type SshFailure } from './errors.ts'
 import type { Jobs } from './jobs.ts'
 import { APP_LOCK_MS, isHostFailure, type Link, targetOf } from './link.ts'
 import type { Project } from './project/thread.ts'
@@ -20,6 +24,9 @@ const SETUP_MS = 1_800_000
 const VARIABLES_MS = 120_000
 const DEPLOY_MS = 2_700_000
 const MOST_SKIPPED_PATHS = 10
+/** How long a rented machine may take from "active" to its first answer. */
+const START_MS = 300_000
+const START_POLL_MS = 2_000
 
 export interface PublishingDeps {
   servers: Pick<Servers, 'server'>
@@ -33,6 +40,11 @@ export interface PublishingDeps {
   mirror: string
   openProject(folder: string): Promise<Project>
 }
+
+const STARTING: readonly SshFailure[] = ['network', 'timeout', 'auth']
+
+/** The folder by which a server knows a project, also where an agent's copy of it is published. */
+export const sourceOf = async (folder: string): Promise<string> => originOf(await realpath(folder))
 
 /** Prepares servers for apps and publishes projects on them, one at a time for each server. */
 export function createPublishing(deps: PublishingDeps) {
@@ -70,6 +82,22 @@ export function createPublishing(deps: PublishingDeps) {
     await preparing.get(id)?.catch(() => {})
   }
 
+  /** A new machine refuses connections while it starts, and gets the application's key only after that. */
+  async function firstAnswer(server: HostingServer, line: (text: string) => void): Promise<void> {
+    if (server.source !== 'cloud' || (await link.hasMet(server))) return
+    const deadline = performance.now() + START_MS
+    for (let tries = 1; ; tries++) {
+      try {
+        await link.installedVersion(server)
+        return
+      } catch (error) {
+        if (!(error instanceof SshError) || !STARTING.includes(error.kind) || performance.now() > deadline) throw error
+      }
+      if (tries === 1) line('Сервер ещё запускается. Жду, когда он ответит...')
+      await pause(START_POLL_MS)
+    }
+  }
+
   async function runPrepare(serverId: string, by?: string): Promise<HostingServer> {
     const server = await servers.server(serverId)
     targetOf(server)
@@ -77,7 +105,9 @@ export function createPublishing(deps: PublishingDeps) {
     busy.add(server.id)
     const job = jobs.start({ kind: 'prepare', serverId: server.id, by })
     try {
-      await ensureRuntime(server, (line) => jobs.line(job, line))
+      const line = (text: string) => jobs.line(job, text)
+      await firstAnswer(server, line)
+      await ensureRuntime(server, line)
       jobs.line(job, 'Сервер готов к публикации приложений')
       jobs.finish(job)
     } catch (error) {
@@ -104,13 +134,13 @@ export function createPublishing(deps: PublishingDeps) {
   async function publish(
     server: HostingServer,
     name: string,
-    { root, syncEnv }: DeployRequest,
+    { root, syncEnv, replace }: DeployRequest,
     line: (text: string) => void,
   ): Promise<DeployResult> {
     line('Собираю файлы проекта...')
     const project = await openProject(root)
     try {
-      const { files, bytes, env, envFiles, envSkipped, skipped, skippedPaths } = project.summary
+      const { files, bytes, env, envFiles, envSkipped, skipped, skippedPaths, left } = project.summary
       const secrets = skipped.secret > 0 ? `, пропущено ключей: ${skipped.secret}` : ''
       line(`Файлов: ${files}, ${(bytes / 1_048_576).toFixed(1)} МБ${secrets}`)
       if (skippedPaths.length > 0) {
@@ -119,24 +149,38 @@ export function createPublishing(deps: PublishingDeps) {
         line(`Не отправлены (.env, ключи, .gitignore): ${named}${more}`)
       }
       await ensureRuntime(server, line)
-      const names = syncEnv === false ? [] : Object.keys(env)
-      if (names.length > 0) {
-        const args = ['env', name, '--change', '--no-restart']
-        const input = JSON.stringify({ set: env })
-        // The server tells which of the variables it keeps as they are.
-        await link.host(server, args, { input, onLine: line, timeoutMs: VARIABLES_MS + APP_LOCK_MS })
-        line(`Переменные из ${envFiles.join(' и ')}: ${names.join(', ')}`)
+      const source = await sourceOf(root)
+      // The server has just told what runs there.
+      const served = checks.of(server.id).apps.find((app) => app.name === name)
+      if (served && served.source !== source && !replace) {
+        throw new HostError('NAME_TAKEN', `${nameTaken(name, served.source)} Замените его или дайте новому другое имя.`)
       }
+      const given = syncEnv === false ? [] : Object.keys(env)
+      let kept: string[] = []
+      if (given.length > 0) {
+        const args = ['env', name, '--change', '--no-restart', '--published']
+        const input = JSON.stringify({ set: env })
+        const timeoutMs = VARIABLES_MS + APP_LOCK_MS
+        // The server tells which of the variables it keeps as they are.
+        kept = texts(objectOrEmpty(await link.host(server, args, { input, onLine: line, timeoutMs })).kept)
+      }
+      const names = given.filter((key) => !kept.includes(key))
+      if (names.length > 0) line(`Переменные из ${envFiles.join(' и ')}: ${names.join(', ')}`)
+      const missing = [...left]
+      if (envSkipped.length > 0 && syncEnv !== false) missing.push(`переменные ${envSkipped.join(', ')}`)
       if (envSkipped.length > 0) line(`Не перенесены переменные: ${envSkipped.join(', ')}`)
       line('Отправляю проект на сервер...')
       const input = await project.pack()
       const timeoutMs = DEPLOY_MS + APP_LOCK_MS
-      const reply = objectOrEmpty(await link.host(server, ['deploy', name], { input, onLine: line, timeoutMs }))
+      const args = ['deploy', name, `--source=${source}`]
+      const reply = objectOrEmpty(await link.host(server, args, { input, onLine: line, timeoutMs }))
       const { notice, ...app } = reply
       return {
         app: appOf(app),
         ...(notice ? { notice: text(notice) } : undefined),
         ...(names.length > 0 && { envKeys: names }),
+        ...(kept.length > 0 && { envKept: kept }),
+        ...(missing.length > 0 && { left: missing }),
         files,
         bytes,
       }
@@ -149,12 +193,15 @@ export function createPublishing(deps: PublishingDeps) {
     prepare,
 
     /** A newly rented server is prepared as soon as it has an address, so that its first publication is quick. */
-    prepareNew({ id, source, simulated, status, host, runtime }: HostingServer) {
+    async prepareNew(server: HostingServer): Promise<void> {
+      const { id, source, simulated, status, host, runtime } = server
       const isNew = source === 'cloud' && !simulated && status === 'active' && host
-      if (!isNew || prepared.has(id) || busy.has(id)) return
-      if (runtime.state === 'ready' || runtime.state === 'unreachable') return
+      if (!isNew || runtime.state === 'ready') return
+      // Somebody may have looked at it while it was still starting.
+      if (runtime.state === 'unreachable' && (await link.hasMet(server))) return
+      if (prepared.has(id) || busy.has(id)) return
       prepared.add(id)
-      prepare(id).catch((error) => console.warn('[hosting] сервер не подготовлен:', error))
+      await prepare(id).catch((error) => console.warn('[hosting] сервер не подготовлен:', error))
     },
 
     /** Makes the server ready without a job of its own, after a preparation that runs already. */

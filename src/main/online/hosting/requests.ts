@@ -46,12 +46,13 @@ export function hostingRequests(service: () => Promise<HostingService>) {
       return (await service()).prepare(serverId)
     },
     async 'hosting:deploy'(request) {
-      const { serverId, root, name, syncEnv } = record(request)
+      const { serverId, root, name, syncEnv, replace } = record(request)
       const checked: DeployRequest = {
         serverId: text(serverId, 100),
         root: text(root, 4_096),
         ...(name ? { name: text(name, 64) } : undefined),
         syncEnv: syncEnv !== false,
+        replace: replace === true,
       }
       return (await service()).deploy(checked)
     },

@@ -26,6 +26,8 @@ export interface ServersDeps {
 /** The user's servers: those rented in the cloud and his own. */
 export function createServers({ folder, cloud, overview, checks, link, domainOfAddress }: ServersDeps) {
   const own = createOwnServers(join(folder, 'servers.json'))
+  /** Servers to which something could be published at some time in this run. */
+  const offered = new Map<string, string>()
 
   function ownServer({ id, name, host, port, user }: OwnServer): HostingServer {
     const { runtime, apps } = checks.of(id)
@@ -88,6 +90,7 @@ export function createServers({ folder, cloud, overview, checks, link, domainOfA
         ({ simulated, host, source, status }) => !simulated && host && (source === 'own' || status === 'active'),
       )
       const names = usable.map(({ name }) => name).join(', ')
+      for (const { id, name } of usable) offered.set(id, name)
       if (hint) {
         const name = hint.trim().toLowerCase()
         const found = usable.find((one) => one.id === hint || one.name.toLowerCase() === name || one.host === hint)
@@ -99,6 +102,16 @@ export function createServers({ folder, cloud, overview, checks, link, domainOfA
         throw new HostError('NO_SERVER', `Серверов для публикации нет. ${next}`)
       }
       if (usable.length > 1) throw new HostError('AMBIGUOUS', `Серверов несколько, укажи server: ${names}`)
+      // The project may belong on one that just can't be seen.
+      const gone = [...offered].filter(([id]) => id !== usable[0]!.id).map(([, name]) => name)
+      if (gone.length > 0) {
+        const away = `Сервер ${gone.join(', ')} сейчас недоступен`
+        throw new HostError('AMBIGUOUS', `${away}. Чтобы публиковать на другой, укажи server: ${names}`)
+      }
+      if (!overview.value() && overview.state().state === 'unavailable') {
+        const away = 'Облако YeltoCode не отвечает, и его серверов не видно'
+        throw new HostError('AMBIGUOUS', `${away}. Чтобы публиковать на свой, укажи server: ${names}`)
+      }
       return usable[0]!
     },
 
@@ -132,6 +145,7 @@ export function createServers({ folder, cloud, overview, checks, link, domainOfA
         return others
       })
       checks.forget(id)
+      offered.delete(id)
       const { host, port } = removed!
       if (!isShared) await link.forgetKey(host, port)
       await link.forgetKey(host, port, id)
@@ -146,6 +160,7 @@ export function createServers({ folder, cloud, overview, checks, link, domainOfA
       overview.drop()
       if (action !== 'delete') return
       checks.forget(id)
+      offered.delete(id)
       if (host) {
         await link.forgetKey(host, RENTED_SSH_PORT)
         await link.forgetKey(host, RENTED_SSH_PORT, id)

@@ -49,7 +49,7 @@ export function createHostingService(deps: HostingServiceDeps) {
       await overview.load(force)
       const state = overview.state()
       const [listed, key] = await Promise.all([servers.servers(), publicKey().catch(() => null)])
-      for (const server of listed) publishing.prepareNew(server)
+      for (const server of listed) void publishing.prepareNew(server)
       return {
         cloud: state,
         servers: listed,

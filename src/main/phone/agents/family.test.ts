@@ -12,6 +12,7 @@ const UNREADABLE = 'действие выполнено, но экран про�
 /** Answers without the screen. The linter minds the name `then`, but nobody awaits arguments. */
 const QUIET = Object.fromEntries([['then', 'none']])
 
+let size: { w: number; h: number }
 let typed: string
 /** Letters behind the cursor: a tap into the middle of a text puts it there. */
 let behind: number
@@ -58,7 +59,7 @@ const driver = {
   get os() {
     return os
   },
-  size: () => SIZE,
+  size: () => size,
   async screen() {
     if (!canRead) throw new PhoneError('ui_dump', 'экран движется, попробуй ещё раз')
     return screenNow()
@@ -98,6 +99,7 @@ const driver = {
 beforeEach(() => {
   vi.useFakeTimers()
   endCall.mockClear()
+  size = SIZE
   typed = ''
   behind = 0
   stuck = false
@@ -327,6 +329,18 @@ test('a long screen is cut, a search is not', async () => {
   const lines = String(await use('snapshot')).split('\n')
   expect([lines.length, lines.at(-1)]).toEqual([122, '… ещё 80 строк — сузь через phone_snapshot find:"…"'])
   expect(String(await use('snapshot', { find: 'ряд' })).split('\n')).toHaveLength(198)
+})
+
+test('nothing is touched by its old place once the phone has been turned', async () => {
+  await use('snapshot')
+  size = { w: SIZE.h, h: SIZE.w }
+  for (const [tool, args] of [
+    ['tap', { ref: 'e3' }],
+    ['type', { ref: 'e2', text: 'да' }],
+    ['swipe', { ref: 'e2' }],
+  ] as const)
+    expect(await use(tool, args)).toMatch(/^stale: телефон повернули/)
+  expect(acts()).toEqual([])
 })
 
 test('two agents have names of their own for one screen', async () => {

@@ -1,6 +1,7 @@
 import { pause, systemClock } from '#main/base/timing'
 import type { PhoneAgentTouch, PhonePoint, PhoneState } from '#shared/phone'
-import type { PhoneDriver, PhoneNode, PhoneScreen } from '../driver.ts'
+import { type PhoneDriver, PhoneError, type PhoneNode, type PhoneScreen } from '../driver.ts'
+import type { Size } from '../screen/nodes.ts'
 import { type ReadOptions, type Recognise, read } from '../screen/read.ts'
 import type { RefTable } from '../screen/refs.ts'
 import { diffScreens, formatScreen } from '../screen/text.ts'
@@ -27,6 +28,8 @@ export interface PhoneView {
   refs: RefTable
   /** The app of the last snapshot. */
   app: string
+  /** The screen of the last snapshot lay on its side. */
+  lying?: boolean
 }
 
 interface Snapshot {
@@ -36,6 +39,8 @@ interface Snapshot {
 }
 
 type Point = Pick<PhonePoint, 'x' | 'y'>
+
+const isLying = ({ w, h }: Size): boolean => w > h
 
 const MAX_LINES = 120
 /** "Try again" of the phone's own message would make agents pay or send twice. */
@@ -69,8 +74,18 @@ export class PhoneCall {
     const before = { app: this.view.app, nodes: this.view.refs.last() }
     const nodes = this.view.refs.assign(screen)
     this.view.app = screen.app
+    this.view.lying = isLying(screen)
     this.phones.noteApp(this.id, screen.app)
     return { screen, nodes, before }
+  }
+
+  /** The element that the last snapshot has named so. Once the phone is turned, something else lies in its place. */
+  named(ref: string): PhoneNode | undefined {
+    const node = this.view.refs.find(ref)
+    const size = this.driver.size()
+    if (node && size.w > 0 && isLying(size) !== this.view.lying)
+      throw new PhoneError('stale', `телефон повернули, ${ref} теперь в другом месте — сделай phone_snapshot`)
+    return node
   }
 
   /** The screen after an action: what has changed, with "full" all of it. */

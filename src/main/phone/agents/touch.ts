@@ -143,13 +143,13 @@ function pointOf(value: unknown): Point | undefined {
   return x === undefined || y === undefined ? undefined : { x, y }
 }
 
-function scrolledBox({ driver, view }: PhoneCall, ref: string) {
+function scrolledBox(call: PhoneCall, ref: string) {
   if (ref) {
-    const node = view.refs.find(ref)
+    const node = call.named(ref)
     if (node) return node
     throw new PhoneError('stale', `ref ${ref} не найден — сделай phone_snapshot`)
   }
-  const { w, h } = driver.size()
+  const { w, h } = call.driver.size()
   return { x: w * MIDDLE.x, y: h * MIDDLE.y, w: w * MIDDLE.w, h: h * MIDDLE.h }
 }
 

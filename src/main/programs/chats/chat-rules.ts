@@ -108,6 +108,9 @@ export function patchedMeta(meta: ChatMeta, patch: ChatChange): ChatMeta {
   }
   // Who chooses a mode himself wants that one.
   if (patch.permissionMode !== undefined) change.fullMode = patch.fullMode
+  if ('permissionMode' in change && change.permissionMode !== meta.permissionMode) {
+    change.modeBeforePlan = change.permissionMode === 'plan' ? meta.permissionMode : undefined
+  }
   for (const name of ['pinned', 'unread'] as const) {
     if (patch[name] !== undefined) change[name] = patch[name] || undefined
   }

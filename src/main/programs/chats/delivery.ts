@@ -2,14 +2,20 @@ import { randomUUID } from 'node:crypto'
 import { gitToTrust } from '#main/base/git'
 import { isTrusted, untrustedSettings } from '#main/base/trust'
 import { messageOf } from '#shared/base'
-import type { ChatMeta, ChatSendResult, TurnSource } from '#shared/programs/chats'
+import { type CanonSession, renderDigest } from '#shared/programs/canon'
+import type { ChatMeta, ChatSendResult, ChatTurn, TurnSource } from '#shared/programs/chats'
+import { harnessLabel } from '#shared/programs/harness'
 import { stageAttachments } from './attachments.ts'
 import { patchedMeta } from './chat-rules.ts'
 import type { ChatManagerDeps } from './deps.ts'
 import type { ChatEngine, EngineTurn } from './engine.ts'
 import type { EventPath } from './event-path.ts'
+import { explain } from './failures.ts'
+import { handOver } from './hand-over.ts'
+import { conversationOf, foldEvents, recallOf, rememberedTurns } from './history.ts'
 import { prepareLaunch, projectFolder } from './launch.ts'
 import type { LiveChat, LiveChats } from './live-chats.ts'
+import { metaWith } from './meta.ts'
 import { asEffort } from './options.ts'
 import { ownPrograms } from './own-programs.ts'
 import type { ChatRecords } from './records.ts'
@@ -21,6 +27,12 @@ const withoutTrust = (own: readonly string[]) =>
 
 /** Enough of the journal to see whether it ends inside a turn. */
 const LAST_EVENTS = 100
+/** For what the last turns were about. */
+const RECALLED_EVENTS = 400
+/** More than a model's memory holds. */
+const HISTORY_EVENTS = 20_000
+/** Of a conversation that can only be retold. */
+const DIGEST_CHARS = 60_000
 
 export interface Turn {
   chatId: string
@@ -53,11 +65,16 @@ export class Delivery {
           this.events.emitLocal(chatId, { type: 'status', status, detail: place.leftOut })
         }
       } catch (error) {
-        return this.fail(chatId, error, { fatal: true })
+        // A chat that has not begun is none that failed: the message is in its input again.
+        return this.fail(chatId, error, this.records.get(chatId)?.nativeSessionId ? { fatal: true } : undefined)
       }
       const { turn, refs, warnings } = await this.compose(chatId, text, attachments)
       try {
+        if (!this.events.hasEndedWell(chatId)) {
+          turn.recall = recallOf(await this.turnsBefore(chatId, RECALLED_EVENTS), turn.text)
+        }
         this.requireCurrent(chatId, place)
+        place.turn = turn
         this.events.expectTurn(chatId, { turnId: turn.turnId, refs, source, messageId })
         await engine.send(turn)
       } catch (error) {
@@ -71,9 +88,43 @@ export class Delivery {
     }
   }
 
+  /** The conversation as the journal has it. */
+  async history(chatId: string): Promise<CanonSession> {
+    const turns = await this.turnsBefore(chatId, HISTORY_EVENTS)
+    return conversationOf(this.records.require(chatId), turns)
+  }
+
+  private async turnsBefore(chatId: string, events: number): Promise<ChatTurn[]> {
+    const tail = await this.events.readTail(chatId, events)
+    return rememberedTurns((await foldEvents(chatId, tail.events)).turns)
+  }
+
+  /** A chat may rest for months, and its program throws old sessions away. */
+  private async restoreSession(chatId: string, place: LiveChat): Promise<string | undefined> {
+    const session = await this.history(chatId)
+    const meta = this.requireCurrent(chatId, place)
+    if (session.messages.length === 0) return undefined
+    const tell = (detail: string) =>
+      this.events.emitLocal(chatId, { type: 'status', status: this.records.require(chatId).status, detail })
+    try {
+      const made = await handOver(meta, meta.engine, this.deps.handoff, async () => session)
+      this.records.put(metaWith(this.requireCurrent(chatId, place), { conversationId: made.conversationId }))
+      if (meta.nativeSessionId) for (const warning of made.warnings) tell(warning)
+      if (place.turn) place.turn.recall = undefined
+      return made.sessionId
+    } catch (error) {
+      this.requireCurrent(chatId, place)
+      console.error('[chat] беседа не записана в новую сессию:', error)
+      if (place.turn) place.turn.recall = renderDigest(session, { maxChars: DIGEST_CHARS })
+      tell(`${harnessLabel(meta.engine)} не хранит начало этой беседы: агент знает его в кратком пересказе.`)
+      return undefined
+    }
+  }
+
   private fail(chatId: string, error: unknown, how?: { fatal: true }): ChatSendResult {
-    this.events.emitLocal(chatId, { type: 'error', message: messageOf(error), ...how })
-    return { ok: false, error: messageOf(error) }
+    const { error: message } = explain(this.records.get(chatId)?.engine ?? 'claude', messageOf(error))
+    this.events.emitLocal(chatId, { type: 'error', message, ...how })
+    return { ok: false, error: message }
   }
 
   /** During any wait the chat may have been removed, or its place closed. Nobody could end a program started then. */
@@ -126,13 +177,19 @@ export class Delivery {
         cwd,
         trusted,
         sessionId: nativeSessionId,
+        restoreSession: () => this.restoreSession(chatId, place),
         model: plan.model || model,
         effort: effort ?? asEffort(claudeEffort),
         permissionMode,
         bare: chatBare,
         onEvent: (event) => events.onEngineEvent(event),
         onModeChange: (mode) => {
-          if (this.live.isCurrent(chatId, place)) this.records.put(patchedMeta(current(), { permissionMode: mode }))
+          if (!this.live.isCurrent(chatId, place)) return
+          const meta = current()
+          // With its plan approved, the agent has the rights of before.
+          const permissionMode = (meta.permissionMode === 'plan' && meta.modeBeforePlan) || mode
+          this.records.put(patchedMeta(meta, { permissionMode }))
+          if (permissionMode !== mode) void this.live.setOptions(chatId, { permissionMode })
         },
       })
     } catch (error) {

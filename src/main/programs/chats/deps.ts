@@ -29,6 +29,8 @@ export interface ChatManagerDeps {
   settings(): ChatSettings
   /** `project`: the project's own folder, also when the chat works in a copy of it. */
   netPlan(request: { chatId: string; cwd: string; project: string; engine: ChatEngineId }): Promise<NetPlan>
+  /** What `netPlan` has given to the chat's program is needed no more. */
+  programEnded?(chatId: string): void
   handoff: Conversations['handoff']
   attention(item: ChatAttention, meta: ChatMeta): void
   /** The chat no longer waits for the human. */
@@ -36,7 +38,7 @@ export interface ChatManagerDeps {
   newChatId?(): string
   /** Without this function there are only threads. */
   agentContext?(agentId: string): Promise<AgentContext | undefined>
-  agentSession?(agentId: string): Promise<AgentSession | undefined>
+  agentSession?(agentId: string, chatId: string): Promise<AgentSession | undefined>
   /** The record still has the status that it had during the turn. */
   onTurnEnd?(meta: ChatMeta, event: ChatEvent<'turn.end'>): void
   createEngine?(engine: ChatEngineId, config: ChatEngineConfig): ChatEngine

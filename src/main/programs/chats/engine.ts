@@ -5,6 +5,9 @@ import type { ChatEngineId, ChatEvent, EngineOptions, PermissionDecision } from 
 export type ContentBlock =
   { type: 'text'; text: string } | { type: 'image'; source: { type: 'base64'; media_type: string; data: string } }
 
+/** A turn in which the program makes the conversation shorter. Claude Code knows the command itself. */
+export const COMPACT = '/compact'
+
 export interface EngineTurn {
   turnId: string
   text: string
@@ -12,6 +15,8 @@ export interface EngineTurn {
   blocks?: ContentBlock[]
   /** The pictures among the blocks as files, for programs that take no data. */
   imagePaths?: string[]
+  /** What the program may not know of the conversation. Only the model reads it. */
+  recall?: string
 }
 
 /** HTTP servers of tools, by name. */
@@ -25,6 +30,11 @@ export interface ChatEngineConfig extends EngineOptions {
   env: Record<string, string>
   /** The program's own session, to be continued. */
   sessionId?: string
+  /**
+   * Called before a session is begun anew, also when the program has lost the one of before. Answers the id of a new one
+   * that holds the conversation; nothing when there is none, or when the turn on its way tells of it (`recall`).
+   */
+  restoreSession?(): Promise<string | undefined>
   readOnly?: boolean
   /** In an untrusted folder nothing that its project brings may run, and the project's settings are left out. */
   trusted: boolean

@@ -1,5 +1,12 @@
 import { serialQueues } from '#shared/base'
-import type { AttachmentRef, ChatEvent, ChatEventBody, ChatMeta, TurnSource } from '#shared/programs/chats'
+import {
+  type AttachmentRef,
+  type ChatEvent,
+  type ChatEventBody,
+  type ChatMeta,
+  INTERRUPTED,
+  type TurnSource,
+} from '#shared/programs/chats'
 import type { ChatManagerDeps } from './deps.ts'
 import { attentionFor, changeBy, openTurnId } from './event-rules.ts'
 import type { JournalTail } from './journal.ts'
@@ -7,6 +14,9 @@ import type { LiveChats } from './live-chats.ts'
 import { metaWith } from './meta.ts'
 import type { ChatRecords } from './records.ts'
 import { UnattendedRequests } from './unattended.ts'
+
+/** In milliseconds; the smallest that a number of today's size still tells apart, with room. */
+const TIME_STEP = 0.001
 
 interface TurnExtra {
   turnId: string
@@ -20,9 +30,14 @@ export class EventPath {
   /** By chat: what the engine does not know of the turn that it is about to start. */
   private readonly pendingExtra = new Map<string, TurnExtra>()
   private readonly readings = serialQueues()
+  /** By chat: the time of its last event. */
+  private readonly times = new Map<string, number>()
   private readonly unattended = new UnattendedRequests((chatId, requestId, decision) =>
     this.live.engineOf(chatId)?.respond(requestId, decision),
   )
+  /** The chats whose last turn is known to have come to its end. */
+  private readonly complete = new Set<string>()
+  private isClosing = false
 
   constructor(
     private readonly deps: ChatManagerDeps,
@@ -35,19 +50,19 @@ export class EventPath {
   }
 
   emitLocal(chatId: string, body: ChatEventBody): ChatEvent {
-    const event = { ...body, chatId, ts: Date.now() }
-    this.onEngineEvent(event)
-    return event
+    return this.onEngineEvent({ ...body, chatId, ts: Date.now() })
   }
 
-  onEngineEvent(given: ChatEvent): void {
+  /** Answers the event as the journal and the pages have it. */
+  onEngineEvent(given: ChatEvent): ChatEvent {
     const meta = this.records.get(given.chatId)
-    if (!meta) return
-    const event = given.type === 'turn.start' ? this.completed(given) : given
+    if (!meta) return given
+    const event = { ...this.completed(given), ts: this.nextTime(given) }
     this.records.journal(meta).append(event)
     this.deps.broadcast('chat:event', event)
     this.unattended.follow(event)
     this.applyToMeta(meta, event)
+    return event
   }
 
   /** The end of the journal. A turn that is open in it, and that no program runs any more, is closed. */
@@ -58,22 +73,48 @@ export class EventPath {
       const tail = await this.records.journal(this.records.require(chatId)).read(limit)
       const turnId = isAbandoned && openTurnId(tail.events)
       if (!turnId) return tail
-      const end = this.emitLocal(chatId, {
-        type: 'turn.end',
-        turnId,
-        status: 'stopped',
-        error: 'Прервано перезапуском',
-      })
+      const end = this.emitLocal(chatId, { type: 'turn.end', turnId, status: 'stopped', error: INTERRUPTED })
       return { ...tail, events: [...tail.events, end] }
     })
   }
 
+  /** False also when nothing is known of the chat's last turn. */
+  hasEndedWell(chatId: string): boolean {
+    return this.complete.has(chatId)
+  }
+
+  /** The application quits: turns that end now are cut off by it. */
+  close(): void {
+    this.isClosing = true
+  }
+
   forget(chatId: string): void {
+    this.times.delete(chatId)
+    this.complete.delete(chatId)
     this.pendingExtra.delete(chatId)
     this.unattended.forget(chatId)
   }
 
-  private completed(event: ChatEvent<'turn.start'>): ChatEvent {
+  /** Each event of a chat is later than the one before: a page knows by that which it has already. */
+  private nextTime({ chatId, ts }: ChatEvent): number {
+    const next = Math.max(ts, (this.times.get(chatId) ?? 0) + TIME_STEP)
+    this.times.set(chatId, next)
+    return next
+  }
+
+  /** With what the engine does not know. */
+  private completed(event: ChatEvent): ChatEvent {
+    if (event.type === 'turn.end') {
+      if (event.status === 'ok') this.complete.add(event.chatId)
+      else this.complete.delete(event.chatId)
+      const isCutOff = this.isClosing && event.status === 'stopped'
+      const isUnanswered = this.unattended.hasRefused(event.chatId)
+      return { ...event, ...(isCutOff && { error: INTERRUPTED }), ...(isUnanswered && { unanswered: true }) }
+    }
+    return event.type === 'turn.start' ? this.startOf(event) : event
+  }
+
+  private startOf(event: ChatEvent<'turn.start'>): ChatEvent {
     const extra = this.pendingExtra.get(event.chatId)
     if (extra?.turnId !== event.turnId) return event
     this.pendingExtra.delete(event.chatId)

@@ -1,5 +1,6 @@
 import { profileEnv } from '#main/base/platform'
 import { ownEnvironment } from '#main/base/processes'
+import type { CanonSession } from '#shared/programs/canon'
 import type { ChatEngineId, ChatMeta } from '#shared/programs/chats'
 import type { ChatManagerDeps } from './deps.ts'
 
@@ -13,13 +14,21 @@ async function managedOpenCode() {
 /** What a session lacks of its model: a chat names that with each turn. */
 const ABOUT_MODEL = /модел/
 
-/** Writes the chat's conversation into a session of another program. A chat that never ran has none to carry. */
-export async function handOver(meta: ChatMeta, to: ChatEngineId, handoff: ChatManagerDeps['handoff']) {
-  const { engine: provider, nativeSessionId, conversationId, cwd } = meta
-  if (!nativeSessionId) return { sessionId: undefined, conversationId, warnings: [] }
+/**
+ * Writes the chat's conversation into a session of the program `to`. `history` is read when that of the present program is
+ * gone.
+ */
+export async function handOver(
+  meta: ChatMeta,
+  to: ChatEngineId,
+  handoff: ChatManagerDeps['handoff'],
+  history: () => Promise<CanonSession>,
+) {
+  const { engine: provider, conversationId, cwd } = meta
   const stores = provider === 'opencode' || to === 'opencode' ? await managedOpenCode() : { env: profileEnv() }
-  const from = { provider, sessionId: nativeSessionId, cwd }
-  const result = await handoff({ conversationId, from, to, cwd, ...stores })
+  // A program that has begun no session has none by the chat's id either.
+  const from = { provider, sessionId: meta.nativeSessionId ?? meta.id, cwd }
+  const result = await handoff({ conversationId, from, to, cwd, history, inChat: true, ...stores })
   if (!result.ok || !result.sessionId) throw new Error(result.error || 'Не удалось перенести беседу')
   return { ...result, warnings: result.warnings.filter((warning) => !ABOUT_MODEL.test(warning)) }
 }

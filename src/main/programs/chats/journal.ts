@@ -18,9 +18,12 @@ export interface JournalTail {
   truncated: boolean
 }
 
-/** Streamed pieces are left out: the whole text and the tool's result come in events of their own. */
+/** A crash costs no more of an answer that is being written. */
+const PIECES_MS = 3000
+
+/** Streamed pieces are left out: the tool's result and the end of a thought come in events of their own. */
 function journalRecord(event: ChatEvent): ChatEvent | undefined {
-  if (event.type === 'text.delta' || event.type === 'tool.output') return undefined
+  if (event.type === 'tool.output') return undefined
   if (event.type === 'thinking') return event.done ? { ...event, text: undefined } : undefined
   return event
 }
@@ -87,6 +90,9 @@ export class ChatJournal {
   private readonly previous: string
   /** Unknown before the first append, and after one that failed. */
   private end?: { size: number; isLineOpen: boolean }
+  /** What has come of a text since the last pieces were written, as one. The whole text takes its place. */
+  private pieces?: ChatEvent<'text.delta'>
+  private piecesTimer?: NodeJS.Timeout
 
   constructor(private readonly dir: string) {
     this.path = join(dir, JOURNAL_NAME)
@@ -96,22 +102,52 @@ export class ChatJournal {
   append(event: ChatEvent): void {
     const record = journalRecord(event)
     if (!record) return
-    const line = `${JSON.stringify(record)}\n`
-    this.queue.run(() => this.write(line)).catch((error) => console.error('[chat/journal] запись не удалась:', error))
+    if (record.type === 'text.delta') {
+      this.gather(record)
+      return
+    }
+    if (record.type === 'text.final' && record.msgId === this.pieces?.msgId) this.takePieces()
+    if (record.type === 'turn.end') this.writePieces()
+    this.writeRecord(record)
   }
 
   flush(): Promise<void> {
+    this.writePieces()
     return this.queue.settled()
   }
 
   /** Holds exactly the events that were appended before this call: it takes its turn among the appends. */
   read(limit = JOURNAL_TAIL_EVENTS): Promise<JournalTail> {
+    this.writePieces()
     return this.queue.run(async () => {
       const current = await readTailEvents(this.path, limit)
       if (current.truncated) return current
       const { events, truncated } = await readTailEvents(this.previous, limit - current.events.length)
       return { events: [...events, ...current.events], truncated }
     })
+  }
+
+  private gather(piece: ChatEvent<'text.delta'>) {
+    if (this.pieces && this.pieces.msgId !== piece.msgId) this.writePieces()
+    this.pieces = { ...piece, text: (this.pieces?.text ?? '') + piece.text }
+    this.piecesTimer ??= setTimeout(() => this.writePieces(), PIECES_MS).unref()
+  }
+
+  private takePieces() {
+    const { pieces } = this
+    clearTimeout(this.piecesTimer)
+    this.piecesTimer = this.pieces = undefined
+    return pieces
+  }
+
+  private writePieces() {
+    const pieces = this.takePieces()
+    if (pieces) this.writeRecord(pieces)
+  }
+
+  private writeRecord(record: ChatEvent) {
+    const line = `${JSON.stringify(record)}\n`
+    this.queue.run(() => this.write(line)).catch((error) => console.error('[chat/journal] запись не удалась:', error))
   }
 
   private async write(line: string) {

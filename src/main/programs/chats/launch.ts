@@ -1,10 +1,10 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { agentGitEnvironment, commonDirOf } from '#main/base/git'
-import { claudeHome, pathOutsideProjects } from '#main/base/platform'
+import { claudeHome, codexHome, pathOutsideProjects } from '#main/base/platform'
 import { ownEnvironment } from '#main/base/processes'
 import { isTrusted } from '#main/base/trust'
-import { projectSwitches } from '#main/programs/skills'
+import { switchesFor } from '#main/programs/skills'
 import { objectOrEmpty } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 import type { ChatMeta } from '#shared/programs/chats'
@@ -69,7 +69,7 @@ export async function prepareLaunch(
   const dir = deps.storage.dir(meta)
   const own = engine === 'claude' && !trusted && !readOnly ? await usersOwn(cwd) : NOTHING_OWN
   const { systemPromptFile, addDirs, untrustedDirs } = await prepareContext(meta, dir, own.notes, deps)
-  const session = agentId && !readOnly ? await deps.agentSession?.(agentId) : undefined
+  const session = agentId && !readOnly ? await deps.agentSession?.(agentId, meta.id) : undefined
   try {
     const env: NetPlan['env'] = {
       ...ownEnvironment(),
@@ -77,11 +77,14 @@ export async function prepareLaunch(
       ...plan.env,
       ...(await agentGitEnvironment(cwd)),
       CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1',
+      // A teammate's memory is that of its home, which the user sees and every program reads.
+      ...(agentId && { CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1' }),
     }
     const reach = readOnly
       ? { readOnly, addDirs: [] }
       : { addDirs, untrustedDirs, mcpUrl: session?.url, mcpServers: plan.mcpServers }
-    const skills = project === cwd ? { claude: {}, codex: [] } : projectSwitches({ cwd, mainFolder: project })
+    const mainFolder = project === cwd ? undefined : project
+    const skills = switchesFor({ cwd, mainFolder }, env.CODEX_HOME || codexHome())
     const home = env.CLAUDE_CONFIG_DIR || claudeHome()
     const signIn = readOnly && engine === 'claude' ? await signInSettings(home) : {}
     const added = Object.entries({

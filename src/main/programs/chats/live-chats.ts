@@ -1,7 +1,7 @@
 import { settledWithin } from '#shared/base'
 import type { EngineOptions } from '#shared/programs/chats'
 import type { ChatSettings } from './deps.ts'
-import type { ChatEngine, KillReason } from './engine.ts'
+import type { ChatEngine, EngineTurn, KillReason } from './engine.ts'
 
 const EVICT_TICK_MS = 60_000
 const MINUTE_MS = 60_000
@@ -15,6 +15,8 @@ export interface LiveChat {
   release?(): void
   /** A turn is on its way in. Its program may be neither alive nor busy yet. */
   isReserved: boolean
+  /** The last one that was sent. */
+  turn?: EngineTurn
   /** The program runs with other options than the chat shows, perhaps with wider rights. */
   isBehind?: boolean
   /** The program runs without the settings of a project that the user doesn't trust. */
@@ -38,7 +40,8 @@ export class LiveChats {
 
   constructor(
     private readonly settings: () => ChatSettings,
-    private readonly onSleep: (chatId: string, note: string) => void,
+    private readonly onSleep: (chatId: string) => void,
+    private readonly onEnd: (chatId: string) => void,
   ) {}
 
   engineOf(chatId: string): ChatEngine | undefined {
@@ -101,7 +104,7 @@ export class LiveChats {
   /** Ends the chat's program, and a start that is being prepared. */
   drop(chatId: string, reason: KillReason): void {
     const { engine, release } = this.places.get(chatId) ?? {}
-    this.places.delete(chatId)
+    if (this.places.delete(chatId)) this.onEnd(chatId)
     if (this.places.size === 0) {
       clearInterval(this.evictTimer)
       this.evictTimer = undefined
@@ -157,7 +160,7 @@ export class LiveChats {
     const surplus = this.held() + 1 - limit
     if (surplus > resting.length)
       throw new Error(`уже ${limit} чатов работают одновременно — дождись или останови один`)
-    for (const { chatId } of resting.slice(0, Math.max(surplus, 0))) this.sleep(chatId, 'уступил место другому чату')
+    for (const { chatId } of resting.slice(0, Math.max(surplus, 0))) this.sleep(chatId)
   }
 
   private evictIdle() {
@@ -165,12 +168,13 @@ export class LiveChats {
     const idleMs = this.settings().chatIdleEvictMin * MINUTE_MS
     if (idleMs <= 0) return
     for (const { chatId, since } of this.resting()) {
-      if (Date.now() - since > idleMs) this.sleep(chatId, 'процесс выгружен по простою — следующий ход разбудит')
+      if (Date.now() - since > idleMs) this.sleep(chatId)
     }
   }
 
-  private sleep(chatId: string, note: string) {
+  /** The user hears nothing of it: the next turn wakes the agent. */
+  private sleep(chatId: string) {
     this.drop(chatId, 'idle')
-    this.onSleep(chatId, note)
+    this.onSleep(chatId)
   }
 }

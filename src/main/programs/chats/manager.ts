@@ -3,10 +3,12 @@ import { mkdir } from 'node:fs/promises'
 import { settledWithin } from '#shared/base'
 import {
   type ChatEngineId,
+  type ChatEventBody,
   type ChatMeta,
   type ChatSendInput,
   type ChatSendResult,
   type LoadedChat,
+  memoryMark,
   type PermissionDecision,
   reduceChatEvents,
   type TurnSource,
@@ -55,10 +57,11 @@ export class ChatManager {
 
   constructor(private readonly deps: ChatManagerDeps) {
     this.records = new ChatRecords(deps.storage, (chats) => deps.broadcast('chats:changed', chats))
-    this.live = new LiveChats(deps.settings, (chatId, detail) => {
+    const onSleep = (chatId: string) => {
       const status = this.get(chatId)?.status ?? 'idle'
-      this.events.emitLocal(chatId, { type: 'status', status: isAtWork(status) ? 'idle' : status, detail })
-    })
+      this.events.emitLocal(chatId, { type: 'status', status: isAtWork(status) ? 'idle' : status })
+    }
+    this.live = new LiveChats(deps.settings, onSleep, (chatId) => deps.programEnded?.(chatId))
     this.events = new EventPath(deps, this.records, this.live)
     this.delivery = new Delivery(deps, this.records, this.live, this.events)
   }
@@ -160,6 +163,7 @@ export class ChatManager {
     const deliver = async () => {
       if (Object.keys(options).length > 0) await this.update(chatId, options)
       if (this.isDisposed) return refuse('Приложение закрывается')
+      if (text === '/clear') return this.clear(chatId, input.messageId)
       return this.delivery.deliver({ chatId, text, attachments, source, messageId: input.messageId })
     }
     const result = deliver().finally(() => this.sending.delete(chatId))
@@ -219,10 +223,26 @@ export class ChatManager {
 
   async dispose(graceMs = 0): Promise<void> {
     this.isDisposed = true
+    this.events.close()
     for (const { id } of this.list()) this.events.forget(id)
     await Promise.all([this.live.endAll(graceMs), this.records.flush()])
     // The programs have had their last word.
     await Promise.all([this.records.flush(), ...this.removals])
+  }
+
+  /** The agent forgets the conversation, which stays on the screen. */
+  private async clear(chatId: string, messageId: string | undefined): Promise<ChatSendResult> {
+    this.live.drop(chatId, 'options')
+    const turnId = `t-${randomUUID()}`
+    const events: ChatEventBody[] = [
+      { type: 'turn.start', turnId, text: '/clear', messageId },
+      ...memoryMark(turnId, 'clearing'),
+      { type: 'turn.end', turnId, status: 'ok' },
+    ]
+    for (const event of events) this.events.emitLocal(chatId, event)
+    const meta = this.records.require(chatId)
+    await this.records.putNow(metaWith(meta, { nativeSessionId: undefined, conversationId: undefined }))
+    return { ok: true, turnId }
   }
 
   private isBusy(chatId: string): boolean {
@@ -247,7 +267,10 @@ export class ChatManager {
       this.live.drop(chatId, 'engine')
       await this.live.exited(chatId)
       const current = () => this.records.require(chatId)
-      const { sessionId, conversationId, warnings } = await handOver(current(), engine, this.deps.handoff)
+      // Without a session there is none to carry, and what was said is in the journal.
+      const { sessionId, conversationId, warnings } = current().nativeSessionId
+        ? await handOver(current(), engine, this.deps.handoff, () => this.delivery.history(chatId))
+        : { ...current(), sessionId: undefined, warnings: [] }
       const session = { engine, nativeSessionId: sessionId, conversationId }
       await this.records.putNow(
         metaWith(current(), { ...session, model: undefined, effort: undefined, status: 'idle' }),

@@ -55,6 +55,7 @@ const storedMeta = fields<ChatMeta>({
   effort: upTo(10),
   permissionMode: upTo(30),
   fullMode: upTo(30),
+  modeBeforePlan: upTo(30),
   nativeSessionId: upTo(120),
   conversationId: upTo(120),
   title: (value) => shortText(value, TITLE_LENGTH) ?? 'Без названия',

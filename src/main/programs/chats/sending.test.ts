@@ -80,7 +80,7 @@ test('no program starts against the word of the network guard, and each starts a
   const chatId = await thread({ model: 'own' })
   deps.netPlan.mockResolvedValueOnce({ env: {}, block: 'Прокси недоступен' })
   expect(await manager.send({ chatId, text: 'а' })).toEqual({ ok: false, error: 'Прокси недоступен' })
-  expect([engines, manager.get(chatId)?.status]).toEqual([[], 'error'])
+  expect([engines, manager.get(chatId)?.status]).toEqual([[], 'idle'])
 
   const env = { HTTPS_PROXY: 'http://user:secret@proxy' }
   deps.netPlan.mockResolvedValueOnce({ env, settingsEnv: env, note: 'Через прокси', model: 'planned' })
@@ -196,7 +196,7 @@ test('a turn that is stopped before its program was started never gets to one', 
 })
 
 test('places are limited, also for chats that start at once, and the longest idle gives way', async () => {
-  const { manager, settings, thread, say, engines, events } = createTestManager()
+  const { manager, settings, thread, say, engines } = createTestManager()
   settings.chatMaxConcurrent = 2
   const [a, b, c] = [await thread(), await thread(), await thread()]
   const [first, second, refused] = await Promise.all([say(a), say(b), manager.send({ chatId: c, text: 'а' })])
@@ -207,9 +207,7 @@ test('places are limited, also for chats that start at once, and the longest idl
   first.end()
   await say(c)
   expect(engines.filter(({ alive }) => !alive)).toEqual([second])
-  expect(events).toContainEqual(
-    expect.objectContaining({ chatId: b, status: 'idle', detail: 'уступил место другому чату' }),
-  )
+  expect(manager.get(b)?.status).toBe('idle')
 })
 
 test('an agent that waits for the user leaves its place to others, and goes on all the same', async () => {
@@ -324,11 +322,14 @@ test('a request that nobody watches is denied after half an hour; the human has 
   const message = expect.stringMatching(/^Человек не ответил на запрос за 30 мин — /)
   expect(events.at(-1)).toMatchObject({ type: 'permission.resolved', decision: { behavior: 'deny', message } })
   engine.end()
+  expect(events.at(-1)).toMatchObject({ type: 'turn.end', unanswered: true })
 
   await say(chatId)
   engine.ask('r')
   await vi.advanceTimersByTimeAsync(24 * 60 * MINUTE)
   expect(engine.pendingRequests).toEqual(['r'])
+  engine.end()
+  expect(events.at(-1)).not.toHaveProperty('unanswered')
 })
 
 test('another engine gets the conversation, and nothing else happens in the chat meanwhile', async () => {

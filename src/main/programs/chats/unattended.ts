@@ -7,10 +7,16 @@ const DENIAL: PermissionDecision = {
   message: `Человек не ответил на запрос за ${UNATTENDED_PERMISSION_MS / 60_000} мин — действие отклонено. Заверши ход без него или опиши, что нужно разрешить.`,
 }
 
+interface UnattendedTurn {
+  /** Of its open requests. */
+  timers: Map<string, NodeJS.Timeout>
+  hasRefused?: boolean
+}
+
 /** Denies in time the requests of a turn that no one watches, of a routine, say: it would keep its place for ever. */
 export class UnattendedRequests {
-  /** By chat, for the length of such a turn: the timers of its open requests. */
-  private readonly turns = new Map<string, Map<string, NodeJS.Timeout>>()
+  /** By chat, for the length of such a turn. */
+  private readonly turns = new Map<string, UnattendedTurn>()
 
   constructor(private readonly respond: (chatId: string, requestId: string, decision: PermissionDecision) => unknown) {}
 
@@ -18,18 +24,26 @@ export class UnattendedRequests {
     const { type, chatId } = event
     if (type === 'turn.start' || type === 'turn.end') this.forget(chatId)
     if (type === 'turn.start' && (event.source === 'routine' || event.source === 'agent')) {
-      this.turns.set(chatId, new Map())
+      this.turns.set(chatId, { timers: new Map() })
     }
-    const timers = this.turns.get(chatId)
-    if (!timers || !('requestId' in event)) return
-    clearTimeout(timers.get(event.requestId))
+    const turn = this.turns.get(chatId)
+    if (!turn || !('requestId' in event)) return
+    clearTimeout(turn.timers.get(event.requestId))
     if (type !== 'permission.request') return
-    const deny = () => this.respond(chatId, event.requestId, DENIAL)
-    timers.set(event.requestId, setTimeout(deny, UNATTENDED_PERMISSION_MS).unref())
+    const deny = () => {
+      turn.hasRefused = true
+      this.respond(chatId, event.requestId, DENIAL)
+    }
+    turn.timers.set(event.requestId, setTimeout(deny, UNATTENDED_PERMISSION_MS).unref())
+  }
+
+  /** Whether a request of the running turn was denied because nobody answered. */
+  hasRefused(chatId: string): boolean {
+    return this.turns.get(chatId)?.hasRefused ?? false
   }
 
   forget(chatId: string): void {
-    for (const timer of this.turns.get(chatId)?.values() ?? []) clearTimeout(timer)
+    for (const timer of this.turns.get(chatId)?.timers.values() ?? []) clearTimeout(timer)
     this.turns.delete(chatId)
   }
 }

@@ -18,8 +18,11 @@ export const createAccountStage = ({ conversations, inPage, notePane }: AccountS
     const home = extras.env.CODEX_HOME || codexHome()
     if (findCodexRollout(agentSessionId, home)) return
     const link = await conversations.getLink(conversationId)
-    const from = link?.links.find(({ provider, sessionId }) => provider === agent && sessionId === agentSessionId)
-    if (!from || !findCodexRollout(agentSessionId, from.home)) return
+    const entry = link?.links.find(({ provider, sessionId }) => provider === agent && sessionId === agentSessionId)
+    // The conversations of an account that was removed are in the main one.
+    const held = [entry?.home, codexHome()].find((place) => findCodexRollout(agentSessionId, place))
+    if (!entry || !held) return
+    const from = { ...entry, home: held }
 
     const env = { CODEX_HOME: home }
     const request = { conversationId, to: from.provider, paneId, cwd, accountId, env, from }

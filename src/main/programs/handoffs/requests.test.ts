@@ -2,6 +2,7 @@ import { tmpdir } from 'node:os'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Conversations } from '#main/programs/conversations'
 import type { SessionList } from '#shared/programs/conversations'
+import type { Pane } from '#shared/window/state'
 import { sessionRequests } from './requests.ts'
 import type { CodexAccounts } from './session-list.ts'
 
@@ -9,12 +10,16 @@ const ID = 'c_00000001'
 
 afterEach(() => void vi.restoreAllMocks())
 
-function serve(conversations: object, accounts: object = { listAccountsSync: () => [] }) {
+function serve(conversations: object, accounts: object = { listAccountsSync: () => [] }, panes: Partial<Pane>[] = []) {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const all = { prepareHandoffRequest: async (raw: unknown) => raw, ...conversations } as Conversations
-  return sessionRequests(all, { stashSeed() {} }, accounts as CodexAccounts, ({ agent, accountId = '' }) => ({
-    [agent]: accountId,
-  }))
+  return sessionRequests(
+    all,
+    { stashSeed() {} },
+    accounts as CodexAccounts,
+    ({ agent, accountId = '' }) => ({ [agent]: accountId }),
+    async (paneId) => panes.find(({ id }) => id === paneId) as Pane,
+  )
 }
 
 test.each([
@@ -47,6 +52,20 @@ test('a conversation goes to where the account of the pane will look for it', as
   const request = { to: 'codex', accountId: 'work', env: { CODEX_HOME: '/of/what/the/pane/runs/now' } }
   await serve({ planHandoff })['session:plan'](request as never)
   expect(planHandoff).toHaveBeenCalledWith({ ...request, env: { codex: 'work' } })
+})
+
+test.each([
+  ['the program that has ended in it', 'custom', 'aider'],
+  ['the program of the pane that was dropped onto it', 'shell', 'goose'],
+] as const)('a pane gets the conversation for %s', async (_, agent, customCommand) => {
+  const transferCopy = vi.fn(async () => ({ ok: false }))
+  const panes = [
+    { id: 'to', agent, customCommand: 'aider' },
+    { id: 'from', agent: 'custom', customCommand: 'goose' } as const,
+  ]
+  const requests = serve({ transferCopy }, undefined, panes)
+  await requests['session:transfer']({ to: 'generic', paneId: 'to', fromPaneId: 'from' })
+  expect(transferCopy).toHaveBeenCalledWith(expect.objectContaining({ customCommand }))
 })
 
 test('the store of each further Codex account is listed too, and its rows name it', async () => {

@@ -1,5 +1,5 @@
 import type { Subsystem } from '#main/base/subsystem'
-import type { Conversations } from '#main/programs/conversations'
+import type { Conversations, HandoffRequest } from '#main/programs/conversations'
 import { objectOrEmpty, oneOf, text } from '#shared/base'
 import {
   emptyPlan,
@@ -36,15 +36,23 @@ export function sessionRequests(
   seeds: Pick<Seeds, 'stashSeed'>,
   accounts: CodexAccounts,
   accountStoreEnv: (pane: Pick<Pane, 'agent' | 'accountId'>) => Record<string, string>,
+  savedPane: (paneId: string) => Promise<Pane | undefined>,
 ) {
+  /** What the pane will run, also while nothing runs in it. A shell takes over the program of the pane dropped onto it. */
+  async function commandFor({ paneId = '', fromPaneId = '' }: HandoffRequest): Promise<string | undefined> {
+    const [target, source] = await Promise.all([paneId, fromPaneId].map(savedPane))
+    return (target?.agent === 'shell' ? undefined : target?.customCommand) || source?.customCommand
+  }
+
   /** For a page that has no list yet: listing thousands of sessions takes longer than the user should wait. */
   let lastList: { request: string; list: SessionList } | undefined
 
   async function prepared(raw: unknown) {
     const request = await conversations.prepareHandoffRequest(raw)
     const { to, accountId } = request
+    const customCommand = request.customCommand ?? (await commandFor(request))
     // The pane will start as the page names it, whatever it runs now.
-    return { ...request, env: accountStoreEnv({ agent: agentForProvider(to), accountId }) }
+    return { ...request, customCommand, env: accountStoreEnv({ agent: agentForProvider(to), accountId }) }
   }
 
   async function move(raw: unknown, operation: 'handoff' | 'transferCopy'): Promise<HandoffResult> {

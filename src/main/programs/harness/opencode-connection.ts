@@ -27,7 +27,7 @@ interface ConnectionRecord {
   model: string
   baseUrl?: string
   protocol?: OpenCodeProtocol
-  /** the sealed secret in base64; empty for the model router */
+  /** the sealed secret in base64; empty for the model router and for a local model without a key */
   ciphertext: string
   source?: typeof ROUTER
 }
@@ -157,6 +157,7 @@ export function createOpenCodeConnection({
 
   async function saveOwn(input: Fields) {
     const { provider, apiKey, model, protocol, baseUrl } = checkedInput(input)
+    if (!apiKey) return write({ version: 2, provider, model, baseUrl, protocol, ciphertext: '' })
     if (!keychain.available()) throw new Error('Ключница ОС недоступна — API-ключ не сохранён')
     const secret: Secret = { apiKey, provider, baseUrl: baseUrl ?? '' }
     const ciphertext = Buffer.from(keychain.encrypt(JSON.stringify(secret))).toString('base64')
@@ -164,6 +165,7 @@ export function createOpenCodeConnection({
   }
 
   function openKey({ version, provider, baseUrl = '', ciphertext }: ConnectionRecord): string {
+    if (!ciphertext) return ''
     if (!keychain.available()) throw new Error('Ключница ОС недоступна')
     const opened = keychain.decrypt(Buffer.from(ciphertext, 'base64'))
     if (version === 1) return opened

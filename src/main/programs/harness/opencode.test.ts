@@ -212,6 +212,7 @@ describe('the model connection', () => {
 
   it('needs no key for a local server and takes the router’s present address', async () => {
     const connection = create()
+    keychain.open = false
     await connection.saveOpenCodeConnection({ provider: 'ollama', apiKey: '', model: 'qwen3:8b' })
     expect(connection.openCodeConnectionEnv().env.YELTO_OPENCODE_BASE_URL).toBe('http://127.0.0.1:11434/v1')
 

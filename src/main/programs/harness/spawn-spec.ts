@@ -103,9 +103,8 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
     const settings = isClaude && extras.claudeCommand ? { ...configured, claudeCmd: extras.claudeCommand } : configured
 
     const shell = platform.defaultShell(settings.shell)
-    const wanted = options.cwd || homedir()
-    const found = isFolder(wanted)
-    const cwd = found ? wanted : homedir()
+    const found = isFolder(options.cwd)
+    const cwd = found ? options.cwd : homedir()
 
     const harness = harnessOf(options)
     const trustedHarness = options.engineId === 'opencode'
@@ -217,7 +216,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       launchCmd: typed
         ? typeable([pin?.prefix, path?.prefix, typed].join(''), paneId, launch.shell)
         : prepared.launchCmd,
-      missingDirNote: found ? null : missingFolderNote(wanted, cwd),
+      missingDirNote: found ? null : missingFolderNote(options.cwd, cwd),
     }
   }
 }

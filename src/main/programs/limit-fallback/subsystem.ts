@@ -5,12 +5,14 @@ import type { Conversations } from '#main/programs/conversations'
 import type { Handoffs } from '#main/programs/handoffs'
 import { blockingDialog, type Harness, limitNoticeOf } from '#main/programs/harness'
 import type { Limits } from '#main/programs/limits'
+import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import { sessionRegistry } from '#main/programs/sessions'
 import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { HARNESS_CAPS, programCan } from '#shared/programs/harness'
-import type { LimitFallbackOffer } from '#shared/programs/limits'
+import type { AccountUse, LimitCandidateSpec, LimitFallbackOffer, LimitNotice } from '#shared/programs/limits'
+import { builtinAccountId } from '#shared/programs/network'
 import { createLimitHandoff } from './handoff/limit-handoff.ts'
 import { LimitFallbackService } from './offers/limit-fallback.ts'
 import { newsOf } from './offers/outlook.ts'
@@ -22,27 +24,58 @@ import { LimitWaits, waitFile } from './waits/limit-waits.ts'
 
 const MINUTE_MS = 60_000
 const GAVE_UP = 'Не удалось продолжить после сброса лимита: панель не была готова. Напишите «Продолжай» сами.'
+const STRANDED = 'История перенесена. Перезапустите эту панель, чтобы продолжить.'
 
 export interface LimitFallbackDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'inPage' | 'ui'>
   terminals: Terminals
-  limits: Pick<Limits, 'candidates' | 'check'>
+  network: Pick<Network, 'accountOfPane' | 'getPolicy'>
+  limits: Pick<Limits, 'candidates' | 'check' | 'noteRefusal' | 'noteServed'>
   conversations: Conversations
   harness: Pick<Harness, 'on' | 'prompts' | 'attention' | 'statusOf'>
-  paneHands: Pick<PaneHands, 'raise' | 'submit' | 'change'>
+  paneHands: Pick<PaneHands, 'raise' | 'submit' | 'press' | 'change'>
   handoffs: Pick<Handoffs, 'seeds' | 'accountStoreEnv' | 'livePanesLinked'>
 }
 
 /** What happens when a pane's agent hits a usage limit: it waits for the reset, or goes on elsewhere. */
 export function createLimitFallback(deps: LimitFallbackDeps) {
-  const { settings, shell, terminals, limits, conversations, harness, paneHands, handoffs } = deps
+  const { settings, shell, terminals, network, limits, conversations, harness, paneHands, handoffs } = deps
   const { mirror } = terminals
   const { seeds } = handoffs
   const pane = conversations.panes.paneSession
   const rows = (paneId: string) => mirror.rows(paneId) ?? []
   const ask = (paneId: string, title: string, text: string) =>
     harness.attention.attentionPush({ kind: 'pane', refId: paneId, title, text, reason: 'waiting' })
+
+  function tell(paneId: string, text: string) {
+    terminals.notePane(paneId, text)
+    ask(paneId, 'Продолжение после лимита', text)
+  }
+
+  /** The account on which the pane's program runs, and its model. */
+  function serving(paneId: string): AccountUse | undefined {
+    const { provider, accountId } = pane(paneId) ?? {}
+    if (!programCan(provider, 'limits')) return undefined
+    const { model } = terminals.output.launchOf(paneId) ?? {}
+    return { provider, accountId: network.accountOfPane(paneId) ?? accountId, model }
+  }
+  /** The model that a limit has stopped. A program that chose it by itself names it only when that alone is limited. */
+  const modelAt = ({ kind, model }: LimitNotice, paneId: string) =>
+    kind === 'model' && model ? model : serving(paneId)?.model
+
+  /** A pane that follows the user's default goes on doing so when the conversation moves there. */
+  function namedAccount({ provider, accountId = builtinAccountId(provider) }: LimitCandidateSpec): string | undefined {
+    const usual = (provider === 'claude' && network.getPolicy().claudeAccountId) || builtinAccountId(provider)
+    return accountId === usual ? undefined : accountId
+  }
+
+  /** The program itself says so, not only a text on its screen. */
+  function refused(paneId: string, notice: LimitNotice) {
+    const use = serving(paneId)
+    if (use) limits.noteRefusal(use, notice)
+    fallback.report(paneId, notice)
+  }
 
   /** Offers of which the user knows only the limit. */
   const unplanned = new Set<string>()
@@ -63,12 +96,12 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
             const path = await sessionRegistry.locateForPane(provider, sessionId, { cwd, env })
             return !path || (provider === 'codex' ? codexStandsStill(path) : claudeStandsStill(path))
           },
-          check: ({ provider, accountId }, cwd) =>
-            limits.check({ provider, accountId, kind: 'account', label: '' }, cwd),
+          check: limits.check,
           statusOf: harness.statusOf,
           rows,
           raise: paneHands.raise,
           submit: paneHands.submit,
+          press: paneHands.press,
           resumed: (paneId) => fallback.resumed(paneId),
         },
         wait,
@@ -77,12 +110,17 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     postponed: ({ paneId, fireAt }) => fallback.waitPostponed(paneId, fireAt),
     lost({ paneId }, why) {
       fallback.waitLost(paneId)
-      if (why === 'drop') return
-      terminals.notePane(paneId, GAVE_UP)
-      ask(paneId, 'Продолжение после лимита', GAVE_UP)
+      if (why === 'gaveUp') tell(paneId, GAVE_UP)
     },
   })
 
+  const handoff = createLimitHandoff({
+    pane,
+    conversations,
+    handoffs,
+    changePane: paneHands.change,
+    setOptions: (change) => shell.inPage('setPaneOpts', { ...change, restart: false }),
+  })
   const fallback: LimitFallbackService = new LimitFallbackService({
     clock: systemClock,
     policy() {
@@ -91,19 +129,19 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     },
     pane,
     candidates: limits.candidates,
-    check: (candidate, paneId) => limits.check(candidate, pane(paneId)?.cwd),
-    handoff: createLimitHandoff({
-      pane,
-      conversations,
-      handoffs,
-      changePane: paneHands.change,
-      setOptions: (change) => shell.inPage('setPaneOpts', { ...change, restart: false }),
-    }),
+    check(candidate, paneId, limit) {
+      const { provider, cwd } = pane(paneId) ?? {}
+      // In the same program the conversation keeps its model; another begins with its own.
+      const model = candidate.model ?? (candidate.provider === provider ? modelAt(limit, paneId) : undefined)
+      return limits.check({ ...candidate, model }, cwd)
+    },
+    handoff: (paneId, candidate, limit) => handoff(paneId, { ...candidate, accountId: namedAccount(candidate) }, limit),
     hasDraft: (paneId) => harness.prompts.hasDraft(paneId),
-    arm({ paneId, conversationId, provider, sessionId, accountId }, resetsAt, byUser) {
+    arm({ paneId, conversationId, provider, sessionId }, limit, byUser) {
       if (!programCan(provider, 'limits')) return
-      const who = { ...(accountId && { accountId }), ...(byUser && { byUser }) }
-      return waits.arm({ paneId, conversationId, provider, sessionId, ...who, resetsAt })
+      const [accountId, model] = [serving(paneId)?.accountId, modelAt(limit, paneId)]
+      const who = { ...(accountId && { accountId }), ...(model && { model }), ...(byUser && { byUser }) }
+      return waits.arm({ paneId, conversationId, provider, sessionId, ...who, resetsAt: limit.resetsAt })
     },
     disarm: (paneId) => void waits.cancel(paneId),
     armed: (paneId) => waits.get(paneId),
@@ -117,6 +155,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
       unplanned.add(offer.id)
       announce(offer)
     },
+    stranded: (paneId) => tell(paneId, STRANDED),
   })
 
   settings.on('saved', ({ limitFallbackMode, limitAutoResume }, before) => {
@@ -136,13 +175,17 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   const codexLimits = createCodexLimits({
     clock: systemClock,
     pane,
-    report: (paneId, notice) => fallback.report(paneId, notice),
+    report: refused,
   })
   async function claudeFailed(paneId: string, failure: ClaudeFailure) {
     const notice = await claudeLimitOf(failure)
-    if (notice) fallback.report(paneId, notice)
+    if (notice) refused(paneId, notice)
   }
 
+  harness.on('answered', (paneId) => {
+    const use = serving(paneId)
+    if (use) limits.noteServed(use)
+  })
   mirror.on('screen', (paneId, shown, live) => {
     // The notice of the program that ended still stands there.
     if (!live || seeds.willContinue(paneId)) return

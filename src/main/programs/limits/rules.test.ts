@@ -120,6 +120,7 @@ test.each([
   ['claude', claude, session(100), 'exhausted', /тоже закончился/],
   ['claude', claude, session(50, iso(NOW - 1)), 'unknown', /актуальный остаток/],
   ['claude', claude, { seven_day_opus: { utilization: 1 } }, 'unknown', /Общий лимит/],
+  ['claude', claude, { ...session(1), seven_day_opus: { utilization: 100 } }, 'available', /исчерпаны: opus\.$/],
   ['codex', {}, undefined, 'login-required', /Войдите в Codex/],
   ['codex', { account: { type: 'apiKey' } }, undefined, 'subscription-required', /другой способ оплаты/],
   ['codex', codex, bucket({ rateLimitReachedType: null }), 'available', /проверены\.$/],
@@ -138,6 +139,36 @@ test.each([
   const found = assessAvailability(provider, report, usage, NOW)
   expect(found).toMatchObject({ status, message: expect.stringMatching(message) })
   expect(found.retryAt).toBe(status === 'exhausted' ? NOW + HOUR : undefined)
+})
+
+const OPUS_IS_OUT = { ...session(1), seven_day_opus: { utilization: 100, resets_at: iso(NOW + 72 * HOUR) } }
+const FABLE_IS_OUT = { ...session(1), seven_day_overage_included: { utilization: 100 } }
+const SPARK_IS_OUT = {
+  rateLimitsByLimitId: {
+    codex: { primary: window(1, 300) },
+    other: { limitName: 'GPT-6-Spark', primary: window(100, 300) },
+  },
+}
+const ALL_BUT_SPARK = {
+  rateLimitsByLimitId: {
+    codex: { primary: window(100, 300) },
+    other: { limitName: 'GPT-6-Spark', primary: window(1, 300) },
+  },
+}
+
+test.each([
+  ['claude', 'claude-opus-5-6[1m]', OPUS_IS_OUT, 'exhausted'],
+  ['claude', 'Opus', OPUS_IS_OUT, 'exhausted'],
+  ['claude', 'sonnet', OPUS_IS_OUT, 'available'],
+  ['claude', 'fable', FABLE_IS_OUT, 'exhausted'],
+  ['claude', 'sonnet', session(100), 'exhausted'],
+  ['codex', 'gpt-6-spark', SPARK_IS_OUT, 'exhausted'],
+  ['codex', 'gpt-6', SPARK_IS_OUT, 'available'],
+  ['codex', 'gpt-6-spark', ALL_BUT_SPARK, 'available'],
+  ['codex', '', ALL_BUT_SPARK, 'exhausted'],
+] as const)('the limits of other models do not stop %s with "%s"', (provider, model, usage, status) => {
+  const report = provider === 'claude' ? claude : codex
+  expect(assessAvailability(provider, report, usage, NOW, model).status).toBe(status)
 })
 
 const account = (id: string, more: object = {}) => {
@@ -186,6 +217,17 @@ test.each<{
     found: [
       'model | Claude · Opus (та же беседа) | claude:two | opus',
       'account | Claude · основной',
+      'provider | Codex · основной',
+    ],
+  },
+  {
+    name: "a limit of one model on the policy's account",
+    pane: { provider: 'claude', sessionId: 's' },
+    limit: { kind: 'model', model: 'Opus' },
+    deps: { claudeDefaultAccountId: 'claude:two', accounts: ACCOUNTS.slice(0, 3) },
+    found: [
+      'model | Claude · Sonnet (та же беседа) | claude:two | sonnet',
+      'account | Claude · основной | claude:default',
       'provider | Codex · основной',
     ],
   },

@@ -1,10 +1,12 @@
-import { configuration, type KeyStore, profileEnv, type Settings } from '#main/base/platform'
+import { configuration, type KeyStore, profileEnv, type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Network } from '#main/programs/network'
 import type { Shell } from '#main/window/shell'
-import type { LimitCandidateSpec, ProviderAvailability } from '#shared/programs/limits'
+import type { AccountUse, LimitNotice, ProviderAvailability } from '#shared/programs/limits'
 import { type LimitedPane, limitCandidates } from './availability/candidates.ts'
 import { createAvailability } from './availability/check.ts'
+import { USED_UP } from './availability/judgement.ts'
+import { createRefusals } from './availability/refusals.ts'
 import { createClaudePool } from './claude/pool.ts'
 import { createClaudeUsage } from './claude/vendor.ts'
 import { createCodexSource } from './codex/source.ts'
@@ -39,6 +41,7 @@ export function createLimits({ settings, shell, keys, network }: LimitsDeps) {
     changed: (snapshot) => shell.broadcast('limits:changed', snapshot),
   })
 
+  const refusals = createRefusals(yeltoPath('limit-refusals.json'))
   const checkProviderAvailability = createAvailability({
     commands: settings.current,
     storedSecretEnv: keys.storedSecretEnv,
@@ -61,7 +64,10 @@ export function createLimits({ settings, shell, keys, network }: LimitsDeps) {
   const subsystem = {
     requests: { 'limits:get': watch.getLimits },
     start: [{ name: 'limits', needs: ['window'], run: start }],
-    quit: { kills: [{ name: 'limits', run: endConversations }] },
+    quit: {
+      saves: [{ name: 'limits', run: refusals.settled }],
+      kills: [{ name: 'limits', run: endConversations }],
+    },
   } satisfies Subsystem
 
   return {
@@ -69,11 +75,15 @@ export function createLimits({ settings, shell, keys, network }: LimitsDeps) {
     getLimits: watch.getLimits,
 
     /** Where a pane at its limit may go on. */
-    candidates(pane: LimitedPane & { storeEnv?: Record<string, string> }, limit: { kind: string; model?: string }) {
+    candidates(
+      pane: LimitedPane & { paneId: string; storeEnv?: Record<string, string> },
+      limit: { kind: string; model?: string },
+    ) {
       // The pool changes between its subscriptions by itself.
       if (pane.storeEnv?.YELTO_CLAUDE_TERMINAL_POOL === '1') return []
       return limitCandidates(
-        pane,
+        // The user may have made another account the default since the pane's program began.
+        { ...pane, accountId: network.accountOfPane(pane.paneId) ?? pane.accountId },
         {
           accounts: network.listAccountsSync(),
           codexSignedIn: (id) => network.codexLogin(id) !== undefined,
@@ -83,12 +93,26 @@ export function createLimits({ settings, shell, keys, network }: LimitsDeps) {
       )
     },
 
-    async check({ provider, accountId, kind }: LimitCandidateSpec, cwd?: string): Promise<ProviderAvailability> {
-      const found = await checkProviderAvailability(provider, cwd, accountId)
-      if (kind !== 'model' || found.status !== 'exhausted') return found
-      const message = 'Окно прежней модели исчерпано; другая модель в той же беседе может сработать.'
-      return { ...found, status: 'available-unverified', message }
+    /** Whether this account can serve this model now. Everybody who has to decide that asks here. */
+    async check(use: AccountUse, cwd?: string): Promise<ProviderAvailability> {
+      const found = await checkProviderAvailability(use, cwd)
+      if (use.accountId && (found.status === 'login-required' || found.status === 'available')) {
+        network
+          .noteLogin(use.accountId, found.status === 'available')
+          .catch((error) => console.warn('[limits] вход аккаунта не записан:', error))
+      }
+      const retryAt = refusals.endOf(use)
+      const isFree = found.status === 'available' || found.status === 'available-unverified'
+      if (!isFree || retryAt === undefined) return found
+      return { ...found, status: 'exhausted', message: USED_UP, retryAt }
     },
+
+    /** The account's own program says that it was stopped at this limit. */
+    noteRefusal({ provider, accountId }: AccountUse, { kind, model, resetsAt, key }: LimitNotice): void {
+      if (kind !== 'model') refusals.note({ provider, accountId }, resetsAt, key)
+      else if (model) refusals.note({ provider, accountId, model }, resetsAt, key)
+    },
+    noteServed: refusals.served,
   }
 }
 

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { createServer, get } from 'node:http'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { createMemoryKeychain, type Keychain } from '#desktop'
 import { closeServer, listenOn, PROXY_EXIT, startTarget } from '#main/base/http/testing'
@@ -357,6 +357,58 @@ test('a new Codex account has the settings of the first one, but keeps its own l
   const home = guard.codexHomeFor(await guard.addAccount('codex', ''))
   expect(readdirSync(home)).toEqual(['config.toml'])
   expect(readFileSync(join(home, 'config.toml'), 'utf8')).toBe('model = "gpt-5"\n\n[mcp_servers.a]\n')
+})
+
+test('an account of Codex has all that the user sets up, and leaves its conversations when it goes', async () => {
+  const own = join(folder, '.codex')
+  vi.stubEnv('CODEX_HOME', own)
+  const write = (path: string, text: string) => {
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, text)
+  }
+  const id = await guard.addAccount('codex', '')
+  const home = guard.codexHomeFor(id)
+  write(join(home, 'auth.json'), '{}')
+  write(join(home, 'config.toml'), 'model = "old"\n')
+  // Set up after the account was added.
+  write(join(own, 'config.toml'), 'model = "gpt-6"\n')
+  write(join(own, 'AGENTS.md'), 'Никогда не пушь.')
+  write(join(own, 'skills/review/SKILL.md'), 'Смотри внимательно.')
+  write(join(own, 'auth.json'), '{"own": true}')
+  await plan('codex', { accountId: id })
+  const read = (path: string) => readFileSync(join(home, path), 'utf8')
+  expect([read('config.toml'), read('AGENTS.md'), read('skills/review/SKILL.md'), read('auth.json')]).toEqual([
+    'model = "gpt-6"\n',
+    'Никогда не пушь.',
+    'Смотри внимательно.',
+    '{}',
+  ])
+  // What Codex itself notes there, such as a trusted folder, holds for all accounts.
+  writeFileSync(join(home, 'config.toml'), 'model = "gpt-6"\n[projects."/w"]\n')
+  await plan('codex', { accountId: id })
+  expect(readFileSync(join(own, 'config.toml'), 'utf8')).toContain('[projects."/w"]')
+
+  write(join(home, 'sessions/2026/05/rollout-one.jsonl'), 'беседа')
+  write(join(home, 'session_index.jsonl'), '{"id":"one"}\n')
+  await guard.removeAccount(id)
+  expect(readFileSync(join(own, 'sessions/2026/05/rollout-one.jsonl'), 'utf8')).toBe('беседа')
+  expect(readFileSync(join(own, 'session_index.jsonl'), 'utf8')).toBe('{"id":"one"}\n')
+  // Earlier versions put the conversations aside with the account.
+  write(join(folder, 'removed-accounts/codex_old/codex/sessions/2025/rollout-two.jsonl'), 'старая')
+  await guard.start()
+  await vi.waitFor(() => expect(readFileSync(join(own, 'sessions/2025/rollout-two.jsonl'), 'utf8')).toBe('старая'))
+})
+
+test('an account whose token was revoked counts as signed out until somebody signs in', async () => {
+  const id = await guard.addAccount('claude', 'Рабочий')
+  const ready = async () => (await guard.snapshot()).accounts.find((account) => account.id === id)?.ready
+  await guard.setAccountToken(id, TOKEN)
+  expect(await ready()).toBe(true)
+  await guard.noteLogin(id, false)
+  startGuard()
+  expect(await ready()).toBe(false)
+  await guard.setAccountToken(id, TOKEN)
+  expect(await ready()).toBe(true)
 })
 
 test('each account brings its own login and its own route', async () => {

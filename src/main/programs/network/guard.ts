@@ -169,6 +169,7 @@ export function createNetGuard(deps: GuardDeps) {
     },
 
     async start(): Promise<void> {
+      void accounts.bringRemoved()
       await tunnels.sweep()
       await startTunnels()
     },

@@ -111,6 +111,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     const parts: Partial<SpawnPlan>[] = [{ env, settingsEnv: agent === 'claude' ? env : {} }]
     if (route.way === 'fallback') parts.push({ note: `Защита сети: ${route.reason}. Агент идёт в сеть напрямую.` })
     if (account && accountId && !named) parts.push({ note: `Аккаунт панели удалён: работает «${account.name}».` })
+    if (account) await accounts.prepare(account)
     if (account) parts.push({ accountId: account.id }, login ? loginPart(login) : await accountPart(account))
     else if (harnessOf(launch) === 'opencode') parts.push(await opencodePart())
     return parts

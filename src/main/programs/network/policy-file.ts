@@ -29,6 +29,8 @@ export interface NetAccount {
   strict: boolean
   /** The sealed login token of a Claude account. */
   secret?: string
+  /** The vendor no longer takes that token. */
+  signedOut?: true
 }
 
 export interface NetFile {
@@ -77,6 +79,7 @@ const accountOf = fields<NetAccount>({
   proxyId: textOrEmpty,
   strict: flag,
   secret: idOrNothing,
+  signedOut: (value) => (value === true ? true : undefined),
 })
 
 const listOf = <T extends { id: string }>(value: unknown, form: (item: unknown) => T): T[] =>

@@ -144,6 +144,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
   terminals.on('released', starts.forget)
   terminals.on('removed', starts.forget)
 
+  const accountOfPane = (paneId: string) => starts.get(paneId)?.accountId
   const running = () => starts.entries().filter(([paneId]) => terminals.has(paneId))
   const chosenAnew: ((paneId: string) => boolean)[] = []
   /** The agents whose programs still have the route or the login of before. */
@@ -209,6 +210,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     getAccount,
     codexHomeFor,
     codexLogin,
+    noteLogin,
   } = guard
   const { getPolicy, setPolicy, setRouterHooks, routerReachable } = guard
   return {
@@ -223,12 +225,15 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     getAccount,
     codexHomeFor,
     codexLogin,
+    noteLogin,
     getPolicy,
     setPolicy,
     setRouterHooks,
     routerReachable,
+    /** The account on which the pane's program was started, also when the pane names none. */
+    accountOfPane,
     /** The pane's program was started on the model router's account. */
-    onRouter: (paneId: string) => starts.get(paneId)?.accountId === CLAUDE_ROUTER_ID,
+    onRouter: (paneId: string) => accountOfPane(paneId) === CLAUDE_ROUTER_ID,
     tunnelPorts,
     waysLeft,
     panesBehind: () => panesBehind().map(([paneId]) => paneId),

@@ -1,24 +1,38 @@
 import { cut } from '#shared/base'
+import { type ProgramFailure, programFailure } from '#shared/programs/harness'
+import type { Provider } from './arguments.ts'
+import { inUsersWords } from './texts.ts'
 
 /** What an agent program said to one message. Ordinary failures are answers too. */
-export type BrainAnswer =
-  | { ok: true; text: string }
-  | {
-      ok: false
-      error: string
-      /** The program was killed, by the caller or for being late. */
-      stopped?: boolean
-      /** The session to be continued is gone. */
-      sessionMissing?: boolean
-      /** The session exists already, and can only be continued. */
-      sessionInUse?: boolean
-      /** An older version that does not know one of the options. */
-      rejectedFlag?: boolean
-    }
+export type BrainAnswer = { ok: true; text: string } | FailedAnswer
+
+interface FailedAnswer {
+  ok: false
+  error: string
+  /** The program was killed, by the caller or for being late. */
+  stopped?: boolean
+  /** Why, where the user or the caller can do something about it. `session`: the one to be continued is gone. */
+  failure?: ProgramFailure['kind']
+  /** The session exists already, and can only be continued. */
+  sessionInUse?: boolean
+  /** An older version that does not know one of the options. */
+  rejectedFlag?: boolean
+}
 
 export const STOPPED: BrainAnswer = { ok: false, error: 'остановлено', stopped: true }
 
 export const TURN_TIMEOUT_MS = 120_000
 const BRIEF = 400
 
-export const briefly = (text: string): string => cut(text.trim(), BRIEF)
+const SESSION_IN_USE = /already in use/i
+
+/** What the program said when it could not answer: in the last record of its output or before its end. */
+export function failedAnswer(engine: Provider, said: string, otherwise: string): FailedAnswer {
+  const failure = programFailure(said, Date.now())?.kind
+  return {
+    ok: false,
+    error: cut(inUsersWords(engine, said).trim(), BRIEF) || otherwise,
+    ...(failure && { failure }),
+    ...(SESSION_IN_USE.test(said) && { sessionInUse: true }),
+  }
+}

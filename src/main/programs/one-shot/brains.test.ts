@@ -34,8 +34,32 @@ test.each([
   ['its result', print(says('думаю'), { type: 'result', result: 'Да' }), { ok: true, text: 'Да' }],
   ['its sentences', print(says('а'), says(' '), says('б'), { type: 'result', result: '' }), { ok: true, text: 'а\nб' }],
   ['a failure', print({ type: 'result', subtype: 'error_x' }), { ok: false, error: 'ответ с ошибкой: error_x' }],
-  ['last words', 'echo "No conversation found" >&2; exit 1', { sessionMissing: true, rejectedFlag: false }],
-  ['an older version', 'echo "unknown option --tools" >&2; exit 1', { sessionMissing: false, rejectedFlag: true }],
+  ['last words', 'echo "No conversation found" >&2; exit 1', { failure: 'session' }],
+  [
+    'a session that it has cleaned up',
+    print({
+      type: 'result',
+      subtype: 'error_during_execution',
+      is_error: true,
+      errors: ['No conversation found with session ID: 0b6e'],
+    }),
+    { failure: 'session' },
+  ],
+  [
+    'a session that is open elsewhere',
+    print({ type: 'result', subtype: 'error_x', is_error: true, errors: ['Session ID 0b6e is already in use.'] }),
+    { sessionInUse: true },
+  ],
+  [
+    'nobody signed in',
+    print(says('Not logged in · Please run /login'), {
+      type: 'result',
+      is_error: true,
+      result: 'Not logged in · Please run /login',
+    }),
+    { error: 'Claude Code не подключён: нужно войти в аккаунт.', failure: 'login' },
+  ],
+  ['an older version', 'echo "unknown option --tools" >&2; exit 1', { rejectedFlag: true }],
 ])('Claude Code answers with %s', async (_name, script, answer) => {
   expect(await claude(script).ask('вопрос', goesOn)).toMatchObject(answer)
 })
@@ -65,6 +89,14 @@ const message = (text: string) => ({ item: { type: 'agent_message', text } })
 test.each([
   ['its last message', `${print(message('думаю'), message('Да'))}\nexit 1`, { ok: true, text: 'Да' }],
   ['its last words', 'echo "нет сети" >&2', { ok: false, error: 'нет сети' }],
+  [
+    'a failure in place of an answer',
+    print(message('думаю'), {
+      type: 'turn.failed',
+      error: { message: 'exceeded retry limit, last status: 429 Too Many Requests' },
+    }),
+    { ok: false, error: 'Codex не получил ответа: сервис модели перегружен.', failure: 'overload' },
+  ],
   ['nothing', 'exit 3', { ok: false, error: 'Codex завершился с кодом 3' }],
 ])('Codex answers with %s', async (_name, script, answer) => {
   expect(await codexTurn({ ...place(script), prompt: 'вопрос', signal: goesOn })).toEqual(answer)

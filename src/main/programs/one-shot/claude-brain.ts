@@ -1,13 +1,11 @@
 import { ownEnvironment, startProgram } from '#main/base/processes'
 import { messageOf } from '#shared/base'
-import { type BrainAnswer, briefly, STOPPED, TURN_TIMEOUT_MS } from './answer.ts'
+import { type BrainAnswer, failedAnswer, STOPPED, TURN_TIMEOUT_MS } from './answer.ts'
 import { claudeArgs, modelArgs } from './arguments.ts'
 import { optionRejected } from './refusals.ts'
 import { saidByClaude, sentencesOf } from './said.ts'
 
 const CLOSE_GRACE_MS = 5000
-const SESSION_MISSING = /no conversation found|session.*not found|could not find session/i
-const SESSION_IN_USE = /already in use/i
 
 export interface BrainSpec {
   bin: string
@@ -139,18 +137,13 @@ export class ClaudeBrain {
     this.blocks.push(...sentencesOf(said).filter((text) => text.trim()))
     if (result === undefined) return
     const text = result.trim() ? result : this.blocks.join('\n')
-    if (failure) this.answer({ ok: false, error: briefly(text) || `ответ с ошибкой: ${failure}` })
+    if (failure) this.answer(failedAnswer('claude', text, `ответ с ошибкой: ${failure}`))
     else this.answer({ ok: true, text })
   }
 
   private ended({ code, stderr }: { code: number | null; stderr: string }) {
     this.program = undefined
-    this.answer({
-      ok: false,
-      error: briefly(stderr) || `Claude Code завершился с кодом ${code}`,
-      sessionMissing: SESSION_MISSING.test(stderr),
-      sessionInUse: SESSION_IN_USE.test(stderr),
-      rejectedFlag: !this.hasSpoken && optionRejected(stderr),
-    })
+    const answer = failedAnswer('claude', stderr, `Claude Code завершился с кодом ${code}`)
+    this.answer(!this.hasSpoken && optionRejected(stderr) ? { ...answer, rejectedFlag: true } : answer)
   }
 }

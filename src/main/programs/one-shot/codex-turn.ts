@@ -1,7 +1,7 @@
 import { messageOf } from '#shared/base'
-import { type BrainAnswer, briefly, STOPPED, TURN_TIMEOUT_MS } from './answer.ts'
+import { type BrainAnswer, failedAnswer, STOPPED, TURN_TIMEOUT_MS } from './answer.ts'
 import { CODEX_ASKS_NOBODY, codexArgs } from './arguments.ts'
-import { saidIn } from './said.ts'
+import { type Said, saidIn } from './said.ts'
 import { runToEnd, type Start } from './start.ts'
 
 export interface CodexTurn extends Pick<Start, 'cwd' | 'env' | 'signal'> {
@@ -13,7 +13,7 @@ export interface CodexTurn extends Pick<Start, 'cwd' | 'env' | 'signal'> {
 
 /** One message to Codex, in a process of its own. */
 export async function codexTurn({ bin, model, effort, prompt, ...place }: CodexTurn): Promise<BrainAnswer> {
-  let answer: string | undefined
+  let last: Said | undefined
   try {
     const exit = await runToEnd(bin, {
       ...place,
@@ -21,12 +21,13 @@ export async function codexTurn({ bin, model, effort, prompt, ...place }: CodexT
       input: prompt,
       timeoutMs: TURN_TIMEOUT_MS,
       onLine(line) {
-        answer = saidIn('codex', line).result?.trim() ?? answer
+        const said = saidIn('codex', line)
+        if (said.result !== undefined) last = said
       },
     })
     if (exit.isLate || place.signal.aborted) return STOPPED
-    if (answer !== undefined) return { ok: true, text: answer }
-    return { ok: false, error: briefly(exit.stderr) || `Codex завершился с кодом ${exit.code}` }
+    if (last?.result !== undefined && !last.failure) return { ok: true, text: last.result.trim() }
+    return failedAnswer('codex', last?.result || exit.stderr, `Codex завершился с кодом ${exit.code}`)
   } catch (error) {
     return { ok: false, error: messageOf(error) }
   }

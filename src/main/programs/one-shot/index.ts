@@ -6,4 +6,4 @@ export { ACCESS_DISABLED, askOrCodex, claudeAccessDisabled, optionRejected } fro
 export { abortEngine, type EngineOutcome, type EngineQuestion, runEngine } from './run.ts'
 export { saidIn } from './said.ts'
 export { findEngine, runToEnd } from './start.ts'
-export { CODEX_FALLBACK_NOTICE, engineFailureText } from './texts.ts'
+export { CODEX_FALLBACK_NOTICE, engineFailureText, inUsersWords } from './texts.ts'

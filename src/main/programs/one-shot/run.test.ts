@@ -66,6 +66,19 @@ test.each([
     { ok: true, text: 'a\nb' },
   ],
   [
+    'the texts when it wanted to use a tool',
+    [
+      { type: 'assistant', message: { content: [{ type: 'text', text: 'a' }, { type: 'tool_use' }] } },
+      { type: 'result', subtype: 'error_max_turns', is_error: true, errors: ['Reached maximum number of turns (1)'] },
+    ],
+    { ok: true, text: 'a' },
+  ],
+  [
+    'a failure is no answer',
+    [{ type: 'result', subtype: 'success', is_error: true, result: 'Not logged in · Please run /login' }],
+    { ok: false, code: 'failed', detail: 'Not logged in · Please run /login' },
+  ],
+  [
     'the organisation that lets nobody in',
     [
       {
@@ -105,7 +118,8 @@ test('what goes wrong has its own code', async () => {
   install('claude', 'sleep 600')
   expect(await runEngine(question({ timeoutMs: 300 }))).toEqual({ ok: false, code: 'timeout' })
   expect(await runEngine(question({ cwd: join(cwd, 'gone') }))).toMatchObject({ ok: false, code: 'failed' })
-  expect(engineFailureText('codex', 'empty', 'Not logged in')).toBe('Codex вернул пустой ответ: Not logged in')
+  expect(engineFailureText('codex', 'empty', 'что-то')).toBe('Codex вернул пустой ответ: что-то')
+  expect(engineFailureText('codex', 'empty', 'Not logged in')).toBe('Codex не подключён: нужно войти в аккаунт.')
 })
 
 test('a new run of a slot ends the one before, however soon it comes, and no other', async () => {

@@ -13,6 +13,8 @@ const TIMEOUT_MS = 45_000
 /** No answer is longer; a program gone wrong may print without end. */
 const OUTPUT_LIMIT = 4_000_000
 const DETAIL_LENGTH = 300
+/** Claude Code wanted to use a tool: what it said before that is the answer. */
+const NO_TURNS_LEFT = 'error_max_turns'
 
 /** Of each slot only the newest run goes on. */
 type Slot = 'yelt' | 'draft' | `game ${number}` | `browser-run ${string}`
@@ -79,7 +81,9 @@ const ASKING: Readonly<Record<Provider, (question: EngineQuestion, tag: string) 
 }
 
 const ANSWER_OF: Readonly<Record<Provider, (said: Said[]) => string>> = {
-  claude: (said) => said.findLast(({ result }) => result !== undefined)?.result || said.flatMap(sentencesOf).join('\n'),
+  claude: (said) =>
+    said.findLast(({ result, failure }) => result !== undefined && !failure)?.result ||
+    said.flatMap(sentencesOf).join('\n'),
   codex: (said) => said.flatMap(sentencesOf).join('\n'),
 }
 
@@ -100,10 +104,13 @@ async function ask(path: string, question: EngineQuestion, signal: AbortSignal):
 
     const { lines, stderr } = output
     const written = answerFile && (await readFile(answerFile, 'utf8').catch(() => ''))
-    const text = written?.trim() ? written : ANSWER_OF[engine](lines.map((line) => saidIn(engine, line)))
+    const said = lines.map((line) => saidIn(engine, line))
+    const text = written?.trim() ? written : ANSWER_OF[engine](said)
     if (engine === 'claude' && claudeAccessDisabled([text, stderr, ...lines].join('\n')))
       return { ok: false, code: 'failed', detail: ACCESS_DISABLED }
-    const detail = foldSpaces(stderr).slice(0, DETAIL_LENGTH) || undefined
+    const failed = said.find(({ failure = NO_TURNS_LEFT }) => failure !== NO_TURNS_LEFT)
+    const detail = foldSpaces(failed?.result || stderr).slice(0, DETAIL_LENGTH) || undefined
+    if (failed) return { ok: false, code: 'failed', detail }
     return text.trim() ? { ok: true, text } : { ok: false, code: 'empty', detail }
   } catch (error) {
     return { ok: false, code: 'failed', detail: messageOf(error) }

@@ -1,4 +1,4 @@
-import { objectOnly, objectOrEmpty, onlyObjects, parsedOrNothing, textOrEmpty } from '#shared/base'
+import { objectOnly, objectOrEmpty, onlyObjects, onlyTexts, parsedOrNothing, textOrEmpty } from '#shared/base'
 import type { Provider } from './arguments.ts'
 
 type Fields = Record<string, unknown>
@@ -9,16 +9,18 @@ type Part = { text: string } | { tool: string; call: Fields }
 /** What one record of an agent program's output says. */
 export interface Said {
   parts: Part[]
-  /** The answer: Claude Code ends with it, and of Codex it is the last message. */
+  /** The answer: Claude Code ends with it, and of Codex it is the last message. With a `failure` it is the reason. */
   result?: string
   /** The kind of failure, when the program itself calls its answer one. */
   failure?: string
 }
 
-export function saidByClaude({ type, message, result, subtype = 'success', is_error }: Fields): Said {
+export function saidByClaude({ type, message, result, errors, subtype = 'success', is_error }: Fields): Said {
   if (type === 'result') {
     const isFailure = Boolean(is_error) || subtype !== 'success'
-    return { parts: [], result: textOrEmpty(result), ...(isFailure && { failure: textOrEmpty(subtype) || 'error' }) }
+    if (!isFailure) return { parts: [], result: textOrEmpty(result) }
+    const reason = textOrEmpty(result) || onlyTexts(errors).join('\n')
+    return { parts: [], result: reason, failure: textOrEmpty(subtype) || 'error' }
   }
   if (type !== 'assistant') return { parts: [] }
   const parts = onlyObjects(objectOrEmpty(message).content).flatMap((block): Part[] => {
@@ -36,6 +38,8 @@ function saidByCodex(record: Fields): Said {
   const item = 'item' in record ? objectOrEmpty(record.item) : record
   const first = (...names: string[]) => names.map((name) => textOrEmpty(item[name])).find(Boolean) ?? ''
   const kind = first('type', 'item_type')
+  if (kind === 'turn.failed')
+    return { parts: [], result: textOrEmpty(objectOrEmpty(item.error).message), failure: kind }
   if (CALLS.includes(kind)) return { parts: [{ tool: first('name', 'tool'), call: item }] }
   const text = MESSAGES.includes(kind) ? first('text', 'message', 'content') : ''
   return text.trim() ? { parts: [{ text }], result: text } : { parts: [] }

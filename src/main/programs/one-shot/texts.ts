@@ -1,5 +1,6 @@
-import { HARNESS_CAPS } from '#shared/programs/harness'
+import { failureText, HARNESS_CAPS, programFailure } from '#shared/programs/harness'
 import type { Provider } from './arguments.ts'
+import { claudeAccessDisabled } from './refusals.ts'
 import type { EngineOutcome } from './run.ts'
 
 type Failure = Extract<EngineOutcome, { ok: false }>
@@ -11,8 +12,16 @@ const REASONS: Readonly<Record<Failure['code'], string>> = {
   failed: 'не отработал',
 }
 
+/** A program's own words for its failure, or ours where it is one that the user can do something about. */
+export function inUsersWords(engine: Provider, said: string): string {
+  const failure = claudeAccessDisabled(said) ? undefined : programFailure(said, Date.now())
+  return failure ? failureText(engine, failure) : said
+}
+
 /** For the application's own agent. */
 export function engineFailureText(engine: Provider, code: Failure['code'], detail?: string): string {
+  const known = inUsersWords(engine, detail ?? '')
+  if (known !== (detail ?? '')) return known
   const withDetail = detail && (code === 'empty' || code === 'failed')
   return `${HARNESS_CAPS[engine].label} ${REASONS[code]}${withDetail ? `: ${detail}` : ''}`
 }

@@ -1,3 +1,4 @@
+export { projectDir as claudeProjectDir } from './claude/project-key.ts'
 export {
   type ClaudeLocation,
   claudeSessionExists,
@@ -16,6 +17,7 @@ export { known } from './fields.ts'
 export { opencodeHome } from './opencode/command.ts'
 export { prepareOpencodeStore } from './opencode/first-start.ts'
 export { routeOpencodeRuns } from './opencode/program.ts'
+export { NoAnswerInTime } from './opencode/run.ts'
 export { opencodeSessionExists } from './opencode/session-exists.ts'
 export { opencodeCliMajor, opencodeMajorSync } from './opencode/version.ts'
 export * from './registry.ts'

@@ -42,6 +42,8 @@ export interface DiscoverOptions {
 export interface ReadOptions {
   /** keep the program's own records beside the messages; on when not given */
   keepRaw?: boolean
+  /** Also what the program has replaced by a summary since, where its session still holds that. */
+  beforeSummary?: boolean
   /** told in bytes while a session's file is read */
   onProgress?: OnProgress
 }
@@ -97,6 +99,8 @@ export interface SessionAdapter {
   locate?(sessionId: string, ctx: AdapterContext): Promise<string | undefined>
   read(ref: SessionRef, ctx: AdapterContext, since?: ReadCursor, options?: ReadOptions): Promise<ReadResult>
   write(request: AdapterWriteRequest): Promise<AdapterWriteResult>
+  /** Whether the installed version adds to a session; all versions do where this is missing. */
+  appends?(ctx: AdapterContext): Promise<boolean>
   resumeSpec(sessionId: string, ctx: AdapterContext): LaunchPatch
   existsSync(sessionId: string, ctx: AdapterContext): boolean
 }

@@ -1,7 +1,7 @@
 export { moveToSkillBackup } from './backup.ts'
 export { INSTALL_MARKER, readMarkerItemId } from './marker.ts'
 export { skillRoots } from './own/places.ts'
-export { claudeSkillOverrides, codexSkillsOverride, projectSwitches } from './reach/launch.ts'
+export { claudeSkillOverrides, codexSkillsOverride, switchesFor } from './reach/launch.ts'
 export { createSkills, type Skills } from './subsystem.ts'
 export {
   isSkillName,

@@ -1,3 +1,4 @@
+import { homedir } from 'node:os'
 import { afterEach, expect, test } from 'vitest'
 import type { SpawnOptions } from './backend.ts'
 import { shellPane } from './test-daemon.ts'
@@ -44,6 +45,22 @@ test('a pane begins anew at its first start only, whoever starts it', async () =
   launcher['pane:fresh']('p', false)
   expect(await start('pty:spawn', { agent: 'codex' })).toEqual(goesOn)
   expect(await start('pty:spawn', { agent: 'shell' })).toEqual({ freshSession: false, resume: false })
+})
+
+test('the stages of a launch know the folder in which a pane without one works', async () => {
+  const folders: string[] = []
+  const { requests } = terminals.createLauncher([
+    {
+      name: 'seen',
+      run({ options }) {
+        folders.push(options.cwd)
+        return { refuse: '' }
+      },
+    },
+  ])
+  requests['pty:spawn']({ ...shellPane('home', ''), cwd: '' })
+  await until(() => folders.length > 0)
+  expect(folders).toEqual([homedir()])
 })
 
 test('a program starts with the size that its pane got while the start was prepared', async () => {

@@ -1,3 +1,4 @@
+import { homedir } from 'node:os'
 import { paneId as asPaneId, type Events, messageOf } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
 import type { PtyBackend, SpawnOptions } from './backend.ts'
@@ -69,7 +70,8 @@ export class Launcher {
     const { paneId, agent, cols = 0, rows = 0 } = wanted
     const freshSession = this.fresh.has(paneId)
     const resume = !freshSession && goesOn(wanted)
-    const options = { ...wanted, freshSession, resume }
+    // Without a folder of its own a pane works in the user's. The stages decide by the folder, and must know the same one.
+    const options = { ...wanted, cwd: wanted.cwd || homedir(), freshSession, resume }
     if (!asPaneId(paneId)) return this.showFailure(paneId, INVALID_ID)
     if (this.removed.has(paneId)) return
     const isMeasured = !background && cols > 0 && rows > 0

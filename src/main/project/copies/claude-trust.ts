@@ -1,10 +1,8 @@
 // Claude Code asks for trust in every folder that is new to it. A copy gets the answers given for its main folder.
 import { existsSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
-import { claudeConfigJson } from '#main/base/platform'
+import { claudeConfigJson, reviseForeignText } from '#main/base/platform'
 import { answeredTop, isTrusted, trustFolder } from '#main/base/trust'
-import { objectOnly, objectOrEmpty, serialQueue } from '#shared/base'
-import { writeJsonAtomic } from '#shared/platform'
+import { objectOnly, objectOrEmpty, parsedOrNothing } from '#shared/base'
 import type { PaneCopy } from './pane-copy.ts'
 
 const TRUST_FIELDS = [
@@ -19,22 +17,17 @@ const TRUST_FIELDS = [
 ]
 const COPY_KEY_RE = /-worktrees\/p-[0-9a-f]{12}$/i
 
-const jobs = serialQueue()
-
 const claudeProjectKey = (folder: string) => folder.replaceAll('\\', '/').replace(/\/+$/, '')
 
 /** `change` edits the entries in place and says whether it did. A file that cannot be read is left alone. */
 function changeProjects(failure: string, change: (projects: Record<string, unknown>) => boolean): Promise<void> {
-  const job = async () => {
-    const file = claudeConfigJson()
-    const config = await readFile(file, 'utf8')
-      .then(JSON.parse)
-      .catch(() => undefined)
-    if (!objectOnly(config)) return
-    config.projects = objectOrEmpty(config.projects)
-    if (change(config.projects)) await writeJsonAtomic(file, config, { backup: false, foreign: true })
-  }
-  return jobs.run(job).catch((error: unknown) => console.warn(`[parallel] ${failure}`, error))
+  const revision = reviseForeignText(claudeConfigJson(), (text) => {
+    const config = objectOnly(parsedOrNothing(text))
+    if (!config) return text
+    const projects = objectOrEmpty(config.projects)
+    return change(projects) ? JSON.stringify({ ...config, projects }, null, 2) : text
+  })
+  return revision.catch((error: unknown) => console.warn(`[parallel] ${failure}`, error))
 }
 
 export const trustCopyForClaude = (repo: string, copy: string): Promise<void> =>

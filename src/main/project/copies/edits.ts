@@ -148,8 +148,8 @@ export async function takeUp(place: Place): Promise<void> {
   const isThere =
     wanted === (await treeOf(copy, 'HEAD')) && [await headOf(copy), (await parentsOf(copy, 'HEAD'))[0]].includes(tip)
   if (isThere) return
-  await liftEdits(place)
   await clearGiven(place, 'HEAD', tip)
+  await liftEdits(place)
   await moveTo(copy, tip)
   await bringEdits(place, edits)
 }
@@ -277,16 +277,34 @@ export async function liftEdits(place: Place): Promise<void> {
   if (lifted !== head) await moveTo(copy, lifted)
 }
 
-/** New files of the copy that the main folder has just so, and that no release takes along. */
+interface Given {
+  path: string
+  /** Git knows the file, and has another version of it. */
+  isTracked: boolean
+}
+
+const isGone = async (...files: string[]) => (await Promise.all(files.map(entryAt))).every((entry) => !entry)
+
+/** What is loose in the copy just as it is in the main folder, and what no release takes along. */
 export async function givenFiles(
   { repo, copy }: Place,
   entries?: Awaited<ReturnType<typeof looseEntries>>,
-): Promise<string[]> {
-  const given: string[] = []
+): Promise<Given[]> {
+  const given: Given[] = []
   for (const { letters, path } of entries ?? (await looseEntries(copy))) {
-    if (letters === '??' && (await isSameIn(repo, copy, path))) given.push(path)
+    const isSame =
+      letters === ' D' ? await isGone(join(repo, path), join(copy, path)) : await isSameIn(repo, copy, path)
+    if (isSame && ['??', ' M', ' D'].includes(letters)) given.push({ path, isTracked: letters !== '??' })
   }
   return given
+}
+
+/** Takes such files out of the copy again: those that git knows are as in its last commit then. */
+export async function removeGiven({ copy }: Pick<Place, 'copy'>, given: readonly Given[]): Promise<void> {
+  for (const { path, isTracked } of given) if (!isTracked) await rm(join(copy, path))
+  const tracked = given.filter(({ isTracked }) => isTracked).map(({ path }) => path)
+  if (tracked.length === 0) return
+  await runGit(copy, [...LONG_PATHS, 'checkout-index', '-u', '-f', '-z', '--stdin'], { input: tracked.join('\0') })
 }
 
 /** Git writes over no file that it doesn't know, not even with the same one: what comes with these commits makes room. */
@@ -294,7 +312,10 @@ export async function clearGiven(place: Place, from: string, to: string): Promis
   const given = await givenFiles(place)
   if (given.length === 0) return
   const coming = await differences(place.copy, from, to)
-  for (const path of given) if (coming.get(path)?.[1]) await rm(join(place.copy, path))
+  await removeGiven(
+    place,
+    given.filter(({ path, isTracked }) => isTracked || coming.get(path)?.[1]),
+  )
 }
 
 export interface Way {

@@ -136,6 +136,31 @@ test('what is only in a copy is told before its pane is closed, and a release is
   await vi.waitUntil(async () => !(await app.view('pane-a'))?.phase, { timeout: 60_000 })
 })
 
+test('what is installed for a project changes files that git knows, and is no work of its agents', async () => {
+  const [settings, skill] = ['.claude/settings.json', '.claude/skills/old/SKILL.md']
+  const { main, app } = await openProject({ [settings]: '{}', [skill]: 'Раз' })
+  const copies = [await app.launch('pane-a'), await app.launch('pane-b')]
+  await app.changeProject(main.root, [settings, '.claude/skills/old'], async () => {
+    main.write({ [settings]: '{"enabledPlugins":{}}' })
+    rmSync(main.path(skill))
+  })
+  const expectChanged = () => {
+    for (const copy of copies) expect([copy.read(settings), copy.has(skill)]).toEqual(['{"enabledPlugins":{}}', false])
+  }
+  expectChanged()
+  expect((await app.ask('pane-a', 'status')).text).toContain('Не выпущено: 0 ')
+
+  main.write({ 'b.txt': 'дальше' })
+  main.git('add', 'b.txt')
+  main.git('commit', '-q', '-m', 'дальше')
+  app.beginTurn('pane-a')
+  await vi.waitUntil(() => copies[0]!.has('b.txt'), { timeout: 60_000 })
+  await vi.waitFor(expectChanged, 60_000)
+  await app.closeAll()
+  expect(copies.map((copy) => copy.has('.'))).toEqual([false, false])
+  expect([main.read(settings), main.has(skill)]).toEqual(['{"enabledPlugins":{}}', false])
+})
+
 test('a project and its copies have one memory, of which no commit takes anything', async () => {
   const { main, app } = await openProject({ '.yeltomemory/old.md': 'в git' })
   main.write({ '.yeltomemory/.gitignore': '*\n', '.yeltomemory/a.md': 'раз' })

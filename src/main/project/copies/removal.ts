@@ -5,7 +5,7 @@ import { branchOf, discardDirOf, gitLineOrEmpty, looseEntries, removeCheckout, w
 import { excludeServiceFiles, type Trash } from '#main/project/files'
 import type { Contents } from './contents/contents.ts'
 import { forgetWorktree } from './creation.ts'
-import { forgetEdits, givenFiles } from './edits.ts'
+import { forgetEdits, givenFiles, removeGiven } from './edits.ts'
 import { newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
@@ -63,7 +63,7 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
       await unlink(link)
       taken.set(link, () => symlink(target, link, 'junction'))
     }
-    for (const path of await givenFiles(paneCopy)) await rm(join(copy, path))
+    await removeGiven(paneCopy, await givenFiles(paneCopy))
     // Never by force: git refuses for a file written just now, and for a repository inside, whose commits lie only here.
     await removeCheckout(repo, copy)
     // Left where bringing its packages was cut off.

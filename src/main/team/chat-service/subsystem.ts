@@ -40,13 +40,13 @@ const NO_ANSWER = 'Сообщение не отправлено: вы не от�
 export interface ChatServiceDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'trusts'>
-  extensionSessions: Pick<ExtensionSessions, 'planProgram' | 'on'>
+  extensionSessions: Pick<ExtensionSessions, 'planProgram' | 'on' | 'release'>
   conversations: Pick<Conversations, 'handoff'>
   harness: Pick<Harness, 'attention' | 'openCodeConnection'>
   agents: Pick<Teammates, 'registry' | 'on'>
   skills: Pick<Skills, 'slashSkills'>
   /** The tools with which a teammate agent reaches others; nothing for one that may not. */
-  agentSession(agentId: string): Promise<AgentSession | undefined>
+  agentSession(agentId: string, chatId: string): Promise<AgentSession | undefined>
   /** The chats of tasks that run apart from this process. */
   executorChats: ExecutorChats
   /** Gives a text to the task that the chat belongs to, as its next turn. Answers nothing when there is none. */
@@ -89,6 +89,7 @@ export function createChatService(deps: ChatServiceDeps) {
     },
     settings: settings.current,
     netPlan,
+    programEnded: (chatId) => extensionSessions.release(`chat:${chatId}`),
     handoff: conversations.handoff,
     attention(given, chat) {
       const agent = agents.registry.get(chat.agentId ?? '')

@@ -33,7 +33,7 @@ function startThreads(more: object = {}) {
   const threads = createChatService({
     settings: createSettingsInForce(),
     shell: { broadcast() {}, trusts: async () => true },
-    extensionSessions: { planProgram: async () => ({ env: {} }), on() {} },
+    extensionSessions: { planProgram: async () => ({ env: {} }), on() {}, release() {} },
     conversations: {},
     harness: { attention: { attentionPush() {}, attentionDropWaiting() {} } },
     agents: { registry: { get() {} }, on() {} },
@@ -98,7 +98,8 @@ test('the connection of OpenCode cannot change under a turn, and a turn after a 
   const keys = { storedSecretEnv: () => ({ LIBRARY: 'ключ сервера' }) }
   const start = { network: { planSpawn }, harness, keys, prepare: async (plan: object) => plan }
   const planProgram = createProgramStart(start as unknown as Parameters<typeof createProgramStart>[0])
-  const { threads, agents } = startThreads({ extensionSessions: { planProgram, on: network.on }, harness })
+  const release = vi.fn()
+  const { threads, agents } = startThreads({ extensionSessions: { planProgram, on: network.on, release }, harness })
   const { requests } = threads
   const { id: chatId } = await requests['thread:create']({ engine: 'opencode', cwd: agents.project })
   const reach = (status: string) =>
@@ -113,6 +114,7 @@ test('the connection of OpenCode cannot change under a turn, and a turn after a 
   await reach('stopped')
 
   await requests['opencode:saveConnection']('second')
+  expect(release).toHaveBeenLastCalledWith(`chat:${chatId}`)
   await requests['chat:send']({ chatId, text: 'привет' })
   await reach('idle')
 

@@ -10,6 +10,7 @@ import type { ExecutorChats } from '#main/team/chat-service'
 import type { Shell } from '#main/window/shell'
 import { createEvents, isRecord } from '#shared/base'
 import type { ChatEngineId, ChatMeta, LoadedChat } from '#shared/programs/chats'
+import { programsWith } from '#shared/programs/harness'
 import type { CommandKind, ExecutorSnapshot } from '#shared/team/executor'
 import { isStop } from '#shared/team/executor'
 import { isBusy, sequenceOf, type TaskModeInput, type TaskRecord, type TeamRecord } from '#shared/team/tasks'
@@ -27,7 +28,7 @@ export interface ExecutorClientDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast'>
   network: Pick<Network, 'waysLeft' | 'getPolicy'>
-  extensionSessions: Pick<ExtensionSessions, 'planProgram' | 'on' | 'choices' | 'loaded'>
+  extensionSessions: Pick<ExtensionSessions, 'planProgram' | 'on' | 'choices' | 'loaded' | 'release'>
   harness: Pick<Harness, 'attention'>
 }
 
@@ -59,6 +60,15 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
     if (before.teams !== now.teams) events.emit('teamsChanged')
     if (before.chats !== now.chats) chatEvents.emit('changed')
   }
+
+  /** Its agents get no further turn; one that the user gives it all the same is planned anew. */
+  function releaseAgents(taskId: string) {
+    for (const engine of programsWith('chats')) extensionSessions.release(`executor:${taskId}:${engine}`)
+  }
+  events.on('taskGone', releaseAgents)
+  events.on('taskChanged', ({ id, status }) => {
+    if (status === 'done' || status === 'archived') releaseAgents(id)
+  })
 
   const bridge = lazy(() => {
     isBuilt = true
@@ -191,6 +201,13 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
     },
     quit: {
       kills: [{ name: 'taskExecution', run: () => (isBuilt ? bridge().shutdown(SHUTDOWN_MS) : undefined) }],
+    },
+    /** Whether an agent works for the task or waits for its place, also one of its team. Unknown tasks count as such. */
+    isTaskAtWork(taskId: string): boolean {
+      const now = snapshot()
+      if (!now || now === NOTHING) return true
+      const own = now.tasks.filter(({ id, ownerTeamId }) => id === taskId || ownerTeamId === taskId)
+      return own.some(({ status }) => isBusy(status) || status === 'queued')
     },
     /** For the task board. */
     tasks: {

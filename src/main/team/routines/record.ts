@@ -6,7 +6,7 @@ const MAX_ROUTINES = 200
 const MAX_RUNS = 20
 const ERROR_LENGTH = 400
 
-const STATUSES: readonly RunStatus[] = ['running', 'done', 'error', 'missed', 'skipped']
+const STATUSES: readonly RunStatus[] = ['running', 'done', 'stopped', 'error', 'missed', 'skipped']
 
 const upTo = (length: number) => (value: unknown) => textOrEmpty(value).trim().slice(0, length)
 const shortOnly = (length: number) => (value: unknown) => upTo(length)(value) || undefined

@@ -3,7 +3,7 @@ import type { AgentContext } from '#main/programs/chats'
 import { createDataFolder, createTestManager } from '#main/programs/chats/testing'
 import type { Teammates } from '#main/team/teammates'
 import type { Routine } from '#shared/team/teammates'
-import { isRunActive, openRoutineChat } from './routine-chats.ts'
+import { isRunActive, openRoutineChat, outcomeOf } from './routine-chats.ts'
 
 const agent = { id: 'ann', name: 'Аня', canRunRoutines: true }
 const routine = { agentId: 'ann', name: 'Утро', instruction: 'Прогони тесты', runs: [{ id: 'kept' }] } as Routine
@@ -59,4 +59,14 @@ test('a run that cannot start says why, and leaves no empty chat', async () => {
   await say(id)
   await expect(open()).rejects.toThrow('одновременно')
   expect(manager.list().map((chat) => chat.id)).toEqual([id])
+})
+
+test.each([
+  [{ status: 'ok' }, ['done']],
+  [{ status: 'stopped' }, ['stopped', undefined]],
+  [{ status: 'error', error: 'нет сети' }, ['error', 'нет сети']],
+  [{ status: 'max_turns', error: 'Достигнут предел ходов' }, ['error', 'Достигнут предел ходов']],
+  [{ status: 'ok', unanswered: true }, ['error', expect.stringContaining('никто не ответил')]],
+] as const)('of a turn that ended with %o the run tells %o', (end, outcome) => {
+  expect(outcomeOf(end)).toEqual(outcome)
 })

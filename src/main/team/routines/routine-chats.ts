@@ -1,9 +1,12 @@
 import { type ChatManager, isAtWork, MAX_AGENT_CHATS } from '#main/programs/chats'
 import type { Teammates } from '#main/team/teammates'
-import type { Routine, RoutineRun } from '#shared/team/teammates'
+import type { ChatEvent } from '#shared/programs/chats'
+import type { Routine, RoutineRun, RunStatus } from '#shared/team/teammates'
 
 /** A start takes no longer than this to open its chat. */
 const START_MS = 10 * 60_000
+
+const UNANSWERED = 'агент просил разрешения, но никто не ответил — сделано не всё'
 
 /**
  * Removes the agent's chats of runs that no routine remembers any more, and the oldest when the next run would find no
@@ -53,4 +56,15 @@ export function isRunActive({ chatId, startedAt }: RoutineRun, chats: ChatManage
   if (!chatId) return Date.now() - startedAt < START_MS
   const chat = chats.get(chatId)
   return chat !== undefined && chats.isLive(chatId) && isAtWork(chat.status)
+}
+
+/** What the run's record tells of the turn that has ended. */
+export function outcomeOf({
+  status,
+  error,
+  unanswered,
+}: Pick<ChatEvent<'turn.end'>, 'status' | 'error' | 'unanswered'>): [status: RunStatus, error?: string] {
+  if (unanswered) return ['error', UNANSWERED]
+  if (status === 'ok') return ['done']
+  return [status === 'stopped' ? 'stopped' : 'error', error]
 }

@@ -32,13 +32,14 @@ function startLife(given: Partial<SchedulerDeps> = {}, file = routinesFile(fileO
     enabled: () => true,
     run: vi.fn<SchedulerDeps['run']>(async () => ({ chatId: `chat-${++chats}` })),
     isRunActive: () => false,
+    missed: vi.fn<SchedulerDeps['missed']>(),
     ...given,
   }
   const scheduler = new RoutineScheduler(deps)
   const save = (schedule: RoutineSchedule, name = 'Тесты') =>
     store.save({ agentId: 'ag-1', name, instruction: 'Прогони тесты', schedule })
   const runs = (id: string) => store.get(id)?.runs ?? []
-  return { store, scheduler, save, runs, run: deps.run }
+  return { store, scheduler, save, runs, run: deps.run, missed: deps.missed }
 }
 
 const daily = (time: string): RoutineSchedule => ({ kind: 'daily', time })
@@ -120,11 +121,30 @@ test('what came due while the application was closed is recorded as missed, once
   const before = startLife()
   const { id } = await before.save(daily('09:00'))
   vi.setSystemTime(at('2026-01-04T10:00:00'))
-  const { scheduler, store, runs, run } = startLife()
+  const { scheduler, store, runs, run, missed } = startLife()
   await scheduler.start()
   expect(run).not.toHaveBeenCalled()
-  expect(runs(id)).toMatchObject([{ status: 'missed', startedAt: at('2026-01-01T09:00'), endedAt: Date.now() }])
+  const error = 'приложение было закрыто или компьютер спал'
+  expect(runs(id)).toMatchObject([{ status: 'missed', startedAt: at('2026-01-01T09:00'), endedAt: Date.now(), error }])
+  expect(missed).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id }), error)
   expect(store.get(id)?.nextRunAt).toBe(at('2026-01-05T09:00'))
+  scheduler.stop()
+})
+
+test.each([
+  ['Asia/Tokyo', '2026-01-03T09:00+09:00'],
+  ['America/New_York', '2026-01-02T09:00-05:00'],
+])('the next run in %s comes at the hour that was set in Berlin', async (zone, next) => {
+  const { scheduler, store, save, run } = startLife()
+  const { id } = await save(daily('09:00'))
+  vi.setSystemTime(at('2026-01-01T09:00'))
+  await scheduler.start()
+  // He arrives in the evening, and the machine has slept since.
+  vi.setSystemTime(at('2026-01-02T08:30'))
+  vi.stubEnv('TZ', zone)
+  await scheduler.poke()
+  expect(new Date(store.get(id)!.nextRunAt!)).toEqual(new Date(next))
+  expect(run).toHaveBeenCalledOnce()
   scheduler.stop()
 })
 

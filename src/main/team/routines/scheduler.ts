@@ -1,5 +1,6 @@
+import { renewTimeZone } from '#main/base/timing'
 import { messageOf, settledWithin } from '#shared/base'
-import { nextRun, type Routine, type RoutineRun } from '#shared/team/teammates'
+import { nextRun, type Routine, type RoutineRun, type RunStatus } from '#shared/team/teammates'
 import { shortError } from './record.ts'
 import type { RoutineProgress, RoutinesStore } from './store.ts'
 
@@ -8,6 +9,8 @@ const MISS_WINDOW_MS = 15 * 60_000
 const [SHORTEST_WAIT_MS, LONGEST_WAIT_MS] = [1000, 60_000]
 /** A start that takes longer goes on by itself, and no other routine waits for it. */
 const LAUNCH_WAIT_MS = 30_000
+/** A missed run that is followed sooner by the next one is not worth a call. */
+const SOON_MS = 60 * 60_000
 /** How a refusal begins that comes only from too many chats at work. */
 const TOO_MANY = 'одновременно'
 
@@ -19,14 +22,25 @@ export interface SchedulerDeps {
   run(routine: Routine, runId: string): Promise<{ chatId: string }>
   /** Whether a run that is recorded as running still is. */
   isRunActive(run: RoutineRun): boolean
+  /** The user may want to make up for a run that did not take place. */
+  missed(routine: Routine, reason: string): void
 }
+
+const lastSeen = ({ runs: [last], updatedAt }: Routine): number =>
+  Math.max(last?.endedAt ?? last?.startedAt ?? 0, updatedAt)
 
 /**
  * Whether the clock was wrong when the routine was last seen, as it is when another system has set it. Its next run is
  * wrong then too. A small correction does not count: it would repeat a run.
  */
-function wasAhead({ runs: [last], updatedAt }: Routine, now: number): boolean {
-  return (last?.endedAt ?? last?.startedAt ?? updatedAt) - now > MISS_WINDOW_MS
+const wasAhead = (routine: Routine, now: number): boolean => lastSeen(routine) - now > MISS_WINDOW_MS
+
+/** A run comes at its hour wherever the user is: a time that was set in another time zone is set anew. */
+function dueTime(routine: Routine, now: number): number | undefined {
+  const { schedule, nextRunAt } = routine
+  const isKept =
+    nextRunAt === undefined || schedule.kind === 'interval' || nextRun(schedule, nextRunAt - 1) === nextRunAt
+  return isKept ? nextRunAt : nextRun(schedule, Math.min(lastSeen(routine), now))
 }
 
 const stamp = (now: number) => `run-${now.toString(36)}`
@@ -36,6 +50,8 @@ const randomLetters = () => Math.random().toString(36).slice(2, 6).padEnd(4, '0'
 export class RoutineScheduler {
   private isStarted = false
   private isChecking = false
+  /** The last check found routines turned off. */
+  private wasOff = false
   private timer?: NodeJS.Timeout
 
   constructor(private readonly deps: SchedulerDeps) {}
@@ -57,8 +73,11 @@ export class RoutineScheduler {
     this.isChecking = true
     try {
       await this.deps.store.init()
+      renewTimeZone()
       const now = Date.now()
-      if (this.deps.enabled()) for (const { id } of this.deps.store.list()) await this.attend(id, now)
+      const isOn = this.deps.enabled()
+      if (isOn) for (const { id } of this.deps.store.list()) await this.attend(id, now)
+      this.wasOff = !isOn
     } catch (error) {
       console.error('[routines] проверка расписаний:', error)
     } finally {
@@ -77,7 +96,7 @@ export class RoutineScheduler {
   }
 
   /** The chat of a run has ended its turn. A quit ends turns too: what it cut off is told by the next start. */
-  markRunEnded(runId: string, status: 'done' | 'error', error?: string): void {
+  markRunEnded(runId: string, status: RunStatus, error?: string): void {
     const isMeant = (run: RoutineRun) => run.id === runId && run.status === 'running'
     const routine = this.deps.store.list().find(({ runs }) => runs.some(isMeant))
     if (routine && this.isStarted) this.closeRun(routine.id, runId, status, error)
@@ -98,17 +117,23 @@ export class RoutineScheduler {
     const { store } = this.deps
     const routine = store.get(id)
     if (!routine?.enabled || !this.isStarted) return
-    const { nextRunAt: due, schedule } = routine
-    const nextRunAt = nextRun(schedule, now)
+    const due = dueTime(routine, now)
+    const nextRunAt = nextRun(routine.schedule, now)
     // In one write with the run's record: a crash after it must neither repeat the run nor hide it.
     const next: RoutineProgress = { nextRunAt }
     if (due === undefined || due > now) {
       const isWrong = due === undefined || wasAhead(routine, now)
-      if (isWrong && nextRunAt && nextRunAt < (due ?? Infinity)) store.patch(id, next)
+      const right = isWrong && nextRunAt && nextRunAt < (due ?? Infinity) ? nextRunAt : due
+      if (right !== routine.nextRunAt) store.patch(id, { nextRunAt: right })
       return
     }
     const closed = { id: stamp(now), endedAt: now }
-    if (now - due > MISS_WINDOW_MS) return this.record(id, { ...closed, startedAt: due, status: 'missed' }, next)
+    if (now - due > MISS_WINDOW_MS) {
+      const error = this.wasOff ? 'рутины были выключены' : 'приложение было закрыто или компьютер спал'
+      this.record(id, { ...closed, startedAt: due, status: 'missed', error }, next)
+      if (!nextRunAt || nextRunAt - now > SOON_MS) this.deps.missed(routine, error)
+      return
+    }
     if (this.isBusy(id)) {
       const error = 'прошлый прогон ещё идёт'
       return this.record(id, { ...closed, startedAt: now, status: 'skipped', error }, next)
@@ -157,7 +182,7 @@ export class RoutineScheduler {
     this.deps.store.patch(id, { runs })
   }
 
-  private closeRun(id: string, runId: string, status: RoutineRun['status'], error?: string) {
+  private closeRun(id: string, runId: string, status: RunStatus, error?: string) {
     const change: Partial<RoutineRun> = { status, endedAt: Date.now() }
     if (error) change.error = shortError(error)
     this.changeRun(id, runId, change)

@@ -1,10 +1,11 @@
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
+import type { Harness } from '#main/programs/harness'
 import type { ChatService } from '#main/team/chat-service'
 import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
 import { text } from '#shared/base'
-import { isRunActive, openRoutineChat } from './routine-chats.ts'
+import { isRunActive, openRoutineChat, outcomeOf } from './routine-chats.ts'
 import { RoutineScheduler } from './scheduler.ts'
 import { RoutinesStore, routinesFile } from './store.ts'
 
@@ -13,10 +14,11 @@ export interface RoutinesDeps {
   shell: Pick<Shell, 'broadcast' | 'ui'>
   agents: Pick<Teammates, 'registry'>
   threads: Pick<ChatService, 'chats' | 'manager' | 'on'>
+  harness: Pick<Harness, 'attention'>
 }
 
 /** What teammate agents do on a schedule. */
-export function createRoutines({ settings, shell, agents, threads }: RoutinesDeps) {
+export function createRoutines({ settings, shell, agents, threads, harness }: RoutinesDeps) {
   const store = new RoutinesStore(routinesFile(yeltoPath('routines.json')), (routines) =>
     shell.broadcast('routines:changed', routines),
   )
@@ -26,9 +28,14 @@ export function createRoutines({ settings, shell, agents, threads }: RoutinesDep
     run: (routine, runId) =>
       openRoutineChat(routine, runId, { chats: threads.chats, agents: agents.registry, routines: store.list() }),
     isRunActive: (run) => isRunActive(run, threads.manager),
+    missed({ id, agentId, name }, reason) {
+      const text = `Не запустилась вовремя: ${reason}. Её можно запустить сейчас.`
+      const title = `Рутина «${name}»`
+      harness.attention.attentionPush({ kind: 'routine', refId: id, agentId, title, text, reason: 'error' })
+    },
   })
-  threads.on('turnEnded', ({ routineRunId }, { status, error }) => {
-    if (routineRunId) scheduler.markRunEnded(routineRunId, status === 'error' ? 'error' : 'done', error)
+  threads.on('turnEnded', ({ routineRunId }, end) => {
+    if (routineRunId) scheduler.markRunEnded(routineRunId, ...outcomeOf(end))
   })
   settings.on('saved', () => scheduler.poke())
 

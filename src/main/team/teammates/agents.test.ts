@@ -71,6 +71,22 @@ test('a card is stored with the defaults for what is missing or wrong, and is th
   expect(readFileSync(join(data, 'agents', 'bad', 'agent.json'), 'utf8')).toBe('{"id": "bad"')
 })
 
+test("what a teammate has noted in Claude Code's own memory is in his from the next start on", async () => {
+  vi.stubEnv('CLAUDE_CONFIG_DIR', join(data, 'claude'))
+  const { create } = startAgents()
+  const own = await create()
+  const elsewhere = await create({ home: join(data, 'project') })
+  const noted = ({ home }: { home: string }) =>
+    join(data, 'claude/projects', home.replace(/[^A-Za-z0-9]/g, '-'), 'memory/MEMORY.md')
+  for (const agent of [own, elsewhere]) write(noted(agent), 'релиз по пятницам')
+  write(join(own.home, 'memory/MEMORY.md'), 'своё')
+  const { requests } = startAgents()
+  await requests['agents:list']()
+  const notes = ['Claude Code - MEMORY', 'MEMORY'].map((name) => requests['agent:memory-read'](own.id, name))
+  expect(await Promise.all(notes)).toEqual(['релиз по пятницам', 'своё'])
+  expect([existsSync(noted(own)), existsSync(noted(elsewhere))]).toEqual([false, true])
+})
+
 test('there are at most a hundred agents', async () => {
   const { create, requests } = startAgents()
   const agents = await Promise.all(Array.from({ length: 100 }, (_, i) => create({ name: `a${i}` })))

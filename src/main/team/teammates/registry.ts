@@ -8,6 +8,7 @@ import { fileFailure, writeJsonAtomic } from '#shared/platform'
 import type { TeammateAgent } from '#shared/team/teammates'
 import { type AgentDefaults, normalizeAgent } from './card.ts'
 import { listSkills, readAllMemory } from './home.ts'
+import { bringProgramMemory } from './program-memory.ts'
 
 const MAX_AGENTS = 100
 /** What goes with the agent. All else in its home is the user's. */
@@ -148,7 +149,12 @@ export class AgentsRegistry {
       if (!entry.isDirectory()) continue
       try {
         const agent = this.normalize(JSON.parse(await readFile(recordOf(entry.name), 'utf8')))
-        if (agent?.id === entry.name) this.agents.set(agent.id, agent)
+        if (agent?.id !== entry.name) continue
+        this.agents.set(agent.id, agent)
+        // Another home is the user's own folder, and so is what Claude Code remembers of it.
+        if (agent.home === defaultHome(agent.id)) {
+          await bringProgramMemory(agent.home).catch((error) => console.error('[agents] память Claude Code:', error))
+        }
       } catch (error) {
         // The folder stays as it is; the others still load.
         console.error(`[agents] карточка ${entry.name} не прочитана:`, error)

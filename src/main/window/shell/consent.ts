@@ -48,7 +48,11 @@ async function ask(
     careful: true,
     signal,
   } as const
-  const answer = await desktop.dialogs.message({ ...box, buttons: [...box.buttons] }, isShown ? window : undefined)
+  // An agent's question is refused by time alone, and not every desktop shows notices.
+  if (!desktop.windows.focused()) window.flash(true)
+  const answer = await desktop.dialogs
+    .message({ ...box, buttons: [...box.buttons] }, isShown ? window : undefined)
+    .finally(() => window.isDestroyed() || window.flash(false))
   return answer < 0 || signal.aborted ? undefined : answer === 0
 }
 

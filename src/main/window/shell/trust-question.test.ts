@@ -71,8 +71,10 @@ test('the user is asked where he works, and told when he is in another program',
   expect(message.mock.lastCall?.[1]).toBe(popout)
 
   popout.blur()
+  const flash = vi.spyOn(main, 'flash')
   const asked = vi.fn()
   expect(await shell.trusts(project, 'claude', { asked })).toBeUndefined()
   expect(message.mock.lastCall?.[1]).toBe(main)
   expect([desktop.notifications.shown.length, asked.mock.calls.length]).toEqual([1, 1])
+  expect(flash.mock.calls).toEqual([[true], [false]])
 })

@@ -7,7 +7,7 @@ import { type AgentOpts, isTerminalKind } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
 import { behindScreen, isInView, placeOf, show, workspaceOf } from './places.ts'
 
-const AGENT_OPTIONS = ['model', 'effort', 'permissionMode', 'accountId'] as const
+const AGENT_OPTIONS = ['model', 'effort', 'permissionMode', 'accountId', 'changedAtLimit'] as const
 
 const store = () => useStore.getState()
 

@@ -3,8 +3,9 @@ import { plural } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import { Button, Spinner, tip } from '#pages/kit/ui'
 import type { AgentPlan } from '#shared/assistant'
+import { AgentFailure } from '../failure.tsx'
 import type { StepMessage, YeltChatMessage } from './chats.ts'
-import { useYeltChat } from './store.ts'
+import { activeChat, useYeltChat } from './store.ts'
 import { TargetChip } from './target-chip.tsx'
 import { describeAction, fmtTime, toolIcon } from './texts.ts'
 
@@ -49,6 +50,11 @@ export function Messages({ messages, busy }: MessagesProps) {
   )
 }
 
+function repeatLast(): void {
+  const last = activeChat(useYeltChat.getState()).messages.findLast(({ kind }) => kind === 'user')
+  if (last?.kind === 'user') void useYeltChat.getState().submit(last.text)
+}
+
 function Message({ message }: { message: Exclude<YeltChatMessage, StepMessage> }) {
   switch (message.kind) {
     case 'user':
@@ -82,7 +88,7 @@ function Message({ message }: { message: Exclude<YeltChatMessage, StepMessage> }
         <div className="yelt-error">
           <Icon name="info" size={14} />
           <p>
-            {message.text}
+            <AgentFailure text={message.text} repeat={repeatLast} />
             {message.code === 'rate-limit' && <small>Лимит — 6 команд в минуту.</small>}
           </p>
         </div>

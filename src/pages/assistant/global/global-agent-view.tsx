@@ -1,9 +1,9 @@
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { Fragment, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { Button, IconButton, Notice, Progress, useHomeField } from '#pages/kit/ui'
 import { setTyped, typedIn, useTypedText } from '#pages/model/chats'
-import type { GlobalChat } from '#shared/assistant'
+import type { GlobalChat, GlobalTask } from '#shared/assistant'
 import { Message, TaskCard } from './messages.tsx'
 import { globalAction, isPending, useGlobalAgentStore } from './store.ts'
 import './global.css'
@@ -176,21 +176,35 @@ const Welcome = ({ onChoose }: { onChoose(text: string): void }) => (
   </div>
 )
 
-function Conversation({ chat: { messages, tasks }, thinking }: { chat: GlobalChat; thinking: boolean }) {
+/** The message below which the task was given. */
+function placeOfTask({ id, after }: GlobalTask, messages: GlobalChat['messages']): string | undefined {
+  if (messages.some((message) => message.id === after)) return after
+  const report = messages.findIndex((message) => message.kind === 'workspace-result' && message.requestId === id)
+  return messages.at(report > 0 ? report - 1 : -1)?.id
+}
+
+const Tasks = ({ tasks }: { tasks: readonly GlobalTask[] }) =>
+  tasks.length > 0 && (
+    // biome-ignore lint/a11y/useSemanticElements: no fields, but tasks
+    <div role="group" className="global-tasks" aria-label="Задачи воркспейсам">
+      {tasks.map((task) => (
+        <TaskCard key={task.id} task={task} />
+      ))}
+    </div>
+  )
+
+function Conversation({ chat: { id, messages, tasks }, thinking }: { chat: GlobalChat; thinking: boolean }) {
+  const last = messages.findLast(({ kind }) => kind === 'user')
+  const repeat = () => void (last && globalAction(() => yelto.yeltGlobalSubmit(id, last.text)))
   const pending = tasks.filter(isPending).length
   return (
     <>
       {messages.map((message) => (
-        <Message key={message.id} message={message} />
+        <Fragment key={message.id}>
+          <Message message={message} repeat={message === messages.at(-1) ? repeat : undefined} />
+          <Tasks tasks={tasks.filter((task) => placeOfTask(task, messages) === message.id)} />
+        </Fragment>
       ))}
-      {tasks.length > 0 && (
-        // biome-ignore lint/a11y/useSemanticElements: no fields, but tasks
-        <div role="group" className="global-tasks" aria-label="Задачи воркспейсам">
-          {tasks.map((task) => (
-            <TaskCard key={task.id} task={task} />
-          ))}
-        </div>
-      )}
       {thinking && <Progress>YeltoAgent думает…</Progress>}
       {!thinking && pending > 0 && (
         <Progress>Жду результат от {pending === 1 ? 'агента воркспейса' : 'агентов воркспейсов'}…</Progress>

@@ -4,6 +4,8 @@ import { useAgentActivity } from '#pages/model/statuses'
 import { gotoPane, gotoWorkspace } from '#pages/model/workspaces'
 import { Markdown } from '#pages/team/chats'
 import type { GlobalMessage, GlobalTask, GlobalTaskState } from '#shared/assistant'
+import { loginAskedBy } from '#shared/programs/harness'
+import { AgentFailure } from '../failure.tsx'
 import { globalAction } from './store.ts'
 
 const STATES: Record<GlobalTaskState, string> = {
@@ -15,7 +17,13 @@ const STATES: Record<GlobalTaskState, string> = {
   interrupted: 'Прервано',
 }
 
-export function Message({ message }: { message: GlobalMessage }) {
+interface MessageProps {
+  message: GlobalMessage
+  /** Says again what the user said last; only the newest message has it. */
+  repeat: (() => void) | undefined
+}
+
+export function Message({ message, repeat }: MessageProps) {
   const { kind, text } = message
   const body = <Markdown text={text} />
   switch (kind) {
@@ -36,7 +44,11 @@ export function Message({ message }: { message: GlobalMessage }) {
         </div>
       )
     case 'error':
-      return <div className="global-error">{body}</div>
+      return (
+        <div className="global-error">
+          {repeat && loginAskedBy(text) ? <AgentFailure text={text} repeat={repeat} /> : body}
+        </div>
+      )
     case 'workspace-result':
       return (
         <details className="global-result">

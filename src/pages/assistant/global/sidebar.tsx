@@ -1,6 +1,7 @@
 import { type FormEvent, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { IconButton, tip } from '#pages/kit/ui'
+import { useChromeStore } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import type { GlobalChat } from '#shared/assistant'
 import { globalAction, isAtWork, useGlobalAgentStore } from './store.ts'
@@ -10,7 +11,9 @@ const TITLE_MAX = 100
 
 /** Leads to the agent that all workspaces share. */
 export function GlobalAgentEntry() {
-  const active = useStore(({ screen }) => screen === 'global-agent')
+  const isOpen = useStore(({ screen }) => screen === 'global-agent')
+  // In the other modes the window shows something else.
+  const active = useChromeStore(({ mode }) => mode === 'code') && isOpen
   return (
     <button
       type="button"

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { Button, tip } from '#pages/kit/ui'
 import type { WorkspaceAgentEntry } from '#shared/assistant'
+import { AgentFailure } from '../failure.tsx'
 
 const STATES = {
   sending: { mark: '…', label: 'отправляю' },
@@ -61,6 +62,10 @@ export function LogEntry({ entry, onShowPane }: LogEntryProps) {
         </li>
       )
     default:
-      return <li data-kind={entry.kind}>{entry.text}</li>
+      return (
+        <li data-kind={entry.kind}>
+          <AgentFailure text={entry.text} />
+        </li>
+      )
   }
 }

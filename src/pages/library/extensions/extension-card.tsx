@@ -6,7 +6,7 @@ import { ConnectionForm } from './connection-form.tsx'
 import { Diagnostics } from './diagnostics.tsx'
 import { Folders } from './folders.tsx'
 import { Permissions, suggestedGrants } from './permissions.tsx'
-import { SelectionForm } from './selection-form.tsx'
+import { BlockedSessions, SelectionForm, selectionRoots } from './selection-form.tsx'
 
 function State({ extension: { error, enabled, active }, acting }: { extension: InstalledExtension; acting: boolean }) {
   if (acting) return <Badge>Выполняется…</Badge>
@@ -16,13 +16,14 @@ function State({ extension: { error, enabled, active }, acting }: { extension: I
 }
 
 export function ExtensionCard({ extension, list, busy, act }: CardPartProps & { list: ExtensionOverview }) {
-  const { manifest, enabled, error, development, agentRoots } = extension
+  const { manifest, enabled, error, development } = extension
   const { id, name, version, description, publisher, pages, commands = [], permissions } = manifest
   // An extension that is on shows the permissions that it was given, be that none.
   const [grants, setGrants] = useState(
     enabled || extension.grants.length > 0 ? extension.grants : suggestedGrants(manifest),
   )
   const [acting, setActing] = useState(false)
+  const roots = selectionRoots(extension, list)
   const own: CardPartProps = {
     extension,
     busy,
@@ -45,6 +46,7 @@ export function ExtensionCard({ extension, list, busy, act }: CardPartProps & { 
         {publisher} · {id} · локальный пакет
       </Hint>
       {error && <Notice kind="fail">{error}</Notice>}
+      <BlockedSessions extension={extension} list={list} />
       <Permissions manifest={manifest} grants={grants} disabled={enabled || busy} onChange={setGrants} />
       <div className="extension-actions">
         <Button
@@ -82,7 +84,7 @@ export function ExtensionCard({ extension, list, busy, act }: CardPartProps & { 
         <summary>Подключения и рабочие пространства</summary>
         {permissions.includes('credentials') && <ConnectionForm {...own} />}
         <Folders {...own} />
-        {agentRoots.length > 0 && <SelectionForm {...own} list={list} />}
+        {roots.length > 0 && <SelectionForm {...own} list={list} roots={roots} />}
       </details>
       <Diagnostics {...own} />
     </section>

@@ -113,6 +113,23 @@ test('another provider empties the chosen model', async () => {
   expect(actions()).toEqual([['selection', { id: 'acme.calc', root: '/w/app', selection }]])
 })
 
+test('the form begins with what is chosen, also where it is not offered now, and leads back from a lost permission', async () => {
+  const chosen = { root: '/w/app', engine: 'claude', ai: 'b/y', network: 'acme.calc/vpn', model: 'm' } as const
+  const providers = [{ key: 'b/y', title: 'Y', protocols: [], models: [{ id: 'm', title: 'М' }] }]
+  await open({ enabled: true }, { providers, selections: [chosen] })
+  expect(screen.getByText(/Новые сессии не запустятся: Claude Code в \/w\/app/)).toBeTruthy()
+  const shown = () =>
+    ['AI-провайдер', 'Модель', 'VPN-провайдер'].map((name) => screen.queryByLabelText<HTMLSelectElement>(name)?.value)
+  expect(shown()).toEqual(['b/y', 'm', 'acme.calc/vpn'])
+  await choose('Агент', 'codex')
+  expect(shown()).toEqual(['', undefined, ''])
+  await choose('Агент', 'claude')
+  await choose('VPN-провайдер', '')
+  await press('Применить к новым сессиям')
+  const selection = { engine: 'claude', ai: 'b/y', network: '', model: 'm' }
+  expect(actions()).toEqual([['selection', { id: 'acme.calc', root: '/w/app', selection }]])
+})
+
 const entry = (seconds: number, message: string, toast?: true): ExtensionLogEntry => ({
   time: new Date(seconds * 1000).toISOString(),
   message,

@@ -6,7 +6,11 @@ const EMPTY: ExtensionOverview = { extensions: [], providers: [], networks: [], 
 /** They take power away, so they never wait for what an extension does. */
 const REVOKES: readonly ExtensionAction[] = ['disable', 'revokeRoots']
 
-const load = async (): Promise<ExtensionOverview> => ({ ...EMPTY, ...(await yelto.extensionsControl('list')) })
+/** An extension tells of its providers only as it starts. */
+const load = async (): Promise<ExtensionOverview> => ({
+  ...EMPTY,
+  ...(await yelto.extensionsControl('list', { providers: true })),
+})
 const watch = (changed: () => void) => yelto.onExtensionsChanged(changed)
 
 /** The installed extensions and what the user does with them, one action at a time. */

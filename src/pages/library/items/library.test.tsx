@@ -142,6 +142,12 @@ test('an install that fails tells why and keeps what was typed', async () => {
   })
 })
 
+test('a plugin is called one, and nobody promises that it gives the agent no new powers', async () => {
+  await detail({ kind: 'skill', install: { via: 'plugin', pluginId: 'p@m' } }).shown
+  expect(screen.getByText(/^Плагин · /)).toBeTruthy()
+  expect(screen.queryByText(/новых прав/)).toBeNull()
+})
+
 test('a removal asks first, and leaves the other places alone', async () => {
   const everywhere: ItemAttachment = { scope: 'user', label: 'Все проекты' }
   bridge.libraryAttachments

@@ -73,7 +73,8 @@ test.each<[string, ChatEvent[], ChatEvent[], ChatEvent[], string]>([
   ['a piece after the journal', [], [start('t', 5)], [piece('б', 6)], 'б'],
   ['the beginning that only the page has', [start('t', 1), piece('а', 2)], [start('t', 1)], [piece('б', 3)], 'аб'],
   ['a final text in both', [], [start('t', 1), final('аб', 5)], [piece('б', 5), final('аб', 5)], 'аб'],
-  ['a final text that the journal just missed', [], [start('t', 5)], [final('аб', 5)], 'аб'],
+  ['a final text that the journal just missed', [], [start('t', 5)], [final('аб', 5.001)], 'аб'],
+  ['pieces that the journal has as one', [], [start('t', 1), piece('аб', 5)], [piece('б', 5), piece('в', 6)], 'абв'],
   ['a final text shorter than the pieces', [start('t', 1), piece('абв', 2)], [start('t', 1), final('я', 3)], [], 'я'],
 ])('opened in mid-answer: %s', async (_, before, stored, during, text) => {
   const load = held<LoadedChat>()
@@ -213,6 +214,44 @@ test.each(['live', 'loaded'])(
     expect(input()).toEqual(['ещё', ['/b.txt']])
   },
 )
+
+test('what was begun in an input outlives the application, beside a message that nobody took', async () => {
+  const profile = new Map<string, string>()
+  const serve = () =>
+    fakeBridge({
+      chatSend: held<ChatSendResult>().ask,
+      commonRead: async () => [...profile.values()],
+      async commonKeep(_, key, value) {
+        if (value === null) profile.delete(key)
+        else profile.set(key, value)
+      },
+    })
+  async function restart(use: () => void) {
+    serve()
+    const end = stores.shareChatInputs()
+    use()
+    end()
+    await vi.waitFor(() => expect(profile.size).toBeGreaterThan(0))
+    sessionStorage.clear()
+    await reload()
+    serve()
+    const endNext = stores.shareChatInputs()
+    await vi.waitFor(() => expect(sessions().drafts.other).toBe('иное'))
+    return endNext
+  }
+  vi.useRealTimers()
+  const end = await restart(() => {
+    sessions().setDraft('other', 'иное')
+    void sessions().send('c', 'вопрос', { attachments: ['/a.png'] })
+    sessions().setDraft('c', 'ещё')
+    sessions().attach('c', ['/b.txt'])
+  })
+  expect(input()).toEqual(['вопрос\n\nещё', ['/a.png', '/b.txt']])
+  // Edited, it is not put together once more.
+  end()
+  await restart(() => sessions().setDraft('c', 'другой вопрос'))
+  expect(input()).toEqual(['другой вопрос', ['/a.png', '/b.txt']])
+})
 
 /** The first list is there. */
 const listed = () => vi.waitFor(() => expect(threads().loaded).toBe(true))

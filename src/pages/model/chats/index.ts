@@ -2,6 +2,7 @@ export { changeChat, takeBack, useChatMetas } from './metas.ts'
 export {
   type Attachments,
   initChatEvents,
+  shareChatInputs,
   useAttachments,
   useChatSessions,
   useChatStatus,

@@ -1,19 +1,8 @@
-import {
-  applyChatEvent,
-  type ChatEvent,
-  type ChatEventType,
-  type ChatItem,
-  type ChatViewRecord,
-} from '#shared/programs/chats'
+import { applyChatEvent, type ChatEvent, type ChatItem, type ChatViewRecord } from '#shared/programs/chats'
 
-/** Events that change nothing when the journal held them already. */
-const REPEATABLE: readonly ChatEventType[] = ['turn.start', 'text.final', 'tool.start', 'permission.request']
-
-/** Adds to a view made from the journal the events that came while it was read. */
+/** Adds to a view made from the journal the events that came while it was read. No two of a chat have the same time. */
 export const mergeLoaded = (loaded: ChatViewRecord, buffered: readonly ChatEvent[]): ChatViewRecord =>
-  buffered
-    .filter(({ ts, type }) => ts > loaded.updatedAt || (ts === loaded.updatedAt && REPEATABLE.includes(type)))
-    .reduce((view, event) => applyChatEvent(view, event), loaded)
+  buffered.filter(({ ts }) => ts > loaded.updatedAt).reduce((view, event) => applyChatEvent(view, event), loaded)
 
 const keyOf = ({ kind, id }: ChatItem): string => `${kind} ${id}`
 
@@ -24,7 +13,7 @@ function streamedOf(item: ChatItem): string | undefined {
   return item.kind === 'tool' && !item.done ? item.output : undefined
 }
 
-/** The journal holds no streamed pieces: a chat opened in mid-answer takes them from the view that it had before. */
+/** The journal lacks what tools and thoughts have streamed: a chat opened in mid-answer takes them from the view that it had before. */
 export function keepStreamed(loaded: ChatViewRecord, before: ChatViewRecord | undefined): ChatViewRecord {
   const turn = loaded.turns.at(-1)
   const streamed = before?.turns.at(-1)

@@ -1,6 +1,6 @@
 import { useEffect, useMemo } from 'react'
 import { create } from 'zustand'
-import { knows } from '#pages/kit/system'
+import { knows, shareValues } from '#pages/kit/system'
 import { messageOf, without } from '#shared/base'
 import {
   applyChatEvent,
@@ -256,6 +256,42 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
     set(Object.fromEntries(maps.map((name) => [name, without(get()[name], chatId)])))
   },
 }))
+
+/** What stands in a chat's input. `holds`: the message of an earlier page that is part of it. */
+interface Input {
+  text: string
+  paths: readonly string[]
+  holds?: string
+}
+
+function takeInput(key: string, input: Input = { text: '', paths: [] }): void {
+  const message = returned.get(key)
+  const isApart = message && message.id !== input.holds
+  useChatSessions.setState(({ drafts, attachments }) => ({
+    drafts: { ...drafts, [key]: isApart ? withReturned(message.text, input.text) : input.text },
+    attachments: {
+      ...attachments,
+      [key]: isApart ? [...new Set([...message.attachments, ...input.paths])] : input.paths,
+    },
+  }))
+}
+
+/** What was begun in an input is there in every window, and after every restart. */
+export function shareChatInputs(): () => void {
+  const common = shareValues<Input>('chat-inputs', takeInput)
+  const stop = useChatSessions.subscribe(({ drafts, attachments }, before) => {
+    if (drafts === before.drafts && attachments === before.attachments) return
+    for (const key of new Set([drafts, before.drafts, attachments, before.attachments].flatMap(Object.keys))) {
+      if (drafts[key] === before.drafts[key] && attachments[key] === before.attachments[key]) continue
+      const [text = '', paths = []] = [drafts[key], attachments[key]]
+      common.set(key, text || paths.length > 0 ? { text, paths, holds: returned.get(key)?.id } : undefined)
+    }
+  })
+  return () => {
+    stop()
+    common.end()
+  }
+}
 
 /** What the user must answer, in a window of its own, before his message is sent. */
 const useQuestion = (chatId: string | undefined): string | undefined =>

@@ -1,5 +1,4 @@
 // A message outlives its page until it has surely been taken: before that, it may wait long for an answer of the user.
-// Other drafts live as long as the page.
 
 import { ofApplication } from '#pages/kit/system'
 import { objectOrEmpty, onlyTexts, textOrEmpty, without } from '#shared/base'

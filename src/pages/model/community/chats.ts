@@ -30,6 +30,8 @@ const { getState: get, setState: set } = useCommunity
 
 /** Messages that arrive while the history of their chat is on its way. */
 const arriving = new Map<string, CommunityMessage[]>()
+/** Chats in which messages may have been changed or taken back without a connection: no frame tells of that later. */
+const stale = new Set<string>()
 /** How many views show a chat. */
 const views = new Map<string, number>()
 
@@ -76,14 +78,18 @@ async function loadHistory(chat: string) {
 
 export function loadMissedHistories(): void {
   for (const chat of Object.keys(get().missed)) void loadHistory(chat)
-  // What was changed or taken back meanwhile is in no frame. The other chats are read when they are opened.
-  for (const chat of views.keys()) if (get().msgs[chat]) void refreshEnd(chat)
+  for (const chat of Object.keys(get().msgs)) stale.add(chat)
+  for (const chat of views.keys()) void refreshEnd(chat)
 }
 
-/** Reads the newest messages again. */
+/** Reads the newest messages again, once for each time without a connection. */
 async function refreshEnd(chat: string) {
-  const page = each(messageOf, await rt({ t: 'history', chat, limit: PAGE }).catch(() => []))
-  if (page.length > 0) addMessages(chat, page)
+  if (!stale.delete(chat) || !get().msgs[chat]) return
+  try {
+    addMessages(chat, each(messageOf, await rt({ t: 'history', chat, limit: PAGE })))
+  } catch {
+    stale.add(chat)
+  }
 }
 
 /** Rejects with the reason. */
@@ -113,6 +119,7 @@ export const readSeen = (): void => [...views.keys()].forEach(markRead)
 export function lookAtChat(chatId: string): () => void {
   views.set(chatId, (views.get(chatId) ?? 0) + 1)
   if (document.hasFocus()) markRead(chatId)
+  void refreshEnd(chatId)
   return () => {
     const others = views.get(chatId)! - 1
     if (others > 0) views.set(chatId, others)

@@ -91,6 +91,24 @@ test('a history that failed is asked for again, and nothing that came meanwhile 
   expect(store().msgs.c1?.map(({ text }) => text)).toEqual(['1', 'иначе', '3'])
 })
 
+test('what was changed while the connection was away is read when the chat is looked at again', async () => {
+  const bridge = fakeBridge({ rtRequest } as never)
+  const end = followCommunity()
+  const answerWith = (text: string) => rtRequest.mockResolvedValueOnce({ ok: true, data: [message(1, { text })] })
+  answerWith('секрет')
+  await openChat('c1')
+  lookAtChat('c1')()
+  expect(asked('history')).toHaveLength(1)
+  bridge.emit('onRtStatus', { state: 'online' })
+  answerWith('')
+  const leave = lookAtChat('c1')
+  await vi.waitFor(() => expect(store().msgs.c1).toMatchObject([{ text: '' }]))
+  lookAtChat('c1')()
+  expect(asked('history')).toHaveLength(2)
+  leave()
+  end()
+})
+
 test('what was missed and read elsewhere stays read', () => {
   say('chat', { chat: { ...chat, seq: 9, readSeq: 9, last: { seq: 9, author: 2, text: 'последнее', at: 9 } } })
   vi.spyOn(document, 'hasFocus').mockReturnValue(false)

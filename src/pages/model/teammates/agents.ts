@@ -174,11 +174,22 @@ export function useAgentChats(agentId: string): readonly ChatMeta[] {
   return useMemo(() => chatsOf(metas, agentId), [metas, agentId])
 }
 
-/** Brings a chat of an agent into view, whatever the window shows. */
-export function gotoAgentChat(agentId: string, chatId: string): void {
+function showAgents(): void {
   setUiMode('agent')
   if (useSettingsOpen.getState().open) void closeSettingsAndFlush()
+}
+
+/** Brings a chat of an agent into view, whatever the window shows. */
+export function gotoAgentChat(agentId: string, chatId: string): void {
+  showAgents()
   useAgents.getState().openChat(agentId, chatId)
+}
+
+/** Brings the routines of an agent into view, whatever the window shows. */
+export function gotoRoutines(agentId: string): void {
+  showAgents()
+  useAgents.getState().select(agentId)
+  useAgents.getState().setPage('routines')
 }
 
 /** After a failure the next change brings the whole list. */

@@ -1,2 +1,2 @@
-export { type AgentPage, gotoAgentChat, initAgents, useAgentChats, useAgents } from './agents.ts'
+export { type AgentPage, gotoAgentChat, gotoRoutines, initAgents, useAgentChats, useAgents } from './agents.ts'
 export { type AgentSummary, summarizeAgent } from './summary.ts'

@@ -56,7 +56,7 @@ function switched(pane: Pane, agent: PaneKind, patch: SwitchPatch): Pane {
     customCommand: patch.customCommand ?? (stays ? pane.customCommand : undefined),
     engineId: patch.engineId ?? (stays ? pane.engineId : undefined),
     model: agent === pane.agent ? pane.model : undefined,
-    accountId: harness === harnessOf(pane) ? pane.accountId : undefined,
+    accountId: (patch.accountId ?? (harness === harnessOf(pane) ? pane.accountId : '')) || undefined,
     permissionMode: keepsMode ? mode : undefined,
   }
 }
@@ -95,6 +95,8 @@ export function paneOptionActions(set: SetStore, get: GetStore): PaneOptionActio
       edit(workspaceId, paneId, (pane) => {
         const next = { ...pane, ...options }
         for (const key of ['model', 'effort', 'permissionMode', 'accountId'] as const) next[key] ||= undefined
+        // Whatever the user chooses himself counts for new panes too.
+        if (pane.changedAtLimit && pane.changedAtLimit in options) next.changedAtLimit = options.changedAtLimit
         return next
       })
       const { model = '', effort = '', permissionMode: mode = '' } = options

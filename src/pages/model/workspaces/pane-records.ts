@@ -36,16 +36,17 @@ export function newPane(
 ): Pane {
   const terminal = isTerminalKind(agent)
   const harness = harnessOf({ agent, customCommand: command, engineId: spec.engineId })
-  const donor = terminal
-    ? workspace.panes.findLast((pane) => pane.agent === agent && harnessOf(pane) === harness)
-    : undefined
+  const donorOf = (option: 'model' | 'effort' | 'accountId') =>
+    workspace.panes.findLast(
+      (pane) => pane.agent === agent && harnessOf(pane) === harness && pane.changedAtLimit !== option,
+    )?.[option]
   const pane: Pane = { id: uid(), title: titleFor(agent, title), agent, geom: newPaneGeom(workspace, kindSize(agent)) }
   if (command) pane.customCommand = command
   if (agent === 'custom') pane.engineId = spec.engineId || (harness === 'generic' ? undefined : harness)
   if (terminal) {
-    pane.model = spec.model || donor?.model
-    pane.effort = spec.effort || donor?.effort
-    pane.accountId = donor?.accountId
+    pane.model = spec.model || donorOf('model')
+    pane.effort = spec.effort || donorOf('effort')
+    pane.accountId = donorOf('accountId')
     pane.agentSessionId = newSessionId(harness, command)
     pane.conversationId = cid()
   }

@@ -6,6 +6,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { withParts } from '#pages/model/parts/testing'
+import { useStore } from '#pages/model/workspaces'
+import { workspace } from '#pages/model/workspaces/testing'
 import {
   type HostedApp,
   type HostingJob,
@@ -13,6 +15,7 @@ import {
   type HostingServer,
   type HostingSnapshot,
   KEY_REFUSED,
+  nameTaken,
 } from '#shared/online/hosting'
 import { rub, serverStatus } from './format.ts'
 import { HostingView } from './hosting-view.tsx'
@@ -92,13 +95,13 @@ const press = async (name: string | RegExp) => {
 }
 const seen = (text: string | RegExp) => screen.queryByText(text) !== null
 
-async function open(servers: HostingServer[] = [], served = {}) {
+async function open(servers: HostingServer[] = [], served = {}, jobs: HostingJob[] = []) {
   const snapshot: HostingSnapshot = {
     cloud: { state: 'ok', salesOpen: true, wallet: { available: 0 } },
     servers,
     publicKey: null,
     sshAvailable: true,
-    jobs: [],
+    jobs,
   }
   const bridge = fakeBridge({ hostingSnapshot: async () => snapshot, ...served })
   await renderPage(withParts(<HostingView />))
@@ -139,6 +142,20 @@ test('what fails is told where the user looks, and a name that no address can ha
   fireEvent.change(name, { target: { value: 'My_App' } })
   expect([(name as HTMLInputElement).value, name.getAttribute('aria-invalid')]).toEqual(['my_app', 'true'])
   expect(seen(/^Адрес/)).toBe(false)
+})
+
+test('another project gives way only to a press that names it', async () => {
+  useStore.setState({ workspaces: [{ ...workspace('w'), root: '/b/web' }] })
+  const hostingDeploy = vi.fn(async () => ({}))
+  const refused = { ...job, app: 'web', startedAt: Date.now(), state: 'failed' as const }
+  const jobs = [{ ...refused, root: '/b/web', error: nameTaken('web', '/a/web') }]
+  await open([machine], { hostingDeploy }, jobs)
+  expect(seen(/оно из папки \/a\/web/)).toBe(true)
+  await press('Заменить приложение web')
+  expect(hostingDeploy).toHaveBeenCalledWith(expect.objectContaining({ root: '/b/web', name: 'web', replace: true }))
+  // A press for another folder must not replace anything.
+  fireEvent.change(screen.getByRole('textbox', { name: 'Имя приложения' }), { target: { value: 'shop' } })
+  expect(screen.queryByRole('button', { name: /^Заменить/ })).toBeNull()
 })
 
 test('"Обновить" looks at every server anew, and the screen by itself only at unknown ones', async () => {

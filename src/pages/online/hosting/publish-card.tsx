@@ -3,7 +3,13 @@ import { baseName } from '#pages/kit/format'
 import { pickFolder } from '#pages/kit/system'
 import { Button, CopyButton, Field, Picker, Row, TextInput, Toggle } from '#pages/kit/ui'
 import { useProjectFolders } from '#pages/model/workspaces'
-import { HOSTING_APP_NAME, type HostingJob, type HostingServer, hostingAppName } from '#shared/online/hosting'
+import {
+  HOSTING_APP_NAME,
+  type HostingJob,
+  type HostingServer,
+  hostingAppName,
+  isNameTaken,
+} from '#shared/online/hosting'
 import { errText } from './format.ts'
 import { type Jobs, newestJob } from './jobs.ts'
 import { Failure, Log, WebLink } from './parts.tsx'
@@ -16,7 +22,7 @@ interface Props {
 }
 
 function Outcome({ job: { state, lines, error, result } }: { job: HostingJob }) {
-  const { app, notice, envKeys } = result ?? {}
+  const { app, notice, envKeys, envKept, left } = result ?? {}
   return (
     <div className="hosting-job" data-state={state}>
       <Failure>{state === 'failed' && error}</Failure>
@@ -34,6 +40,8 @@ function Outcome({ job: { state, lines, error, result } }: { job: HostingJob }) 
       )}
       {notice && <p>{notice}</p>}
       {envKeys && envKeys.length > 0 && <p>Переменные: {envKeys.join(', ')}</p>}
+      {envKept && <p>Оставлены значения, заданные на сервере: {envKept.join(', ')}</p>}
+      {left && <p>Не отправлены: {left.join('; ')}</p>}
     </div>
   )
 }
@@ -61,13 +69,16 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
   )
   const folders = [...(roots.includes(folder) ? [] : [folder]), ...roots]
 
-  async function publish() {
+  /** The name belongs to another project there, which gives way only when the user says so. */
+  const isTaken = job?.root === folder && job.state === 'failed' && isNameTaken(job.error ?? '')
+
+  async function publish(replace = false) {
     if (!server || !folder) return
     setError('')
     setPressedAt(Date.now())
     setPublishing(true)
     try {
-      await yelto.hostingDeploy({ serverId: server.id, root: folder, name, syncEnv })
+      await yelto.hostingDeploy({ serverId: server.id, root: folder, name, syncEnv, replace })
       onPublished()
     } catch (failure) {
       setError(errText(failure))
@@ -124,7 +135,7 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
         <Button
           kind="primary"
           disabled={!server || !folder || !isNamed || publishing || !sshAvailable}
-          onClick={publish}
+          onClick={() => publish()}
         >
           {publishing ? 'Публикую…' : 'Опубликовать'}
         </Button>
@@ -139,6 +150,11 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
       )}
       {!job?.error && <Failure>{error}</Failure>}
       {job && <Outcome job={job} />}
+      {isTaken && (
+        <Button kind="danger" disabled={publishing} onClick={() => publish(true)}>
+          {`Заменить приложение ${name}`}
+        </Button>
+      )}
     </section>
   )
 }

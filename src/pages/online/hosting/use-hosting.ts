@@ -1,5 +1,11 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import type { HostingCheckout, HostingServer, HostingSnapshot } from '#shared/online/hosting'
+import {
+  type HostingCheckout,
+  type HostingServer,
+  type HostingSnapshot,
+  NO_ANSWER,
+  type ServerRuntime,
+} from '#shared/online/hosting'
 import { errText } from './format.ts'
 import { type Jobs, mergeJobs, withProgress } from './jobs.ts'
 
@@ -7,6 +13,9 @@ import { type Jobs, mergeJobs, withProgress } from './jobs.ts'
 const POLL_MS = { waiting: 4_000, resting: 20_000 }
 
 export type Payment = Extract<HostingCheckout, { kind: 'payment' }>
+
+/** It may have been starting just then. Whom it has refused it would refuse again, and some lock him out for that. */
+const isAway = ({ state, error }: ServerRuntime) => state === 'unreachable' && error === NO_ANSWER
 
 /** Does what the user asked for under a name that keeps the button from doing it twice. */
 export type Run = (key: string, action: () => Promise<unknown> | undefined, done?: string) => Promise<void>
@@ -41,7 +50,9 @@ export function useHosting() {
     async (servers: readonly HostingServer[] = [], again = false) => {
       const meant = servers.filter(
         ({ id, host, simulated, runtime }) =>
-          host && !simulated && (again || (runtime.state === 'unknown' && !inspected.current.has(id))),
+          host &&
+          !simulated &&
+          (again || isAway(runtime) || (runtime.state === 'unknown' && !inspected.current.has(id))),
       )
       if (meant.length === 0) return
       for (const { id } of meant) inspected.current.add(id)

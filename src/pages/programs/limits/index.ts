@@ -1,1 +1,2 @@
 export { LimitFallbackBanner } from './fallback/banner.tsx'
+export { fmtReset } from './reset-text.ts'

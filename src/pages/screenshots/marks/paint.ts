@@ -103,8 +103,9 @@ export function paintLayers(
   for (const layer of layers) {
     if (layer.kind !== 'mask') continue
     const box = edges(layer)
-    const [x, y] = [Math.round(box.x), Math.round(box.y)]
-    const [w, h] = [Math.max(1, Math.round(box.w)), Math.max(1, Math.round(box.h))]
+    // Outwards: no pixel that is covered in part shows through.
+    const [x, y] = [Math.floor(box.x), Math.floor(box.y)]
+    const [w, h] = [Math.max(1, Math.ceil(box.x + box.w) - x), Math.max(1, Math.ceil(box.y + box.h) - y)]
     if (layer.mode === 'pixelate') drawPixelate(ctx, x, y, w, h)
     else {
       ctx.fillStyle = MASK_FILL

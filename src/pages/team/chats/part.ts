@@ -1,5 +1,5 @@
 import { lazyView } from '#pages/kit/ui'
-import { initChatEvents, initThreads } from '#pages/model/chats'
+import { initChatEvents, initThreads, shareChatInputs } from '#pages/model/chats'
 import { setUiMode } from '#pages/model/modes'
 import type { PagePart } from '#pages/model/parts'
 
@@ -13,5 +13,5 @@ export const chatsPart: PagePart = {
     },
   },
   actions: { 'mode-code': () => setUiMode('code'), 'mode-chat': () => setUiMode('chat') },
-  watchers: { chatEvents: initChatEvents, threads: initThreads },
+  watchers: { chatEvents: initChatEvents, threads: initThreads, chatInputs: shareChatInputs },
 }

@@ -9,6 +9,8 @@ import { useChromeStore } from '#pages/model/modes'
 import { withParts } from '#pages/model/parts/testing'
 import { initAgents, useAgents } from '#pages/model/teammates'
 import { agent, agentChat } from '#pages/model/teammates/testing'
+import { useStore } from '#pages/model/workspaces'
+import { workspace } from '#pages/model/workspaces/testing'
 import type { ChatMeta, ChatSendInput } from '#shared/programs/chats'
 import type { AgentPatch, TeammateAgent } from '#shared/team/teammates'
 import { AgentMode } from './screen/agent-mode.tsx'
@@ -67,6 +69,20 @@ test('the form follows the stored agent until the user edits it, and sends what 
   type('Имя', 'Другая')
   await press('Вернуть')
   expect([field('Имя').value, field('Память в промпте').value]).toEqual(['Марфа', '20000'])
+})
+
+test('a colleague gets to know the open project', async () => {
+  useStore.setState({ workspaces: [workspace('w', [], { name: 'Магазин', root: '/shop' })], activeWorkspaceId: 'w' })
+  onTestFinished(() => useStore.setState({ workspaces: [], activeWorkspaceId: undefined }))
+  await renderPage(withParts(<AgentMode />))
+  await press('Добавить «Магазин»')
+  expect(agentUpdate).toHaveBeenCalledExactlyOnceWith('a', { places: ['/shop'] })
+  expect(screen.queryByText(/не видит ни одного проекта/)).toBeNull()
+  await act(async () => useAgents.getState().startCreate())
+  expect(screen.getByText('/shop')).toBeTruthy()
+  await press('Убрать папку')
+  await press('Магазин')
+  expect(screen.getByText('/shop')).toBeTruthy()
 })
 
 test('a first message that finds no chat returns into the input', async () => {

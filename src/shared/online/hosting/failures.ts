@@ -1,2 +1,13 @@
 /** Why a server can't be used whose owner has not let the application in yet. */
 export const KEY_REFUSED = 'Сервер не пустил ключ приложения YeltoCode'
+/** Why a server can't be used that is switched off, or still starting. */
+export const NO_ANSWER = 'Сервер не отвечает по SSH'
+
+const NAME_TAKEN = 'На сервере уже есть приложение'
+
+/** `source`: the folder that it was published from; earlier versions did not note it. */
+export const nameTaken = (app: string, source?: string | null): string =>
+  `${NAME_TAKEN} ${app}: ${source ? `оно из папки ${source}` : 'из какой оно папки, неизвестно'}.`
+
+/** A publication was refused that would replace an application of another folder. */
+export const isNameTaken = (reason: string): boolean => reason.includes(NAME_TAKEN)

@@ -15,13 +15,19 @@ export interface HostedApp {
   /** Where a rollback leads. */
   previous: string | null
   addons: string[]
+  /** The project's folder on the computer that published it; nothing where an earlier version did. */
+  source?: string | null
 }
 
 export interface DeployResult {
   app: HostedApp
   notice?: string
-  /** Names of the variables that were sent. */
+  /** Names of the variables that are on the server as in the project's `.env` files. */
   envKeys?: string[]
+  /** Those that have another value on the server, and keep it. */
+  envKept?: string[]
+  /** Files and variables that stayed behind, and that the application may miss. */
+  left?: string[]
   files: number
   bytes: number
 }
@@ -148,6 +154,8 @@ export interface DeployRequest {
   name?: string
   /** False leaves the variables of the project's `.env` files at home. */
   syncEnv?: boolean
+  /** The user wants it in place of an application that came from another folder. */
+  replace?: boolean
 }
 
 export interface OrderRequest {

@@ -54,6 +54,8 @@ export interface MessageOrigin {
   sessionId: string
   /** the program's id of the message's first record */
   nativeId?: string
+  /** that of its last record, when it has several */
+  lastNativeId?: string
   nativeParentId?: string | null
   /** the program's own records, which a writer of the same program replays */
   raw?: unknown[]

@@ -5,6 +5,9 @@ import type { ChatUsage } from './usage.ts'
 export const CHAT_STATUSES = ['idle', 'working', 'needs_you', 'error', 'stopped'] as const
 export type ChatStatus = (typeof CHAT_STATUSES)[number]
 
+/** Why a turn was stopped that the application, and not the user, has cut off. Stored. */
+export const INTERRUPTED = 'Прервано перезапуском'
+
 export type TurnEndStatus = 'ok' | 'error' | 'max_turns' | 'stopped'
 
 /** Who sent a turn. `agent` is also the continuation after a restart, `yelt` the application's own agent. */
@@ -128,7 +131,7 @@ export type ChatEventBody<Type extends ChatEventType = ChatEventType> = {
   [T in Type]: { type: T } & EventFields[T]
 }[Type]
 
-/** `ChatEvent` is any event, `ChatEvent<'turn.end'>` one of that type. Several events may share one `ts`. */
+/** `ChatEvent` is any event, `ChatEvent<'turn.end'>` one of that type. Later events of a chat have a larger `ts`. */
 export type ChatEvent<Type extends ChatEventType = ChatEventType> = {
   [T in Type]: { type: T; chatId: string; ts: number } & EventFields[T]
 }[Type]

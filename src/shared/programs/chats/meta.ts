@@ -20,6 +20,8 @@ export interface ChatMeta extends EngineOptions {
   readOnly?: true
   /** The mode that the chat gets back once its teammate may do as much again. */
   fullMode?: string
+  /** The mode to which the chat returns from planning. */
+  modeBeforePlan?: string
   /** The program's own id of the session, by which it is resumed. */
   nativeSessionId?: string
   /** Known once the chat has gone from one program to another. */
@@ -68,7 +70,7 @@ export type ChatSendResult = Result<{ turnId: string }>
 
 export interface LoadedChat {
   meta: ChatMeta
-  /** The end of the journal, which holds no streamed pieces. */
+  /** The end of the journal, which holds streamed texts in a few pieces, and nothing else that was streamed. */
   events: ChatEvent[]
   /** There are older events. */
   truncated: boolean

@@ -86,7 +86,7 @@ function addPlan(view: ChatViewRecord, event: ChatEvent<'plan.revision'>): Chang
 
 function endTurn(view: ChatViewRecord, event: ChatEvent<'turn.end'>): Change {
   const { turn, turnsWith } = turnOf(view, event)
-  const { status, usage, error, text, ts } = event
+  const { status, usage, error, failure, text, ts } = event
   const items = turn.items.map((item) =>
     item.kind === 'tool' && !item.done ? { ...item, done: true, ok: status === 'ok', endedAt: ts } : item,
   )
@@ -96,7 +96,7 @@ function endTurn(view: ChatViewRecord, event: ChatEvent<'turn.end'>): Change {
   const hasFailed = status === 'error' || status === 'max_turns'
   const ended = status === 'stopped' ? 'stopped' : 'idle'
   return {
-    turns: turnsWith({ items, status, usage, error, finalText, endedAt: ts }),
+    turns: turnsWith({ items, status, usage, error, failure, finalText, endedAt: ts }),
     pending,
     usage: addUsage(view.usage, usage),
     lastError: (hasFailed && error) || view.lastError,

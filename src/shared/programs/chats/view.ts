@@ -1,3 +1,4 @@
+import type { ProgramFailure } from '#shared/programs/harness'
 import type {
   AttachmentRef,
   ChatEvent,
@@ -52,6 +53,7 @@ export interface ChatTurn {
   /** The program's last word, when it is not the last text item already. */
   finalText?: string
   error?: string
+  failure?: ProgramFailure
 }
 
 /** A chat as its events leave it. Never stored, and never changed in place. */

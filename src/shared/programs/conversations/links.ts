@@ -18,8 +18,11 @@ export interface LinkEntry extends NativeSession {
   readCursor?: ReadCursor
   lastSeenSize?: number
   lastSeenMtime?: number
-  /** the last message of the conversation that the session is known to hold, and how many there are up to it */
-  writtenThrough?: { msgId: string; count: number; at: number }
+  /**
+   * The last message of the conversation that the session is known to hold, and how many there are up to it. `sealed`:
+   * the answers are written too that we gave to its open calls.
+   */
+  writtenThrough?: { msgId: string; count: number; at: number; sealed?: true }
   nativeProjection?: NativeProjection
 }
 
@@ -27,6 +30,8 @@ export interface LinkEntry extends NativeSession {
 export interface NativeProjection {
   count: number
   hash: string
+  /** by which rules it was read; other ones make other messages of the same records */
+  rules?: number
 }
 
 export interface HandoffRecord {
@@ -52,6 +57,8 @@ export interface ConversationLink {
   handoffs: HandoffRecord[]
   /** the pane that holds it */
   paneId?: string
+  /** A chat goes on with it. In a pane another program would write into the same session. */
+  inChat?: true
   lastLaunch?: NativeSession & { at: number }
   /** the conversation that it was split from, and the last message that they share */
   forkedFrom?: { conversationId: string; atMsgId: string }

@@ -4,9 +4,9 @@ export type AttentionReason = 'permission' | 'question' | 'waiting' | 'done' | '
 export interface AttentionItem {
   id: string
   /** What `refId` names. */
-  kind: 'pane' | 'chat'
+  kind: 'pane' | 'chat' | 'routine'
   refId: string
-  /** The teammate agent of a chat. */
+  /** The teammate agent of a chat or a routine. */
   agentId?: string
   workspaceId?: string
   title: string

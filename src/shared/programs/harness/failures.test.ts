@@ -47,4 +47,8 @@ it.each([
 
 it('says what has happened in the words of the user', () => {
   expect(failureText('claude', { kind: 'login' })).toBe('Claude Code не подключён: нужно войти в аккаунт.')
+  const resetsAt = new Date(2026, 2, 7, 18, 5).getTime()
+  expect(failureText('codex', { kind: 'limit', resetsAt })).toBe(
+    'Codex остановился: лимит подписки исчерпан до 07.03 18:05.',
+  )
 })

@@ -1,5 +1,5 @@
-import { foldSpaces } from '#shared/base'
-import { type HarnessId, harnessCaps } from './caps.ts'
+import { fmtWhen, foldSpaces } from '#shared/base'
+import { type HarnessId, harnessCaps, type ProgramWith, programsWith } from './caps.ts'
 import { parseLimitReset } from './limit-reset.ts'
 
 /**
@@ -59,5 +59,9 @@ const REASONS: Readonly<Record<FailureKind, string>> = {
 }
 
 /** The failure in the user's words. */
-export const failureText = (program: HarnessId, { kind }: ProgramFailure): string =>
-  `${harnessCaps(program).label} ${REASONS[kind]}.`
+export const failureText = (program: HarnessId, { kind, resetsAt }: ProgramFailure): string =>
+  `${harnessCaps(program).label} ${REASONS[kind]}${resetsAt ? ` до ${fmtWhen(resetsAt)}` : ''}.`
+
+/** The program in which the user has to sign in, when the text says so in the words above. */
+export const loginAskedBy = (text: string): ProgramWith<'accounts'> | undefined =>
+  programsWith('accounts').find((program) => text.includes(failureText(program, { kind: 'login' })))

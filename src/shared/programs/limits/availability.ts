@@ -29,11 +29,17 @@ export interface ProviderAvailability {
   retryAt?: number
 }
 
-/** One way for a pane that hit a limit to go on. */
-export interface LimitCandidateSpec {
+/** An account, and the model that it is to serve. */
+export interface AccountUse {
   provider: AccountProvider
   /** absent for the program's main account */
   accountId?: string
+  /** a model or its family; without one, whatever the program takes by itself */
+  model?: string
+}
+
+/** One way for a pane that hit a limit to go on. */
+export interface LimitCandidateSpec extends AccountUse {
   label: string
   /** another model in the same conversation, another account of the same program, or the other program */
   kind: 'model' | 'account' | 'provider'

@@ -20,9 +20,9 @@ export interface FinishNotice {
   target?: NoticeTarget
 }
 
-/** What a clicked notice of a chat leads to. */
+/** What a clicked notice of a chat or a routine leads to. */
 export interface NoticeTarget {
-  kind: 'chat'
+  kind: 'chat' | 'routine'
   id: string
   agentId?: string
   workspaceId?: string

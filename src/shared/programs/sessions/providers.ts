@@ -84,7 +84,10 @@ export interface LaunchPatch {
 }
 
 /** How a pane continues a conversation in another program. */
-export type SwitchPatch = Pick<LaunchPatch, 'customCommand' | 'engineId' | 'agentSessionId' | 'resume'>
+export interface SwitchPatch extends Pick<LaunchPatch, 'customCommand' | 'engineId' | 'agentSessionId' | 'resume'> {
+  /** The account in whose store the conversation lies; left out, an account of the same program stays. */
+  accountId?: string
+}
 
 /** Where the last read or write of a session ended; each program fills what its store has. */
 export interface ReadCursor {

@@ -13,7 +13,8 @@ export interface RoutineSchedule {
   cron?: string
 }
 
-export type RunStatus = 'running' | 'done' | 'error' | 'missed' | 'skipped'
+/** "stopped": by the user, before it was done. */
+export type RunStatus = 'running' | 'done' | 'stopped' | 'error' | 'missed' | 'skipped'
 
 export interface RoutineRun {
   id: string

@@ -79,6 +79,8 @@ export interface Pane {
   effort?: string
   permissionMode?: string
   accountId?: string
+  /** What a usage limit has changed, so that the conversation could go on: nobody chose that for other panes. */
+  changedAtLimit?: 'model' | 'accountId'
   /** Present on every pane that a page has loaded. */
   geom?: PaneGeom
   /** The agent program's own session, resumed at the next launch. */
@@ -126,7 +128,7 @@ export interface Workspace {
 }
 
 /** Options of a pane's agent program; they take effect at its next launch. */
-export type AgentOpts = Pick<Pane, 'model' | 'effort' | 'permissionMode' | 'accountId'>
+export type AgentOpts = Pick<Pane, 'model' | 'effort' | 'permissionMode' | 'accountId' | 'changedAtLimit'>
 
 /** Where the user asked for a pane; every mode lays out the same even grid. */
 export type AddMode = 'grid' | 'row' | 'column'

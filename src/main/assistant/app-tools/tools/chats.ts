@@ -53,17 +53,17 @@ async function waitForChat(chats: ChatManager, chatId: string, seconds: number, 
 export const messageTool: Tool = {
   name: 'agent_message',
   description:
-    'Передать задачу другому агенту команды: он получит новый чат с пометкой, от кого сообщение. Без нужды в ответ не пиши.',
+    'Передать задачу другому агенту команды: он получит новый чат с пометкой, от кого сообщение. Его ответ придёт в этот чат сам, новым сообщением: не жди его, а заверши ход. Без нужды в ответ не пиши.',
   inputSchema: schema(
     { toAgentId: string('Получатель из agent_list'), text: string('Полная задача и контекст') },
     'toAgentId',
     'text',
   ),
   annotations: { readOnlyHint: false, destructiveHint: false, openWorldHint: false },
-  run({ text }, { sendAgentMessage }, { caller }) {
+  async run({ text }, { sendAgentMessage }, { caller }) {
     const [to, message] = [text('toAgentId'), text('text')]
     if (!to || !message) throw new Error('Нужны получатель, текст и доступная служба сообщений')
-    return sendAgentMessage(caller.agentId ?? '', to, message)
+    return sendAgentMessage(caller.agentId ?? '', to, message, caller.chatId)
   },
 }
 

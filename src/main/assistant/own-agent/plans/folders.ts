@@ -6,14 +6,17 @@ import { escapeRegExp } from '#shared/programs/settings'
 export const foldersOf = ({ actions }: AgentPlan): string[] =>
   actions.flatMap((action) => (action.kind === 'createWorkspace' && action.root ? [action.root] : []))
 
+/** The user's own words name the folder. */
+export const namesFolder = (words: string, folder: string): boolean =>
+  new RegExp(`(?<![^\\s"'«(])${escapeRegExp(folder)}(?=[\\\\/.]?(?:$|[\\s"'»),;!?]))`).test(words)
+
 /**
  * A model may have made a folder up, or taken it from somebody else's text. Agents only start in one that lies outside
  * the `known` folders and was not named by the user when he has agreed to it.
  */
 export function withFolderNamed(plan: AgentPlan, { phrase, known }: { phrase: string; known: string[] }): AgentPlan {
-  const isNamed = (folder: string) =>
-    new RegExp(`(?<![^\\s"'«(])${escapeRegExp(folder)}(?=[\\\\/.]?(?:$|[\\s"'»),;!?]))`).test(phrase)
-  const isKnown = (folder: string) => isNamed(folder) || known.some((root) => root && isInside(root, folder))
+  const isKnown = (folder: string) =>
+    namesFolder(phrase, folder) || known.some((root) => root && isInside(root, folder))
   const strange = foldersOf(plan).find((folder) => !isKnown(folder))
   return strange ? { ...plan, needsConfirm: true, summary: `В папке ${strange}: ${plan.summary}` } : plan
 }

@@ -28,7 +28,6 @@ export function lineParser(engine: Provider) {
       told.add(id)
       return [toolStep(part.tool, part.call)]
     })
-    const answer = result?.trim() || (failure === 'error_max_turns' ? NO_TURNS_LEFT : result)
-    return { steps, result: answer, failed: failure !== undefined }
+    return { steps, result: failure === 'error_max_turns' ? NO_TURNS_LEFT : result, failed: failure !== undefined }
   }
 }

@@ -114,7 +114,11 @@ const result = (more: object) => print({ type: 'result', subtype: 'success', ...
 test.each([
   ['a result and a bad exit', `${result({ result: 'Да' })}exit 1`, { ok: true, summary: 'Да' }],
   ['no result and a good exit', '', { ok: true, summary: '' }],
-  ['a result that is an error', result({ is_error: true, result: 'Invalid API key' }), { error: 'Invalid API key' }],
+  [
+    'a result that is an error',
+    result({ is_error: true, result: 'Invalid API key' }),
+    { error: expect.stringContaining('нужно войти') },
+  ],
   ['no turns left', result({ subtype: 'error_max_turns' }), { error: expect.stringContaining('использовал все ходы') }],
   ['a killed program', `${result({ result: 'Да' })}kill -9 $$`, { ok: false }],
   ['its last words', 'echo "нет сети" >&2; exit 3', { ok: false, error: 'нет сети' }],

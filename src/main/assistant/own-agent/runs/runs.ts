@@ -3,7 +3,14 @@ import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { stdioServerEntry } from '#main/base/rpc'
 import { asModel } from '#main/programs/chats'
-import { ACCESS_DISABLED, claudeAccessDisabled, findEngine, optionRejected, runToEnd } from '#main/programs/one-shot'
+import {
+  ACCESS_DISABLED,
+  claudeAccessDisabled,
+  findEngine,
+  inUsersWords,
+  optionRejected,
+  runToEnd,
+} from '#main/programs/one-shot'
 import { messageOf } from '#shared/base'
 import { PRIVATE_FILE } from '#shared/platform'
 import { HARNESS_CAPS } from '#shared/programs/harness'
@@ -99,7 +106,8 @@ async function attempt(
   const ok = !noAccess && !hasFailed && !signal.aborted && (code === 0 || (summary !== undefined && code !== null))
   const result = { ok, summary: summary ?? '', toolCalls }
   if (ok) return result
-  const reason = summary || stderr.slice(0, ERROR_LENGTH) || `агент завершился с кодом ${code}`
+  const said = inUsersWords(engine, summary || stderr.slice(0, ERROR_LENGTH))
+  const reason = said || `агент завершился с кодом ${code}`
   const error = stopped.aborted ? STOPPED : signal.aborted ? NO_TURNS_LEFT : noAccess ? ACCESS_DISABLED : reason
   const flagRejected = !signal.aborted && summary === undefined && toolCalls === 0 && optionRejected(stderr)
   return { ...result, error, flagRejected }

@@ -85,7 +85,8 @@ export function fields(tree: ComposedTree, names: AccessibleNames) {
     begin(number: number, replace: boolean, text: string): Trouble | { before: string; text: string } {
       const field = fieldOf(number)
       if (!field) return { trouble: 'no-field' }
-      if (field.readOnly || field.disabled) return { trouble: 'disabled' }
+      if (field.disabled) return { trouble: 'disabled' }
+      if (field.readOnly) return { trouble: 'readonly' }
       field.focus({ preventScroll: true })
       if (isEditable(field)) {
         const selection = getSelection()

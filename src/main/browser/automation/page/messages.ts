@@ -14,7 +14,7 @@ export interface Outline {
 
 /** Why an element cannot be used. `by`: what lies over it. */
 export type Trouble =
-  | { trouble: 'stale' | 'hidden' | 'disabled' | 'covered' | 'no-field'; by?: string }
+  | { trouble: 'stale' | 'hidden' | 'disabled' | 'covered' | 'readonly' | 'no-field'; by?: string }
   /** The mouse meets only what the element lies in: it may come alive there, as the buttons of a row do. */
   | { trouble: 'asleep'; at: Spot; by?: undefined }
 

@@ -6,6 +6,8 @@ import type { ComposedTree } from './tree.in-page.ts'
 export function outlines(tree: ComposedTree, names: AccessibleNames) {
   const TEXT_LENGTH = 10_000
   const ENTRY_LENGTH = 160
+  /** Addresses of advertisements and searches are long; whoever wants one whole reads its link alone. */
+  const ADDRESS_LENGTH = 100
   const OPTIONS = 12
   const UNSEEN = /^(?:script|style|noscript|template|head|link|meta|title|source|track|datalist|param|br|wbr|hr)$/
   /** Elements whose content is their value. */
@@ -16,6 +18,7 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
   /** A place worth naming, to scroll to it or to read it alone. */
   const PLACE = /^(?:dialog|alertdialog|img|region|form|table|main|navigation|grid|tree|article)$/
 
+  const CELL = /^(?:grid)?cell\b ?/
   const ROW = 'tr,li,article,[role=row],[role=listitem]'
   const USABLE = 'a[href],button,input,select,textarea,[tabindex]'
 
@@ -27,10 +30,27 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
     frame: number
   }
 
-  /** With its line ends, and without what is hidden. */
+  /** With its line ends, and without what is hidden; a drawing has neither. */
   // biome-ignore lint/performance/useDomNodeTextContent: the DOM's own text has neither
-  const textDrawn = (element: Element) => (element as HTMLElement).innerText ?? ''
+  const textDrawn = (element: Element) => (element as HTMLElement).innerText ?? element.textContent ?? ''
   const quoted = (text: string) => JSON.stringify(text)
+
+  /** On the same site the path alone, with its letters readable. */
+  function leadsTo(link: HTMLAnchorElement, most: number): string {
+    if (!/^(?:https?|mailto|tel):/.test(String(link.href))) return ''
+    const { origin, pathname, search } = location
+    const page = `${origin}${pathname}${search}`
+    const isHere = link.href.startsWith(`${page}#`)
+    const address = isHere ? link.hash : link.href.replace(link.origin === origin ? origin : '', '')
+    const readable = address.replace(/(?:%[89a-f][\da-f])+/gi, (bytes) => {
+      try {
+        return decodeURIComponent(bytes)
+      } catch {
+        return bytes
+      }
+    })
+    return address && ` → ${names.cut(readable, most)}`
+  }
 
   function contentOf(element: Element, role: string): string {
     if ((element as HTMLLabelElement).control && (element as HTMLLabelElement).control !== element)
@@ -76,9 +96,9 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
     return states.map((state) => ` [${state}]`).join('')
   }
 
-  /** A row of a table, or a short entry of a list. */
+  /** A row of a table with its cells, or a short entry of a list. */
   function fitsInLine(role: string, inside: Line[], depth: number): boolean {
-    if (role !== 'row' && role !== 'listitem') return false
+    if (role !== 'row' && role !== 'listitem' && !CELL.test(role)) return false
     const length = inside.reduce((sum, { text }) => sum + text.length, 0)
     return inside.every((each) => each.depth === depth + 1 && !each.frame) && (role === 'row' || length < ENTRY_LENGTH)
   }
@@ -107,15 +127,25 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
     }
   }
 
-  /** `most`: characters; what comes after them is only counted. */
-  function read(start: Element, prefix: string, most: number): Outline {
+  /** `most`: characters; what comes after them is only counted. A page may have emptied itself. */
+  function read(start: Element | null, prefix: string, most: number): Outline {
     const lines: Line[] = []
     let run = ''
 
+    /** A long text takes several lines, so that it can be read on from any of them. */
+    function tell(text: string, depth: number) {
+      for (let from = 0; from < text.length; ) {
+        const part = text.slice(from, from + TEXT_LENGTH)
+        const end = from + TEXT_LENGTH < text.length ? Math.max(part.lastIndexOf('\n'), part.lastIndexOf(' ')) + 1 : 0
+        const told = part.slice(0, end || part.length)
+        lines.push({ depth, text: quoted(told), isText: true, frame: 0 })
+        from += told.length
+      }
+    }
     function flush(depth: number) {
       const text = run && names.clean(run)
       run = ''
-      if (text) lines.push({ depth, text: quoted(names.cut(text, TEXT_LENGTH)), isText: true, frame: 0 })
+      tell(text, depth)
     }
 
     /** Short things stand in one line with what they hold; what says nothing is left out. */
@@ -131,7 +161,8 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
         line.text = `${head} ${first!.text}${ref}`
         kept = at + 1
       } else if (inside.length > 0 && fitsInLine(role, inside, line.depth)) {
-        line.text += ` ${inside.map(({ text }) => text.replace(/^cell ?/, '') || '""').join(' | ')}`
+        const texts = inside.map(({ text }) => text.replace(CELL, '') || '""')
+        line.text += ` ${texts.join(CELL.test(role) ? ' ' : ' | ')}`
         kept = at + 1
       } else if (inside.length === 0 && isEmpty && !ref && role !== 'cell') kept = at
       lines.length = kept
@@ -151,8 +182,7 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
       // The line ends of a program or a log are a part of it.
       if (!isTold && !silencesTexts && element.localName === 'pre' && !element.querySelector(USABLE)) {
         flush(depth)
-        const text = names.cut(textDrawn(element).trimEnd(), TEXT_LENGTH)
-        if (text) lines.push({ depth, text: quoted(text), isText: true, frame: 0 })
+        tell(textDrawn(element).trimEnd(), depth)
         return
       }
       if (!isTold) {
@@ -169,7 +199,11 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
       const hasRef = isControl || takesClicks || PLACE.test(role) || element.tabIndex >= 0
       const ref = hasRef ? ` ${prefix}${tree.numberOf(element)}` : ''
       const value = isControl ? contentOf(element, role) : ''
-      const head = `${label}${name && ` ${quoted(name)}`}${value}${statesOf(element, role)}`
+      const address =
+        element.localName === 'a'
+          ? leadsTo(element as HTMLAnchorElement, element === start ? TEXT_LENGTH : ADDRESS_LENGTH)
+          : ''
+      const head = `${label}${name && ` ${quoted(name)}`}${address}${value}${statesOf(element, role)}`
       const frame = role === 'iframe' ? tree.numberOf(element) : 0
       const at = lines.push({ depth, text: head + ref, isText: false, frame }) - 1
       const isNamed = !role || names.isNamedByContent(role)
@@ -179,7 +213,7 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
       fold(at, { role, head, ref, isEmpty: !name })
     }
 
-    walk(start, 0, false, false)
+    if (start) walk(start, 0, false, false)
     flush(0)
     let length = 0
     const tooMany = lines.findIndex(({ depth, text }) => {
@@ -212,7 +246,7 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
   /** Elements with a role and a name. */
   function targets(most: number, wanted?: { role: string; name: string }): FoundTargets {
     const found: FoundTargets['found'] = []
-    for (const element of elementsIn(document.documentElement)) {
+    for (const element of document.documentElement ? elementsIn(document.documentElement) : []) {
       if (found.length >= most) break
       const role = names.roleOf(element)
       if (role === 'iframe') found.push({ frame: tree.numberOf(element) })
@@ -233,44 +267,61 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
   }
   const lower = (text: string) => names.clean(text).toLowerCase()
   const shows = (element: Element, text: string) => lower(textDrawn(element)).includes(text)
+  const isLetter = (letter = '') => /[\p{L}\d]/u.test(letter)
+  /** "Заказ 1" is not written in "Заказ 10". */
+  function showsWords(element: Element, words: string): boolean {
+    const text = lower(textDrawn(element))
+    for (let at = text.indexOf(words); at >= 0; at = text.indexOf(words, at + 1))
+      if (!isLetter(text[at - 1]) && !isLetter(text[at + words.length])) return true
+    return false
+  }
   const elementsOf = (element: Element) =>
     [...tree.childrenOf(element)].filter((child): child is Element => child.nodeType === Node.ELEMENT_NODE)
 
   /** The innermost elements in which the text is written. */
-  function writtenAt(element: Element, text: string): Element[] {
-    const inner = elementsOf(element).flatMap((child) => (shows(child, text) ? writtenAt(child, text) : []))
+  function writtenAt(element: Element, text: string, isWritten = shows): Element[] {
+    const inner = elementsOf(element).flatMap((child) =>
+      isWritten(child, text) ? writtenAt(child, text, isWritten) : [],
+    )
     return inner.length > 0 ? inner : [element]
+  }
+
+  /** Those that stand nearest to a text, but in no other row than it. */
+  function nearest(elements: Element[], page: Element, text: string): Element[] {
+    /** Whatever the text lies in, and whether a row of its own lies between. */
+    const around = new Map<Element, boolean>()
+    const isWritten = showsWords(page, text) ? showsWords : shows
+    for (const place of isWritten(page, text) ? writtenAt(page, text, isWritten) : []) {
+      let inRow = false
+      for (let each: Element | null = place; each; each = tree.parentOf(each)) {
+        around.set(each, inRow || around.get(each) === true)
+        inRow ||= each.matches(ROW)
+      }
+    }
+    const steps = (element: Element) => {
+      let count = 0
+      let each: Element | null = element
+      for (; each && !around.has(each); each = tree.parentOf(each)) count++
+      return each && !around.get(each) ? count : Number.POSITIVE_INFINITY
+    }
+    const counted = elements.map((element) => ({ element, count: steps(element) }))
+    const least = Math.min(...counted.map(({ count }) => count))
+    return counted.flatMap(({ element, count }) => (Number.isFinite(least) && count === least ? element : []))
   }
 
   /** `around`: a text that stands near it, such as that of the same row. */
   function named(text: string, around: string, most: number): FoundText[] {
     const wanted = lower(text)
-    const controls = [...elementsIn(document.documentElement)].filter((element) => {
+    const page = document.body ?? document.documentElement
+    if (!page) return []
+    const controls = [...elementsIn(page)].filter((element) => {
       const role = names.roleOf(element)
       return CONTROL.test(role) && lower(names.nameOf(element, role)) === wanted
     })
-    const written = controls.length > 0 || !shows(document.body, wanted) ? controls : writtenAt(document.body, wanted)
+    const written = controls.length > 0 || !shows(page, wanted) ? controls : writtenAt(page, wanted)
     const exact = written.filter((element) => lower(textDrawn(element)) === wanted)
-    let found = controls.length === 0 && exact.length > 0 ? exact : written
-    if (around) {
-      const near = lower(around)
-      const known = new Map<Element, boolean>()
-      const isNear = (element: Element): boolean => {
-        const is = known.get(element) ?? shows(element, near)
-        known.set(element, is)
-        return is
-      }
-      /** Without end where that text is nowhere, or stands in another row. */
-      const steps = (element: Element) => {
-        let count = 0
-        let each: Element | null = element
-        for (; each && !isNear(each); each = tree.parentOf(each)) count++
-        return each && ![...each.querySelectorAll(ROW)].some(isNear) ? count : Number.POSITIVE_INFINITY
-      }
-      const least = Math.min(...found.map(steps))
-      found = found.filter((element) => Number.isFinite(least) && steps(element) === least)
-    }
-    return found.slice(0, most).map((element) => ({
+    const found = controls.length === 0 && exact.length > 0 ? exact : written
+    return (around ? nearest(found, page, lower(around)) : found).slice(0, most).map((element) => ({
       number: tree.numberOf(element),
       around: names.textOf(tree.parentOf(element) ?? element, 80),
     }))

@@ -132,6 +132,10 @@ export function reaching(tree: ComposedTree, names: AccessibleNames) {
   }
 
   return {
+    look(number: number): Spot | Trouble {
+      const element = tree.element(number)
+      return element ? look(element) : { trouble: 'stale' }
+    },
     isThere: (number: number) => tree.element(number) !== undefined,
     isShown: (number: number) =>
       tree.element(number)?.checkVisibility({ visibilityProperty: true, opacityProperty: true }) ?? false,

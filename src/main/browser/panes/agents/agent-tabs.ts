@@ -79,7 +79,7 @@ export function createAgentTabs({
     listTabs: (paneId) => inPane(paneId, (pane) => [...tabViews(pane), ...signInWindows.list(pane)]) ?? [],
     ensureHeadless: async (paneId, saved) => ensureHeadless(paneId, saved),
 
-    tabForAgent: (paneId, owner) => inPane(paneId, (pane) => owners.tabForAgent(pane, owner)),
+    tabForAgent: (paneId, owner, goingTo) => inPane(paneId, (pane) => owners.tabForAgent(pane, owner, goingTo)),
     openTab: (paneId, url, options) => inPane(paneId, (pane) => tabs.openTab(pane, url, options)),
     closeTab: (paneId, tabId) =>
       inPane(paneId, (pane) => {

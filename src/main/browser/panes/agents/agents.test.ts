@@ -95,6 +95,14 @@ test('an agent leaves the page alone in which the human is writing', () => {
   expect(tools().tabForAgent('p', { paneId: 'boris' })).toBe(pane.activeTabId)
 })
 
+test('an agent that goes elsewhere leaves the human the page that he has opened', () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  browser.manager.commands.navigate(pane, 'https://docs.example/long')
+  const go = (url: string, paneId: string) => tools().tabForAgent('p', { paneId }, url)
+  expect(go('https://b.example/', 'anna')).not.toBe(pane.activeTabId)
+  expect(go('docs.example/other', 'boris')).toBe(pane.activeTabId)
+})
+
 test('a pane that an agent raised gets the saved tabs when a window shows it, and none twice', () => {
   const [a, b] = ['https://a.example/', 'https://b.example/']
   const saved = [{ url: a }, { url: b, agent: { paneId: 'anna' } }, { url: b, agent: { paneId: 'boris' } }]

@@ -1,5 +1,6 @@
 // Each agent has a work tab of its own. A tab of the human's or of another agent's is never taken.
 
+import { DEFAULT_SEARCH_URL, resolveNavigation } from '#shared/browser'
 import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, isWrittenIn, type Panes } from '../records.ts'
 import type { Reports } from '../reports.ts'
 import type { Tabs } from '../tabs.ts'
@@ -14,6 +15,12 @@ export interface OwnersDeps {
 
 const setFree = (tab: BrowserTabRecord) => {
   tab.agent = undefined
+}
+
+/** The address would take the human's page from him, with what he has written there. */
+function takesPage({ usedByHuman, url }: BrowserTabRecord, address: string): boolean {
+  const siteOf = (each: string) => (URL.canParse(each) ? new URL(each).origin : '')
+  return usedByHuman === true && siteOf(url) !== siteOf(resolveNavigation(address, DEFAULT_SEARCH_URL))
 }
 
 export function createOwners({ panes, reports, tabs }: OwnersDeps) {
@@ -33,16 +40,19 @@ export function createOwners({ panes, reports, tabs }: OwnersDeps) {
   }
 
   return {
-    /** A single agent works in the tab that the human sees, unless he is writing there; all further ones get a tab in the background. */
-    tabForAgent(pane: BrowserPaneRecord, owner: AgentOwner): string | undefined {
+    /**
+     * A single agent works in the tab that the human sees, unless he is writing there or would lose his page; all further
+     * ones get a tab in the background.
+     */
+    tabForAgent(pane: BrowserPaneRecord, owner: AgentOwner, goingTo?: string): string | undefined {
       const own = pane.tabs.find(({ agent }) => agent?.paneId === owner.paneId)
       if (own?.agent) {
         own.agent.touchedAt = Date.now()
         return own.id
       }
       const active = activeTab(pane)
-      if (owner.isolated || active.agent || isWrittenIn(active))
-        return tabs.openTab(pane, undefined, { activate: false, owner })
+      const isKept = isWrittenIn(active) || (goingTo !== undefined && takesPage(active, goingTo))
+      if (owner.isolated || active.agent || isKept) return tabs.openTab(pane, undefined, { activate: false, owner })
       markOwner(active, owner)
       active.seenByHuman ||= pane.owner !== undefined
       changed(pane)

@@ -48,8 +48,11 @@ export interface AgentTabs {
     saved: { url?: string; tabs?: readonly BrowserTab[]; activeIndex?: number; profileId?: string },
   ): Promise<{ paneId: string; tabId: string; headless: boolean }>
 
-  /** The agent's own tab: one that it has, else the free one that the human sees, else a new one in the background. */
-  tabForAgent(paneId: string, owner: AgentOwner): string | undefined
+  /**
+   * The agent's own tab: one that it has, else the free one that the human sees, else a new one in the background.
+   * `goingTo`: the agent wants that address next, and not what the human has open.
+   */
+  tabForAgent(paneId: string, owner: AgentOwner, goingTo?: string): string | undefined
   /** Nothing when there is no room; the pane then says so to the human. */
   openTab(paneId: string, url?: string, options?: { activate?: boolean; owner?: AgentOwner }): string | undefined
   closeTab(paneId: string, tabId: string): void

@@ -1,6 +1,6 @@
 import type { McpTool, ToolAnswer, ToolCaller } from '#main/base/rpc'
 import { ToolError } from '#main/base/rpc'
-import type { CdpDriver } from '#main/browser/automation'
+import type { ActionResult, CdpDriver } from '#main/browser/automation'
 import type { AgentTabs } from '#main/browser/panes'
 import { textOrEmpty } from '#shared/base'
 
@@ -63,13 +63,19 @@ export class BrowserCall {
     ]
   }
 
-  private chooseTab(): string {
+  /** Leads the agent's tab elsewhere. An agent without one leaves the human's page where it is. */
+  navigate(url: string): Promise<ActionResult> {
+    this.chosenTab ??= this.chooseTab(url)
+    return this.driver.navigate(url)
+  }
+
+  private chooseTab(goingTo?: string): string {
     const named = this.text('tabId')
     if (named) {
       if (this.ownTabs.some(({ id }) => id === named)) return named
       throw new ToolError('no_tab', `вкладки ${named} у тебя нет — сделай browser_tabs`)
     }
-    const own = this.tabs.tabForAgent(this.paneId, { paneId: this.caller.paneId })
+    const own = this.tabs.tabForAgent(this.paneId, { paneId: this.caller.paneId }, goingTo)
     if (own) return own
     throw new ToolError('no_tab', 'открыто слишком много вкладок — закрой свои лишние через browser_tabs')
   }

@@ -58,14 +58,14 @@ export const PAGE_TOOLS: readonly BrowserTool[] = [
       'Открывает адрес в твоей вкладке, ждёт загрузки и возвращает снимок страницы. Понимает и localhost:3000, и поисковый запрос.',
     inputSchema: object({ url: text('Адрес или запрос'), tabId }, ['url']),
     async run(call) {
-      await call.driver.navigate(call.text('url'))
+      await call.navigate(call.text('url'))
       return snapshotText(await call.driver.snapshot())
     },
   },
   {
     name: 'browser_snapshot',
     description:
-      'Снимок страницы текстом: строка на элемент, в конце ссылка (e12) для других инструментов. Большую страницу читай по частям, с ref.',
+      'Снимок страницы текстом: строка на элемент, в конце ссылка (e12) для других инструментов. Большую страницу читай по частям, с ref или from.',
     inputSchema: object({
       ref: text('Только внутри этого элемента'),
       from: count('С какой строки читать дальше'),
@@ -158,7 +158,8 @@ export const PAGE_TOOLS: readonly BrowserTool[] = [
     }),
     async run(call) {
       const [direction, amount] = [call.text('direction') || undefined, numberOnly(call.args.amount)]
-      return outcome(call, await call.driver.scroll({ ref: call.text('ref') || undefined, direction, amount }))
+      const page = await call.driver.scroll({ ref: call.text('ref') || undefined, direction, amount })
+      return outcome(call, page.moved ? page : { ...page, remarks: ['Дальше не прокручивается: это край.'] })
     },
   },
   {

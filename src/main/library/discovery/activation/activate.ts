@@ -2,6 +2,7 @@ import { constants } from 'node:fs'
 import { cp, lstat, mkdir, open, realpath, rename } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { safeFile } from '#main/base/git'
+import { approveServer, SERVER_FILES } from '#main/library/items'
 import type { CatalogItem, McpServerRecord } from '#shared/library/items'
 import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 import { skillPayload } from './skill-payload.ts'
@@ -47,10 +48,14 @@ const copyNew = (from: string, to: string) =>
   cp(from, to, { recursive: true, force: false, errorOnExist: true, mode: constants.COPYFILE_EXCL })
 
 /** What an activation makes in the project. */
-export function installPaths({ slug, install }: CatalogItem): string[] {
+function installPaths({ slug, install }: CatalogItem): string[] {
   if (!SLUG.test(slug)) throw new Error('Некорректное имя пакета')
   return install.via === 'skill-copy' ? [`.claude/skills/${slug}`, `.agents/skills/${slug}`] : ['.mcp.json']
 }
+
+/** What an activation changes in the project. */
+export const changedPaths = (item: CatalogItem): string[] =>
+  item.install.via === 'skill-copy' ? installPaths(item) : SERVER_FILES
 
 async function placeSkill(root: string, paths: readonly string[], activation: Activation): Promise<void> {
   const { staging, directory, payloadHash } = activation
@@ -81,7 +86,7 @@ async function placeSkill(root: string, paths: readonly string[], activation: Ac
   }
 }
 
-async function writeServer(target: string, { item: { install }, server }: Activation): Promise<void> {
+async function writeServer(root: string, target: string, { item: { install }, server }: Activation): Promise<void> {
   const name = install.via === 'mcp-add-json' ? install.name : undefined
   if (!name || !SERVER_NAME.test(name) || !server) {
     throw new Error('Не поддерживается автоматическая установка этого типа')
@@ -93,6 +98,7 @@ async function writeServer(target: string, { item: { install }, server }: Activa
   } finally {
     await file.close()
   }
+  await approveServer(root, name, true)
 }
 
 /**
@@ -122,7 +128,7 @@ export async function activateDiscovery(activation: Activation): Promise<string[
     writeJsonAtomic(join(directory, 'activation-intent.json'), { root, paths, itemId: item.id, payloadHash, state })
   await note('activating')
   if (isSkill) await placeSkill(root, paths, activation)
-  else await writeServer(targets[0]!, activation)
+  else await writeServer(root, targets[0]!, activation)
   await note('active')
   return targets
 }

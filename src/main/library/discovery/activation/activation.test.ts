@@ -123,6 +123,9 @@ test('a server gets a file of its own, for the owner alone', async () => {
   const text = readFileSync(at('app/.mcp.json'), 'utf8')
   expect(text).toBe(`${JSON.stringify({ mcpServers: { demo: SERVER } }, null, 2)}\n`)
   expect(statSync(at('app/.mcp.json')).mode & 0o777).toBe(0o600)
+  // Claude Code would ask once more.
+  const answers = JSON.parse(readFileSync(at('app/.claude/settings.local.json'), 'utf8'))
+  expect(answers).toEqual({ enabledMcpjsonServers: ['demo'] })
 })
 
 test.each<[string, () => void]>([

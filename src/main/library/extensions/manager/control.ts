@@ -11,7 +11,7 @@ import { downloadCatalogExtension, type ExtensionRecord, type ExtensionStore } f
 import { type Connections, keyHeader } from './connections.ts'
 import type { Installation } from './installation.ts'
 import type { ExtensionLogs } from './logs.ts'
-import { PROTOCOL_OF, type Providers } from './providers.ts'
+import { extensionOf, PROTOCOL_OF, type Providers } from './providers.ts'
 import type { Runs } from './runs.ts'
 
 const SECRET_LENGTH = 20_000
@@ -64,6 +64,21 @@ export function createControl(deps: ControlDeps) {
     }
   }
 
+  /** The first start of each extension whose providers nobody has needed yet. */
+  const firstStarts = new Map<string, Promise<unknown>>()
+
+  /** Extensions register their providers as they start. One that fails is not started again for a list. */
+  async function registerProviders(): Promise<void> {
+    for (const { enabled, grants, manifest } of store.records()) {
+      const { id } = manifest
+      if (!enabled || firstStarts.has(id)) continue
+      if (!grants.includes('aiProviders') && !grants.includes('networkProviders')) continue
+      const start = runs.activate(id).catch(() => {}) // the reason stands on the extension's card
+      firstStarts.set(id, start)
+    }
+    await Promise.all(firstStarts.values())
+  }
+
   async function overview(): Promise<ExtensionOverview> {
     const extensions = await Promise.all(store.records().map(viewOf))
     return { extensions, ...providers.overview(), selections: store.selections }
@@ -83,11 +98,18 @@ export function createControl(deps: ControlDeps) {
     return null
   }
 
-  function selectionFrom(record: ExtensionRecord, root: string, given: Input): ExtensionSelection {
+  async function selectionFrom(record: ExtensionRecord, root: string, given: Input): Promise<ExtensionSelection> {
     const engine = oneOf(programsWith('oneShot'), undefined)(given.engine)
     const [ai, network, model] = [text(given.ai), text(given.network), text(given.model)]
-    if (!record.agentRoots.includes(root)) throw new Error('Сначала разрешите эту папку для агентов')
+    const extensions = new Set([ai, network].filter(Boolean).map(extensionOf))
+    const serving = store.records().filter(({ manifest }) => extensions.has(manifest.id))
+    // The way back to the user's own account and network is open also where an extension has lost its rights.
+    if (extensions.size > 0 && ![record, ...serving].every(({ agentRoots }) => agentRoots.includes(root))) {
+      throw new Error('Сначала разрешите эту папку для агентов')
+    }
     if (!engine) throw new Error('Неверный движок')
+    // Only one that has started since the application did has told of its providers.
+    await Promise.all(serving.map(({ manifest }) => runs.activate(manifest.id).catch(() => {})))
     const provider = providers.ai.get(ai)
     if ((ai && !provider) || (network && !providers.networks.has(network))) throw new Error('Провайдер недоступен')
     if (provider && !provider.protocols.includes(PROTOCOL_OF[engine])) {
@@ -192,7 +214,7 @@ export function createControl(deps: ControlDeps) {
     async selection({ root, selection }, id) {
       const record = store.get(id)
       const real = await realpath(text(root)).catch(() => text(root))
-      const chosen = selectionFrom(record, real, objectOrEmpty(selection))
+      const chosen = await selectionFrom(record, real, objectOrEmpty(selection))
       const others = store.selections.filter((each) => each.root !== real || each.engine !== chosen.engine)
       store.selections = [...others, chosen]
       return saveChange()
@@ -200,7 +222,10 @@ export function createControl(deps: ControlDeps) {
   }
 
   return async function control(action: string, input: Input = {}): Promise<unknown> {
-    if (action === 'list') return overview()
+    if (action === 'list') {
+      if (input.providers === true) await registerProviders()
+      return overview()
+    }
     const command = Object.hasOwn(table, action) ? table[action] : undefined
     if (!command) throw new Error('Неизвестная команда управления')
     const run = async () => command(input, text(input.id))

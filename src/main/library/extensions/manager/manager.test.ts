@@ -1,8 +1,8 @@
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMemoryKeychain } from '#desktop'
-import { openTestExtensions, savedState } from '../testing.ts'
+import { type ExtensionCall, openTestExtensions, savedState } from '../testing.ts'
 
 test('an extension comes switched off, and may do what the user grants until he takes it back', async () => {
   const app = await openTestExtensions()
@@ -97,6 +97,57 @@ test('an extension is switched off while its own command goes on', async () => {
   void app.control('command', { command: 'count' })
   await app.control('disable')
   expect(await app.view()).toMatchObject({ enabled: false, active: false })
+})
+
+test('what is chosen for a folder lasts over a restart, and goes only by the user', async () => {
+  const register = async (call: ExtensionCall) => {
+    await call('networkProviders.register', { id: 'vpn', title: 'VPN', config: 'http://127.0.0.1:9' })
+  }
+  const app = await openTestExtensions({}, { activate: register })
+  await app.start()
+  const selection = { engine: 'claude', network: 'acme.calc/vpn' }
+  await app.control('selection', { root: app.project, selection })
+
+  const next = await app.reopen()
+  onTestFinished(next.dispose)
+  const control = (action: string, input: object = {}) => next.control(action, { id: app.id, ...input })
+  const list = (input: object = {}) => next.control('list', { ...input })
+  expect(await list()).toMatchObject({ networks: [], selections: [selection] })
+  await control('selection', { root: app.project, selection })
+  expect(await list({ providers: true })).toMatchObject({ networks: [{ key: selection.network }] })
+
+  app.write({ version: '2.0.0' })
+  await control('reload')
+  const change = (chosen: object) =>
+    control('selection', { root: app.project, selection: { engine: 'claude', ...chosen } })
+  await expect(change(selection)).rejects.toThrow('Сначала разрешите эту папку для агентов')
+  await change({})
+  expect(await list()).toMatchObject({ selections: [{ root: app.project, network: undefined }] })
+})
+
+test('a list has the providers of all extensions that are on, whether one of them fails or not', async () => {
+  const activate = vi.fn(async (call: ExtensionCall) => {
+    await call('networkProviders.register', { id: 'vpn', title: 'VPN', config: 'http://127.0.0.1:9' })
+  })
+  const app = await openTestExtensions({}, { activate })
+  await app.start()
+  const next = await app.reopen()
+  onTestFinished(next.dispose)
+  const list = () => next.control('list', { providers: true })
+  expect(await list()).toMatchObject({ networks: [{ key: 'acme.calc/vpn' }], extensions: [{ active: true }] })
+
+  activate.mockRejectedValue(new Error('сломано'))
+  const broken = await app.reopen()
+  onTestFinished(broken.dispose)
+  const failing = { networks: [], extensions: [{ enabled: true, error: 'Ошибка активации' }] }
+  const tries = activate.mock.calls.length
+  for (let look = 0; look < 2; look++) {
+    expect(await broken.control('list', { providers: true })).toMatchObject(failing)
+  }
+  expect(activate).toHaveBeenCalledTimes(tries + 1)
+  activate.mockReset()
+  await broken.control('command', { id: app.id, command: 'count' })
+  expect(await broken.control('list')).toMatchObject({ extensions: [{ active: true, error: undefined }] })
 })
 
 test('a list never waits for a question, and a damaged file of keys spoils only its own extension', async () => {

@@ -94,6 +94,11 @@ export class Runs {
       this.fail(id, FAILED)
       throw new Error(FAILED)
     }
+    if (record.error) {
+      // It has come up again since.
+      record.error = undefined
+      this.saveSoon()
+    }
     this.watchIdle()
     changed()
     return run.runtime
@@ -104,7 +109,11 @@ export class Runs {
     store.get(id).error = reason
     log(id, reason)
     this.stop(id)
-    store.save().catch((error) => console.error('[extensions]', error))
+    this.saveSoon()
+  }
+
+  private saveSoon() {
+    this.deps.store.save().catch((error) => console.error('[extensions]', error))
   }
 
   private end(id: string) {

@@ -124,7 +124,17 @@ export async function openExtensionStore(folder: string, checks: PackageChecks):
       if (clearData) await rm(dataDir, { recursive: true, force: true })
       delete records[id]
       const isOwn = (provider = '') => provider.startsWith(`${id}/`)
-      store.selections = store.selections.filter(({ ai, network }) => !isOwn(ai) && !isOwn(network))
+      // What another extension gives to the same sessions stays: nobody would notice that his VPN is gone.
+      store.selections = store.selections.flatMap((chosen) => {
+        const { ai, network } = chosen
+        if (!isOwn(ai) && !isOwn(network)) return [chosen]
+        const left = {
+          ...chosen,
+          ...(isOwn(ai) && { ai: undefined, model: '' }),
+          ...(isOwn(network) && { network: undefined }),
+        }
+        return left.ai || left.network ? [left] : []
+      })
       await store.save()
     },
   }

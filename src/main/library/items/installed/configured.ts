@@ -1,9 +1,11 @@
 // What the agent programs' own configuration says is installed.
 
-import { join, resolve } from 'node:path'
+import { join, relative, resolve, sep } from 'node:path'
+import { topLevelOrNone } from '#main/base/git'
 import { claudeConfigJson, claudeHome } from '#main/base/platform'
 import { idOrNothing, isRecord, onlyObjects, parsedOrNothing } from '#shared/base'
 import type { InstallScope } from '#shared/library/items'
+import { isInside } from '#shared/platform'
 import { memberOf, readObject, serversFile } from '../install/server-config.ts'
 
 const samePath = (path: string): string =>
@@ -12,8 +14,16 @@ const samePath = (path: string): string =>
     .replaceAll('\\', '/')
     .toLowerCase()
 
+/** A folder with those above it in its repository: agent programs also read the project files of these. */
+export async function projectFolders(cwd: string | undefined): Promise<string[]> {
+  if (!cwd) return []
+  const top = await topLevelOrNone(cwd).catch(() => '') // git does not open it, and the folder stands for itself
+  const above = top && isInside(top, cwd) ? relative(top, cwd).split(sep).filter(Boolean) : []
+  return [cwd, ...above.map((_, steps) => join(cwd, ...Array(steps + 1).fill('..')))]
+}
+
 /** The MCP servers that Claude Code has in a folder: the user's, those noted for the folder, and the project's. */
-export async function configuredMcpNames(cwd: string | undefined): Promise<string[]> {
+export async function configuredMcpNames([cwd, ...above]: readonly string[]): Promise<string[]> {
   const config = await readObject(claudeConfigJson())
   const names = Object.keys(memberOf(config, 'mcpServers'))
   if (cwd) {
@@ -21,7 +31,9 @@ export async function configuredMcpNames(cwd: string | undefined): Promise<strin
       if (isRecord(entry) && samePath(folder) === samePath(cwd))
         names.push(...Object.keys(memberOf(entry, 'mcpServers')))
     }
-    names.push(...Object.keys(memberOf(await readObject(serversFile('project', cwd)), 'mcpServers')))
+    for (const folder of [cwd, ...above]) {
+      names.push(...Object.keys(memberOf(await readObject(serversFile('project', folder)), 'mcpServers')))
+    }
   }
   return [...new Set(names)]
 }

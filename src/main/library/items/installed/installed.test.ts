@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { initRepo } from '#main/base/git/testing'
 import type { CatalogItem } from '#shared/library/items'
 import { createInstallLog } from '../install/install-log.ts'
 import { openLibrary, testItem } from '../testing.ts'
@@ -32,6 +33,19 @@ function openHome(items: CatalogItem[], files: Record<string, string | object>) 
   ]
   return { ...library, project, roots }
 }
+
+test('a folder inside a project has what its agents find above it, as far as the repository goes', async () => {
+  const { project, requests } = openHome([server('near'), server('outside'), skill('demo')], {
+    '.mcp.json': { mcpServers: { outside: {} } },
+    'project/.mcp.json': { mcpServers: { near: {} } },
+    'project/.claude/skills/demo/SKILL.md': 'x',
+    'project/.claude/skills/demo/.yelto-install.json': { itemId: 'skill:demo' },
+    'project/web/app/index.html': '',
+  })
+  initRepo(project)
+  const { ids } = await requests['library:installed'](join(project, 'web/app'), true)
+  expect(ids).toEqual(['mcp:near', 'skill:demo'])
+})
 
 test('items are found where the agent programs have them, and only where they are theirs', async () => {
   const items = [

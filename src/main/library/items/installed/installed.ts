@@ -18,7 +18,15 @@ import type { SkillSwitch } from '../from-pages.ts'
 import type { InstalledSkills, InstallLog } from '../install/install-log.ts'
 import { readObject } from '../install/server-config.ts'
 import { mcpName, pluginName } from '../recipe.ts'
-import { configuredMcpNames, hasMcpServer, hasPlugin, knownFolders, parsePluginList, pluginOf } from './configured.ts'
+import {
+  configuredMcpNames,
+  hasMcpServer,
+  hasPlugin,
+  knownFolders,
+  parsePluginList,
+  pluginOf,
+  projectFolders,
+} from './configured.ts'
 import { type LevelSkills, readLevel, readSkills } from './skill-folders.ts'
 
 const INSTALLED_TTL_MS = 30_000
@@ -73,11 +81,12 @@ export function createInstalled({
   async function scan(cwd: string | undefined): Promise<InstalledSnapshot> {
     const askedAt = Date.now()
     const program = await findClaude()
-    const { states, owners } = await readSkills(cwd)
-    const installs = await log.skills()
     // Claude Code names a folder by where its links lead.
     const folder = cwd && (await realpath(cwd).catch(() => cwd))
-    const mcpNames = await configuredMcpNames(folder)
+    const folders = await projectFolders(folder)
+    const { states, owners } = await readSkills(folders)
+    const installs = await log.skills()
+    const mcpNames = await configuredMcpNames(folders)
     const listed = program && (await runClaude(program, ['plugin', 'list', '--json'], { cwd }))
     const pluginIds = listed ? parsePluginList(listed.stdout, folder) : []
     const degraded = !listed || (listed.code !== 0 && !(await readObject(claudeConfigJson())))

@@ -43,19 +43,28 @@ export async function readLevel(scope: InstallScope, root?: string): Promise<Lev
   return level
 }
 
-const mergeAgent = (user: SkillAgentState['claude'], project: SkillAgentState['claude']) => ({
-  installed: user.installed || project.installed,
-  enabled: user.installed ? user.enabled : project.enabled,
+const mergeAgent = (nearer: SkillAgentState['claude'], farther: SkillAgentState['claude']) => ({
+  installed: nearer.installed || farther.installed,
+  enabled: nearer.installed ? nearer.enabled : farther.enabled,
 })
 
-/** All skills that agents find in a folder: the user's and the project's. */
-export async function readSkills(cwd: string | undefined): Promise<Omit<LevelSkills, 'errors'>> {
-  const [{ states, owners }, project] = await Promise.all([readLevel('user'), readLevel('project', cwd)])
-  for (const [slug, state] of project.states) {
-    const user = states.get(slug)
-    const merged = user && { claude: mergeAgent(user.claude, state.claude), codex: mergeAgent(user.codex, state.codex) }
-    states.set(slug, merged ?? state)
+/** All skills that agents find in the first of a project's folders, which lies in the others: the user's and the project's. */
+export async function readSkills(folders: readonly string[]): Promise<Omit<LevelSkills, 'errors'>> {
+  const [user, ...projects] = await Promise.all([
+    readLevel('user'),
+    ...folders.map((folder) => readLevel('project', folder)),
+  ])
+  const { states, owners } = user
+  for (const project of projects) {
+    for (const [slug, state] of project.states) {
+      const known = states.get(slug)
+      const merged = known && {
+        claude: mergeAgent(known.claude, state.claude),
+        codex: mergeAgent(known.codex, state.codex),
+      }
+      states.set(slug, merged ?? state)
+    }
+    for (const [name, items] of project.owners) owners.set(name, [...(owners.get(name) ?? []), ...items])
   }
-  for (const [name, items] of project.owners) owners.set(name, [...(owners.get(name) ?? []), ...items])
   return { states, owners }
 }

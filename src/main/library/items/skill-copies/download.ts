@@ -26,7 +26,7 @@ const leadsOut = (path: string) => new Error(`в скилле есть ссыл�
 
 /** Keeps what belongs to the skill, and refuses the whole of it for anything that a skill has no need of. */
 function createGate(prefix: string) {
-  let entries = 0
+  let files = 0
   let bytes = 0
   return ({ path: name, type, linkpath = '', size }: ReadEntry): string | undefined => {
     if (!name.startsWith(prefix) || name === prefix) return
@@ -36,9 +36,9 @@ function createGate(prefix: string) {
     if (!isLink && !FILES.includes(type) && type !== 'Directory') {
       throw leadsOut(path)
     }
-    entries++
+    if (FILES.includes(type)) files++
     bytes += size
-    if (entries > SKILL_MAX_FILES || bytes > SKILL_MAX_BYTES) {
+    if (files > SKILL_MAX_FILES || bytes > SKILL_MAX_BYTES) {
       throw new Error('скилл неожиданно большой — установка отменена')
     }
     return path

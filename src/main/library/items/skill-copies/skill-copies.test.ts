@@ -103,6 +103,16 @@ test.each(['add', 'remove'] as const)(
   },
 )
 
+test('only files count towards the size of a skill', async () => {
+  const folders = Array.from({ length: 200 }, (_, at) => [
+    { path: `${TOP}/${at}/`, type: 'Directory' as const },
+    { path: `${TOP}/${at}/a.txt`, text: '' },
+    linkTo('a.txt', `${at}/b.txt`),
+  ])
+  const opened = await openSkill([SKILL_MD, ...folders.flat()])
+  expect(await opened.add()).toMatchObject({ ok: true })
+})
+
 const many = Array.from({ length: 400 }, (_, index) => ({ path: `${TOP}/${index}`, text: '' }))
 const linkTo = (linkpath: string, path = 'x', type: ArchiveEntry['type'] = 'SymbolicLink') => ({
   path: `${TOP}/${path}`,

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
@@ -103,7 +103,7 @@ test('amounts, times and long texts', () => {
   expect(clip('a'.repeat(30_001))).toContain('1 символов выше пропущено')
 })
 
-const folder = mkdtempSync(join(tmpdir(), 'hosting-agents-'))
+const folder = realpathSync(mkdtempSync(join(tmpdir(), 'hosting-agents-')))
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 
 const site: HostedApp = {
@@ -118,6 +118,7 @@ const site: HostedApp = {
   updatedAt: 1,
   previous: null,
   addons: [],
+  source: join(folder, 'site'),
 }
 const machine: HostingServer = {
   id: 'own:1',
@@ -160,6 +161,20 @@ test('a link inside the folder of the agent does not lead out of it unseen', asy
   await expect(use('hosting_deploy', { path: 'site', name: 'new' })).rejects.toThrow('не подтвердил')
   expect(confirm.mock.lastCall![0].detail).toBe('На сервер уйдут файлы проекта и значения из .env.local.')
   expect(deploy).toHaveBeenCalledTimes(1)
+})
+
+test('an app of another folder is replaced only by consent, and what stayed behind is told', async () => {
+  mkdirSync(join(folder, 'other', 'site'), { recursive: true })
+  const left = ['theme (пустой подмодуль)', 'переменные GOOGLE_KEY']
+  const deploy = vi.fn(async () => ({ app: site, files: 1, bytes: 1, envKept: ['STRIPE_KEY'], left }))
+  const refused = agent({ deploy })
+  await expect(refused.use('hosting_deploy', { path: 'other/site' })).rejects.toThrow('не подтвердил')
+  const { detail } = refused.confirm.mock.lastCall![0]
+  expect(detail).toContain(`На сервере уже есть приложение site: оно из папки ${join(folder, 'site')}.`)
+  const told = await agent({ deploy }, true).use('hosting_deploy', { path: 'other/site' })
+  expect(deploy).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ replace: true }), expect.anything())
+  expect(told).toContain('они оставлены: STRIPE_KEY')
+  expect(told).toContain('Не отправлены: theme (пустой подмодуль); переменные GOOGLE_KEY')
 })
 
 test("an agent's own copy is published as the project that it is a copy of", async () => {

@@ -3,9 +3,10 @@ import { basename, isAbsolute, resolve } from 'node:path'
 import type { ToolCaller } from '#main/base/rpc'
 import { originOf } from '#main/project/copies'
 import { isRecord, numberOnly } from '#shared/base'
-import { type EnvChange, type HostingServer, hostingAppName } from '#shared/online/hosting'
+import { type EnvChange, type HostingServer, hostingAppName, nameTaken } from '#shared/online/hosting'
 import { isInside } from '#shared/platform'
 import type { HostedAddon } from '../apps.ts'
+import { sourceOf } from '../publishing.ts'
 import { asText, oneOf, optText, type ToolArguments, waitMs } from './arguments.ts'
 import { destructiveCommand, execNeedsConfirm } from './command-rules.ts'
 import { domainReply } from './domain-reply.ts'
@@ -28,6 +29,7 @@ import { ToolTasks, within } from './tool-tasks.ts'
 
 const CONFIRM_MS = 300_000
 const INSPECT_MS = 60_000
+const AWAY_MS = 30_000
 const EXEC_SEC = 120
 const LONGEST_EXEC_SEC = 600
 
@@ -48,8 +50,11 @@ const status: HostingTool = async ({ args, service, signal }) => {
   const refresh = args.refresh === true
   const isMeant = ({ id, name }: HostingServer) => !hint || id === hint || name === hint
   let snapshot = await service.snapshot(refresh)
+  /** One that did not answer may have been starting just then. */
+  const isStale = ({ runtime: { state, checkedAt = 0 } }: HostingServer) =>
+    refresh || state === 'unknown' || (state === 'unreachable' && Date.now() - checkedAt > AWAY_MS)
   const stale = snapshot.servers.filter(
-    (server) => !server.simulated && server.host && isMeant(server) && (refresh || server.runtime.state === 'unknown'),
+    (server) => !server.simulated && server.host && isMeant(server) && isStale(server),
   )
   if (stale.length > 0) {
     await within(Promise.allSettled(stale.map(({ id }) => service.inspect(id))), INSPECT_MS, signal)
@@ -95,7 +100,9 @@ const deploy: HostingTool = async ({ args, caller, signal, service, tasks, agent
   const named = optText(args, 'name', 64)
   const app = named?.toLowerCase() ?? hostingAppName(basename(originOf(resolve(given))))
   const syncEnv = args.syncEnv !== false
-  if (isOutside || !server.apps.some(({ name }) => name === app)) {
+  const served = server.apps.find(({ name }) => name === app)
+  const isOther = served !== undefined && served.source !== (await sourceOf(folder))
+  if (isOutside || !served || isOther) {
     const outside = isOutside ? ' (она вне папки этого агента)' : ''
     const where = `на сервер «${server.name}» (${server.host ?? 'без адреса'})`
     const envFiles = syncEnv ? await envFilesIn(folder) : []
@@ -103,7 +110,7 @@ const deploy: HostingTool = async ({ args, caller, signal, service, tasks, agent
     await ask({
       title: 'Публикация проекта',
       message: `${agent} хочет выложить папку ${folder}${outside} ${where} как ${app}.`,
-      detail: `На сервер уйдут файлы проекта${values}.`,
+      detail: `${isOther ? `${nameTaken(app, served.source)} Новое займёт его место, адреса и данные. ` : ''}На сервер уйдут файлы проекта${values}.`,
       action: 'Опубликовать',
     })
   }
@@ -112,7 +119,8 @@ const deploy: HostingTool = async ({ args, caller, signal, service, tasks, agent
     const onJob = (id: string) => {
       running.jobId = id
     }
-    const result = await service.deploy({ serverId: server.id, root: folder, name: app, syncEnv }, { by: agent, onJob })
+    const request = { serverId: server.id, root: folder, name: app, syncEnv, replace: isOther }
+    const result = await service.deploy(request, { by: agent, onJob })
     return deployText(result, server.name)
   })
   return tasks.wait(task, waitMs(args), signal)

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { ConsentRequest } from '#main/window/shell'
-import { numberOnly } from '#shared/base'
+import { messageOf, numberOnly } from '#shared/base'
 import { type HostingPlan, type HostingServer, hostingLocationName, priceAt } from '#shared/online/hosting'
 import type { HostingService } from '../service.ts'
 import { asText, optText, waitMs } from './arguments.ts'
@@ -222,8 +222,15 @@ const order: HostingTool = async ({ args, caller, signal, service, tasks, agent,
     }
     task.serverId = made.id
     task.lines.push(`Сервер выдан: ${made.host}. Готовлю к публикации...`)
-    const ready = await service.prepare(made.id, agent)
-    return `${serverLine(ready)}\nПубликуй: hosting_deploy server=${hostname}`
+    try {
+      const ready = await service.prepare(made.id, agent)
+      return `${serverLine(ready)}\nПубликуй: hosting_deploy server=${hostname}`
+    } catch (error) {
+      return [
+        `Сервер «${hostname}» заказан и выдан (${made.host}), но ещё не подготовлен: ${messageOf(error)}`,
+        `Второй не заказывай. Повтори подготовку позже: hosting_server action=prepare server=${hostname}`,
+      ].join('\n')
+    }
   }
 
   const task = tasks.start({ paneId: caller.paneId, label: `заказ сервера ${hostname}` }, rent)

@@ -134,7 +134,7 @@ export function appFacts({ name, state, kind, runtime, url, domains, addons, rel
 
 export const appLine = (app: HostedApp): string => `  • ${appFacts(app)}`
 
-export function deployText({ app, files, notice, envKeys }: DeployResult, server: string): string {
+export function deployText({ app, files, notice, envKeys, envKept, left }: DeployResult, server: string): string {
   const { name, kind, release, url, domains } = app
   const count = files ? `, файлов ${files}` : ''
   return [
@@ -143,6 +143,8 @@ export function deployText({ app, files, notice, envKeys }: DeployResult, server
     domains.length > 0 && `Свои домены: ${domains.join(', ')}`,
     notice,
     envKeys && `Переменные из .env: ${envKeys.join(', ')}`,
+    envKept && `На сервере другие значения, и они оставлены: ${envKept.join(', ')}. Изменить: hosting_env`,
+    left && `Не отправлены: ${left.join('; ')}`,
     kind !== 'static' && `Журнал процесса: hosting_logs app=${name}`,
   ]
     .filter(Boolean)

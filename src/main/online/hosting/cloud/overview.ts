@@ -37,6 +37,8 @@ const whole = (value: unknown) => numberOnly(value) ?? 0
 
 function overviewOf(value: unknown): CloudOverview {
   const { mode, salesOpen, account, wallet, services } = objectOrEmpty(value)
+  // The page of a hotel's network, for one, is no account without servers.
+  if (!Array.isArray(services)) throw new CloudError('UNAVAILABLE', 'Облако вернуло непонятный ответ')
   return {
     mode: text(mode),
     salesOpen: salesOpen === true,

@@ -5,6 +5,7 @@ import { promisify } from 'node:util'
 import { crc32, deflateRaw, constants as zlib } from 'node:zlib'
 import { Header, Pax } from 'tar'
 import { fileFailure, isMissing } from '#shared/platform'
+import type { ProjectBundle } from './collect.ts'
 
 // Runs in a thread of its own, so it may read at once: with many small files that takes a quarter of the time.
 
@@ -13,6 +14,8 @@ const PIECE = 1024 * 1024
 /** The application has four threads for such work and for its files; one stays free for them. */
 const AT_ONCE = 3
 const BLOCK = 512
+
+type Packed = Pick<ProjectBundle, 'root' | 'files'> & Partial<Pick<ProjectBundle, 'linked'>>
 
 /** Nothing for a file that is gone by now. Links are not followed, also where one has just taken a file's place. */
 function openFile(path: string): number | undefined {
@@ -32,8 +35,8 @@ function headOf(path: string, size: number, mode: number, mtime: Date): Buffer {
   return isLong ? Buffer.concat([new Pax({ path }).encode(), header.block!]) : header.block!
 }
 
-function* entryOf(root: string, path: string): Generator<Buffer> {
-  const file = openFile(join(root, path))
+function* entryOf(path: string, place: string): Generator<Buffer> {
+  const file = openFile(place)
   if (file === undefined) return
   try {
     const { size, mode, mtime } = fstatSync(file)
@@ -51,11 +54,11 @@ function* entryOf(root: string, path: string): Generator<Buffer> {
   }
 }
 
-function* archiveOf(root: string, files: readonly string[]): Generator<Buffer> {
+function* archiveOf({ root, files, linked }: Packed): Generator<Buffer> {
   let pieces: Buffer[] = []
   let size = 0
   for (const path of files) {
-    for (const piece of entryOf(root, path)) {
+    for (const piece of entryOf(path, linked?.get(path) ?? join(root, path))) {
       pieces.push(piece)
       size += piece.length
       if (size < PIECE) continue
@@ -97,5 +100,4 @@ async function* gzip(pieces: Iterable<Buffer>): AsyncGenerator<Buffer> {
 }
 
 /** The files as a compressed archive, made while it is read. */
-export const packProject = ({ root, files }: { root: string; files: readonly string[] }): Readable =>
-  Readable.from(gzip(archiveOf(root, files)), { objectMode: false })
+export const packProject = (packed: Packed): Readable => Readable.from(gzip(archiveOf(packed)), { objectMode: false })

@@ -1,10 +1,11 @@
-import { lstatSync } from 'node:fs'
+import { existsSync, lstatSync, statSync } from 'node:fs'
 import { mkdtemp, readdir, realpath, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative, sep } from 'node:path'
 import { runGit } from '#main/base/git'
 import { PathGuardError, projectFile, projectText } from '#main/base/path-guards'
 import { objectOrEmpty } from '#shared/base'
+import { isInside } from '#shared/platform'
 import { parseDotenv } from './dotenv.ts'
 import { isSkippedFolder, parseIgnore, type SkipReason, skipReason } from './ignore.ts'
 
@@ -14,6 +15,8 @@ const MOST_NOTED = 30
 
 const GIT = { timeoutMs: 60_000 }
 const LEADS_OUT = 'ссылка за пределы проекта'
+const NOT_SENT = 'ссылка на то, что не отправляется'
+const REASONS: Readonly<Record<string, string>> = { secret: 'похож на ключ или пароль' }
 
 /** What a publication sends, without the names of the files, which may be very many. */
 export interface ProjectSummary {
@@ -26,12 +29,16 @@ export interface ProjectSummary {
   skipped: Record<SkipReason, number>
   /** Some of the paths that stay at home, with the reason. */
   skippedPaths: string[]
+  /** Those of them that the application may miss: the user has not asked to leave them out. */
+  left: string[]
 }
 
 export interface ProjectBundle extends Omit<ProjectSummary, 'files'> {
   root: string
   /** Relative, with slashes, sorted. */
   files: string[]
+  /** Where the files really lie that are sent in place of links. */
+  linked: ReadonlyMap<string, string>
 }
 
 const readOrEmpty = (root: string, name: string) =>
@@ -74,10 +81,29 @@ async function walk(root: string, folder = '', found: string[] = []): Promise<st
   return found
 }
 
+/** Git names a submodule, and any other repository inside this one, as a single entry. */
+async function withNested(root: string, paths: readonly string[], rules: readonly RegExp[]): Promise<string[]> {
+  const found: string[] = []
+  for (const path of paths) {
+    const folder = join(root, path)
+    const isFolder = lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()
+    const name = path.replace(/\/$/, '')
+    if (!isFolder || skipReason(`${name}/`, false, rules)) {
+      found.push(name)
+      continue
+    }
+    const known = existsSync(join(folder, '.git')) ? await gitFiles(folder) : undefined
+    const inner = known ? await withNested(folder, known, []) : await walk(folder)
+    // An empty one stays in the list, to be told.
+    found.push(...(inner.length > 0 ? inner.map((each) => `${name}/${each}`) : [name]))
+  }
+  return found
+}
+
 async function listed(root: string) {
   const rules = parseIgnore(await readOrEmpty(root, '.yeltoignore'))
   const known = await gitFiles(root)
-  if (known) return { paths: [...new Set(known)], rules }
+  if (known) return { paths: [...new Set(await withNested(root, known, rules))], rules }
   const paths = await walk(root)
   const ignoreFiles = paths.filter((path) => path === '.gitignore' || path.endsWith('/.gitignore'))
   const texts = await Promise.all(ignoreFiles.map((path) => readOrEmpty(root, path)))
@@ -128,16 +154,21 @@ export async function collectProject(folder: string, origin = folder): Promise<P
     rebuildsOnServer(root),
     variables(root, origin),
   ])
+  const linked = new Map<string, string>()
   const bundle: ProjectBundle = {
     root,
     files: [],
+    linked,
     bytes: 0,
     ...env,
     skipped: { env: 0, secret: 0, junk: 0, ignored: 0 },
     skippedPaths: [],
+    left: [],
   }
   const note = (path: string, reason: string) => {
     if (bundle.skippedPaths.length < MOST_NOTED) bundle.skippedPaths.push(`${path} (${reason})`)
+    const isWanted = reason !== 'env' && reason !== 'ignored'
+    if (isWanted && bundle.left.length < MOST_NOTED) bundle.left.push(`${path} (${REASONS[reason] ?? reason})`)
   }
   const links = new Map([['.', false]])
   function hasLink(place: string): boolean {
@@ -148,31 +179,62 @@ export async function collectProject(folder: string, origin = folder): Promise<P
     links.set(place, found)
     return found
   }
-  // By code units, whatever the user's language.
-  paths.sort((one, other) => (one < other ? -1 : 1))
-  for (const path of paths) {
-    const reason = skipReason(path, rebuilds, rules)
-    if (reason) {
-      bundle.skipped[reason]++
-      if (reason !== 'junk') note(path, reason)
-      continue
-    }
-    const entry = lstatSync(join(root, path), { throwIfNoEntry: false })
-    // Git names another repository inside this one as a single entry.
-    if (entry?.isDirectory()) note(path, 'отдельный репозиторий')
-    if (!entry?.isFile()) continue
-    // Git lists what it has tracked, also where a link has taken the place of its folder.
-    if (hasLink(dirname(path)) && !(await projectFile(root, path).catch(() => undefined))) {
-      note(path, LEADS_OUT)
-      continue
-    }
-    bundle.files.push(path)
-    bundle.bytes += entry.size
-    if (bundle.files.length > MAX_FILES) {
-      throw new Error('В проекте больше 50 000 файлов. Исключите лишнее в .yeltoignore')
-    }
+  const names = new Set<string>()
+  /** `real`: where a file lies that is sent in place of a link. */
+  function add(name: string, size: number, real?: string) {
+    if (names.has(name)) return
+    names.add(name)
+    if (real) linked.set(name, real)
+    bundle.bytes += size
+    if (names.size > MAX_FILES) throw new Error('В проекте больше 50 000 файлов. Исключите лишнее в .yeltoignore')
     if (bundle.bytes > MAX_BUNDLE_BYTES) throw new Error('Проект больше 500 МБ. Исключите лишнее в .yeltoignore')
   }
+  /** Whether a file stays at home for its own name; what a link means is told then in any case. */
+  function staysHome(path: string, name: string, isLinked = false): boolean {
+    const reason = skipReason(path, rebuilds, rules)
+    if (!reason) return false
+    bundle.skipped[reason]++
+    if (reason !== 'junk') note(name, reason)
+    else if (isLinked) note(name, NOT_SENT)
+    return true
+  }
+
+  /** Servers take no links, so what one leads to is sent in its place. `within`: the linked folders that led here. */
+  async function follow(path: string, name: string, within: readonly string[]) {
+    const real = await projectFile(root, path).catch(() => undefined)
+    const target = real && statSync(real, { throwIfNoEntry: false })
+    if (!target) return note(name, real ? 'ссылка в никуда' : LEADS_OUT)
+    const place = relative(root, real).split(sep).join('/')
+    if (target.isFile()) {
+      if (!staysHome(place, name, true)) add(name, target.size, real)
+    } else if (within.includes(real) || isInside(real, join(root, path))) note(name, 'ссылка по кругу')
+    else if (isInside(root, real)) {
+      const inner = paths.filter((each) => each.startsWith(`${place}/`))
+      for (const each of inner) await send(each, name + each.slice(place.length), [...within, real])
+      if (inner.length === 0) note(name, NOT_SENT)
+    } else {
+      // The user trusts the project: else its path would have been refused.
+      for (const each of (await walk(real)).map((inner) => `/${inner}`)) {
+        if (!staysHome(name + each, name + each)) add(name + each, statSync(real + each).size, real + each)
+      }
+    }
+  }
+
+  async function send(path: string, name = path, within: readonly string[] = []) {
+    if (staysHome(path, name)) return
+    const entry = lstatSync(join(root, path), { throwIfNoEntry: false })
+    if (entry?.isSymbolicLink()) return follow(path, name, within)
+    if (entry?.isDirectory()) note(name, 'пустой подмодуль')
+    if (!entry?.isFile()) return
+    // Git lists what it has tracked, also where a link has taken the place of its folder.
+    if (hasLink(dirname(path)) && !(await projectFile(root, path).catch(() => undefined))) note(name, LEADS_OUT)
+    else add(name, entry.size, name === path ? undefined : join(root, path))
+  }
+
+  // By code units, whatever the user's language.
+  paths.sort((one, other) => (one < other ? -1 : 1))
+  for (const path of paths) await send(path)
+  bundle.files.push(...[...names].sort())
   if (bundle.files.length === 0) throw new Error('В папке нет файлов проекта')
   return bundle
 }

@@ -18,7 +18,8 @@ try {
     const archive = Readable.toWeb(packProject(bundle)) as unknown as ReadableStream
     answer({ archive }, [archive])
   })
-  answer({ summary: { ...bundle, files: bundle.files.length } })
+  const { linked, ...summary } = bundle
+  answer({ summary: { ...summary, files: bundle.files.length } })
 } catch (error) {
   const { path } = error as NodeJS.ErrnoException
   answer({ error: fileFailure(error) + (path ? `: ${path}` : '') })

@@ -133,6 +133,33 @@ describe.skipIf(reason)('the host script', () => {
     expect(await shell('ls -A /srv/yelto/apps/site /srv/yelto/sites/site')).toBe('')
   })
 
+  it.concurrent('a publication changes only the variables that it has set itself', async () => {
+    const publish = async (set: object) =>
+      (await host('env live --change --no-restart --published', JSON.stringify({ set }))).data.kept
+    const onServer = (change: object) => host('env live --change', JSON.stringify(change))
+    const now = async () => (await shell('cat /srv/yelto/apps/live/env')).trim().split('\n')
+    // As an earlier script left it.
+    await server.write('/srv/yelto/apps/live/env', 'A=1\nSTRIPE=live\n')
+    expect(await publish({ A: '1', STRIPE: 'test', NEW: '1' })).toEqual(['STRIPE'])
+    expect(await publish({ A: '2', STRIPE: 'test', NEW: '2' })).toEqual(['STRIPE'])
+    expect(await now()).toEqual(['A=2', 'NEW=2', 'STRIPE=live'])
+    await onServer({ set: { A: '2', NEW: '3' }, unset: ['STRIPE'] })
+    expect(await publish({ A: '3', STRIPE: 'test', NEW: '2' })).toEqual(['A', 'NEW'])
+    expect(await now()).toEqual(['A=2', 'NEW=3', 'STRIPE=test'])
+  })
+
+  it.concurrent('a site is built with its variables, and tells whose domain it is', async () => {
+    await host('env built --change --no-restart', '{"set":{"VITE_API":"https://api","NODE_ENV":"development"}}')
+    const build = 'mkdir -p dist/.well-known && echo "$VITE_API$NODE_ENV" | tee dist/index.html dist/.well-known/a'
+    const files = { 'package.json': JSON.stringify({ scripts: { build } }), 'yelto.json': '{"install":"true"}' }
+    expect(await host('deploy built --source=/home/anna/built', pack(files))).toMatchObject({
+      data: { kind: 'static', source: '/home/anna/built' },
+    })
+    expect([await get('built'), await get('built', '/.well-known/a')]).toEqual(['https://api\n', 'https://api\n'])
+    await host('deploy built --source=/home/anna/other', site('two'))
+    expect(await host('rollback built')).toMatchObject({ data: { source: '/home/anna/built' } })
+  })
+
   it.concurrent('finds another port, and each release keeps its own', async () => {
     await host('env port --change --no-restart', '{"set":{"A":"1=2\\r","PORT":"9"}}')
     const first = await host('deploy port', app('one', 'serve 5000'))

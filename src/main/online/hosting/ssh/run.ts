@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { endWithApplication } from '#main/base/processes'
 import { messageOf, settledWithin } from '#shared/base'
-import { KEY_REFUSED } from '#shared/online/hosting'
+import { KEY_REFUSED, NO_ANSWER } from '#shared/online/hosting'
 import { fileFailure, platform } from '#shared/platform'
 import { SshError, type SshFailure } from '../errors.ts'
 
@@ -33,6 +33,8 @@ export interface SshTarget {
 export interface SshOptions {
   input?: string | Uint8Array | Readable
   onLine?(line: string): void
+  /** With this line all has been said, whatever still holds the connection open. */
+  lastLine?: RegExp
   timeoutMs?: number
   signal?: AbortSignal
 }
@@ -46,7 +48,8 @@ export interface SshResult {
 export const isTarget = ({ host, port, user }: SshTarget): boolean =>
   HOST.test(host) && USER.test(user) && Number.isInteger(port) && port >= 1 && port <= 65_535
 
-const aliasOf = (id: string) => `yelto-${id.replace(/[^\w.-]/g, '-').slice(0, 80)}`
+/** The name under which ssh keeps a server's key. */
+export const aliasOf = (id: string) => `yelto-${id.replace(/[^\w.-]/g, '-').slice(0, 80)}`
 const bareHost = (host: string) => host.replace(/^\[|\]$/g, '')
 
 /** ssh expands `%` in the names of files. */
@@ -104,7 +107,7 @@ const FAILURES: readonly [SshFailure, RegExp, string][] = [
   [
     'network',
     /timed out|Connection (?:refused|reset|closed|to \S+ closed)|No route to host|Could not resolve|Network is unreachable/i,
-    'Сервер не отвечает по SSH',
+    NO_ANSWER,
   ],
 ]
 
@@ -161,7 +164,7 @@ export function sshRun(
   target: SshTarget,
   files: SshFiles,
   command: string,
-  { input, onLine, timeoutMs = TIMEOUT_MS, signal }: SshOptions = {},
+  { input, onLine, lastLine, timeoutMs = TIMEOUT_MS, signal }: SshOptions = {},
 ): Promise<SshResult> {
   return new Promise((resolve, reject) => {
     if (!isTarget(target)) throw new SshError('network', 'Некорректный адрес сервера')
@@ -170,15 +173,24 @@ export function sshRun(
     // Without the application the outcome would reach no one, and a command on the server may take half an hour.
     const release = child.pid === undefined || platform.isWindows ? undefined : endWithApplication(child.pid)
     const output = createTail(LONGEST_OUTPUT)
-    let lines = onLine && createLines(onLine)
     let errors = ''
+    const onEach = (line: string) => {
+      onLine?.(line)
+      if (!lastLine?.test(line)) return
+      hangUp()
+      resolve({ code: 0, stdout: output.text(), stderr: errors })
+    }
+    let lines = onLine || lastLine ? createLines(onEach) : undefined
 
-    const give = (error: Error) => {
+    const hangUp = () => {
       clean()
       // The listener has been told the end.
       lines = undefined
       if (child.pid !== undefined) void platform.killProcessTree(child.pid)
       if (typeof input === 'object' && 'destroy' in input) input.destroy()
+    }
+    const give = (error: Error) => {
+      hangUp()
       reject(error)
     }
     const cancel = () => give(new SshError('timeout', 'Операция отменена'))

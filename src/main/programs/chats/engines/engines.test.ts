@@ -99,7 +99,8 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
     const chat = standIns.open(id)
     expect(await chat.turn('упади')).toMatchObject({
       status: 'error',
-      error: expect.stringContaining('Unable to connect'),
+      error: expect.stringContaining('нет связи с сервисом модели'),
+      failure: { kind: 'network' },
     })
     expect(await chat.turn('думай 0.2; ответь 42')).toMatchObject({ status: 'ok', text: '42' })
   })

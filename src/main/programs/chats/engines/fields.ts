@@ -19,10 +19,10 @@ export const optionsIn = (value: unknown) =>
 /** An answer to a question as the list that Codex and OpenCode want. */
 export const answerList = (answer: string | string[] | undefined): string[] => [answer ?? []].flat()
 
-/** What the human wrote, followed by the attached texts. */
-export function textsOf({ text, blocks = [] }: EngineTurn): string[] {
+/** What the human wrote, followed by the attached texts and what the program may not know. */
+export function textsOf({ text, blocks = [], recall }: EngineTurn): string[] {
   const texts = blocks.flatMap((block) => (block.type === 'text' && block.text ? [block.text] : []))
-  return texts.length > 0 ? texts : [text]
+  return [...(texts.length > 0 ? texts : [text]), ...(recall ? [recall] : [])]
 }
 
 /** A tool of the application's own server. A teammate's card says whether it may use them: nobody is asked again. */

@@ -1,7 +1,14 @@
 import type { ChatEngineId, ChatEventBody } from '#shared/programs/chats'
 import type { ChatEngineConfig } from '../engine.ts'
+import { explain } from '../failures.ts'
 
 export type Emit = (event: ChatEventBody) => void
+
+/** The program's last words may be the failure itself. */
+function explained(engine: ChatEngineId, event: ChatEventBody): ChatEventBody {
+  if (event.type !== 'turn.end' || event.status !== 'error' || !event.error || event.failure) return event
+  return { ...event, ...explain(engine, event.error), text: event.text === event.error ? undefined : event.text }
+}
 
 /** The way out for the events of one engine; it also knows when the engine last did anything. */
 export function createOutlet(engine: ChatEngineId, { chatId, onEvent }: ChatEngineConfig) {
@@ -12,7 +19,7 @@ export function createOutlet(engine: ChatEngineId, { chatId, onEvent }: ChatEngi
   const emit: Emit = (event) => {
     touch()
     try {
-      onEvent({ ...event, chatId, ts: lastActivity })
+      onEvent({ ...explained(engine, event), chatId, ts: lastActivity })
     } catch (error) {
       console.error(`[chat/${engine}] обработчик события упал:`, error)
     }

@@ -24,6 +24,15 @@ test('a conversation is one row, shown as its head and under its label', async (
   expect((await lists.listAllSessions(PROJECT, false, { nativeRows: true, background: true })).sessions).toHaveLength(3)
 })
 
+test('the sessions of a chat are offered to no pane', async () => {
+  const { conversations, handTo } = createWorld()
+  await handTo('codex', { inChat: true })
+  await handTo('claude')
+  const listed = async (options = {}) => (await conversations.lists.listAllSessions(PROJECT, false, options)).sessions
+  expect([await listed(), await listed({ nativeRows: true })]).toEqual([[], []])
+  expect(await listed({ background: true })).toHaveLength(1)
+})
+
 test('of several folders the first eight different ones are listed', async () => {
   const { conversations, opencode } = createWorld()
   const discover = vi.spyOn(opencode.adapter, 'discover').mockResolvedValue([OPENCODE])

@@ -75,7 +75,7 @@ export function createSessionLists({ adapters, config, links, labels, listsStale
       if (pacer.due()) await pacer.rest()
       const { provider, sessionId, path, cwd } = ref
       const link = linkOf.get(entryKey(ref))
-      if (ref.background && !background && !link?.lastLaunch) continue
+      if ((ref.background || link?.inChat) && !background && !link?.lastLaunch) continue
       const conversationId = link?.conversationId ?? derivedConversationId(ref)
       if (!link) {
         if (listedByConversation.size > LISTED_MAX) listedByConversation.clear()

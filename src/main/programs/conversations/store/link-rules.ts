@@ -8,7 +8,7 @@ const HANDOFFS_KEPT = 50
 /** A field that is named without a value clears the stored one; a field that is not named keeps it. */
 export type EntryPatch = NativeSession & Partial<LinkEntry>
 
-export interface LinkPatch extends Pick<ConversationLink, 'conversationId' | 'lastLaunch' | 'forkedFrom'> {
+export interface LinkPatch extends Pick<ConversationLink, 'conversationId' | 'lastLaunch' | 'forkedFrom' | 'inChat'> {
   /** `title` and `cwd` are taken only when not empty */
   title?: string
   cwd?: string
@@ -44,6 +44,7 @@ export function patchedLink(stored: ConversationLink | undefined, patch: LinkPat
   if (head) link.head = nativeOf(head)
   if (patch.lastLaunch) link.lastLaunch = patch.lastLaunch
   if (patch.forkedFrom) link.forkedFrom = patch.forkedFrom
+  if (patch.inChat) link.inChat = true
   if (patch.paneId !== undefined) link.paneId = patch.paneId || undefined
   if (entry) link.links = patchedEntries(link, entry)
   if (handoff) link.handoffs = [...link.handoffs, handoff].slice(-HANDOFFS_KEPT)

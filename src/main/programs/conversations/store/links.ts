@@ -114,6 +114,7 @@ export function createLinks(sessionsDir: string, sidecars: Pick<Sidecars, 'delet
         links: moved.map((entry) => ({ ...entry, state: 'ok' })),
         handoffs: [],
         forkedFrom: { conversationId, atMsgId },
+        ...(source.inChat && { inChat: true }),
       })
     },
 

@@ -4,14 +4,13 @@ import { entryKey, nativeOf } from '../providers.ts'
 import type { EntryPatch } from '../store/link-rules.ts'
 import type { Delivered, SidecarState } from '../store/sidecar.ts'
 import { type Joined, joinRead } from './join.ts'
-import { readNative } from './native.ts'
-import { recognise } from './recognise.ts'
+import { readKnown } from './read-known.ts'
 import { type Run, stepProgress } from './run.ts'
 
 export interface CollectedCanon extends Omit<Joined, 'messages' | 'headCount'> {
   session: CanonSession
-  /** what is now known of the session that was read, for its link and for our copy */
-  headPatch: EntryPatch
+  /** what is now known of the session that was read, for its link and for our copy; nothing when none could be */
+  headPatch?: EntryPatch
   headDelivered: Delivered
 }
 
@@ -31,8 +30,8 @@ export async function collectCanon(
   const { tolerant, stored = await run.sidecars.readSidecarState(link.conversationId, stepProgress(run, 'readCopy')) } =
     options
   const onProgress = stepProgress(run, 'readSource')
-  const read = await readNative(run, link, entry, { keepRaw: run.cfg.keepRaw, onProgress })
-  const { projection, fingerprints, known } = await recognise(read.messages, entry, stored?.delivered)
+  const read = await readKnown(run, link, entry, stored?.delivered, { keepRaw: run.cfg.keepRaw, onProgress })
+  const { projection, fingerprints, known } = read
 
   const base = stored?.complete ? stored.session.messages : []
   const { messages, headCount, ...joined } = joinRead({ base, incoming: read.messages, entry, known, tolerant })

@@ -7,11 +7,11 @@ import {
 } from '#shared/programs/conversations'
 import type { ProviderId } from '#shared/programs/sessions'
 import { splitDiverged } from './branch.ts'
-import { collectCanon } from './collect.ts'
 import { allWarnings, type Delivery, deliverCounted, recordDelivery, writtenSession } from './deliver.ts'
+import { collectSource } from './kept.ts'
 import { prepareNative } from './prepare.ts'
 import { DISABLED, type Run, stepProgress } from './run.ts'
-import { ensureConversation, NO_SOURCE, requestedSource, SOURCE_MISSING } from './source.ts'
+import { ensureConversation, leftUnread, NO_SOURCE, requestedSource, SOURCE_MISSING } from './source.ts'
 
 const DIVERGED =
   'Беседа разошлась: в источнике есть ход, которого нет в остальных CLI. Копия не сделана, создана ветка.'
@@ -42,20 +42,28 @@ export async function transferCopy(run: Run, target: ProviderId): Promise<Handof
   if (!run.cfg.enabled) return failed('unsupported', DISABLED)
   const source = await ensureConversation(run)
   const head = await requestedSource(run, source)
-  if (!head || head.state === 'missing') return failed('no-source', head ? SOURCE_MISSING : NO_SOURCE)
-
-  const collected = await collectCanon(run, source, head)
+  const collected = head && (await collectSource(run, source, head))
+  if (!collected) return failed('no-source', head ? SOURCE_MISSING : NO_SOURCE)
   const { session, branch } = collected
   if (branch) return { ...failed('failed', DIVERGED), forkedTo: await splitDiverged(run, source, head, collected) }
-  await run.sidecars.writeSidecar(conversationId, session, { onProgress: stepProgress(run, 'storeCopy') })
+  const { headDelivered, headPatch } = collected
+  const onProgress = stepProgress(run, 'storeCopy')
+  await run.sidecars.writeSidecar(conversationId, session, { onProgress, delivered: headDelivered })
+  if (headPatch) await links.upsertLink({ conversationId, entry: headPatch })
 
-  const prepared = await prepareNative(session, run.cfg, target)
+  const prepared = await prepareNative(session, run.cfg, { target })
   const delivery = await deliverCounted(run, { link: source, prepared, from: head, target, extra: { copy: true } })
   if (typeof delivery === 'string') return failed('failed', delivery)
   const copy = await separateCopy(run, source, session, delivery)
   const link = copy ?? (await links.upsertLink({ conversationId, handoff: delivery.record }))
   await links.flushLinks()
   const own = copy ? [] : [NOT_SEPARATED]
-  const warnings = allWarnings(collected.warnings, own, delivery.record.warnings, prepared.report.warnings)
+  const warnings = allWarnings(
+    leftUnread(source, head),
+    collected.warnings,
+    own,
+    delivery.record.warnings,
+    prepared.report.warnings,
+  )
   return { ok: true, conversationId: link.conversationId, ...writtenSession(delivery), warnings, link }
 }

@@ -14,6 +14,7 @@ import { entryKey, nativeOf } from '../providers.ts'
 import { seeFile } from '../store/link-rules.ts'
 import type { Delivered } from '../store/sidecar.ts'
 import { ctxForEntry, readNative } from './native.ts'
+import { heldBy } from './prepare.ts'
 import { deliveredFingerprints, project } from './recognise.ts'
 import { type Run, stepProgress } from './run.ts'
 
@@ -85,8 +86,8 @@ export async function deliver(run: Run, input: DeliveryInput): Promise<Delivery>
   const adapter = run.adapters.adapterFor(target)
   const before = input.entry ?? newEntry(run, link, target)
   const { sessionId, path, readCursor = {} } = before
-  const held = messages.findIndex(({ id }) => id === before.writtenThrough?.msgId) + 1
-  const appends = adapter.caps.canAppend && held > 0 && sessionId !== '' && before.state === 'ok'
+  const held = heldBy(before, messages)
+  const appends = held > 0
   const ctx = ctxForEntry(run, link, before)
   const from = nativeOf(input.from)
   const crossAccount =
@@ -112,7 +113,7 @@ export async function deliver(run: Run, input: DeliveryInput): Promise<Delivery>
     },
   })
 
-  const last = messages.at(-1)
+  const last = messages.findLast(({ synthetic }) => !synthetic) ?? messages.at(-1)
   const entry: LinkEntry = {
     ...before,
     sessionId: written.sessionId,
@@ -122,7 +123,12 @@ export async function deliver(run: Run, input: DeliveryInput): Promise<Delivery>
     readCursor: written.cursor,
     lastSeenMtime: written.cursor.mtime,
     ...(written.path && (await seeFile(written.path))),
-    writtenThrough: last && { msgId: last.id, count: messages.length, at: Date.now() },
+    writtenThrough: last && {
+      msgId: last.id,
+      count: messages.length,
+      at: Date.now(),
+      ...(last !== messages.at(-1) && { sealed: true }),
+    },
   }
   const patch = adapter.resumeSpec(entry.sessionId, ctx)
   const warnings = allWarnings(written.warnings)

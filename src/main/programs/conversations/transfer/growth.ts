@@ -1,8 +1,8 @@
 import type { ConversationLink, LinkEntry } from '#shared/programs/conversations'
 import { nativeOf } from '../providers.ts'
 import { isRealMessage } from './message-kinds.ts'
-import { readNative } from './native.ts'
-import { recognise } from './recognise.ts'
+import { ctxForEntry } from './native.ts'
+import { readKnown } from './read-known.ts'
 import type { Run } from './run.ts'
 
 /** By the size that the check of the links has just seen. */
@@ -15,13 +15,16 @@ export const fileGrew = ({ lastSeenSize = 0, readCursor }: LinkEntry): boolean =
  */
 export async function wentOn(run: Run, link: ConversationLink, entry: LinkEntry): Promise<boolean> {
   if (entry.path && entry.readCursor && !fileGrew(entry)) return false
-  const { messages, cursor } = await readNative(run, link, entry, { keepRaw: false })
   const { deliveredHash } = await run.sidecars.readSidecarMeta(link.conversationId)
-  const { known } = await recognise(messages, entry, deliveredHash)
+  const { messages, known, cursor } = await readKnown(run, link, entry, deliveredHash, { keepRaw: false })
   if (known === undefined || messages.slice(known).some(isRealMessage)) return true
   await run.links.upsertLink({ conversationId: link.conversationId, entry: { ...nativeOf(entry), readCursor: cursor } })
   return false
 }
+
+/** Whether the program can add to the session. */
+export const takesMore = async (run: Run, link: ConversationLink, entry: LinkEntry): Promise<boolean> =>
+  (await run.adapters.adapterFor(entry.provider).appends?.(ctxForEntry(run, link, entry))) ?? true
 
 /**
  * What may be done with a session that is to get more of the conversation. One that cannot be read may hold anything,
@@ -31,7 +34,8 @@ export async function checkTarget(run: Run, link: ConversationLink, entry: LinkE
   const { canRead } = run.adapters.adapterFor(entry.provider).caps
   if (!canRead || !entry.writtenThrough || entry.state !== 'ok') return { entry, advanced: false }
   try {
-    return { entry, advanced: await wentOn(run, link, entry) }
+    const advanced = await wentOn(run, link, entry)
+    return { entry: (await takesMore(run, link, entry)) ? entry : ({ ...entry, state: 'missing' } as const), advanced }
   } catch (error) {
     console.warn(`[session] сессия ${entry.provider} ${entry.sessionId} не читается, будет создана новая:`, error)
     return { entry: { ...entry, state: 'missing' } satisfies LinkEntry, advanced: false }

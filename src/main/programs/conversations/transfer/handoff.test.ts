@@ -205,10 +205,36 @@ describe('a hand-off', () => {
     const { handTo, home, claude } = createWorld()
     const { patch, link } = await handTo('generic', { cwd: home, customCommand: 'aider' })
     expect([patch?.seedPrompt, link?.handoffs[0]?.mode]).toEqual([expect.stringContaining('в1'), 'digest'])
-    expect(await handTo('claude')).toMatchObject({ sessionId: claude.sessionId, messages: 0 })
+    expect(await handTo('claude')).toMatchObject({
+      sessionId: claude.sessionId,
+      messages: 0,
+      warnings: [expect.stringContaining('сказанное в прежней программе не перенесено')],
+    })
     const onward = await handTo('codex', { customCommand: 'aider' })
     expect(said(onward.path)).toBe('в1 о1')
     expect(onward.patch?.customCommand, 'the command of the program that the pane leaves').toBeUndefined()
+  })
+
+  test('leaves a program that cannot be read also as a copy, by what was stored of it', async () => {
+    const { conversations, claude, home } = createWorld()
+    const request = { to: 'generic', cwd: home, customCommand: 'aider' } as const
+    const { conversationId } = await conversations.transferCopy({ ...request, from: claude.from })
+    expect(await conversations.planHandoff({ conversationId, to: 'codex' })).toMatchObject({ ok: true, messages: 2 })
+    const onward = await conversations.handoff({ conversationId, to: 'codex' })
+    expect([said(onward.path), onward.warnings[0]]).toEqual(['в1 о1', expect.stringContaining('по копии YeltoCode')])
+  })
+
+  test('keeps what its target holds, however much is cut of the rest', async () => {
+    const { claude, handTo, opencode, options } = createWorld()
+    options.maxCarryMessages = 20
+    for (let turn = 2; turn < 30; turn++) claude.add(...claudeTurn(`в${turn}`, `о${turn}`))
+    const { sessionId = '', warnings } = await handTo('opencode')
+    expect(warnings).toContain('беседа не влезла в бюджет переноса, выброшено сообщений из середины: 38')
+    for (let turn = 0; turn < 15; turn++) opencode.say(sessionId, turn % 2 ? 'assistant' : 'user', `там${turn}`)
+    const before = said(claude.path)
+    expect((await handTo('claude')).sessionId).toBe(claude.sessionId)
+    const there = Array.from({ length: 15 }, (_, turn) => `там${turn}`)
+    expect(said(claude.path)).toBe([before, ...there].join(' '))
   })
 
   test('is refused when switched off, without a source, and while another live pane holds it', async () => {

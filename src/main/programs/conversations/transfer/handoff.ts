@@ -9,7 +9,7 @@ import {
 import { agentForProvider, type ProviderId } from '#shared/programs/sessions'
 import { nativeOf } from '../providers.ts'
 import { splitAdvanced, splitDiverged } from './branch.ts'
-import { type CollectedCanon, collectCanon } from './collect.ts'
+import type { CollectedCanon } from './collect.ts'
 import {
   allWarnings,
   type Delivery,
@@ -20,10 +20,11 @@ import {
   writtenSession,
 } from './deliver.ts'
 import { checkTarget } from './growth.ts'
+import { collectSource, goneButKept } from './kept.ts'
 import { ctxForEntry, pathOf } from './native.ts'
 import { prepareNative } from './prepare.ts'
 import { DISABLED, type Run, stepProgress } from './run.ts'
-import { ensureConversation, NO_SOURCE, requestedSource, SOURCE_MISSING } from './source.ts'
+import { ensureConversation, leftUnread, NO_SOURCE, requestedSource, SOURCE_MISSING } from './source.ts'
 import { workingContext } from './working-context.ts'
 
 const DIVERGED =
@@ -33,11 +34,16 @@ const ownTurn = (provider: ProviderId) =>
   `В сессии ${provider} появился свой ход после прошлого переноса. Дописывать поверх него нельзя — перенос не выполнен, эта сессия отделена в ветку.`
 
 /** What is written, and what the hand-off text says of it. */
-async function prepareHandoff(run: Run, { session, ownMessages }: CollectedCanon, target: ProviderId) {
+async function prepareHandoff(
+  run: Run,
+  { session, ownMessages }: CollectedCanon,
+  target: ProviderId,
+  entry?: LinkEntry,
+) {
   const { purpose, reason } = run.req
   const warnings: string[] = []
   if (purpose !== 'continue') {
-    return { prepared: await prepareNative(session, run.cfg, target), extra: { reason }, warnings }
+    return { prepared: await prepareNative(session, run.cfg, { target, entry }), extra: { reason }, warnings }
   }
   const source = ownMessages ? { ...session, messages: [...ownMessages] } : session
   const { session: prepared, lastRequest, ...context } = await workingContext(source, target, run.isLimitLine)
@@ -80,7 +86,7 @@ async function resumeHead(run: Run, link: ConversationLink, head: LinkEntry): Pr
     path: await pathOf(run, link, head),
     patch: run.adapters.adapterFor(head.provider).resumeSpec(head.sessionId, ctxForEntry(run, link, head)),
     messages: 0,
-    warnings: [],
+    warnings: leftUnread(link, head),
     link,
   }
 }
@@ -98,7 +104,6 @@ export async function handoff(run: Run, target: ProviderId): Promise<HandoffResu
 
   const head = await requestedSource(run, link, req.fork ? undefined : target)
   if (!head) return failed('no-source', NO_SOURCE)
-  if (head.state === 'missing') return failed('no-source', SOURCE_MISSING)
   const existing = req.fork ? undefined : sessionInTarget(run, link, head, target)
   const claim = await run.links.claimSession(
     { conversationId, paneId: req.paneId ?? '', provider: target, sessionId: existing?.sessionId },
@@ -106,25 +111,34 @@ export async function handoff(run: Run, target: ProviderId): Promise<HandoffResu
     { assign: false },
   )
   if (!claim.ok) return failed('busy', claim.message)
-  if (existing === head) return resumeHead(run, link, head)
+  if (existing === head && !(await goneButKept(run, link, head))) {
+    return head.state === 'missing' ? failed('no-source', SOURCE_MISSING) : resumeHead(run, link, head)
+  }
 
   const checked = existing && (await checkTarget(run, link, existing))
   if (checked?.advanced) {
     return { ...failed('failed', ownTurn(target)), forkedTo: await splitAdvanced(run, link, checked.entry) }
   }
-  const collected = await collectCanon(run, link, head, { tolerant: req.purpose === 'continue' })
+  const collected = await collectSource(run, link, head, { tolerant: req.purpose === 'continue' })
+  if (!collected) return failed('no-source', SOURCE_MISSING)
   if (collected.branch)
     return { ...failed('failed', DIVERGED), forkedTo: await splitDiverged(run, link, head, collected) }
   await run.sidecars.writeSidecar(conversationId, collected.session, { onProgress: stepProgress(run, 'storeCopy') })
 
-  const { prepared, extra, warnings } = await prepareHandoff(run, collected, target)
+  const { prepared, extra, warnings } = await prepareHandoff(run, collected, target, checked?.entry)
   const delivery = await deliverCounted(run, { link, prepared, from: head, target, entry: checked?.entry, extra })
   if (typeof delivery === 'string') return failed('failed', delivery)
   return {
     ok: true,
     conversationId,
     ...writtenSession(delivery),
-    warnings: allWarnings(collected.warnings, warnings, delivery.record.warnings, prepared.report.warnings),
+    warnings: allWarnings(
+      leftUnread(link, head),
+      collected.warnings,
+      warnings,
+      delivery.record.warnings,
+      prepared.report.warnings,
+    ),
     link: await recordHandoff(run, link, collected, delivery),
   }
 }

@@ -33,6 +33,8 @@ export class HistoryChanged extends Error {
     'История CLI изменилась после синхронизации. Переключение остановлено; полный общий архив сохранён.'
 }
 
+const ONLY_SUMMARY = 'источник сжал контекст: от ранней части беседы переносится только его сводка'
+
 /** The last stored message may be an answer that its program was still writing when it was read. */
 function withLastReread(stored: readonly CanonMessage[], incoming: readonly CanonMessage[]) {
   const again = incoming.findLast(({ id }) => id === stored.at(-1)?.id)
@@ -79,7 +81,10 @@ export function joinRead(input: JoinInput): Joined {
   const { base, incoming, entry, known, tolerant } = input
   // Not by the number of its messages: a program is not given those that would say nothing to it.
   const seenBefore = entry.nativeProjection !== undefined || (entry.writtenThrough?.count ?? 0) > 0
-  if (base.length === 0 || !seenBefore) return joinByIds(base, incoming, [])
+  if (base.length === 0 || !seenBefore) {
+    const cut = base.length === 0 && isCompactSummary(incoming[0])
+    return joinByIds(base, incoming, cut ? [ONLY_SUMMARY] : [])
+  }
   if (known !== undefined) return joinAfter(input, incoming.slice(known), [])
 
   if (isCompactSummary(incoming[0])) {

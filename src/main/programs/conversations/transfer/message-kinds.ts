@@ -21,8 +21,10 @@ export function isCompactSummary(message: CanonMessage | undefined): boolean {
 }
 
 /** A part of the conversation itself, and not what a program notes when it is merely opened and closed. */
-export function isRealMessage({ role, blocks }: CanonMessage): boolean {
+export function isRealMessage(message: CanonMessage): boolean {
+  const { role, blocks } = message
   if (role !== 'user') return role !== 'system'
+  if (isCompactSummary(message)) return false
   const start = blocksTextStart(blocks, START_CHARS)
   return !CODEX_INJECTED.test(start) && !COMMAND_ECHO.test(start)
 }

@@ -2,12 +2,13 @@ import { blocksText } from '#shared/programs/canon'
 import { emptyPlan, type HandoffCode, type HandoffPlan, sessionErrorText } from '#shared/programs/conversations'
 import type { ProviderId } from '#shared/programs/sessions'
 import { nativeOf } from '../providers.ts'
-import { collectCanon } from './collect.ts'
-import { allWarnings } from './deliver.ts'
+import { allWarnings, sessionInTarget } from './deliver.ts'
+import { takesMore } from './growth.ts'
 import { HistoryChanged } from './join.ts'
+import { collectSource } from './kept.ts'
 import { countBlocks, lossesFor, prepareNative } from './prepare.ts'
 import { DISABLED, type Run } from './run.ts'
-import { NO_SOURCE, requestedSource, SOURCE_MISSING, virtualLink } from './source.ts'
+import { leftUnread, NO_SOURCE, requestedSource, SOURCE_MISSING, virtualLink } from './source.ts'
 
 /** The dry run of a hand-off. */
 export async function planHandoff(run: Run, target: ProviderId): Promise<HandoffPlan> {
@@ -24,11 +25,14 @@ export async function planHandoff(run: Run, target: ProviderId): Promise<Handoff
   const failed = (code: HandoffCode, error: string): HandoffPlan => ({ ...plan, code, error })
   if (!run.cfg.enabled) return failed('unsupported', DISABLED)
   if (!head) return failed('no-source', NO_SOURCE)
-  if (head.state === 'missing') return failed('no-source', SOURCE_MISSING)
 
   try {
-    const { session, warnings, headPatch } = await collectCanon(run, link, head)
-    const prepared = await prepareNative(session, run.cfg, target)
+    const collected = await collectSource(run, link, head)
+    if (!collected) return failed('no-source', SOURCE_MISSING)
+    const { session, warnings, headPatch } = collected
+    const held = run.req.fork || run.req.fromPaneId ? undefined : sessionInTarget(run, link, head, target)
+    const entry = held && (await takesMore(run, link, held)) ? held : undefined
+    const prepared = await prepareNative(session, run.cfg, { target, entry })
     // Not by the lengths of the two lists: the answers that are made up for open calls would hide dropped messages.
     const dropped = session.messages.length - prepared.messages.filter(({ synthetic }) => !synthetic).length
     const losses = lossesFor(prepared, caps)
@@ -39,14 +43,14 @@ export async function planHandoff(run: Run, target: ProviderId): Promise<Handoff
       from: { ...plan.from, cliVersion: session.meta.cliVersion },
       messages: prepared.messages.length,
       bytes:
-        headPatch.readCursor?.bytes ??
+        headPatch?.readCursor?.bytes ??
         prepared.messages.reduce((sum, { blocks }) => sum + blocksText(blocks).length, 0),
       reasoningBlocks: countBlocks(session, ({ type }) => type === 'reasoning'),
       toolPairs: countBlocks(session, ({ type }) => type === 'tool_call'),
       openToolCalls: session.pending.openToolCalls.length,
       truncated: dropped > 0 || prepared.report.truncated.length > 0,
       losses,
-      warnings: allWarnings(warnings, prepared.report.warnings),
+      warnings: allWarnings(leftUnread(link, head), warnings, prepared.report.warnings),
     }
   } catch (error) {
     return { ...failed('failed', sessionErrorText(error)), rewritten: error instanceof HistoryChanged }

@@ -11,6 +11,7 @@ import {
   sealOpenToolCalls,
   stripHandoffs,
 } from '#shared/programs/canon'
+import type { LinkEntry } from '#shared/programs/conversations'
 import type { AdapterCaps, ProviderId } from '#shared/programs/sessions'
 import type { BridgeConfig } from '../types.ts'
 
@@ -31,18 +32,44 @@ async function applyCarryLimits(session: CanonSession, limits: CarryLimits): Pro
   return dropMiddle({ ...session, messages, report }, limits)
 }
 
-/** Within the limits, and with an answer for every call, also for those whose results were dropped. */
-export const prepareForWrite = async (session: CanonSession, limits: CarryLimits): Promise<CanonSession> =>
-  sealOpenToolCalls(await applyCarryLimits(whole(session), limits))
+/** How many of the messages the session holds, as the first of them; nothing for one that cannot be continued. */
+export function heldBy(entry: LinkEntry | undefined, messages: readonly CanonMessage[]): number {
+  const { sessionId, state, writtenThrough } = entry ?? {}
+  if (!entry || !sessionId || state !== 'ok' || !SESSION_STORES[entry.provider].adapter.caps.canAppend) return 0
+  const held = messages.findIndex(({ id }) => id === writtenThrough?.msgId) + 1
+  if (held === 0 || !writtenThrough?.sealed) return held
+  const next = messages.findIndex(({ synthetic }, at) => at >= held && !synthetic)
+  return next < 0 ? messages.length : next
+}
 
-export const prepareNative = async (
+/**
+ * Within the limits, and with an answer for every call, also for those whose results were dropped. The limits are for what
+ * is new to the target: cutting what it holds would only hide where it has to go on.
+ */
+export async function prepareForWrite(
+  session: CanonSession,
+  limits: CarryLimits,
+  target?: LinkEntry,
+): Promise<CanonSession> {
+  const all = whole(session)
+  const held = heldBy(target, all.messages)
+  const fresh = await applyCarryLimits({ ...all, messages: all.messages.slice(held) }, limits)
+  return sealOpenToolCalls({ ...fresh, messages: renumber([...all.messages.slice(0, held), ...fresh.messages]) })
+}
+
+/**
+ * `entry`: the session that is to be continued. Into Claude Code and Codex a conversation moves whole, wherever it comes
+ * from: after a day's work in another program the limit would cost them the middle of that day.
+ */
+export async function prepareNative(
   session: CanonSession,
   cfg: BridgeConfig,
-  target?: ProviderId,
-): Promise<CanonSession> =>
-  isUniversal(session.meta.sourceProvider) && (!target || isUniversal(target))
-    ? whole(session)
-    : prepareForWrite(session, { maxMessages: cfg.maxCarryMessages })
+  { target, entry }: { target?: ProviderId; entry?: LinkEntry },
+): Promise<CanonSession> {
+  const goesTo = target ?? entry?.provider
+  const isWhole = (goesTo && isUniversal(goesTo)) || (!target && isUniversal(session.meta.sourceProvider))
+  return isWhole ? whole(session) : prepareForWrite(session, { maxMessages: cfg.maxCarryMessages }, entry)
+}
 
 export const countBlocks = ({ messages }: CanonSession, counts: (block: CanonBlock) => boolean): number =>
   messages.reduce((sum, { blocks }) => sum + blocks.filter(counts).length, 0)

@@ -6,6 +6,8 @@ import type { LinkEntry, NativeProjection } from '#shared/programs/conversations
 import { entryKey } from '../providers.ts'
 import type { Delivered } from '../store/sidecar.ts'
 
+/** To be raised with every change of what the readers make of a program's records. */
+const READING_RULES = 2
 /** Hashing so many characters takes about a millisecond. */
 const SLICE_CHARS = 262_144
 
@@ -33,7 +35,7 @@ export async function project(
     }
     if (index + 1 === earlier?.count) continues = hash.copy().digest('hex') === earlier.hash
   }
-  return { projection: { count: messages.length, hash: hash.digest('hex') }, continues }
+  return { projection: { count: messages.length, hash: hash.digest('hex'), rules: READING_RULES }, continues }
 }
 
 /** Only plain text comes back from another program as it went in; the others get the empty fingerprint. */
@@ -62,11 +64,23 @@ export function deliveredPrefix(found: readonly string[], expected: readonly str
   return position
 }
 
+/** How many messages there are up to the one that the cursor ended with; nothing when that is gone. */
+export function knownByCursor(messages: readonly CanonMessage[], { readCursor }: LinkEntry): number | undefined {
+  const id = readCursor?.lastNativeId
+  const at = id ? messages.findLastIndex(({ origin }) => origin.nativeId === id || origin.lastNativeId === id) : -1
+  return at < 0 ? undefined : at + 1
+}
+
 /** `known`: how many of the messages the session held when we last saw it; undefined when those are not found. */
 export async function recognise(messages: readonly CanonMessage[], entry: LinkEntry, delivered: Delivered = {}) {
   const earlier = entry.nativeProjection
   const { projection, continues } = await project(messages, earlier)
   const fingerprints = await deliveredFingerprints(messages)
   if (!earlier) return { projection, fingerprints, known: deliveredPrefix(fingerprints, delivered[entryKey(entry)]) }
-  return { projection, fingerprints, known: continues ? earlier.count : undefined }
+  if (continues || earlier.rules === READING_RULES) {
+    return { projection, fingerprints, known: continues ? earlier.count : undefined }
+  }
+  // An earlier version of the application has read the same records as other messages. Codex's cursor names none.
+  const known = entry.readCursor?.lastNativeId ? knownByCursor(messages, entry) : earlier.count
+  return { projection, fingerprints, known: known && known <= messages.length ? known : undefined }
 }

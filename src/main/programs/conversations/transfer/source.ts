@@ -1,4 +1,5 @@
 // Where a request's conversation is to be read from.
+import { SESSION_STORES } from '#main/programs/sessions'
 import type { ConversationLink, LinkEntry } from '#shared/programs/conversations'
 import type { ProviderId } from '#shared/programs/sessions'
 import { entryOf, headEntryOf, nativeOf } from '../providers.ts'
@@ -9,12 +10,12 @@ import type { Run } from './run.ts'
 
 /** A session that the request names is where the conversation goes on, also when it has had another head. */
 function sourcePatch({ conversationId, req }: Run): LinkPatch {
-  const { from } = req
+  const { from, inChat } = req
   const cwd = req.cwd || from?.cwd
   if (!from) return { conversationId, cwd }
   const { path, home, accountId } = from
   const entry = { ...nativeOf(from), path, home, accountId, cwd: from.cwd || req.cwd || '', state: 'ok' as const }
-  return { conversationId, cwd, head: from, entry }
+  return { conversationId, cwd, head: from, entry, inChat }
 }
 
 /** The request's link, made when there is none, with its files looked at afresh. */
@@ -53,6 +54,13 @@ export async function requestedSource(run: Run, link: ConversationLink, target?:
   // A plan has not looked at the files.
   const seen = { ...shown, ...(shown.path && (await seeFile(shown.path))) }
   return (await checkTarget(run, link, seen)).advanced ? seen : head
+}
+
+/** For a conversation that leaves a program whose sessions cannot be read by way of the session before it. */
+export const leftUnread = (link: ConversationLink, source: LinkEntry): string[] => {
+  const head = headEntryOf(link)
+  const unread = head && head !== source && !SESSION_STORES[head.provider].adapter.caps.canRead
+  return unread ? ['сказанное в прежней программе не перенесено: её беседы нельзя прочитать'] : []
 }
 
 export const NO_SOURCE = 'У этой беседы нет исходной сессии CLI.'

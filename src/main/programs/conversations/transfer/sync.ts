@@ -53,7 +53,6 @@ async function splitGrown(run: Run, link: ConversationLink, grown: LinkEntry[], 
 /** Gives the head's conversation to every other session. One that fails is a warning and stops no other. */
 async function deliverToOthers(run: Run, link: ConversationLink, head: LinkEntry, { session }: CollectedCanon) {
   const { conversationId, links } = run
-  const prepared = await prepareNative(session, run.cfg)
   const targets = usable(link).filter((entry) => !sameSession(entry, head))
   const result: Pick<SyncResult, 'delivered' | 'warnings'> = { delivered: [], warnings: [] }
   const delivered = {}
@@ -63,6 +62,7 @@ async function deliverToOthers(run: Run, link: ConversationLink, head: LinkEntry
       // A session that is no file shows its own turns only now.
       const { entry, advanced } = await checkTarget(run, link, target)
       if (advanced) throw new Error(OWN_TURN)
+      const prepared = await prepareNative(session, run.cfg, { entry })
       const delivery = await deliver(run, { link, prepared, from: head, target: target.provider, entry })
       await recordDelivery(run, delivery)
       Object.assign(delivered, delivery.delivered)

@@ -3,7 +3,7 @@ import { objectOrEmpty } from '#shared/base'
 import type { AgentStatus, TurnAgent, TurnOffer } from '#shared/programs/harness'
 import { HARNESS_CAPS, isHarnessId } from '#shared/programs/harness'
 
-export const RESUME_TEXT = 'Продолжай'
+export { RESUME_TEXT } from '#shared/programs/harness'
 
 /** A turn cut off by an update goes on by itself for an hour; after that the user is asked. */
 const RESUME_TTL_MS = 60 * 60_000

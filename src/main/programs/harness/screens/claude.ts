@@ -18,7 +18,7 @@ const INTERRUPTED = /^\s*(?:[⎿∷]\s*)?Interrupted(?: ·(?: What .*)?)?\s*$/
 const DECLINED = /User declined to answer questions|Declined to answer Claude's questions/
 const DIALOG =
   /Do you want to (?:proceed|make this edit|create|allow|overwrite)|Would you like to proceed|Esc to cancel|Enter to (?:select|confirm)/i
-const START_QUESTION = /trust this folder|enter to confirm/i
+const START_QUESTION = /trust this folder|enter to (?:confirm|continue)|select login method|paste code here/i
 /** With NO_COLOR the hints of an empty box are not dim, and only their words tell them from a draft. */
 const HINT = /^(?:Send a message to try again|Press up to edit queued messages|Try ".*["…])$/
 
@@ -97,7 +97,7 @@ const claudeDialogOpen = (rows: Rows): boolean =>
       .join(' '),
   )
 
-/** What Claude Code asks before it shows its input box: folder trust, API key, consent to full rights. */
+/** What Claude Code asks before it shows its input box: colours, login, folder trust, API key, consent to full rights. */
 export const claudeStartQuestion = (rows: Rows): boolean =>
   !claudeInputLine(rows) && rows.some((row) => START_QUESTION.test(row))
 

@@ -1,6 +1,7 @@
 import { foldSpaces } from '#shared/base'
 import { parseLimitReset } from '#shared/programs/harness'
 import type { LimitNotice } from '#shared/programs/limits'
+import { claudeAsksToChoose } from './claude.ts'
 import { isPromptRow, latestResponse, type Rows, screenLines } from './rows.ts'
 
 type Limit = Pick<LimitNotice, 'kind' | 'model'>
@@ -25,6 +26,9 @@ const DECOR = /^[\s│┃╭╰╮╯─┆⎿●•∷■✕×!⚠]+/
 const GUTTER = /^[\s│]*⎿/
 const WORKING = /esc to interrupt/i
 const AUTO_RESUMED = /^[\s●•∷]*usage limit reset · continuing automatically/i
+const WAIT_CHOICE = /stop and wait for limit/i
+/** In the narrowest panes its words take so many rows. */
+const AUTO_RESUMED_ROWS = 4
 const DATED_RESET = /\b(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]* \d/i
 
 const CLAUDE_TAIL = /· resets |\/upgrade|\/usage-credits|\/extra-usage|\/model\b|\/rate-limit-options|usage credits/i
@@ -99,10 +103,18 @@ export function limitLine(provider: string, line: string, next: string, now: num
   return undefined
 }
 
+const resumedAt = (rows: Rows, at: number): boolean =>
+  AUTO_RESUMED.test(
+    rows
+      .slice(at, at + AUTO_RESUMED_ROWS)
+      .map((row) => row.trim())
+      .join(' '),
+  )
+
 function latestNotice(provider: string, rows: Rows, now: number): ShownNotice | undefined {
   let found: ShownNotice | undefined
   for (const [at, row] of rows.entries()) {
-    if (provider === 'claude' && AUTO_RESUMED.test(row)) found = undefined
+    if (provider === 'claude' && resumedAt(rows, at)) found = undefined
     const next = rows[at + 1] ?? ''
     const hit = limitLine(provider, row, isPromptRow(next) ? '' : next, now)
     if (!hit) continue
@@ -123,6 +135,10 @@ export function limitNoticeOf(provider: string, screen: string, now: number): Li
   return undated && resetsAt - now > STALE_SCREEN_RESET_MS ? undefined : notice
 }
 
+/** Claude Code asks what to do about its limit. Once that has been reset, nobody need answer. */
+export const asksAboutLimit = (rows: Rows): boolean =>
+  claudeAsksToChoose(rows) && rows.some((row) => WAIT_CHOICE.test(row))
+
 /** Claude Code waited for the reset by itself and went on. */
 export const limitAutoResumed = (screen: string): boolean =>
-  latestResponse(screenLines(screen)).some((row) => AUTO_RESUMED.test(row))
+  latestResponse(screenLines(screen)).some((_row, at, rows) => resumedAt(rows, at))

@@ -65,4 +65,7 @@ it('drops a notice that has passed', () => {
   const resumed = "⎿ You've hit your session limit\n● Usage limit reset · continuing automatically"
   expect(limitNoticeOf('claude', resumed, NOW)).toBeUndefined()
   expect(limitAutoResumed(resumed)).toBe(true)
+  const narrow =
+    "⎿ You've hit your weekly limit · resets\n  4:43am (UTC)\n● Usage limit reset · Continuing\n  automatically"
+  expect([limitNoticeOf('claude', narrow, NOW), limitAutoResumed(narrow)]).toEqual([undefined, true])
 })

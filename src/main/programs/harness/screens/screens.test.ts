@@ -77,6 +77,7 @@ it.each([
   ['afterRefusal', undefined, true, false],
   ['stoppedAnswer', undefined, false, true],
   ['declined', undefined, true, true],
+  ['style', 'waiting', null, false],
   ['trust', 'waiting', null, false],
   ['key', 'waiting', null, false],
   ['autoMode', 'waiting', null, false],

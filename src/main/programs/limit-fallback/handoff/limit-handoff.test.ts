@@ -51,8 +51,8 @@ beforeEach(() => {
 })
 
 test.each([
-  ['another model', OPUS, { model: 'opus' }],
-  ['another account', SECOND, { accountId: 'second' }],
+  ['another model', OPUS, { model: 'opus', changedAtLimit: 'model' }],
+  ['another account', SECOND, { accountId: 'second', changedAtLimit: 'accountId' }],
 ])('%s goes on in the same session', async (_, candidate, options) => {
   expect(await go('p', candidate, LIMIT)).toMatchObject({ restarted: true, handoff: { sessionId: 's', messages: 0 } })
   expect(log).toEqual([['setPaneOpts', { paneId: 'p', ...options, restart: true }]])
@@ -78,8 +78,11 @@ test.each([
     }),
   )
   expect(log).toEqual([
-    ['setOptions', { paneId: 'p', ...options }],
-    ['switchPaneAgent', expect.objectContaining({ paneId: 'p', agent: 'codex' })],
+    ['setOptions', { paneId: 'p', changedAtLimit: 'accountId', ...options }],
+    [
+      'switchPaneAgent',
+      { paneId: 'p', agent: 'codex', patch: expect.objectContaining({ accountId: options.accountId }) },
+    ],
   ])
   expect(seeds.stashSeed.mock.calls[0]?.[1]).toMatchObject({ agentSessionId: 'new', seedReadyRequired: true })
 })

@@ -6,8 +6,11 @@ import type { HandoffResult } from '#shared/programs/conversations'
 import type { ProgramWith } from '#shared/programs/harness'
 import type { LimitCandidateSpec, LimitHandoffResult, LimitNotice } from '#shared/programs/limits'
 import type { LaunchPatch } from '#shared/programs/sessions'
+import type { Pane } from '#shared/window/state'
 
 const POOLED = 'Claude Pool управляет подписками внутри защищённого шлюза; смена токена панели запрещена.'
+
+type AtLimit = Pick<Pane, 'changedAtLimit'>
 
 export interface LimitHandoffDeps {
   pane(paneId: string): PaneLink | undefined
@@ -15,7 +18,7 @@ export interface LimitHandoffDeps {
   handoffs: Pick<Handoffs, 'seeds' | 'accountStoreEnv'>
   changePane: PaneHands['change']
   /** Changes the pane's record only. */
-  setOptions(change: { paneId: string; accountId: string; effort?: string }): Promise<unknown>
+  setOptions(change: { paneId: string; accountId: string; effort?: string } & AtLimit): Promise<unknown>
 }
 
 /** Has a pane at its limit go on elsewhere. Rejects with the reason for the user. */
@@ -23,7 +26,10 @@ export function createLimitHandoff(deps: LimitHandoffDeps) {
   const { conversations, handoffs, changePane } = deps
 
   /** The same session, with another model or account. */
-  async function restart(pane: PaneLink, options: object): Promise<LimitHandoffResult> {
+  async function restart(
+    pane: PaneLink,
+    options: { model: string } | { accountId: string },
+  ): Promise<LimitHandoffResult> {
     const { paneId, conversationId, sessionId } = pane
     const provider = pane.provider as ProgramWith<'limits'>
     // Before the restart, which delivers it.
@@ -33,7 +39,8 @@ export function createLimitHandoff(deps: LimitHandoffDeps) {
       seedPrompt: RESUME_TEXT,
       seedReadyRequired: true,
     })
-    const restarted = await changePane('setPaneOpts', { paneId, ...options, restart: true })
+    const changedAtLimit = 'model' in options ? 'model' : 'accountId'
+    const restarted = await changePane('setPaneOpts', { paneId, ...options, changedAtLimit, restart: true })
     const handoff: HandoffResult = { ok: true, conversationId, provider, sessionId, messages: 0, warnings: [] }
     return { ok: true, restarted, handoff }
   }
@@ -63,7 +70,10 @@ export function createLimitHandoff(deps: LimitHandoffDeps) {
     if (!plan.ok || plan.messages === 0) {
       throw new Error(plan.error || 'Нет сохранённого запроса для продолжения. Исходная панель сохранена.')
     }
-    const handoff = await conversations.handoff(request)
+    const first = await conversations.handoff(request)
+    // It had parted from its copies in other programs, and is a conversation of its own now.
+    const { forkedTo } = first
+    const handoff = forkedTo ? await conversations.handoff({ ...request, conversationId: forkedTo }) : first
     const { sessionId } = handoff
     if (!handoff.ok) throw new Error(handoff.error || 'Не удалось перенести беседу.')
     if (!sessionId) throw new Error('История сохранена, но CLI не вернул сессию для запуска.')
@@ -78,9 +88,15 @@ export function createLimitHandoff(deps: LimitHandoffDeps) {
     await deps.setOptions({
       paneId,
       accountId: accountId ?? '',
+      changedAtLimit: 'accountId',
       ...(provider !== pane.provider && { effort: '' }),
     })
-    const restarted = await changePane('switchPaneAgent', { paneId, agent: provider, patch })
+    const restarted = await changePane('switchPaneAgent', {
+      paneId,
+      agent: provider,
+      // A pane that changes its program would lose the account.
+      patch: { ...patch, accountId: accountId ?? '' },
+    })
     return { ok: true, restarted, handoff }
   }
 

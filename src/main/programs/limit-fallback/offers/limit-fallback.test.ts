@@ -27,6 +27,8 @@ let states: Record<string, AvailabilityStatus | Error>
 let checks: string[]
 let waitAt: number | undefined
 let draft: boolean
+let restarted: boolean
+let retryAt: number | undefined
 let moves: string[]
 let handoff: () => Promise<unknown>
 let notified: number
@@ -41,6 +43,8 @@ beforeEach(() => {
   checks = []
   waitAt = undefined
   draft = false
+  restarted = true
+  retryAt = undefined
   moves = []
   handoff = async () => undefined
   notified = 0
@@ -53,16 +57,16 @@ beforeEach(() => {
       checks.push(label)
       const status = states[label]
       if (status === undefined || status instanceof Error) throw status
-      return { provider, status, message: `${label}: ${status}`, checkedAt: Date.now(), limits: [] }
+      return { provider, status, message: `${label}: ${status}`, checkedAt: Date.now(), limits: [], retryAt }
     },
     async handoff(_paneId, { label }) {
       moves.push(label)
       await handoff()
       const result = { ok: true, conversationId: 'c', messages: 1, warnings: [] }
-      return { ok: true, restarted: true, handoff: result }
+      return { ok: true, restarted, handoff: result }
     },
     hasDraft: () => draft,
-    arm: ({ provider }, resetsAt) => {
+    arm: ({ provider }, { resetsAt }) => {
       if (provider !== 'opencode') waitAt = resetsAt + 3 * MINUTE
       return waitAt
     },
@@ -72,6 +76,7 @@ beforeEach(() => {
     armed: () => (waitAt === undefined ? undefined : { fireAt: waitAt, resetsAt: waitAt - 3 * MINUTE }),
     changed: () => {},
     notify: () => notified++,
+    stranded: () => moves.push('осталась в старой программе'),
   })
 })
 afterEach(() => void vi.useRealTimers())
@@ -95,7 +100,13 @@ test.each<[string, { notice?: Partial<LimitNotice>; states?: typeof states }, ob
     'an account that cannot be verified',
     { states: unverified },
     { choice: 'claude:second' },
+    { choice: 'codex:default', moves: true },
+  ],
+  [
+    'only an account that cannot be verified',
+    { states: { ...unverified, [CODEX.label]: 'exhausted' } },
     { choice: 'claude:second' },
+    { choice: 'claude:second', waits: true },
   ],
   [
     'only credits elsewhere',
@@ -153,6 +164,28 @@ test('a conversation does not move by itself while the user writes in its pane',
   draft = true
   await settle(HOUR)
   expect([moves, shown().mode, shown().autoAt]).toEqual([[], 'ask', undefined])
+})
+
+test.each<[string, AvailabilityStatus, number | undefined]>([
+  ['its limit was reset', 'exhausted', START + HOUR],
+  ['it can be checked', 'unknown', undefined],
+])('a conversation that waits moves by itself to another place as soon as %s', async (_, status, at) => {
+  policy.mode = 'auto'
+  retryAt = at
+  Object.assign(states, { ...spent, [CODEX.label]: status })
+  await report({ resetsAt: START + 70 * HOUR })
+  expect([shown().choice, moves]).toEqual(['wait', []])
+  states[CODEX.label] = 'available'
+  await settle(HOUR + 2 * MINUTE)
+  expect(moves).toEqual([CODEX.label])
+})
+
+test('who was moved by itself and could not be started anew hears of it', async () => {
+  policy.mode = 'auto'
+  restarted = false
+  await report()
+  await settle(16_000)
+  expect(moves).toEqual([CLAUDE_2.label, 'осталась в старой программе'])
 })
 
 test('a wait of the last run goes on, though the conversation could move now', async () => {

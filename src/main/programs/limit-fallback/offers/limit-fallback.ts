@@ -32,17 +32,19 @@ export interface LimitFallbackDeps {
   policy(): FallbackPolicy
   pane(paneId: string): PaneLink | undefined
   candidates(pane: PaneLink, limit: LimitNotice): LimitCandidateSpec[]
-  check(candidate: LimitCandidateSpec, paneId: string): Promise<ProviderAvailability>
+  check(candidate: LimitCandidateSpec, paneId: string, limit: LimitNotice): Promise<ProviderAvailability>
   handoff(paneId: string, candidate: LimitCandidateSpec, limit: LimitNotice): Promise<LimitHandoffResult>
   /** The user has typed something in the pane that its program would take along when it ends. */
   hasDraft(paneId: string): boolean
   /** Answers when the pane will go on; nothing for a program that cannot wait. */
-  arm(pane: PaneLink, resetsAt: number, byUser: boolean): number | undefined
+  arm(pane: PaneLink, limit: LimitNotice & { resetsAt: number }, byUser: boolean): number | undefined
   disarm(paneId: string): void
   /** The pane's armed wait: when it fires, and the reset that it is for. */
   armed(paneId: string): { fireAt: number; resetsAt: number } | undefined
   changed(offers: LimitFallbackOffer[]): void
   notify(offer: LimitFallbackOffer): void
+  /** The conversation has moved by itself, but the pane's old program still runs. */
+  stranded(paneId: string): void
 }
 
 /** One limit of one pane, from its first notice on. */
@@ -61,14 +63,23 @@ interface Episode {
 interface OpenOffer {
   offer: LimitFallbackOffer
   specs: ReadonlyMap<string, LimitCandidateSpec>
+  /** until the conversation moves by itself, or until the places are looked at again */
   countdown?: { cancel(): void }
   check?: Promise<void>
+  /** how often no place was free */
+  looks?: number
   /** The user cancelled the wait. */
   declined?: boolean
 }
 
 const COUNTDOWN_MS = 15_000
 const CHECK_FRESH_MS = 120_000
+/** The computer may have been busy, or without a network. Each further look waits twice as long. */
+const UNKNOWN_MS = 60_000
+/** Timers stand still while the machine sleeps. */
+const MAX_TIMER_MS = 600_000
+/** Vendors take a moment to reset a limit. */
+const RESET_SLACK_MS = 60_000
 /** A notice that is gone for less was only being drawn anew. */
 const REDRAW_MS = 30_000
 /** A screen rounds the time of the reset. */
@@ -270,7 +281,7 @@ export class LimitFallbackService {
     Object.assign(offer, { status: 'switching', choice: candidate.id, to: candidate.provider, error: undefined })
     this.tell()
     try {
-      const availability = await this.fresh(paneId, candidate, spec)
+      const availability = await this.fresh(paneId, candidate, spec, offer.limit)
       if (this.current(paneId, id) !== open) return refused('Панель изменилась во время проверки.')
       judge(candidate, availability)
       offer.availability = availability
@@ -295,10 +306,15 @@ export class LimitFallbackService {
     }
   }
 
-  private async fresh(paneId: string, { availability }: FallbackCandidate, spec: LimitCandidateSpec) {
+  private async fresh(
+    paneId: string,
+    { availability }: FallbackCandidate,
+    spec: LimitCandidateSpec,
+    limit: LimitNotice,
+  ) {
     const now = this.deps.clock.now()
     const holds = availability && runnable(availability) && now - availability.checkedAt <= CHECK_FRESH_MS
-    return holds ? availability : this.deps.check(spec, paneId)
+    return holds ? availability : this.deps.check(spec, paneId, limit)
   }
 
   private offer(
@@ -353,7 +369,7 @@ export class LimitFallbackService {
     await Promise.all(
       offer.candidates.map(async (candidate) => {
         const spec = specs.get(candidate.id)
-        judge(candidate, spec && (await this.deps.check(spec, paneId).catch(() => undefined)))
+        judge(candidate, spec && (await this.deps.check(spec, paneId, offer.limit).catch(() => undefined)))
       }),
     )
     if (this.current(paneId, offer.id) !== open) return
@@ -388,19 +404,45 @@ export class LimitFallbackService {
       const { mode, autoResumeAfterReset } = policy()
       const wanted = resetsAt !== undefined && mode !== 'off' && autoResumeAfterReset && !open.declined
       if (wanted && offer.waitAt === undefined) this.arm(offer, resetsAt, false)
+      if (offer.mode === 'auto') this.lookAgain(open, resetsAt)
       return
     }
     if (offer.mode !== 'auto' || choice !== verified?.id || verified?.availability?.status !== 'available') return
     offer.autoAt = clock.now() + COUNTDOWN_MS
-    open.countdown = clock.after(COUNTDOWN_MS, () => {
-      if (this.deps.hasDraft(offer.paneId)) this.cancelAuto(offer.paneId, offer.id)
-      else void this.continue(offer.paneId, offer.id, choice, true)
+    open.countdown = clock.after(COUNTDOWN_MS, async () => {
+      const { paneId, id } = offer
+      if (this.deps.hasDraft(paneId)) return this.cancelAuto(paneId, id)
+      const result = await this.continue(paneId, id, choice, true)
+      if (result.ok && !result.restarted) this.deps.stranded(paneId)
     })
+  }
+
+  /** Another place may be free long before the pane's own limit is over, and a check that failed says nothing. */
+  private lookAgain(open: OpenOffer, resetsAt = Number.POSITIVE_INFINITY): void {
+    const { clock } = this.deps
+    const { paneId, id, candidates } = open.offer
+    const now = clock.now()
+    open.looks = (open.looks ?? 0) + 1
+    const unknown = now + UNKNOWN_MS * 2 ** open.looks
+    const times = candidates.flatMap(({ availability }) => {
+      if (!availability || availability.status === 'unknown') return unknown
+      const { status, retryAt = 0 } = availability
+      return status === 'exhausted' && retryAt > now ? retryAt + RESET_SLACK_MS : []
+    })
+    const at = Math.min(...times)
+    if (at >= resetsAt || at === Number.POSITIVE_INFINITY) return
+    const wait = () => {
+      const left = at - clock.now()
+      open.countdown = clock.after(Math.min(Math.max(left, 0), MAX_TIMER_MS), () =>
+        clock.now() < at ? wait() : void this.refresh(paneId, id),
+      )
+    }
+    wait()
   }
 
   private arm(offer: LimitFallbackOffer, resetsAt: number, byUser: boolean): number | undefined {
     const pane = this.deps.pane(offer.paneId)
-    const at = pane && this.deps.arm(pane, resetsAt, byUser)
+    const at = pane && this.deps.arm(pane, { ...offer.limit, resetsAt }, byUser)
     if (at !== undefined) offer.waitAt = at
     return at
   }

@@ -3,7 +3,7 @@ import type { FallbackCandidate, LimitFallbackOffer } from '#shared/programs/lim
 export interface Plan {
   /** "wait", or the id of a candidate */
   choice?: string
-  /** Known to have something left; the conversation may move there by itself. */
+  /** Known to have something left: only there the conversation may move by itself. */
   verified?: FallbackCandidate
   /** the limit's reset, while that lies ahead */
   resetsAt?: number
@@ -11,24 +11,21 @@ export interface Plan {
 
 /** What is best for a pane at its limit: a reset that is near, the same program, then any other place. */
 export function planOffer(
-  { candidates, from, limit }: Pick<LimitFallbackOffer, 'candidates' | 'from' | 'limit'>,
+  { candidates, from, limit, mode }: Pick<LimitFallbackOffer, 'candidates' | 'from' | 'limit' | 'mode'>,
   now: number,
   waitThresholdMs: number,
 ): Plan {
   const resetsAt = limit.resetsAt !== undefined && limit.resetsAt > now ? limit.resetsAt : undefined
   const ready = candidates.filter(({ status }) => status === 'ready')
-  const has = (candidate: FallbackCandidate, ...statuses: string[]) =>
-    statuses.includes(candidate.availability?.status ?? '')
-  const verified =
-    ready.find(
-      (candidate) =>
-        candidate.provider === from &&
-        candidate.kind !== 'provider' &&
-        has(candidate, 'available', 'available-unverified'),
-    ) ?? ready.find((candidate) => has(candidate, 'available'))
+  const isFree = ({ availability }: FallbackCandidate) => availability?.status === 'available'
+  const sameProgram = ready.filter(({ provider, kind }) => provider === from && kind !== 'provider')
+  const verified = sameProgram.find(isFree) ?? ready.find(isFree)
+  // Whoever is asked may also try an account of which nothing is known.
+  const nearest =
+    mode === 'ask' ? sameProgram.find(({ availability }) => availability?.status !== 'available-paid') : undefined
 
   const near = resetsAt !== undefined && resetsAt - now <= waitThresholdMs
-  const place = (verified ?? ready[0])?.id
+  const place = (nearest ?? verified ?? ready[0])?.id
   const choice = near ? 'wait' : (place ?? (resetsAt === undefined ? undefined : 'wait'))
   return { choice, verified, resetsAt }
 }

@@ -7,6 +7,14 @@ const pane: PaneLink = { paneId: 'p', provider: 'codex', sessionId: 's', convers
 const wait = { paneId: 'p', provider: 'codex' as const, sessionId: 's', conversationId: 'c', fireAt: 1 }
 const free: ProviderAvailability = { provider: 'codex', status: 'available', message: '', checkedAt: 1, limits: [] }
 const IDLE = ['› Ask Codex to do anything', '', '  gpt-6 default · /w']
+const LIMIT_MENU = [
+  'What do you want to do?',
+  '',
+  '❯ 1. Stop and wait for limit to reset',
+  '  2. Upgrade your plan',
+  '',
+  'Enter to confirm · Esc to cancel',
+]
 const later = Date.now() + 3_600_000
 const refused = async () => ({ ok: false as const, reason: 'нет' })
 
@@ -29,9 +37,11 @@ test.each<[string, Partial<FireWaitDeps>, object]>([
   ['cannot be checked', { check: () => Promise.reject(new Error('offline')) }, { status: 'done' }],
   ['is at work', { statusOf: () => 'working' }, { status: 'retry' }],
   ['asks something', { rows: () => ['Do you trust this folder?', '› 1. Yes'] }, { status: 'retry' }],
+  ['asks what to do about the limit', { rows: () => LIMIT_MENU }, { status: 'retry' }],
   ['holds a draft', { submit: refused }, { status: 'retry' }],
 ])('a pane that %s', async (_, facts, outcome) => {
   const typed: string[] = []
+  const pressed: unknown[] = []
   const resumed: string[] = []
   const deps: FireWaitDeps = {
     pane: () => pane,
@@ -42,10 +52,15 @@ test.each<[string, Partial<FireWaitDeps>, object]>([
     statusOf: () => 'idle',
     rows: () => IDLE,
     submit: async (_paneId, text) => ({ ok: typed.push(text) > 0 }) as { ok: true },
+    async press(_paneId, keys) {
+      pressed.push(keys)
+      return { ok: true }
+    },
     resumed: (paneId) => resumed.push(paneId),
     ...facts,
   }
   expect(await fireLimitWait(deps, { ...wait, resetsAt: 1, armedAt: 1 }, new AbortController().signal)).toEqual(outcome)
   const done = 'status' in outcome && outcome.status === 'done'
   expect([typed, resumed]).toEqual(done ? [['Продолжай'], ['p']] : [[], []])
+  expect(pressed).toEqual(deps.rows('p') === LIMIT_MENU ? ['\x1b'] : [])
 })

@@ -1,5 +1,5 @@
 import type { PaneLink } from '#main/programs/conversations'
-import { continuationReady, RESUME_TEXT } from '#main/programs/harness'
+import { asksAboutLimit, continuationReady, RESUME_TEXT } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { AgentStatus } from '#shared/programs/harness'
 import type { ProviderAvailability } from '#shared/programs/limits'
@@ -8,7 +8,7 @@ import type { LimitWait, WaitOutcome } from './limit-waits.ts'
 /** An account's windows may be reset a moment after the time that it names. */
 const RESET_SLACK_MS = 60_000
 
-export interface FireWaitDeps extends Pick<PaneHands, 'raise' | 'submit'> {
+export interface FireWaitDeps extends Pick<PaneHands, 'raise' | 'submit' | 'press'> {
   pane(paneId: string): PaneLink | undefined
   isRunning(paneId: string): boolean
   /** The pane's conversation still stands where its limit stopped it. */
@@ -20,6 +20,7 @@ export interface FireWaitDeps extends Pick<PaneHands, 'raise' | 'submit'> {
   resumed(paneId: string): void
 }
 
+const ESCAPE = '\x1b'
 const RETRY: WaitOutcome = { status: 'retry' }
 
 /** Has a pane go on after its limit was reset, unless it has moved on or cannot take a prompt now. */
@@ -41,6 +42,11 @@ export async function fireLimitWait(deps: FireWaitDeps, wait: LimitWait, signal:
   const { retryAt = 0 } = found ?? {}
   if (found?.status === 'exhausted' && retryAt > Date.now()) return { status: 'retry', at: retryAt + RESET_SLACK_MS }
 
+  // The program still asks what to do about the limit that is over: its input line comes back for the next try.
+  if (asksAboutLimit(deps.rows(paneId))) {
+    await deps.press(paneId, ESCAPE)
+    return RETRY
+  }
   if (deps.statusOf(paneId) === 'working' || !continuationReady(provider, deps.rows(paneId))) return RETRY
   const { ok } = await deps.submit(paneId, RESUME_TEXT, { wake: false, skipWait: true, forAgent: true, signal })
   if (!ok) return RETRY

@@ -9,7 +9,10 @@ export interface LimitWait {
   conversationId: string
   provider: ProgramWith<'limits'>
   sessionId: string
+  /** The account that is at its limit; the pane itself may name none. */
   accountId?: string
+  /** The model that is to go on, as far as it is known. */
+  model?: string
   resetsAt: number
   fireAt: number
   armedAt: number
@@ -54,7 +57,7 @@ function normalizeWaitFile(value: unknown): WaitFile {
     const { paneId, provider, resetsAt, fireAt, armedAt, attempts, ...wait } = objectOrEmpty(entry)
     if (typeof paneId !== 'string' || !paneId || !programCan(provider, 'limits')) return []
     if (typeof resetsAt !== 'number' || typeof fireAt !== 'number') return []
-    const accountId = idOrNothing(wait.accountId)
+    const [accountId, model] = [idOrNothing(wait.accountId), idOrNothing(wait.model)]
     return [
       {
         paneId,
@@ -62,6 +65,7 @@ function normalizeWaitFile(value: unknown): WaitFile {
         provider,
         sessionId: textOrEmpty(wait.sessionId),
         ...(accountId && { accountId }),
+        ...(model && { model }),
         resetsAt,
         fireAt,
         armedAt: typeof armedAt === 'number' ? armedAt : fireAt,

@@ -65,7 +65,7 @@ export function limitCandidates(
             provider: own,
             kind: 'model',
             ...otherModel(own, limit.model),
-            ...(pane.accountId && { accountId: pane.accountId }),
+            ...(ownId !== mainId && { accountId: ownId }),
           },
         ]
       : []

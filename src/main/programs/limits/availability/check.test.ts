@@ -9,6 +9,7 @@ const folder = mkdtempSync(join(tmpdir(), 'availability-'))
 const claudeCmd = join(folder, 'claude')
 const REPORT = { loggedIn: true, authMethod: 'claude.ai', apiProvider: 'firstParty', subscriptionType: 'max' }
 const MINUTE = 60_000
+const MAIN = { provider: 'claude' } as const
 
 beforeEach(() => {
   vi.stubEnv('CLAUDE_CONFIG_DIR', folder)
@@ -24,12 +25,11 @@ afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
 interface User {
   report?: object
   oauth?: object
-  claudeAccountId?: string
   plan?: { env?: Record<string, string>; block?: string }
 }
 
 /** A user whose Claude Code gives this report, and the vendor's next answer. */
-function user({ report = REPORT, oauth = {}, claudeAccountId = '', plan = {} }: User = {}) {
+function user({ report = REPORT, oauth = {}, plan = {} }: User = {}) {
   writeFileSync(claudeCmd, `#!/bin/sh\necho '${JSON.stringify(report)}'\n`)
   chmodSync(claudeCmd, 0o755)
   writeFileSync(join(folder, '.credentials.json'), JSON.stringify({ claudeAiOauth: { accessToken: 't', ...oauth } }))
@@ -40,7 +40,6 @@ function user({ report = REPORT, oauth = {}, claudeAccountId = '', plan = {} }: 
     storedSecretEnv: () => ({}),
     network: {
       planSpawn: async () => ({ env: {}, settingsEnv: {}, ...plan }),
-      getPolicy: () => ({ mode: 'system', defaultProxyId: '', requireVpn: false, claudeAccountId }),
     },
     usage,
   })
@@ -49,20 +48,36 @@ function user({ report = REPORT, oauth = {}, claudeAccountId = '', plan = {} }: 
 
 test('equal checks run once, and a fresh answer serves the next ones and the gauges', async () => {
   const { answer, usage, check } = user()
-  const found = await Promise.all([check('claude'), check('claude')])
+  const found = await Promise.all([check(MAIN), check(MAIN)])
   expect(found[0]).toMatchObject({ status: 'available', plan: 'max', limits: [{ percent: 20 }] })
   expect(found[0]).toBe(found[1])
-  expect(await check('claude')).toMatchObject({ status: 'available' })
+  expect(await check(MAIN)).toMatchObject({ status: 'available' })
   expect(answer).toHaveBeenCalledTimes(1)
   expect(usage.last()?.answer).toEqual({ five_hour: { utilization: 20 } })
 })
 
 const OUTDATED = { expiresAt: 1, refreshToken: 'r' }
 
-test.each<{ name: string; user?: User; response?: Response | null; status: string; message: RegExp; asks?: number }>([
+/** An account that was added by a token, which is all that its program knows of it. */
+const BY_TOKEN: User = {
+  report: { ...REPORT, authMethod: 'oauth_token', subscriptionType: undefined },
+  plan: { env: { CLAUDE_CODE_OAUTH_TOKEN: 'own' } },
+}
+
+interface Case {
+  name: string
+  accountId?: string
+  user?: User
+  response?: Response | null
+  status: string
+  message: RegExp
+  asks?: number
+}
+
+test.each<Case>([
   {
     name: 'the router account',
-    user: { claudeAccountId: 'claude:router' },
+    accountId: 'claude:router',
     status: 'available-paid',
     message: /баланс Router/,
     asks: 0,
@@ -100,6 +115,20 @@ test.each<{ name: string; user?: User; response?: Response | null; status: strin
     status: 'subscription-required',
     message: /не подтвердил/,
   },
+  {
+    name: 'a token that was revoked',
+    user: BY_TOKEN,
+    response: new Response('', { status: 401 }),
+    status: 'login-required',
+    message: /истекла/,
+  },
+  {
+    name: 'a token that may not ask for usage',
+    user: BY_TOKEN,
+    response: new Response('', { status: 403 }),
+    status: 'available-unverified',
+    message: /проверить нельзя/,
+  },
   { name: 'no way to the vendor', response: null, status: 'unknown', message: /защищённое подключение/ },
   {
     name: 'a program that prints no report',
@@ -108,10 +137,13 @@ test.each<{ name: string; user?: User; response?: Response | null; status: strin
     message: /Не удалось проверить CLI/,
     asks: 0,
   },
-])('a check finds $name', async ({ user: who, response, status, message, asks = 1 }) => {
+])('a check finds $name', async ({ accountId, user: who, response, status, message, asks = 1 }) => {
   const { answer, check } = user(who)
   if (response !== undefined) answer.mockResolvedValueOnce(response)
-  expect(await check('claude')).toMatchObject({ status, message: expect.stringMatching(message) })
+  expect(await check({ provider: 'claude', accountId })).toMatchObject({
+    status,
+    message: expect.stringMatching(message),
+  })
   expect(answer).toHaveBeenCalledTimes(asks)
 })
 
@@ -119,7 +151,7 @@ test('a throttled check goes by what the gauges learnt, and asks no more before 
   vi.useFakeTimers({ toFake: ['Date'] })
   const { answer, usage, check } = user()
   answer.mockResolvedValue(new Response('', { status: 429 }))
-  const refused = await check('claude')
+  const refused = await check(MAIN)
   expect(refused).toMatchObject({
     status: 'unknown',
     message: expect.stringMatching(/Повторите позже/),
@@ -127,18 +159,20 @@ test('a throttled check goes by what the gauges learnt, and asks no more before 
   })
   usage.note({ five_hour: { utilization: 20 } })
   vi.advanceTimersByTime(3 * MINUTE)
-  expect(await check('claude')).toMatchObject({
+  expect(await check(MAIN)).toMatchObject({
     status: 'available',
     message: expect.stringMatching(/данным шкал 3 мин назад\.$/),
   })
-  await check('claude')
+  await check(MAIN)
   expect(answer).toHaveBeenCalledTimes(2)
 })
 
 test('an account with a token of its own is asked about by that token', async () => {
-  const report = { ...REPORT, authMethod: 'oauth_token', subscriptionType: undefined }
-  const { answer, usage, check } = user({ report, plan: { env: { CLAUDE_CODE_OAUTH_TOKEN: 'own' } } })
-  expect(await check('claude', folder, 'claude:two')).toMatchObject({ status: 'available', plan: 'аккаунт' })
+  const { answer, usage, check } = user(BY_TOKEN)
+  expect(await check({ provider: 'claude', accountId: 'claude:two' }, folder)).toMatchObject({
+    status: 'available',
+    plan: 'аккаунт',
+  })
   expect(answer).toHaveBeenCalledWith(
     'claude',
     expect.any(String),
@@ -147,5 +181,7 @@ test('an account with a token of its own is asked about by that token', async ()
   )
   expect(usage.last()).toBeUndefined()
   answer.mockResolvedValueOnce(null)
-  expect(await check('claude', folder, 'claude:two')).toMatchObject({ status: 'available-unverified' })
+  expect(await check({ provider: 'claude', accountId: 'claude:two' }, folder)).toMatchObject({
+    status: 'available-unverified',
+  })
 })

@@ -2,8 +2,8 @@ import { claudeHome, profileEnv, stripNestedSessionMarkers } from '#main/base/pl
 import type { Network } from '#main/programs/network'
 import { readClaudeOauth } from '#main/programs/network'
 import { sharedRuns } from '#shared/base'
-import type { AvailabilityStatus, ProviderAvailability } from '#shared/programs/limits'
-import { type AccountProvider, CLAUDE_ROUTER_ID } from '#shared/programs/network'
+import type { AccountUse, AvailabilityStatus, ProviderAvailability } from '#shared/programs/limits'
+import { builtinAccountId, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import type { AppSettings } from '#shared/programs/settings'
 import { retryAfterMs } from '../claude/usage.ts'
 import type { ClaudeUsage } from '../claude/vendor.ts'
@@ -21,12 +21,13 @@ const USAGE_STALE_OK_MS = 600_000
 const BACKOFF_MS = 60_000
 const MINUTE = 60_000
 
+const SIGNED_OUT = 'Авторизация Claude истекла. Выполните вход заново.'
 const THROTTLED = 'Сервис временно ограничил проверку.'
 
 export interface AvailabilityDeps {
   commands(): Pick<AppSettings, 'claudeCmd' | 'codexCmd'>
   storedSecretEnv(): Record<string, string>
-  network: Pick<Network, 'planSpawn' | 'getPolicy'>
+  network: Pick<Network, 'planSpawn'>
   usage: ClaudeUsage
 }
 
@@ -36,16 +37,16 @@ function withoutDoubles(env: Env, named: Env): Env {
   return Object.fromEntries(Object.entries(env).filter(([name]) => (names.get(name.toLowerCase()) ?? name) === name))
 }
 
-/** Finds out whether an account can work now, without asking a model anything. */
+/** Finds out whether an account can serve a model now, without asking that anything. */
 export function createAvailability({ commands, storedSecretEnv, network, usage }: AvailabilityDeps) {
   const checks = sharedRuns<ProviderAvailability>()
   const codexProbes = sharedRuns<Awaited<ReturnType<typeof codexReport>>>()
 
-  async function checkCodex(env: Env) {
+  async function checkCodex(env: Env, model?: string) {
     const command = commands().codexCmd.trim() || 'codex'
     const key = `${env.CODEX_HOME?.toLowerCase() ?? ''}|${command}`
     const { report, usage: limits } = await codexProbes(key, () => codexReport(command, env))
-    return assessAvailability('codex', report, limits)
+    return assessAvailability('codex', report, limits, Date.now(), model)
   }
 
   const claudeIs = (status: AvailabilityStatus, message: string, more: Partial<ProviderAvailability> = {}) => ({
@@ -58,25 +59,27 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
   })
 
   /** An account that was added with a token of its own: its program knows neither plan nor limits. */
-  async function checkByToken(report: Report, token: string): Promise<ProviderAvailability> {
+  async function checkByToken(report: Report, token: string, model?: string): Promise<ProviderAvailability> {
     const plan = 'аккаунт'
     const response = await usage.request(token).catch(() => null)
+    if (response?.status === 401) return claudeIs('login-required', SIGNED_OUT)
     const answer = response?.ok ? await response.json().catch(() => undefined) : undefined
     if (answer !== undefined) {
       const asSubscription = { ...report, authMethod: CLAUDE_SUBSCRIPTION, subscriptionType: plan }
-      return assessAvailability('claude', asSubscription, answer)
+      return assessAvailability('claude', asSubscription, answer, Date.now(), model)
     }
     const message = 'Вход есть, остаток лимитов этого аккаунта проверить нельзя.'
     return claudeIs('available-unverified', message, { plan })
   }
 
-  async function checkClaude(env: Env, accountId: string | undefined): Promise<ProviderAvailability> {
+  async function checkClaude(env: Env, model?: string): Promise<ProviderAvailability> {
     const report = await claudeReport(commands().claudeCmd.trim() || 'claude', env)
     const token = env.CLAUDE_CODE_OAUTH_TOKEN
-    if (accountId && token && report.loggedIn === true && report.authMethod === 'oauth_token') {
-      return checkByToken(report, token)
+    if (token && report.loggedIn === true && report.authMethod === 'oauth_token') {
+      return checkByToken(report, token, model)
     }
-    const signIn = assessAvailability('claude', report, undefined)
+    const judge = (answer: unknown) => assessAvailability('claude', report, answer, Date.now(), model)
+    const signIn = judge(undefined)
     if (signIn.status !== 'unknown' || !signIn.plan) return signIn
 
     const home = env.CLAUDE_CONFIG_DIR || claudeHome()
@@ -85,7 +88,7 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
     /** By what the gauges learnt not long ago. */
     const bySnapshot = (reason: string) => {
       if (!shared || !isWithin(USAGE_STALE_OK_MS, shared.at)) return undefined
-      const judged = assessAvailability('claude', report, shared.answer)
+      const judged = judge(shared.answer)
       if (judged.status !== 'available') return judged
       const minutes = Math.max(1, Math.round((Date.now() - shared.at) / MINUTE))
       return { ...judged, message: `${reason} Остаток — по данным шкал ${minutes} мин назад.` }
@@ -101,7 +104,7 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
         { plan: signIn.plan },
       )
 
-    if (shared && isWithin(USAGE_FRESH_MS, shared.at)) return assessAvailability('claude', report, shared.answer)
+    if (shared && isWithin(USAGE_FRESH_MS, shared.at)) return judge(shared.answer)
     if (own && usage.backoff()) return throttled(usage.backoff())
 
     const oauth = await readClaudeOauth(home)
@@ -120,9 +123,7 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
       return throttled(Date.now() + wait)
     }
     if (response.status === 401) {
-      return refreshable
-        ? unverified()
-        : claudeIs('login-required', 'Авторизация Claude истекла. Выполните вход заново.')
+      return refreshable ? unverified() : claudeIs('login-required', SIGNED_OUT)
     }
     if (response.status === 403) {
       return claudeIs('subscription-required', 'Claude не подтвердил доступ этой подписки.')
@@ -130,11 +131,11 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
     if (!response.ok) return claudeIs('unknown', 'Сервис не ответил на проверку лимитов.')
     const answer = await response.json()
     if (own) usage.note(answer)
-    return assessAvailability('claude', report, answer)
+    return judge(answer)
   }
 
-  async function check(provider: AccountProvider, cwd?: string, accountId?: string): Promise<ProviderAvailability> {
-    if (provider === 'claude' && (accountId || network.getPolicy().claudeAccountId) === CLAUDE_ROUTER_ID) {
+  async function check({ provider, accountId, model }: AccountUse, cwd?: string): Promise<ProviderAvailability> {
+    if (accountId === CLAUDE_ROUTER_ID) {
       const message = 'Yelto Router: работа идёт за баланс Router, без подписки.'
       return claudeIs('available-paid', message, { plan: 'Yelto Router' })
     }
@@ -145,18 +146,20 @@ export function createAvailability({ commands, storedSecretEnv, network, usage }
       cols: 80,
       rows: 24,
     }
-    const plan = await network.planSpawn({ ...launch, accountId })
+    // Without a name the guard would take the account that the user has made the default.
+    const plan = await network.planSpawn({ ...launch, accountId: accountId || builtinAccountId(provider) })
     if (plan.block) return { ...claudeIs('unknown', plan.block), provider }
     const named = { ...profileEnv(), ...plan.env }
     const env = withoutDoubles({ ...process.env, ...storedSecretEnv(), ...named }, named)
     stripNestedSessionMarkers(env)
-    return provider === 'codex' ? checkCodex(env) : checkClaude(env, accountId)
+    return provider === 'codex' ? checkCodex(env, model) : checkClaude(env, model)
   }
 
-  return (provider: AccountProvider, cwd?: string, accountId?: string): Promise<ProviderAvailability> => {
+  return (use: AccountUse, cwd?: string): Promise<ProviderAvailability> => {
+    const { provider, accountId, model } = use
     const { claudeCmd, codexCmd } = commands()
-    return checks([provider, accountId, cwd, claudeCmd, codexCmd].join(':'), () =>
-      check(provider, cwd, accountId).catch((error) => {
+    return checks([provider, accountId, model, cwd, claudeCmd, codexCmd].join(':'), () =>
+      check(use, cwd).catch((error) => {
         console.warn('[limits]', error)
         const message = 'Не удалось проверить CLI, вход и лимиты. Проверьте установку, авторизацию и подключение.'
         return { ...claudeIs('unknown', message), provider }

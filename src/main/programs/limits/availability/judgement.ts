@@ -3,7 +3,8 @@ import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { AvailabilityStatus, LimitItem, ProviderAvailability } from '#shared/programs/limits'
 import type { AccountProvider } from '#shared/programs/network'
 import { normalizeUsage } from '../claude/usage.ts'
-import { codexMainBucket, normalizeCodexRateLimits } from '../codex/rate-limits.ts'
+import { codexBucket, normalizeCodexRateLimits } from '../codex/rate-limits.ts'
+import { isOfModel } from './models.ts'
 
 type Fields = Record<string, unknown>
 type Verdict = Pick<ProviderAvailability, 'status' | 'message' | 'retryAt'>
@@ -12,6 +13,7 @@ type Verdict = Pick<ProviderAvailability, 'status' | 'message' | 'retryAt'>
 export const CLAUDE_SUBSCRIPTION = 'claude.ai'
 const NO_PLAN = /^(?:none|unknown|null)?$/i
 const BLOCKED = /exceeded|blocked|rejected/
+export const USED_UP = 'Лимит здесь тоже закончился.'
 const UNCONFIRMED = 'Сервис не подтвердил актуальный остаток лимитов.'
 
 const verdict = (status: AvailabilityStatus, message: string, retryAt?: number): Verdict => ({
@@ -46,49 +48,63 @@ const SIGN_INS: Record<AccountProvider, (report: Fields) => { signedIn: boolean;
     },
   }
 
-function judgeClaude(windows: readonly LimitItem[], now: number): Verdict {
-  const stopped = windows.filter((item) => isUsedUp(item) || BLOCKED.test(item.severity))
-  if (stopped.length > 0) {
-    return verdict('exhausted', 'Лимит здесь тоже закончился.', resetOf(windows.filter(isUsedUp), now))
-  }
-  if (isOutdated(windows, now)) return verdict('unknown', UNCONFIRMED)
-  const common = windows.some(({ kind }) => kind === 'session' || kind === 'weekly_all')
-  if (!common) return verdict('unknown', 'Общий лимит подписки не подтверждён.')
-  return verdict('available', CONFIRMED)
-}
-
 const CONFIRMED = 'Вход, тариф и остаток лимитов проверены.'
 
 const isOutdated = (windows: readonly LimitItem[], now: number) =>
   windows.length === 0 || windows.some(({ resetsAt }) => resetsAt > 0 && resetsAt <= now)
 
-function judgeCodex(usage: unknown, all: readonly LimitItem[], now: number) {
-  const { group, reached, credits } = codexMainBucket(usage)
-  const windows = all.filter((item) => item.group === group)
-  const others = new Set(all.filter((item) => item.group !== group && isUsedUp(item)).map(({ label }) => label))
-  const note = others.size > 0 ? ` Отдельные лимиты моделей исчерпаны: ${[...others].join(', ')}.` : ''
+/** Windows of other models that are used up stop nothing here, but the user should know. */
+function noteOn(others: readonly LimitItem[]): string {
+  const labels = new Set(others.filter(isUsedUp).map(({ label }) => label))
+  return labels.size > 0 ? ` Отдельные лимиты моделей исчерпаны: ${[...labels].join(', ')}.` : ''
+}
+
+const COMMON: readonly string[] = ['session', 'weekly_all']
+
+function judgeClaude(all: readonly LimitItem[], model: string, now: number) {
+  const isCommon = ({ kind }: LimitItem) => COMMON.includes(kind)
+  const limits = all.filter((item) => isCommon(item) || isOfModel(item.label, model))
   const judge = (): Verdict => {
-    if (reached || windows.some((item) => isUsedUp(item) || BLOCKED.test(item.severity))) {
+    if (limits.some((item) => isUsedUp(item) || BLOCKED.test(item.severity))) {
+      return verdict('exhausted', USED_UP, resetOf(limits.filter(isUsedUp), now))
+    }
+    if (all.length > 0 && !all.some(isCommon)) return verdict('unknown', 'Общий лимит подписки не подтверждён.')
+    if (isOutdated(limits, now)) return verdict('unknown', UNCONFIRMED)
+    return verdict('available', CONFIRMED + noteOn(all.filter((item) => !limits.includes(item))))
+  }
+  return { limits, ...judge() }
+}
+
+function judgeCodex(usage: unknown, all: readonly LimitItem[], model: string, now: number) {
+  const { group, reached, credits } = codexBucket(usage, (name) => isOfModel(name, model))
+  const limits = all.filter((item) => item.group === group)
+  const note = noteOn(all.filter((item) => item.group !== group))
+  const judge = (): Verdict => {
+    if (reached || limits.some((item) => isUsedUp(item) || BLOCKED.test(item.severity))) {
       if (credits) {
         return verdict('available-paid', `Лимит подписки исчерпан, продолжение пойдёт за кредиты.${note}`)
       }
-      const waited = reached ? windows : windows.filter(isUsedUp)
-      return verdict('exhausted', 'Лимит здесь тоже закончился.', resetOf(waited, now))
+      const waited = reached ? limits : limits.filter(isUsedUp)
+      return verdict('exhausted', USED_UP, resetOf(waited, now))
     }
-    if (windows.length === 0 && credits) {
+    if (limits.length === 0 && credits) {
       return verdict('available-paid', `Окна подписки не видны, работа пойдёт за кредиты.${note}`)
     }
-    return isOutdated(windows, now) ? verdict('unknown', UNCONFIRMED) : verdict('available', CONFIRMED + note)
+    return isOutdated(limits, now) ? verdict('unknown', UNCONFIRMED) : verdict('available', CONFIRMED + note)
   }
-  return { limits: windows, ...judge() }
+  return { limits, ...judge() }
 }
 
-/** Whether an account can work now, by its program's report on the sign-in and the vendor's answer on usage. */
+/**
+ * Whether an account can serve this model now, by its program's report on the sign-in and the vendor's answer on usage.
+ * Without a model only what all models share is judged.
+ */
 export function assessAvailability(
   provider: AccountProvider,
   report: unknown,
   usage: unknown,
   now = Date.now(),
+  model = '',
 ): ProviderAvailability {
   const { signedIn, subscribed, plan = '' } = SIGN_INS[provider](objectOnly(report) ?? {})
   const known = { provider, checkedAt: now, limits: [] }
@@ -98,11 +114,10 @@ export function assessAvailability(
     return { ...known, ...verdict('subscription-required', message) }
   }
   if (NO_PLAN.test(plan.trim())) return { ...known, ...verdict('unknown', 'Не удалось подтвердить тариф аккаунта.') }
-  if (provider === 'codex') return { ...known, plan, ...judgeCodex(usage, normalizeCodexRateLimits(usage), now) }
+  if (provider === 'codex') return { ...known, plan, ...judgeCodex(usage, normalizeCodexRateLimits(usage), model, now) }
   if (plan.toLowerCase() === 'free') {
     const message = 'Для Claude Code нужна подписка с доступом к нему.'
     return { ...known, plan, ...verdict('subscription-required', message) }
   }
-  const limits = normalizeUsage(usage)
-  return { ...known, plan, limits, ...judgeClaude(limits, now) }
+  return { ...known, plan, ...judgeClaude(normalizeUsage(usage), model, now) }
 }

@@ -69,14 +69,17 @@ export function normalizeCodexRateLimits(answer: unknown): LimitItem[] {
 
 const paysWithCredits = (holder: unknown) => objectOrEmpty(objectOrEmpty(holder).credits).hasCredits === true
 
-/** What decides whether Codex works at all; other buckets are those of single models. */
-export function codexMainBucket(answer: unknown) {
+/** What decides whether Codex works: the limit of the model itself where it has one, else that of all others. */
+export function codexBucket(answer: unknown, isOfModel: (name: string) => boolean) {
   const buckets = bucketsOf(answer)
-  const main = buckets.find(({ id }) => id === 'codex') ?? buckets[0]
+  const decisive =
+    buckets.find(({ id, name }) => id !== 'codex' && isOfModel(name)) ??
+    buckets.find(({ id }) => id === 'codex') ??
+    buckets[0]
   return {
-    group: main && groupOf(main.id),
+    group: decisive && groupOf(decisive.id),
     // The program names the field also when no limit was reached.
-    reached: !!main?.fields.rateLimitReachedType,
-    credits: paysWithCredits(main?.fields) || paysWithCredits(answer),
+    reached: !!decisive?.fields.rateLimitReachedType,
+    credits: paysWithCredits(decisive?.fields) || paysWithCredits(answer),
   }
 }

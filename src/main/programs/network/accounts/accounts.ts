@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { statSync } from 'node:fs'
-import { mkdir, rename } from 'node:fs/promises'
+import { mkdir, readdir, rename } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { Keychain } from '#desktop'
 import { NO_KEYCHAIN, openText, sealText } from '#main/base/platform'
@@ -10,8 +10,9 @@ import { HARNESS_CAPS, programCommand } from '#shared/programs/harness'
 import type { AccountPatch, AccountProvider, ProviderAccount } from '#shared/programs/network'
 import { type NetAccount, type PolicyFile, proxyIdIn } from '../policy-file.ts'
 import { cleanName } from '../proxies.ts'
+import { bringConversations, shareCodexSetup } from './codex-homes.ts'
 import { isLoginToken } from './login-token.ts'
-import { builtinSignIn, codexLoginFile, codexSignIn, copyCodexConfig } from './sign-ins.ts'
+import { builtinSignIn, codexLoginFile, codexSignIn } from './sign-ins.ts'
 
 /** The argument by which each program signs in. */
 const LOGIN: Readonly<Record<AccountProvider, string>> = { claude: 'setup-token', codex: 'login' }
@@ -35,8 +36,9 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
   const tokenOf = ({ secret }: NetAccount) => (secret ? openText(keychain, secret) : undefined)
   const codexLogin = (id: string) => statSync(codexLoginFile(codexHomeFor(id)), { throwIfNoEntry: false })?.mtimeMs
 
-  /** The conversations in it are the user's. */
   async function putAside(home: string) {
+    // The panes go on in the main account, and find their conversations there.
+    await bringConversations(join(home, 'codex'))
     const stamp = new Date().toISOString().replace(/[:.]/g, '-')
     const to = join(folder, 'removed-accounts', `${basename(home)}-${stamp}`)
     try {
@@ -53,6 +55,17 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
     codexLogin,
     listAccountsSync: (): readonly NetAccount[] => file.read().accounts,
 
+    /** Conversations that went aside with accounts before. */
+    async bringRemoved(): Promise<void> {
+      const removed = join(folder, 'removed-accounts')
+      for (const name of await readdir(removed).catch(() => [])) await bringConversations(join(removed, name, 'codex'))
+    },
+
+    /** Before a program starts on the account: whatever the user has set up since comes along. */
+    async prepare({ id, provider, builtin }: NetAccount): Promise<void> {
+      if (provider === 'codex' && !builtin) await shareCodexSetup(codexHomeFor(id))
+    },
+
     /** What makes a program use the account; nothing while nobody is signed in to it. */
     loginOf(account: NetAccount): Login | undefined {
       if (account.builtin) return { env: {}, settingsEnv: {} }
@@ -66,18 +79,15 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
     },
 
     async viewOf(account: NetAccount): Promise<ProviderAccount> {
-      const { secret: _secret, ...view } = account
+      const { secret: _secret, signedOut, ...view } = account
       if (view.builtin) return { ...view, ...(await builtinSignIn(view.provider)) }
       if (view.provider === 'codex') return { ...view, ...(await codexSignIn(codexHomeFor(view.id))) }
-      return { ...view, ready: tokenOf(account) !== undefined }
+      return { ...view, ready: tokenOf(account) !== undefined && !signedOut }
     },
 
     async addAccount(provider: AccountProvider, name: string): Promise<string> {
       const id = `${provider}:${randomBytes(6).toString('hex')}`
-      if (provider === 'codex') {
-        await mkdir(codexHomeFor(id), { recursive: true, mode: PRIVATE_FOLDER })
-        await copyCodexConfig(codexHomeFor(id))
-      }
+      if (provider === 'codex') await shareCodexSetup(codexHomeFor(id))
       const named = cleanName(name) || HARNESS_CAPS[provider].short
       await file.change(({ accounts }) =>
         accounts.push({ id, provider, name: named, builtin: false, proxyId: '', strict: false }),
@@ -118,8 +128,18 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
         }
         if (!keychain.available()) return { ok: false, error: NO_KEYCHAIN }
         account.secret = sealText(keychain, token.trim())
+        delete account.signedOut
         return { ok: true }
       }),
+
+    /** Whether the vendor took the account's token when it was last asked. */
+    async noteLogin(id: string, works: boolean): Promise<void> {
+      if (!getAccount(id)?.secret || !getAccount(id)?.signedOut === works) return
+      await file.change(({ accounts }) => {
+        const account = accounts.find((each) => each.id === id)
+        if (account) account.signedOut = works ? undefined : true
+      })
+    },
 
     loginCommand(id: string, commands: { claudeCmd: string; codexCmd: string }) {
       const account = getAccount(id)

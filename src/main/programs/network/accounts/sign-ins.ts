@@ -1,10 +1,10 @@
 // What the agent programs' own files tell of who is signed in.
 
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { claudeConfigJson, claudeHome, codexHome } from '#main/base/platform'
 import { idOrNothing, objectOnly, objectOrEmpty, parsedOrNothing } from '#shared/base'
-import { PRIVATE_FILE, platform } from '#shared/platform'
+import { platform } from '#shared/platform'
 import type { AccountProvider } from '#shared/programs/network'
 
 export interface SignIn {
@@ -36,14 +36,6 @@ export async function codexSignIn(home: string): Promise<SignIn> {
   const text = await textOf(codexLoginFile(home))
   const claims = idOrNothing(objectOrEmpty(parsed(text).tokens).id_token)?.split('.')[1] ?? ''
   return { ready: text !== null, email: idOrNothing(parsed(Buffer.from(claims, 'base64url').toString()).email) }
-}
-
-/** A new account works with the user's model, servers and trusted folders, but its login stays in its own home. */
-export async function copyCodexConfig(home: string): Promise<void> {
-  const text = await textOf(join(codexHome(), 'config.toml'))
-  if (text === null) return
-  const config = text.replace(/^[ \t]*cli_auth_credentials_store[ \t]*=.*$/gm, '')
-  await writeFile(join(home, 'config.toml'), config, { mode: PRIVATE_FILE })
 }
 
 async function claudeSignIn(): Promise<SignIn> {

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
@@ -27,6 +27,12 @@ const answer = (uuid: string, parentUuid: string, id: string, block: object = { 
 })
 const use = (id: string) => ({ type: 'tool_use', id, name: id })
 const result = (id: string) => [{ type: 'tool_result', tool_use_id: id, content: `of ${id}` }]
+const queued = (uuid: string, parentUuid: string, more: object) => ({
+  type: 'attachment',
+  uuid,
+  parentUuid,
+  attachment: { type: 'queued_command', ...more },
+})
 const queue = (operation: string, content?: string) => ({ type: 'queue-operation', operation, content })
 
 async function read(records: unknown[], tail = '') {
@@ -66,6 +72,20 @@ describe('reading', () => {
       ],
       ['a', '/fix the login'],
       ['local-command:2'],
+    ],
+    [
+      'a prompt that was taken up within the turn, a paste, and what a task in the background told',
+      [
+        user('a', null, 'Разбери:\n<pasted_content id="4604">\nраз\nдва\n</pasted_content id="4604">\nи почини'),
+        answer('x', 'a', '1', use('t')),
+        user('r', 'x', result('t')),
+        queued('q', 'r', { prompt: 'и базу не трогай', commandMode: 'prompt', origin: { kind: 'human' } }),
+        queued('n', 'q', { prompt: '<task-notification>', commandMode: 'task-notification' }),
+        user('t', 'n', '<task-notification>\nготово'),
+        answer('y', 't', '2'),
+      ],
+      ['Разбери:\nраз\nдва\nи почини', 't', 'of t', 'и базу не трогай', '<task-notification>\nготово', 'y'],
+      ['attachment:1'],
     ],
     [
       'an answer in several records',
@@ -169,6 +189,7 @@ describe('writing', () => {
     expect((await claudeAdapter.read(ref, ctx)).session.meta.cliVersion).toBeUndefined()
     const records = linesOfFile(written.path)
     const last = records.pop()
+    expect(records.pop()).toEqual({ type: 'ai-title', aiTitle: 'Вход', sessionId })
     expect(records[0]).toMatchObject({ type: 'user', version: 'yelto', sessionId, cwd: '/p' })
     expect(records.map(({ parentUuid }) => parentUuid)).toEqual([null, ...records.slice(0, -1).map(({ uuid }) => uuid)])
     expect(last).toMatchObject({ type: 'last-prompt', lastPrompt: 'смотри', leafUuid: records.at(-1).uuid })
@@ -181,7 +202,7 @@ describe('writing', () => {
       ['assistant', [text('готово')]],
     ])
     const back = (await claudeAdapter.read(refTo('claude', sessionId), ctx)).session
-    expect([back.messages[0]?.handoff, back.meta.title]).toEqual([true, 'смотри'])
+    expect([back.messages[0]?.handoff, back.meta.title]).toEqual([true, 'Вход'])
     expect(claudeAdapter.existsSync(sessionId, { ...ctx, cwd: '/elsewhere' })).toBe(true)
   })
 
@@ -274,6 +295,23 @@ describe('listing', () => {
     expect((await rows())[0]).toEqual(['named', 'Новое', 'первый', undefined])
     expect(await claudeAdapter.locate?.('other', ctx)).toBe(other)
     expect(await claudeAdapter.locate?.('other', createStore().ctx), "another account's store").toBeUndefined()
+  })
+
+  it('tells folders apart whose names give the same key, as long as both are there', async () => {
+    const { ctx, put, home } = createStore()
+    const folders = ['Магазин', 'Корзина', 'Пропажа'].map((name) => join(home, name))
+    const [shop = '', cart = '', gone = ''] = folders
+    const key = shop.replace(/[^A-Za-z0-9]/g, '-')
+    for (const cwd of folders) {
+      if (cwd !== gone) mkdirSync(cwd)
+      put(`projects/${key}/${cwd.slice(home.length + 1)}.jsonl`, jsonLines([user('a', null, 'a', { cwd })]))
+    }
+    const listed = async (cwd: string) =>
+      (await claudeAdapter.discover({ ...ctx, cwd })).map(({ sessionId }) => sessionId).sort()
+    expect(await Promise.all([shop, cart].map(listed))).toEqual([
+      ['Магазин', 'Пропажа'],
+      ['Корзина', 'Пропажа'],
+    ])
   })
 
   it('knows the version without starting the program', async () => {

@@ -2,6 +2,7 @@ import { idOrNothing, isRecord, objectOrEmpty, onlyObjects, textOrEmpty } from '
 import type { CanonBlock } from '#shared/programs/canon'
 import { type Json, known } from '../fields.ts'
 import { IMAGE_PLACEHOLDER } from '../messages.ts'
+import { isNotification, typedCommand, unwrapped } from './user-words.ts'
 
 function partText(part: unknown): string {
   if (!isRecord(part)) return textOrEmpty(part)
@@ -58,3 +59,11 @@ export function blocksFromContent(content: unknown): CanonBlock[] {
   if (typeof content === 'string') return content ? [{ type: 'text', text: content }] : []
   return onlyObjects(content).map(blockOf)
 }
+
+/** What the user said in a record of his, without what Claude Code put around it. */
+export const userBlocks = (content: unknown): CanonBlock[] =>
+  blocksFromContent(typedCommand(content)).map((block) => {
+    if (block.type !== 'text') return block
+    if (isNotification(block.text)) return { type: 'system_note', channel: 'other', text: block.text }
+    return { ...block, text: unwrapped(block.text) }
+  })

@@ -103,6 +103,7 @@ export function contentsOf(message: CanonMessage, warnings: string[]): Said[] {
   const calls = new Set(blocks.filter((block) => block.type === 'tool_call').map(({ callId }) => callId))
   const results = blocks.filter((block) => block.type === 'tool_result' && calls.has(block.callId))
   const content = blocks.flatMap((block) => (results.includes(block) ? [] : assistantBlock(block, message, warnings)))
-  const answer: Said = { role, content: content.length > 0 ? content : [{ type: 'text', text: '' }] }
-  return results.length > 0 ? [answer, byUser(results, warnings)] : [answer]
+  // The model service refuses an answer that says nothing.
+  const answer: Said[] = content.length > 0 ? [{ role, content }] : []
+  return results.length > 0 ? [...answer, byUser(results, warnings)] : answer
 }

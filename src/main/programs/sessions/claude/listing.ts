@@ -7,6 +7,7 @@ import { worktreesDirOf } from '#main/base/git'
 import { sharedRuns } from '#shared/base'
 import { noteUnreadable } from '#shared/programs/canon'
 import { known, NO_TITLE } from '../fields.ts'
+import { comparablePath } from '../paths.ts'
 import { lastActivity, latestFirst, mapLimit, readRange, readTailText } from '../scan.ts'
 import type { SessionRef } from '../types.ts'
 import { isSessionName, projectKey, projectsDir } from './project-key.ts'
@@ -90,6 +91,23 @@ export async function transcriptsIn(folder: string): Promise<string[]> {
   return names.filter((name) => TRANSCRIPT.test(name)).map((name) => join(folder, name))
 }
 
+/**
+ * Folders whose names differ only in other characters than ASCII letters and digits share one project folder, such as all
+ * of five Russian letters. A session that began in another one is left out, unless that is gone: then this may be it, moved.
+ */
+export async function ranElsewhere(
+  { path = '', cwd: began }: Pick<SessionRef, 'path' | 'cwd'>,
+  cwd: string,
+): Promise<boolean> {
+  if (!began || projectKey(began) !== basename(dirname(path))) return false
+  const place = comparablePath(began)
+  if (place === comparablePath(cwd) || place.startsWith(`${comparablePath(worktreesDirOf(cwd))}/`)) return false
+  return statOf(began).then(
+    (folder) => folder.isDirectory(),
+    () => false,
+  )
+}
+
 /** The project folders of a working folder and of its worktrees; without one, all. */
 async function keysFor(projects: string, cwd?: string): Promise<string[]> {
   const entries = await readdir(projects, { withFileTypes: true }).catch(() => [])
@@ -116,13 +134,14 @@ async function list(projects: string, cwd?: string): Promise<SessionRef[]> {
   })
   noteUnreadable('claude', unreadable.length, unreadable[0])
   for (const { sessionId, path = '' } of refs) seen.set(`${projects}|${sessionId}`, path)
-  return refs.sort(latestFirst)
+  const foreign = cwd ? await mapLimit(refs, SCAN_CONCURRENCY, (ref) => ranElsewhere(ref, cwd)) : []
+  return refs.filter((_, at) => !foreign[at]).sort(latestFirst)
 }
 
 /** Reads only the two ends of the transcripts that have changed. */
 export function listClaudeEntries(home: string, { cwd, all }: { cwd: string; all?: boolean }): Promise<SessionRef[]> {
   const projects = projectsDir(home)
-  return shared(`${projects}|${all ? '*' : projectKey(cwd || '.')}`, () => list(projects, all ? undefined : cwd))
+  return shared(`${projects}|${all ? '*' : cwd}`, () => list(projects, all ? undefined : cwd))
 }
 
 /** Finds a transcript without reading any; `shallow` does not search the other projects' folders. */

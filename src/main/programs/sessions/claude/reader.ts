@@ -6,7 +6,7 @@ import { ifAnyKnown, known, Tally } from '../fields.ts'
 import { pendingOf, readMessage, titleFrom } from '../messages.ts'
 import { readJsonLines } from '../stream/read-lines.ts'
 import type { SessionAdapter } from '../types.ts'
-import { chainOf, groupsOf, type Spoken } from './chain.ts'
+import { chainOf, groupsOf, type Spoken, type Tree } from './chain.ts'
 import { transcriptOf, transcriptsIn } from './listing.ts'
 import { isSessionName, standardPath } from './project-key.ts'
 import { cleanClaudeTitle } from './titles.ts'
@@ -16,16 +16,20 @@ async function messagesOf(chain: Spoken[], { parents }: Transcript, sessionId: s
   const messages: CanonMessage[] = []
   await forEachPaced(groupsOf(chain), (group) => {
     const { type, uuid, time, raw } = group[0]
+    const blocks = group.flatMap(({ blocks }) => blocks)
+    const isNote = blocks.length > 0 && blocks.every((block) => block.type === 'system_note')
+    const lastId = group.at(-1)?.uuid
     messages.push(
       readMessage({
-        role: type,
+        role: isNote ? 'system' : type,
         seq: messages.length,
         ts: group.at(-1)?.time ?? time,
-        blocks: group.flatMap(({ blocks }) => blocks),
+        blocks,
         origin: {
           provider: 'claude',
           sessionId,
           nativeId: uuid || undefined,
+          lastNativeId: lastId && lastId !== uuid ? lastId : undefined,
           nativeParentId: parents.get(uuid) ?? null,
           raw: raw && group.map((record) => record.raw),
         },
@@ -33,6 +37,13 @@ async function messagesOf(chain: Spoken[], { parents }: Transcript, sessionId: s
     )
   })
   return messages
+}
+
+/** The tree as if none of its compactions had cut it. */
+function asBeforeCompactions({ parents, compacted, ...transcript }: Transcript): Tree {
+  const whole = new Map(parents)
+  for (const [uuid, parent] of compacted) if (uuid && parent) whole.set(uuid, parent)
+  return { ...transcript, parents: whole, preserved: new Map() }
 }
 
 async function extraOf({ leftOut, facts }: Transcript, messages: readonly CanonMessage[]) {
@@ -51,7 +62,8 @@ async function extraOf({ leftOut, facts }: Transcript, messages: readonly CanonM
 }
 
 /** Always reads the whole file: any record may be the parent of the last. */
-export const readTranscript: SessionAdapter['read'] = async (ref, ctx, since, { keepRaw = true, onProgress } = {}) => {
+export const readTranscript: SessionAdapter['read'] = async (ref, ctx, since, options = {}) => {
+  const { keepRaw = true, beforeSummary, onProgress } = options
   const { sessionId } = ref
   if (!isSessionName(sessionId)) throw new Error(`недопустимый id сессии claude: ${sessionId}`)
   const cwd = ref.cwd || ctx.cwd
@@ -65,7 +77,7 @@ export const readTranscript: SessionAdapter['read'] = async (ref, ctx, since, { 
   )
 
   const { spoken, facts, leftOut } = transcript
-  const chain = await chainOf(transcript)
+  const chain = await chainOf(beforeSummary ? asBeforeCompactions(transcript) : transcript)
   const inFileOrder = chain.length === 0 && spoken.length > 0
   const unchained = inFileOrder ? 0 : spoken.length - chain.length
   const messages = await messagesOf(inFileOrder ? spoken : chain, transcript, sessionId)

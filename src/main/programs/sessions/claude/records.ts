@@ -62,12 +62,14 @@ export function createRecorder(sessionId: string, cwd: string, parent: string | 
   function* records(
     { session, handshake, onProgress }: AdapterWriteRequest,
     messages: readonly CanonMessage[],
+    name?: string,
   ): Generator<Json> {
     if (handshake) {
       const content = isHandshake(handshake) ? handshake : `${HANDOFF_MARKER}\n\n${handshake}`
       yield { ...begin('user'), userType: 'external', isSidechain: false, message: { role: 'user', content } }
     }
     for (const message of withProgress(messages, onProgress)) yield* recordsOf(message)
+    if (name) yield { type: 'ai-title', aiTitle: name, sessionId }
     if (!handshake && messages.length === 0) return
     const [last] = promptsOf(session.messages.toReversed())
     const lastPrompt = last?.join('\n') ?? (session.meta.title || undefined)

@@ -1,9 +1,9 @@
 import { idOrNothing, isRecord, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base'
 import { type Json, Tally } from '../fields.ts'
 import { isoMs } from '../scan.ts'
-import { blocksFromContent } from './blocks.ts'
+import { blocksFromContent, userBlocks } from './blocks.ts'
 import type { Spoken, Tree } from './chain.ts'
-import { isLocalCommand, typedCommand } from './user-words.ts'
+import { isLocalCommand } from './user-words.ts'
 
 /** What one pass over a transcript's lines gathers. */
 export interface Transcript extends Tree {
@@ -14,6 +14,8 @@ export interface Transcript extends Tree {
   /** prompts that were typed during a turn and not taken up */
   queue: string[]
   leftOut: Tally
+  /** where the conversation went on from at each compaction, by its record */
+  compacted: Map<string, string>
 }
 
 /** What stands in our records in the place of the program's version. */
@@ -29,6 +31,7 @@ export const emptyTranscript = (): Transcript => ({
   facts: {},
   queue: [],
   leftOut: new Tally(),
+  compacted: new Map(),
 })
 
 function noteFact({ facts }: Transcript, name: keyof Transcript['facts'], record: Json) {
@@ -56,12 +59,29 @@ function noteService(transcript: Transcript, record: Json) {
     const anchor = idOrNothing(anchorUuid)
     const kept = onlyTexts(uuids).filter(Boolean)
     if (anchor && kept.length > 0) transcript.preserved.set(anchor, kept)
+    transcript.compacted.set(textOrEmpty(record.uuid), textOrEmpty(record.logicalParentUuid))
   }
 }
 
+/** Who says a record; nobody a service record. */
+export function speakerOf(record: Json): Spoken['type'] | undefined {
+  const { type } = record
+  return type === 'user' || type === 'assistant' ? type : isTakenUp(record) ? 'user' : undefined
+}
+
+/** A prompt that was typed during a turn and taken up in it, so that no record of the user's has it. */
+function isTakenUp({ type, attachment }: Json): boolean {
+  const { type: kind, commandMode = 'prompt', origin } = objectOrEmpty(attachment)
+  const byHuman = !isRecord(origin) || origin.kind === 'human'
+  return type === 'attachment' && kind === 'queued_command' && commandMode === 'prompt' && byHuman
+}
+
+const messageOf = (record: Json): Json =>
+  isTakenUp(record) ? { content: objectOrEmpty(record.attachment).prompt } : objectOrEmpty(record.message)
+
 export function noteLine(transcript: Transcript, record: unknown, keepRaw: boolean) {
   if (!isRecord(record)) return transcript.leftOut.add('unparsable')
-  const { type } = record
+  const type = speakerOf(record)
   const uuid = textOrEmpty(record.uuid)
   const parent = textOrEmpty(record.parentUuid)
   if (uuid && parent) transcript.parents.set(uuid, parent)
@@ -70,16 +90,16 @@ export function noteLine(transcript: Transcript, record: unknown, keepRaw: boole
   transcript.lastTime = time ?? transcript.lastTime
   for (const name of FACTS) if (record[name] !== OWN_VERSION) noteFact(transcript, name, record)
 
-  if (type !== 'user' && type !== 'assistant') return noteService(transcript, record)
+  if (!type) return noteService(transcript, record)
   if (record.isMeta === true) return transcript.leftOut.add('isMeta')
   if (record.isSidechain === true) return transcript.leftOut.add('sidechain-record')
-  const message = objectOrEmpty(record.message)
+  const message = messageOf(record)
   if (type === 'assistant') {
     noteFact(transcript, 'model', message)
     noteFact(transcript, 'effort', record)
   }
   if (type === 'user' && isLocalCommand(message.content)) return transcript.leftOut.add('local-command')
-  const blocks = blocksFromContent(type === 'user' ? typedCommand(message.content) : message.content)
+  const blocks = type === 'user' ? userBlocks(message.content) : blocksFromContent(message.content)
   const raw = keepRaw ? record : undefined
   const spoken: Spoken = { type, uuid, messageId: textOrEmpty(message.id), time, blocks, raw }
   transcript.spoken.push(spoken)

@@ -18,6 +18,14 @@ export function typedCommand(recorded: unknown): unknown {
 }
 
 const PASTE_TAG = /<\/?pasted_content\b[^>]*>/g
+/** A longer paste, with the line breaks that belong to its tags. */
+const PASTE = /<pasted_content\b[^>]*>\n?([\s\S]*?)\n?<\/pasted_content\b[^>]*>/g
+
+/** A text with its pastes as they were pasted. */
+export const unwrapped = (recorded: string): string => recorded.replace(PASTE, '$1')
+
+/** What a task in the background has to tell the model is recorded in the user's name. */
+export const isNotification = (recorded: string): boolean => /^\s*<task-notification>/.test(recorded)
 
 /**
  * What the user wrote in the text of a user record. Commands and their output are recorded there too, in tags, and

@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises'
 import { idOrNothing, objectOrEmpty, recordsOfLines } from '#shared/base'
 import { cursorOf } from '../cursor.ts'
 import { known } from '../fields.ts'
-import { isProgramNote } from '../messages.ts'
+import { isProgramNote, ownRecords } from '../messages.ts'
 import { readTailText } from '../scan.ts'
 import { readJsonLines } from '../stream/read-lines.ts'
 import { appendLines, encodeLines, writeWhole } from '../stream/write-lines.ts'
@@ -12,6 +12,7 @@ import type { AdapterWriteRequest, AdapterWriteResult } from '../types.ts'
 import { locateTranscript, transcriptOf } from './listing.ts'
 import { isSessionName, standardPath } from './project-key.ts'
 import { createRecorder } from './records.ts'
+import { speakerOf } from './transcript.ts'
 import { resetClaudeSessionCache } from './transcript-index.ts'
 
 const TAIL_BYTES = 262_144
@@ -23,10 +24,10 @@ interface Place {
   exists: boolean
 }
 
-function spokenUuid(record: unknown): string | undefined {
-  const { type, uuid, isSidechain } = objectOrEmpty(record)
+function spokenUuid(value: unknown): string | undefined {
+  const record = objectOrEmpty(value)
   // What hangs on a sub-agent's record has the sub-agent's history in place of the conversation's.
-  return (type === 'user' || type === 'assistant') && isSidechain !== true ? idOrNothing(uuid) : undefined
+  return speakerOf(record) && record.isSidechain !== true ? idOrNothing(record.uuid) : undefined
 }
 
 async function lastConversationalUuid(path: string): Promise<string | undefined> {
@@ -70,12 +71,12 @@ export async function writeTranscript(request: AdapterWriteRequest): Promise<Ada
   if (parent && !appendFrom) warnings.push('append с нулевого сообщения: история будет продублирована')
   const messages = session.messages
     .slice(exists ? Math.max(0, appendFrom) : 0)
-    .filter((message) => !isProgramNote(message))
+    .filter((message) => !isProgramNote(message) || ownRecords(message, 'claude').length > 0)
   const written = messages.length + (handshake ? 1 : 0)
   if (written === 0) warnings.push('переносить нечего — записана пустая сессия')
 
   const recorder = createRecorder(sessionId, cwd, parent ?? null, warnings)
-  const records = recorder.records(request, messages)
+  const records = recorder.records(request, messages, exists ? undefined : session.meta.title)
   await (exists ? appendLines(path, records) : writeWhole(path, encodeLines(records)))
   resetClaudeSessionCache()
   const cursor = known({ ...(await cursorOf(path)), lastNativeId: recorder.lastUuid() })

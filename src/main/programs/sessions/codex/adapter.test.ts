@@ -44,6 +44,9 @@ describe('a session in which the user went back', () => {
     const last = put(`sessions/2026/03/06/rollout-y-${ID}_01a2b45b.jsonl`, jsonLines(numbered(later, [2, 3])))
     const texts = async () => (await read()).session.messages.map(({ blocks }) => blocksText(blocks))
     expect([await texts(), await codexAdapter.locate?.(ID, ctx)]).toEqual([['раз', 'иначе'], last])
+    expect(await codexAdapter.discover(ctx)).toEqual([
+      expect.objectContaining({ sessionId: ID, title: 'раз', path: last, size: readFileSync(last).length }),
+    ])
 
     const before = readFileSync(path)
     const target = { sessionId: ID, path, cursor: {} }

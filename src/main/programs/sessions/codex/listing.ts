@@ -8,7 +8,7 @@ import { comparablePath } from '../paths.ts'
 import { lastActivity, latestFirst, mapLimit, readTailText } from '../scan.ts'
 import type { SessionRef } from '../types.ts'
 import { type CodexHead, deepTitle, ensureHeads, heads } from './heads.ts'
-import { codexSessionsDir, rolloutFiles } from './rollouts.ts'
+import { byName, codexSessionsDir, rolloutFiles } from './rollouts.ts'
 import { codexTitlesFor } from './thread-names.ts'
 
 const SCAN_CONCURRENCY = 32
@@ -54,6 +54,22 @@ async function stateOf({ id, path }: CodexHead, changed: Set<string>): Promise<F
   return state
 }
 
+interface Part {
+  head: CodexHead
+  state: FileState
+}
+
+/** After the user went back in a session it goes on in a further file. Answers the parts of each, in their order. */
+function sessionsOf(parts: readonly Part[]): [Part, ...Part[]][] {
+  const sessions = new Map<string, [Part, ...Part[]]>()
+  for (const part of parts.toSorted((one, other) => byName(one.head.path, other.head.path))) {
+    const before = sessions.get(part.head.id)
+    if (before) before.push(part)
+    else sessions.set(part.head.id, [part])
+  }
+  return [...sessions.values()]
+}
+
 async function list(home: string, cwd?: string): Promise<SessionRef[]> {
   const paths = await rolloutFiles(home)
   forgetGone(home, paths)
@@ -67,11 +83,13 @@ async function list(home: string, cwd?: string): Promise<SessionRef[]> {
       () => [], // removed since the walk
     ),
   )
-  const visible = looked.flat()
-  const asked = visible.filter(({ head }) => !head.background || !head.title).map(({ head }) => head.id)
+  const visible = sessionsOf(looked.flat())
+  const asked = visible.filter(([{ head }]) => !head.background || !head.title).map(([{ head }]) => head.id)
   const names = await codexTitlesFor(home, asked, changed)
 
-  const refs = await mapLimit(visible, DEEP_CONCURRENCY, async ({ head, state }) => {
+  const refs = await mapLimit(visible, DEEP_CONCURRENCY, async (parts) => {
+    const [{ head, state }] = parts
+    const last = parts.at(-1) ?? parts[0]
     const named = names.get(head.id) ?? {}
     // A session whose file cannot be searched is listed without a title.
     if (!head.background && !named.title && !named.first) await deepTitle(head, state.size).catch(() => {})
@@ -80,10 +98,10 @@ async function list(home: string, cwd?: string): Promise<SessionRef[]> {
     return known<SessionRef>({
       provider: 'codex',
       sessionId: head.id,
-      path: head.path,
+      path: last.head.path,
       title,
       cwd: head.cwd,
-      ...state,
+      ...last.state,
       gitBranch: head.gitBranch,
       preview: first === title ? undefined : first,
       background: head.background || undefined,

@@ -5,15 +5,19 @@ import { ifAnyKnown, type Json, known, NO_TITLE, Tally, timeOrNothing } from '..
 import { pendingOf, readMessage, titleFrom } from '../messages.ts'
 import { readJsonLines } from '../stream/read-lines.ts'
 import type { SessionAdapter } from '../types.ts'
-import { promptTitle } from './format.ts'
+import { contentTexts, promptTitle } from './format.ts'
 import { createItemReader, type Item } from './items.ts'
 import { partsOf } from './parts.ts'
 import { rolloutOf } from './rollouts.ts'
+import { codexTitlesFor } from './thread-names.ts'
 
-const compaction = (): Item => ({
+const compaction = (text = 'Codex сжал контекстное окно (compaction)'): Item => ({
   role: 'system',
-  blocks: [{ type: 'system_note', channel: 'compaction', text: 'Codex сжал контекстное окно (compaction)' }],
+  blocks: [{ type: 'system_note', channel: 'compaction', text }],
 })
+
+/** Codex asks its model for a summary and records that like an answer. */
+const isSummary = ({ metadata }: Json): boolean => objectOrEmpty(metadata).compaction_output === true
 
 function createRolloutBuilder(sessionId: string, keepRaw: boolean) {
   const messages: CanonMessage[] = []
@@ -40,7 +44,8 @@ function createRolloutBuilder(sessionId: string, keepRaw: boolean) {
         turn[name] = idOrNothing(payload[name]) ?? turn[name]
       }
     } else if (line.type === 'response_item') {
-      if (isRecord(line.payload)) add(readItem(payload, messages.length), line)
+      if (isSummary(line)) add(compaction(contentTexts(payload.content).join('\n')), line)
+      else if (isRecord(line.payload)) add(readItem(payload, messages.length), line)
     } else {
       if (line.type === 'compacted') add(compaction(), line)
       skipped.add(idOrNothing(line.type) ?? 'unknown')
@@ -73,6 +78,7 @@ export const readRollout: SessionAdapter['read'] = async (ref, ctx, since, { kee
   const read = await readJsonLines(path, onLine, (done) => onProgress?.(done, Math.max(done, file.bytes)))
 
   const meta = metas[0] ?? {}
+  const names = await codexTitlesFor(ctx.home, [sessionId], new Set([sessionId]))
   const warnings = [
     skipped.has('compacted') &&
       'в исходной сессии была компакция контекста: часть ранней истории Codex уже заменил своей сводкой',
@@ -87,7 +93,7 @@ export const readRollout: SessionAdapter['read'] = async (ref, ctx, since, { kee
       sourceProvider: 'codex',
       sourceSessionId: sessionId,
       cwd: idOrNothing(meta.cwd) ?? (ref.cwd || ctx.cwd),
-      title: titleFrom(messages, promptTitle) || ref.title || NO_TITLE,
+      title: names.get(sessionId)?.title || titleFrom(messages, promptTitle) || ref.title || NO_TITLE,
       updatedAt: file.mtime,
       model: turn.model,
       modelProvider: idOrNothing(meta.model_provider),

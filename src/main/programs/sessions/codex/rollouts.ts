@@ -36,7 +36,8 @@ export const codexHome = (env?: Readonly<Record<string, string | undefined>>): s
 
 export const codexSessionsDir = (home = codexHome()): string => join(home, 'sessions')
 
-const byName = (one: string, other: string): number => (basename(one) < basename(other) ? -1 : 1)
+/** The names of a session's files begin with their times. */
+export const byName = (one: string, other: string): number => (basename(one) < basename(other) ? -1 : 1)
 
 const isRolloutName = (name: string): boolean => /^rollout-.*\.jsonl$/i.test(name)
 

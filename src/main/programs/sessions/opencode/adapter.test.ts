@@ -158,14 +158,15 @@ describe('the messages of an import', () => {
       said('system', { type: 'system_note', channel: 'env', text: 'окружение Codex' }),
       said('assistant', { type: 'reasoning', text: 'хм' }),
       said('assistant', 'зову', { type: 'tool_call', callId: 'c', name: 'Bash', inputText: 'x'.repeat(3000) }),
-      said('tool', { type: 'tool_result', callId: 'c', text: 'ok' }),
+      // Claude Code records both in the user's name.
+      said('user', { type: 'tool_result', callId: 'c', text: 'ok' }, 'стоп'),
       said('user', { type: 'attachment', kind: 'image', path: 'data:image/png;base64,AA', placeholder: '[вложение]' }),
     ])
     expect(written.map(({ role, text }) => [role, text.replace('x'.repeat(2000), 'X')])).toEqual([
       ['user', '(перенесённая беседа)'],
-      ['assistant', '(пусто)'],
       ['assistant', 'зову\n\n[external_agent_tool_call: Bash]\nX\n…[урезано 1000 симв.]\n[/external_agent_tool_call]'],
-      ['user', '[external_agent_tool_result]\nok\n[/external_agent_tool_result]'],
+      ['assistant', '[external_agent_tool_result]\nok\n[/external_agent_tool_result]'],
+      ['user', 'стоп'],
       ['user', '[вложение]'],
     ])
   })
@@ -180,6 +181,8 @@ it('reads the exports of both versions, whatever they hold', async () => {
     tool('a', { status: 'completed', output: { n: 1 } }),
     tool('b', { status: 'error', error: 'нет прав' }),
     tool('c', { status: 'running', input: { command: 'sleep' } }),
+    { type: 'file', mime: 'image/png', filename: 'b.png', url: 'data:image/png;base64,BB' },
+    { type: 'step-finish' },
   ]
   const failed = {
     type: 'tool',
@@ -191,7 +194,11 @@ it('reads the exports of both versions, whatever they hold', async () => {
     { info: { id: '1', role: 'assistant' }, parts },
     { info: { role: 'system' } },
     null,
-    { type: 'user', text: 'вот', files: [{ mediaType: 'image/png', name: 'a.png' }] },
+    {
+      type: 'user',
+      text: 'вот',
+      files: [{ mime: 'image/png', name: 'a.png', data: 'AA', source: { uri: 'file:///a' } }],
+    },
     { type: 'idle' },
     { type: 'x' },
     { type: 'x' },
@@ -199,17 +206,19 @@ it('reads the exports of both versions, whatever they hold', async () => {
   ]
   const session = await parseExport({ info: { id: ID, model: { modelID: 'm' } }, messages }, '/p')
   expect(session.messages.map(({ blocks }) => blocksText(blocks))).toEqual([
-    'bash\n{"n":1}\nbash\nнет прав\nbash: {"command":"sleep"}',
+    'bash\n{"n":1}\nbash\nнет прав\nbash: {"command":"sleep"}\n[вложение: b.png]',
     'вот\n[вложение: a.png]',
     'shell\nсбой',
   ])
+  const pictures = session.messages.flatMap(({ blocks }) => blocks.filter((block) => block.type === 'attachment'))
+  expect(pictures).toMatchObject(['BB', 'AA'].map((data) => ({ kind: 'image', url: `data:image/png;base64,${data}` })))
   expect(session.messages[2]?.blocks[1]).toMatchObject({ callId: 'd', isError: true })
   expect(session.pending.openToolCalls).toEqual([
     { callId: 'c', name: 'bash', inputPreview: 'bash: {"command":"sleep"}' },
   ])
   expect(session).toMatchObject({
     meta: { cwd: '/p', model: 'm' },
-    report: { dropped: ['opencode-parts:1', 'opencode-x:2'] },
+    report: { dropped: ['opencode-x:2'] },
   })
   expect((await parseExport('не запись', '/p')).messages).toEqual([])
 })

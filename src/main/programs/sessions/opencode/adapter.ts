@@ -5,7 +5,7 @@ import { known } from '../fields.ts'
 import type { SessionAdapter } from '../types.ts'
 import { findOnPath, splitCmd } from './command.ts'
 import { listOpencodeSessions } from './listing.ts'
-import { checkedSessionId, envFor } from './program.ts'
+import { checkedSessionId, envFor, findOpencode } from './program.ts'
 import { cliVersion } from './version.ts'
 
 const ERROR_CHARS = 200
@@ -41,6 +41,7 @@ export const opencodeAdapter: SessionAdapter = {
   discover: listOpencodeSessions,
   read: async (...call) => (await import('./reader.ts')).readOpencodeSession(...call),
   write: async (request) => (await import('./writer.ts')).writeOpencodeSession(request),
+  appends: async (ctx) => ((await findOpencode(ctx))?.major ?? 1) < 2,
   resumeSpec: (sessionId, { cmd }) => ({
     agent: 'custom',
     engineId: 'opencode',

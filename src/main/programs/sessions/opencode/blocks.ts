@@ -13,6 +13,17 @@ const ATTACHMENT_KINDS = [
 
 const firstText = (...values: unknown[]): string | undefined => values.map(idOrNothing).find(Boolean)
 
+/** 1.x has a pasted picture as a data address, 2.x its content and, in `source`, the file that it came from. */
+function placeOf({ url, path, uri, data, source }: Json, mime = 'application/octet-stream') {
+  const place = firstText(url, path, uri, objectOrEmpty(source).uri)
+  const content = idOrNothing(data)
+  if (content) return { path: place, url: `data:${mime};base64,${content}` }
+  return place && /^(?:data|https?):/i.test(place) ? { url: place } : { path: place }
+}
+
+/** 1.x puts these around each step of an answer. */
+const MARKS: readonly unknown[] = ['step-start', 'step-finish']
+
 export function attachmentOf(file: Json): CanonBlock {
   const mime = firstText(file.mime, file.mediaType)
   const name = firstText(file.filename, file.name)
@@ -20,7 +31,7 @@ export function attachmentOf(file: Json): CanonBlock {
     type: 'attachment',
     kind: ATTACHMENT_KINDS.find(([start]) => mime?.startsWith(start))?.[1] ?? 'other',
     name,
-    path: firstText(file.url, file.path, file.uri),
+    ...placeOf(file, mime),
     mime,
     placeholder: `[вложение: ${name ?? mime ?? 'файл'}]`,
   })
@@ -61,6 +72,7 @@ function toolBlocks(part: Json, shape: 1 | 2, fallbackId: string): CanonBlock[] 
 export function partsToBlocks(parts: unknown, shape: 1 | 2, key: string): CanonBlock[] {
   return onlyObjects(parts).flatMap((part, at): CanonBlock[] => {
     const { type } = part
+    if (MARKS.includes(type)) return []
     if (type === 'text') return part.ignored === true ? [] : [{ type, text: textOrEmpty(part.text) }]
     if (type === 'reasoning') return [{ type, text: textOrEmpty(part.text) }]
     if (type === 'file' && shape === 1) return [attachmentOf(part)]

@@ -3,8 +3,8 @@
 import { createHash } from 'node:crypto'
 import type { CanonSession } from '#shared/programs/canon'
 import { opencodeId, opencodeStamp } from '#shared/programs/harness'
-import { isProgramNote } from '../messages.ts'
-import { flattenBlocks } from './flatten.ts'
+import { Tally } from '../fields.ts'
+import { flatten, lossesOf } from './flatten.ts'
 
 /** The beginning of a conversation that has no times. */
 const ID_EPOCH = 1_700_000_000_000
@@ -37,7 +37,7 @@ export const derivedId = (prefix: string, time: number, counter: number, seed: s
 export function entriesOf({ messages, meta }: CanonSession, { sessionId, from = 0, handshake = '' }: EntryOptions) {
   const start = Math.max(1, Math.floor(messages[0]?.ts || meta.createdAt || ID_EPOCH))
   const entries: Entry[] = []
-  const warnings = new Set<string>()
+  const lost = new Tally()
   let lastUserId: string | undefined
   let lastMessageId: string | undefined
 
@@ -54,30 +54,20 @@ export function entriesOf({ messages, meta }: CanonSession, { sessionId, from = 
   let time = start
   for (const [at, message] of messages.entries()) {
     time = Math.max(Math.floor(message.ts ?? 0), time + 1)
-    if (isProgramNote(message)) {
-      if (at >= from) flattenBlocks(message.blocks, warnings) // for its warning
-      continue
+    for (const [part, { role, text }] of flatten(message, at < from ? new Tally() : lost).entries()) {
+      if (part > 0) time++
+      const id = derivedId('msg', time, at, `${sessionId}|${message.id}${part > 0 ? `|${part}` : ''}`)
+      if (at >= from) {
+        if (entries.length === 0) greet(time)
+        // Every answer must point at a prompt.
+        if (role === 'assistant' && !lastUserId) insert('(перенесённая беседа)', time, STUB_COUNTER, 'stub-user')
+        const synthetic = Boolean(message.synthetic || message.handoff)
+        entries.push({ id, role, time, text, synthetic, parentId: lastUserId })
+      }
+      if (role === 'user') lastUserId = id
+      lastMessageId = id
     }
-    const id = derivedId('msg', time, at, `${sessionId}|${message.id}`)
-    const role = message.role === 'assistant' ? 'assistant' : 'user'
-    if (at >= from) {
-      if (entries.length === 0) greet(time)
-      // Every answer must point at a prompt.
-      if (role === 'assistant' && !lastUserId) insert('(перенесённая беседа)', time, STUB_COUNTER, 'stub-user')
-      if (role !== message.role) warnings.add('роли system/tool стали пользовательскими сообщениями')
-      const text = flattenBlocks(message.blocks, warnings) || '(пусто)'
-      entries.push({
-        id,
-        role,
-        time,
-        text,
-        synthetic: Boolean(message.synthetic || message.handoff),
-        parentId: lastUserId,
-      })
-    }
-    if (role === 'user') lastUserId = id
-    lastMessageId = id
   }
   if (entries.length === 0) greet(start)
-  return { entries, start, warnings: [...warnings], lastMessageId: entries.at(-1)?.id ?? lastMessageId }
+  return { entries, start, warnings: lossesOf(lost), lastMessageId: entries.at(-1)?.id ?? lastMessageId }
 }

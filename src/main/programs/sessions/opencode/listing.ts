@@ -4,6 +4,7 @@ import { latestFirst } from '../scan.ts'
 import type { SessionAdapter, SessionRef } from '../types.ts'
 import { samePath } from './command.ts'
 import { failureOf, findOpencode, jsonOf, type Opencode, SESSION_ID_RE } from './program.ts'
+import { IO_TIMEOUT_MS } from './run.ts'
 
 const LIST_DEFAULT_MAX = 1000
 const API_PAGE = 500
@@ -15,7 +16,8 @@ export const folderOf = ({ directory, location }: Json): string | undefined =>
 
 async function listOfProject(opencode: Opencode, count: number): Promise<Json[]> {
   const form = ['-n', String(count), '--format', 'json']
-  const answer = await opencode.run(['session', 'list', ...form], ['session', 'list', '--standalone', ...form])
+  const v2Words = ['session', 'list', '--standalone', ...form]
+  const answer = await opencode.run(['session', 'list', ...form], v2Words, IO_TIMEOUT_MS)
   if (answer.code !== 0) throw new Error(`opencode session list ${failureOf(answer)}`)
   if (!answer.stdout.toString().trim()) return []
   const list = await jsonOf(answer, 'opencode session list')
@@ -29,7 +31,7 @@ async function listAllViaApi(opencode: Opencode, count: number): Promise<Json[] 
   let cursor = ''
   for (let pages = 0; pages < API_MAX_PAGES && sessions.size < count; pages++) {
     const params = ['--param', `limit=${pageSize}`, ...(cursor ? ['--param', `cursor=${cursor}`] : [])]
-    const answer = await opencode.run([], ['api', '--standalone', ...params, 'session.list'])
+    const answer = await opencode.run([], ['api', '--standalone', ...params, 'session.list'], IO_TIMEOUT_MS)
     const page = objectOrEmpty(await jsonOf(answer, 'opencode api session.list').catch(() => undefined))
     if (answer.code !== 0 || !Array.isArray(page.data)) return undefined
     const added = onlyObjects(page.data).filter(({ id }) => id && !sessions.has(id))

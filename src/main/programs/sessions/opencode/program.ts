@@ -8,7 +8,7 @@ import type { AdapterContext } from '../types.ts'
 import { type Env, findOnPath, splitCmd } from './command.ts'
 import { LIST_TIMEOUT_MS, type OpencodeRunResult, runForBytes } from './run.ts'
 import { cliArgs } from './subcommands.ts'
-import { cliVersion } from './version.ts'
+import { cliVersion, opencodeMajorSync } from './version.ts'
 
 export const SESSION_ID_RE = /^ses_[A-Za-z0-9]+$/
 const ERROR_CHARS = 400
@@ -51,7 +51,9 @@ export async function findOpencode(ctx: AdapterContext): Promise<Opencode | unde
   const place = { cwd: ctx.cwd, env: { ...envFor(ctx), ...outside } }
   const bin = findOnPath(ctx.cmd, place.env)
   if (!bin) return undefined
-  const major = (await cliVersion(bin, splitCmd(ctx.cmd).slice(1), place.env)).major ?? 1
+  const { major: told } = await cliVersion(bin, splitCmd(ctx.cmd).slice(1), place.env)
+  // On a busy machine it may not tell in time.
+  const major = told ?? opencodeMajorSync(ctx.cmd, place.env) ?? 1
   return {
     major,
     async run(v1Words, v2Words, timeout = LIST_TIMEOUT_MS) {

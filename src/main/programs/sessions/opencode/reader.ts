@@ -14,7 +14,7 @@ import type { SessionAdapter } from '../types.ts'
 import { attachmentOf, partsToBlocks } from './blocks.ts'
 import { folderOf } from './listing.ts'
 import { checkedSessionId, commandName, failureOf, findOpencode, jsonOf } from './program.ts'
-import { IO_TIMEOUT_MS } from './run.ts'
+import { IO_TIMEOUT_MS, NoAnswerInTime } from './run.ts'
 import { NO_VERSION } from './version.ts'
 
 function flatBlocks({ type, content, text, files }: Json, key: string): CanonBlock[] {
@@ -81,7 +81,9 @@ export const readOpencodeSession: SessionAdapter['read'] = async (ref, ctx) => {
   if (!opencode) throw new Error('opencode не найден в PATH — прочитать сессию нечем')
   const id = checkedSessionId(ref.sessionId)
   const answer = await opencode.run(['export', id], ['session', 'export', '--standalone', id], IO_TIMEOUT_MS)
-  if (answer.code !== 0) throw new Error(`${commandName(opencode, 'export')} ${failureOf(answer)}`)
+  if (answer.code !== 0) {
+    throw new (answer.late ? NoAnswerInTime : Error)(`${commandName(opencode, 'export')} ${failureOf(answer)}`)
+  }
   const session = await parseExport(await jsonOf(answer, 'opencode export'), ref.cwd || ctx.cwd)
   const { messages, meta } = session
   const lastNativeId = messages.at(-1)?.origin.nativeId

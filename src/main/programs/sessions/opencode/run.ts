@@ -8,9 +8,12 @@ import { PRIVATE_FILE, pickEnv, platform } from '#shared/platform'
 import { readOpenFile } from '../scan.ts'
 import type { Env } from './command.ts'
 
-/** The time limit of commands that only read. */
+/** The time limit of what can be done without. */
 export const LIST_TIMEOUT_MS = 15_000
-/** The time limit of what a hand-off cannot do without. */
+/**
+ * The time limit of what the user waits for. While several agents are at work the program needs 15 seconds merely to list
+ * its sessions.
+ */
 export const IO_TIMEOUT_MS = 60_000
 const OUTPUT_LIMIT = 64 * 1024 * 1024
 
@@ -19,7 +22,12 @@ export interface OpencodeRunResult<Output = string> {
   code: number
   stdout: Output
   stderr: string
+  /** the time limit ended it */
+  late?: true
 }
+
+/** The program was too slow. Its session may be whole, so another try may read it. */
+export class NoAnswerInTime extends Error {}
 
 export interface RunPlace {
   cwd: string
@@ -60,10 +68,10 @@ export function run(
 ): Promise<OpencodeRunResult> {
   return new Promise((resolve) => {
     const pieces: Record<'stdout' | 'stderr', Buffer[]> = { stdout: [], stderr: [] }
-    const finish = (code: number, failure = '') => {
+    const finish = (code: number, failure = '', late?: true) => {
       clearTimeout(timer)
       const stdout = Buffer.concat(pieces.stdout).toString()
-      resolve({ code, stdout, stderr: Buffer.concat(pieces.stderr).toString() || failure })
+      resolve({ code, stdout, stderr: Buffer.concat(pieces.stderr).toString() || failure, ...(late && { late }) })
     }
     let timer: NodeJS.Timeout | undefined
     try {
@@ -78,13 +86,13 @@ export function run(
         windowsVerbatimArguments: plan.verbatim,
       })
       // Kills the whole process tree: the program is often the child of a wrapper script.
-      const stop = (reason: string) => {
+      const stop = (reason: string, late?: true) => {
         child.stdout?.destroy()
         child.stderr?.destroy()
         if (child.pid) void platform.killProcessTree(child.pid)
-        finish(1, reason)
+        finish(1, reason, late)
       }
-      timer = setTimeout(() => stop(`${bin}: no answer within ${timeout} ms`), timeout)
+      timer = setTimeout(() => stop(`${bin}: no answer within ${timeout} ms`, true), timeout)
       for (const name of ['stdout', 'stderr'] as const) {
         let size = 0
         child[name]?.on('data', (piece: Buffer) => {

@@ -18,10 +18,8 @@ export interface ReachContext {
   mainFolder?: string
 }
 
-interface Entry {
-  path: string
-  enabled: boolean
-}
+/** Codex notes a skill by its file or by its name. */
+type Entry = ({ path: string } | { name: string }) & { enabled: boolean }
 
 function readText(path: string): string {
   try {
@@ -57,9 +55,11 @@ const codexSkillFiles = (slug: string, cwd: string, store: string): string[] =>
 function userEntries(codexStore: string): Entry[] {
   try {
     const { skills } = parse(readText(join(codexStore, 'config.toml')))
-    return onlyObjects(isRecord(skills) && skills.config).flatMap(({ path, enabled }) =>
-      typeof path === 'string' ? [{ path: resolve(path), enabled: enabled !== false }] : [],
-    )
+    return onlyObjects(isRecord(skills) && skills.config).flatMap(({ path, name, enabled: stored }): Entry[] => {
+      const enabled = stored !== false
+      if (typeof path === 'string') return [{ path: resolve(path), enabled }]
+      return typeof name === 'string' ? [{ name, enabled }] : []
+    })
   } catch {
     return [] // Codex refuses such a file too, and says why
   }
@@ -73,38 +73,49 @@ const realPathOf = (path: string): string => {
   }
 }
 
+type Place = Pick<ReachContext, 'cwd' | 'mainFolder'>
+
 /** Where the copy has the skill that the entry names in the project. */
-function inCopy({ path, enabled }: Entry, { cwd, mainFolder }: Pick<ReachContext, 'cwd' | 'mainFolder'>): Entry[] {
-  const way = mainFolder && relative(realPathOf(mainFolder), realPathOf(path))
-  return way && way.split(sep)[0] !== '..' && !isAbsolute(way) ? [{ path: join(cwd, way), enabled }] : []
+function inCopy(entry: Entry, { cwd, mainFolder }: Place): Entry[] {
+  const way = mainFolder && 'path' in entry && relative(realPathOf(mainFolder), realPathOf(entry.path))
+  return way && way.split(sep)[0] !== '..' && !isAbsolute(way) ? [{ ...entry, path: join(cwd, way) }] : []
 }
 
-/** What is switched for a project, as the programs that work in a copy of it must be told. */
-export const projectSwitches = (copy: { cwd: string; mainFolder: string }) => ({
-  claude: projectOverrides(copy.mainFolder),
-  codex: userEntries(codexHome()).flatMap((entry) => inCopy(entry, copy)),
+/** The user's switches that Codex doesn't find itself: a copy has other paths, and an account's home another configuration. */
+function unseenEntries(place: Place, codexStore: string): Entry[] {
+  const switches = userEntries(codexHome())
+  const isOwnHome = pathKey(codexStore) === pathKey(codexHome())
+  return [...switches.flatMap((entry) => inCopy(entry, place)), ...(isOwnHome ? [] : switches)]
+}
+
+/** What the user has switched, as far as a program that starts in this folder has to be told. */
+export const switchesFor = (place: Place, codexStore: string) => ({
+  claude: place.mainFolder ? projectOverrides(place.mainFolder) : {},
+  codex: unseenEntries(place, codexStore),
 })
+
+const selectorOf = (entry: Entry) =>
+  'path' in entry ? (['path', entry.path] as const) : (['name', entry.name] as const)
 
 /** As TOML. A launch passes no single quote inside a value, so none stands in a path in double quotes. */
 function listed(entries: readonly Entry[]): string {
-  const plain = entries.every(({ path }) => !path.includes("'"))
-  const tomlPath = (path: string) => (plain ? `'${path}'` : JSON.stringify(path).replaceAll("'", '\\u0027'))
-  return entries.map(({ path, enabled }) => `{path=${tomlPath(path)},enabled=${enabled}}`).join(',')
+  const plain = entries.every((entry) => !selectorOf(entry)[1].includes("'"))
+  const toml = (value: string) => (plain ? `'${value}'` : JSON.stringify(value).replaceAll("'", '\\u0027'))
+  const written = entries.map((entry) => {
+    const [name, value] = selectorOf(entry)
+    return `{${name}=${toml(value)},enabled=${entry.enabled}}`
+  })
+  return written.join(',')
 }
 
 /** An override for the launch of Codex. It may replace the user's whole list, so that is carried along. */
 export function codexSkillsOverride(context: ReachContext, codexStore: string): string | undefined {
   const off = offSlugsForPane(context).flatMap((slug) => codexSkillFiles(slug, context.cwd, codexStore))
-  const switches = userEntries(codexHome())
-  // What the program doesn't find itself: a copy has other paths, and an account's home another configuration.
-  const unseen = [
-    ...switches.flatMap((entry) => inCopy(entry, context)),
-    ...(pathKey(codexStore) === pathKey(codexHome()) ? [] : switches),
-  ]
+  const unseen = unseenEntries(context, codexStore)
   if (off.length + unseen.length === 0) return undefined
   const entries = new Map<string, Entry>()
   for (const entry of [...off.map((path) => ({ path, enabled: false })), ...unseen, ...userEntries(codexStore)]) {
-    const key = pathKey(entry.path)
+    const key = 'path' in entry ? pathKey(entry.path) : `name ${entry.name}`
     if (!entries.has(key)) entries.set(key, entry)
   }
   return `skills.config=[${listed([...entries.values()])}]`

@@ -75,7 +75,8 @@ test('a launch carries the user’s own switches along, whatever his folders are
   home.write({
     '.agents/skills/review/SKILL.md': '',
     "it's/.agents/skills/review/SKILL.md": '',
-    '.codex/config.toml': 'skills.config = [{ path = "/other/SKILL.md", enabled = false }]',
+    '.codex/config.toml':
+      'skills.config = [{ path = "/other/SKILL.md", enabled = false }, { name = "plan", enabled = false }]',
   })
   const pane = { paneId: 'p1', workspaceId: 'w2', cwd: project }
   expect([claudeSkillOverrides(pane), codexSkillsOverride(pane, home.path('.codex'))]).toEqual([{}, undefined])
@@ -87,6 +88,12 @@ test('a launch carries the user’s own switches along, whatever his folders are
     { path: home.path('.agents/skills/review/SKILL.md'), enabled: false },
     { path: `${project}/.agents/skills/review/SKILL.md`, enabled: false },
     { path: '/other/SKILL.md', enabled: false },
+    { name: 'plan', enabled: false },
+  ])
+  const byAccount = codexSkillsOverride({ ...pane, workspaceId: 'w1' }, home.path('account'))
+  expect(codexEntries(byAccount)).toEqual([
+    { path: '/other/SKILL.md', enabled: false },
+    { name: 'plan', enabled: false },
   ])
 })
 

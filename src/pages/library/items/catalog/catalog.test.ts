@@ -44,7 +44,7 @@ test.each([
 
 test('what a card says of an item that says little of itself', () => {
   const poor = item('x', { title: { ru: ' ', en: 'English' }, pins: { gitSha: '0123456789' }, runtime: 'remote' })
-  expect([itemName(poor), popularityLabel(poor), pinLabel(poor)]).toEqual(['x', '★ 0', 'коммит 0123456'])
+  expect([itemName(poor), popularityLabel(poor), pinLabel(poor)]).toEqual(['x', '', 'коммит 0123456'])
   const secret = { ...poor, inputs: [{ key: 'k', env: 'K', type: 'secret' }] }
   expect(requireBadges(secret).map(({ label }) => label)).toEqual(['Удалённый', 'Нужен ключ'])
 })

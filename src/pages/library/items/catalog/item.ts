@@ -28,6 +28,16 @@ export type LibraryType = 'mcp' | 'skill' | 'plugin' | 'prompt' | 'extension'
 export const libraryType = ({ libraryType, install, kind }: CatalogItem): LibraryType =>
   libraryType || (install.via === 'plugin' ? 'plugin' : kind)
 
+const TYPE_LABELS: Readonly<Record<LibraryType, string>> = {
+  mcp: 'MCP',
+  skill: 'Скилл',
+  plugin: 'Плагин',
+  prompt: 'Промпт',
+  extension: 'Расширение',
+}
+
+export const typeLabel = (item: CatalogItem): string => TYPE_LABELS[libraryType(item)]
+
 export const ru = (text?: LocalText): string => (text?.ru || text?.en || '').trim()
 
 export const itemName = ({ title, slug }: CatalogItem): string => ru(title) || slug
@@ -44,7 +54,9 @@ const numbers = ({ popularity: { installs, stars } }: CatalogItem) => ({
   stars: Number(stars) || 0,
 })
 
+/** Empty where the catalog names no number, which is no zero. */
 export function popularityLabel(item: CatalogItem): string {
+  if ((item.popularity.installs ?? item.popularity.stars ?? '') === '') return ''
   const { installs, stars } = numbers(item)
   return installs > 0 ? `↓ ${formatInstalls(installs)}` : `★ ${formatInstalls(stars)}`
 }

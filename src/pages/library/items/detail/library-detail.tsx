@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Backdrop, Badge, Button, Hint, IconButton, Overlay, tip, useModalDialog } from '#pages/kit/ui'
 import type { CatalogItem, ItemAttachment } from '#shared/library/items'
-import { categoryName, itemName, popularityLabel, requireBadges, ru, viaLabel } from '../catalog/item.ts'
+import { categoryName, itemName, popularityLabel, requireBadges, ru, typeLabel, viaLabel } from '../catalog/item.ts'
 import { ItemIcon, Verified } from '../page/card.tsx'
 import type { ChangedPlace } from '../panes/claude-panes.ts'
 import { ItemExtras } from './item-extras.tsx'
@@ -85,7 +85,13 @@ export function LibraryDetail({ item, installed, degraded, onChanged, onClose }:
                 {item.vendor?.verified && <Verified title="Проверенный издатель" />}
               </h2>
               <small>
-                {item.kind === 'mcp' ? 'MCP-сервер' : 'Скилл'} · {categoryName(item.category)} · {popularityLabel(item)}
+                {[
+                  item.kind === 'mcp' ? 'MCP-сервер' : typeLabel(item),
+                  categoryName(item.category),
+                  popularityLabel(item),
+                ]
+                  .filter(Boolean)
+                  .join(' · ')}
               </small>
             </div>
             <IconButton icon="close" label="Закрыть (Esc)" aria-label="Закрыть" onClick={onClose} />

@@ -27,6 +27,18 @@ function words({ install, kind }: CatalogItem) {
   }
 }
 
+function beforeInstall(item: CatalogItem): string {
+  const asked = 'Спросим, куда подключать, и покажем точную команду до запуска.'
+  switch (item.install.via) {
+    case 'skill-copy':
+      return `«${itemName(item)}» — папка с инструкциями, новых прав агент не получает.`
+    case 'plugin':
+      return `Плагин может дать агенту новые инструменты, серверы и команды. ${asked}`
+    default:
+      return asked
+  }
+}
+
 const placeOf = ({ scope, workspaceId }: ItemAttachment): InstallPlace => {
   if (scope === 'user') return { scope }
   const { workspaces } = useStore.getState()
@@ -173,11 +185,7 @@ export function LibraryInstall({ item, installed, attached, degraded, onChanged 
       {phase.name === 'idle' && (
         <>
           {degraded && <Hint>Не удалось спросить Claude Code, что уже установлено.</Hint>}
-          <Hint>
-            {item.kind === 'skill'
-              ? `«${name}» — папка с инструкциями, новых прав агент не получает.`
-              : 'Спросим, куда подключать, и покажем точную команду до запуска.'}
-          </Hint>
+          <Hint>{beforeInstall(item)}</Hint>
         </>
       )}
     </div>

@@ -5,22 +5,13 @@ import type { CatalogItem } from '#shared/library/items'
 import {
   categoryName,
   itemName,
-  type LibraryType,
-  libraryType,
   monogram,
   monogramHue,
   popularityLabel,
   requireBadges,
   ru,
+  typeLabel,
 } from '../catalog/item.ts'
-
-const TYPE_LABELS: Readonly<Record<LibraryType, string>> = {
-  mcp: 'MCP',
-  skill: 'Скилл',
-  plugin: 'Плагин',
-  prompt: 'Промпт',
-  extension: 'Расширение',
-}
 
 /** More would not fit beside the type and the category. */
 const SHOWN_REQUIREMENTS = 2
@@ -39,9 +30,10 @@ export function ItemIcon({ item }: { item: CatalogItem }) {
   )
 }
 
+/** A tick would read as "installed". */
 export const Verified = ({ title }: { title: string }) => (
   <span className="lib-verified" {...tip(title)}>
-    <Icon name="check" size={13} stroke={2} title={title} />
+    <Icon name="shield" size={13} title={title} />
   </span>
 )
 
@@ -72,7 +64,7 @@ export const LibraryCard = memo(function LibraryCard({ item, installed, onOpen }
       </span>
       <span className="lib-card-text ui-clamp">{ru(item.summary)}</span>
       <span className="lib-card-foot">
-        <Badge>{TYPE_LABELS[libraryType(item)]}</Badge>
+        <Badge>{typeLabel(item)}</Badge>
         <small className="ui-label">{categoryName(item.category)}</small>
         {requireBadges(item)
           .slice(0, SHOWN_REQUIREMENTS)

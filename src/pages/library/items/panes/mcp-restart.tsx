@@ -10,12 +10,11 @@ export interface McpRestartProps {
   onClose(): void
 }
 
-/** An "elsewhere" pane, whose terminal is in another window, did not start anew. */
-type Outcome = 'restarted' | 'elsewhere'
+type Outcome = 'restarted' | 'failed'
 
 function PaneState({ pane, outcome }: { pane: ClaudePaneInfo; outcome?: Outcome }) {
   if (outcome === 'restarted') return <Badge tone="run">перезапущен</Badge>
-  if (outcome) return <Badge tone="warn">открыт в другом окне</Badge>
+  if (outcome) return <Badge tone="warn">не перезапустился</Badge>
   return pane.working && <Badge tone="warn">агент работает</Badge>
 }
 
@@ -26,7 +25,7 @@ const interrupted = (count: number): string =>
 export function McpRestartModal({ itemName, kind, panes, onClose }: McpRestartProps) {
   const [outcomes, setOutcomes] = useState<ReadonlyMap<string, Outcome>>(new Map())
   const [restarting, setRestarting] = useState(false)
-  const left = panes.filter(({ paneId }) => !outcomes.has(paneId))
+  const left = panes.filter(({ paneId }) => outcomes.get(paneId) !== 'restarted')
   const working = panes.filter((pane) => pane.working).length
   const installed = kind === 'install'
 
@@ -34,10 +33,11 @@ export function McpRestartModal({ itemName, kind, panes, onClose }: McpRestartPr
     setRestarting(true)
     await Promise.all(
       left.map(async ({ paneId }) => {
-        const outcome = (await restartPane(paneId)) ? 'restarted' : 'elsewhere'
+        const outcome = (await restartPane(paneId).catch(() => false)) ? 'restarted' : 'failed'
         setOutcomes((before) => new Map([...before, [paneId, outcome]]))
       }),
     )
+    setRestarting(false)
   }
 
   return (

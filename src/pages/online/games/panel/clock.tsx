@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { twoDigits } from '#shared/base'
+import { inOneWindow } from '../play/index.ts'
 import { playSound } from '../sounds/index.ts'
 import './clock.css'
 
@@ -45,7 +46,8 @@ export function Clock({ ms, running, at, onZero, mine }: ClockProps) {
     const tell = (what: 'zero' | 'low', act: () => void) => {
       if (told.current[what] === reading) return
       told.current[what] = reading
-      act()
+      // The same clock may be shown in several places.
+      inOneWindow(`${what} ${ms}`, act)
     }
     if (!running) return
     if (left === 0) tell('zero', onZero)

@@ -4,6 +4,7 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
+import { stubLocks } from '../play/testing.ts'
 import * as sounds from '../sounds/synth.ts'
 import { Clock, clockText } from './clock.tsx'
 import { GamePanel, type GamePanelProps, ICONS, resultCode } from './index.ts'
@@ -110,20 +111,21 @@ test('a finished game shows its end in place of the actions, and can be copied',
   expect(button('Копировать PGN')).toBeTruthy()
 })
 
-test('a clock warns and ends once for each reading', async () => {
+test('a clock warns and ends once for each reading, wherever it is shown', async () => {
+  stubLocks()
   const playSound = vi.spyOn(sounds, 'playSound').mockImplementation(() => {})
   const onZero = vi.fn()
   const at = Date.now()
   const clock = (ms: number, running = true) =>
-    renderPage(<Clock ms={ms} running={running} at={at} onZero={onZero} mine />)
+    renderPage([1, 2].map((place) => <Clock key={place} ms={ms} running={running} at={at} onZero={onZero} mine />))
   const pass = (ms: number) => act(() => void vi.advanceTimersByTime(ms))
   await clock(12_000)
-  expect(screen.getByRole('timer').textContent).toBe('0:12')
+  expect(screen.getAllByRole('timer')[0]!.textContent).toBe('0:12')
   pass(2_100)
   pass(500)
   expect(playSound.mock.calls).toEqual([['low']])
   pass(10_000)
-  expect(screen.getByLabelText('Осталось 0.0')).toBeTruthy()
+  expect(screen.getAllByLabelText('Осталось 0.0')).toHaveLength(2)
   expect(onZero).toHaveBeenCalledOnce()
   await clock(12_600)
   pass(100)

@@ -1,3 +1,4 @@
+export { inOneWindow } from './in-one-window.ts'
 export {
   DRAWABLE,
   LEVELS,

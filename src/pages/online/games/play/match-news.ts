@@ -23,6 +23,8 @@ function playMove(match: OnlineMatch, previous: OnlineMatch): void {
 export function tellMatchNews(match: OnlineMatch, previous: OnlineMatch | undefined, me: number): void {
   const { id, moves, offer, status, seats } = match
   const once = (news: string, act: () => void) => inOneWindow(`${id} ${news} ${moves}`, act)
+  // Whoever looked for an opponent may be at something else by now, and his clock runs.
+  if (previous?.status === 'waiting' && status === 'playing') once('begin', () => playSound('offer'))
   if (previous && moves > previous.moves) once('move', () => playMove(match, previous))
   if (offer && !previous?.offer && seats[offer.by]?.user !== me) once('offer', () => playSound('offer'))
   if (status !== 'finished') return

@@ -103,6 +103,8 @@ export function createOnlinePlay({ get, set }: GamesAccess) {
     remoteMove: single((move: string) => attempt(() => ask('match.move', { move }))),
     /** Gives the match up, or ends the search for an opponent. */
     resign: () => attempt(() => ask('match.resign')),
+    /** Ends a search or an invitation of the user that stands on no board. */
+    cancel: (id: string) => attempt(() => askForMatch({ t: 'match.resign', match: id })),
     offerDraw: () => attempt(() => ask('match.offer', { kind: 'draw' })),
     takeback: () => attempt(() => ask('match.offer', { kind: 'takeback' })),
     answer: single((accept: boolean) =>

@@ -8,6 +8,7 @@ import { chess } from '#shared/online/games'
 import { useGameHistory } from '../history/index.ts'
 import * as sounds from '../sounds/synth.ts'
 import { useGames } from './index.ts'
+import { stubLocks } from './testing.ts'
 import { watchMatches } from './watch-matches.ts'
 
 const ME = 7
@@ -164,20 +165,6 @@ test('the answer to a move does not undo what the opponent has played since', as
   putMatch(match({ moves: 1, updatedAt: 10 }))
   expect(useCommunity.getState().matches.m1?.moves).toBe(2)
 })
-
-/** Locks that the windows of a test share. */
-function stubLocks() {
-  const held = new Set<string>()
-  vi.stubGlobal('navigator', {
-    locks: {
-      async request(name: string, _: object, act: (lock: object | null) => Promise<void>) {
-        const isFree = !held.has(name)
-        held.add(name)
-        await act(isFree ? {} : null)
-      },
-    },
-  })
-}
 
 test("news of the user's matches are told in one window only", async () => {
   stubLocks()

@@ -13,7 +13,7 @@ import { type GameMode, LEVELS, useGames } from '../play/index.ts'
 import { SPEED_LABEL, speedOf, TIME_CONTROLS } from '../time-controls.ts'
 import { tint } from '../tint.ts'
 import { begin } from './begin.ts'
-import { Invitations, OwnMatches, PeopleOnline } from './people.tsx'
+import { Invitations, OwnMatches, OwnSearches, PeopleOnline } from './people.tsx'
 import './lobby.css'
 
 const MODES: readonly { value: GameMode; label: string; title: string }[] = [
@@ -110,6 +110,7 @@ export function Lobby({ compact, onBack, onDone }: Props) {
       )}
       {mode === 'people' && <PeopleOnline onDone={onDone} />}
       <Invitations onDone={onDone} />
+      <OwnSearches />
       <OwnMatches onDone={onDone} />
     </div>
   )

@@ -102,6 +102,28 @@ export function Invitations({ onDone }: Props) {
   )
 }
 
+/** Such as a search that another window has begun. */
+export function OwnSearches() {
+  const openId = useGames((games) => games.remoteId)
+  const matches = useMatches('waiting', true).filter(({ id }) => id !== openId)
+  if (matches.length === 0) return null
+  return (
+    <section className="lobby-list">
+      <h2 className="games-label">Вы ждёте соперника</h2>
+      {matches.map((match) => (
+        <Row
+          key={match.id}
+          mark={<GameGlyph id={match.game} />}
+          name={titleOf(match)}
+          sub={match.tc ? tcLabel(match.tc) : 'без часов'}
+          aside="Отменить поиск"
+          onClick={() => void useGames.getState().cancel(match.id)}
+        />
+      ))}
+    </section>
+  )
+}
+
 export function OwnMatches({ onDone }: Props) {
   const matches = useMatches('playing', true)
   const me = useCommunity((community) => community.me?.id)

@@ -126,6 +126,15 @@ test.each([
   expect([said(), raiseWorkspace.mock.calls]).toEqual([told, raised])
 })
 
+test('a program that was told nothing of its copy does not pass for one that knows it', async () => {
+  const warnings = ['команда CLI неизвестна']
+  write.mockResolvedValue({ ...MOVED, provider: 'generic', patch: { agent: 'custom' }, warnings })
+  respawners.set('b', respawn)
+  await dropOnto({ agent: 'custom', customCommand: 'aider' })
+  await press('Перенести и перезапустить «b»')
+  expect(said()).toContain('Программа ещё не знает о беседе. команда CLI неизвестна.')
+})
+
 test('an empty conversation is not copied', async () => {
   sessionPlan.mockResolvedValue({ ...PLAN, messages: 0 })
   await dropOnto({})

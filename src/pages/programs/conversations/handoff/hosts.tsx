@@ -54,25 +54,32 @@ function Outcome({ title, note, onClose }: { title: string; note: string; onClos
   )
 }
 
+/** Restarts the pane. Answers what the user must know after that; nothing when all is as the plan has said. */
+async function restarted(paneId: string, name: string, result?: HandoffResult): Promise<string> {
+  const isRestarted = await restartPane(paneId)
+  if (!isRestarted) return `Беседа перенесена, но ${name} открыт в другом окне — перезапустите его там.`
+  // The plan has promised a first prompt that tells the program of the conversation.
+  const untold = result?.provider === 'generic' && !result.patch?.seedPrompt
+  return untold ? `Программа ещё не знает о беседе. ${result.warnings.join('; ')}.` : ''
+}
+
 function HandoffModal({ request }: { request: PaneHandoffRequest }) {
   const { workspaceId, paneId, provider } = request
   // A refused hand-off may have taken the pane into a branch.
   const conversationId = useStore((store) => findPane(store.workspaces, paneId)?.pane.conversationId)
-  const [failed, setFailed] = useState(false)
+  const [told, setTold] = useState('')
   const close = () => withdraw('requested', request)
   const target = targetFor(provider)
 
   async function finish(result?: HandoffResult) {
     switchPane(workspaceId, paneId, target, result)
-    if (!(await restartPane(paneId))) return setFailed(true)
+    const note = await restarted(paneId, 'этот терминал', result)
+    if (note) return setTold(note)
     if (isShown('requested', request)) followChange(workspaceId)
     close()
   }
 
-  if (failed) {
-    const note = 'Беседа перенесена, но этот терминал открыт в другом окне — перезапустите его там.'
-    return <Outcome title="Перенос выполнен" note={note} onClose={close} />
-  }
+  if (told) return <Outcome title="Перенос выполнен" note={told} onClose={close} />
   return (
     <HandoffDialog
       paneId={paneId}
@@ -111,7 +118,7 @@ function TransferDialog({ request }: { request: PaneTransferRequest }) {
   const source = findPane(workspaces, request.from.paneId)?.pane
   const place = findPane(workspaces, request.to.paneId)
   const working = usePaneStatus(request.to.paneId) === 'working'
-  const [failed, setFailed] = useState(false)
+  const [told, setTold] = useState('')
   const close = () => withdraw('transfer', request)
 
   if (!source || !place || kindOf(place.pane).fixed || source === place.pane) {
@@ -119,17 +126,15 @@ function TransferDialog({ request }: { request: PaneTransferRequest }) {
     return <Outcome title="Перенос не выполнен" note={note} onClose={close} />
   }
   const { workspace, pane } = place
-  if (failed) {
-    const note = `Беседа перенесена, но «${pane.title}» открыт в другом окне — перезапустите его там.`
-    return <Outcome title="Перенос выполнен" note={note} onClose={close} />
-  }
+  if (told) return <Outcome title="Перенос выполнен" note={told} onClose={close} />
 
   const target = transferTarget(source, pane)
   const finish = async (result?: HandoffResult) => {
     switchPane(workspace.id, pane.id, target, result)
     useStore.getState().setActivePane(workspace.id, pane.id)
     record('session_transfer_drop', { from: source.agent, agent: target.agent, count: result?.messages ?? 0 })
-    if (!(await restartPane(pane.id))) return setFailed(true)
+    const note = await restarted(pane.id, `«${pane.title}»`, result)
+    if (note) return setTold(note)
     if (isShown('transfer', request)) followChange(workspace.id)
     close()
   }

@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react'
 import { Badge, Button, tip } from '#pages/kit/ui'
+import { fmtWhen } from '#shared/base'
 import type { FallbackCandidate, LimitFallbackOffer, Refusal } from '#shared/programs/limits'
 import { useLimitFallbackStore } from './store.ts'
-import { blockedReason, fmtWhen, offerTitle, statusText } from './texts.ts'
+import { blockedReason, offerTitle, statusText } from './texts.ts'
 import './banner.css'
 
 const BADGES: Readonly<Partial<Record<string, string>>> = {

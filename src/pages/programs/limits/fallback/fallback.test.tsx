@@ -4,11 +4,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { useStore } from '#pages/model/workspaces'
+import { fmtWhen } from '#shared/base'
 import type { FallbackCandidate, LimitContinueResult, LimitFallbackOffer } from '#shared/programs/limits'
 import type { Workspace } from '#shared/window/state'
 import { LimitFallbackBanner } from './banner.tsx'
 import { useLimitFallbackStore } from './store.ts'
-import { fmtWhen, offerTitle } from './texts.ts'
+import { offerTitle } from './texts.ts'
 import { initLimitFallback } from './watcher.ts'
 
 const NOW = new Date(2026, 0, 5, 12, 0).getTime()

@@ -1,17 +1,8 @@
-import { twoDigits } from '#shared/base'
+import { fmtWhen } from '#shared/base'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { FallbackCandidate, LimitFallbackOffer } from '#shared/programs/limits'
 
 type Limit = LimitFallbackOffer['limit']
-
-const clockTime = (at: Date): string => `${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`
-
-/** "07:05" today, "03.01 07:05" on any other day. */
-export function fmtWhen(ts: number, now = Date.now()): string {
-  const at = new Date(ts)
-  const today = at.toDateString() === new Date(now).toDateString()
-  return today ? clockTime(at) : `${twoDigits(at.getDate())}.${twoDigits(at.getMonth() + 1)} ${clockTime(at)}`
-}
 
 function kindText({ kind, model }: Limit): string {
   if (kind === 'model') return model ? `модель ${model}` : 'модель'

@@ -1,10 +1,13 @@
 import { codexFooter, textEnd } from '../support/input-box-marks.ts'
 import type { GridLine, GridView, InputRegion, RegionRow } from '../support/types.ts'
 import { regionOf, withUnits } from './region.ts'
+import { withEnd } from './row-end.ts'
 
 const MARKER = '› '
 /** The text stands behind the mark, and below it under the text. */
 const TEXT_START = MARKER.length
+/** Codex leaves one column free, other agents two. */
+const RIGHT_MARGIN = 1
 
 const isBlank = (text: string): boolean => text.trim() === ''
 
@@ -29,7 +32,7 @@ function markerLine({ firstY, cursorY, line }: GridView): number | undefined {
 
 /** Codex draws its input as a block without a frame. */
 export function detectCodexComposer(grid: GridView): InputRegion | undefined {
-  const { cols, cursorX, cursorY, lastY } = grid
+  const { cursorX, cursorY, lastY } = grid
   const top = cursorX < TEXT_START ? undefined : markerLine(grid)
   if (top === undefined) return
   const rows: RegionRow[] = []
@@ -44,8 +47,7 @@ export function detectCodexComposer(grid: GridView): InputRegion | undefined {
   const last = rows.findLastIndex(({ y, end }) => end > TEXT_START || y === cursorY)
   const used = rows.slice(0, last + 1)
   return regionOf(
-    // A row that reaches the edge was wrapped; any other one ends with a line break of the user's.
-    used.map((row, i) => (i < last && row.end < cols - 1 ? { ...row, separator: '\n' } : row)),
+    used.map((row, i) => withEnd(row, used[i + 1], grid, RIGHT_MARGIN)),
     grid,
     true,
   )

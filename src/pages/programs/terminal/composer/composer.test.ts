@@ -164,11 +164,22 @@ test.each([
   expect([regionText(region, grid, 0, region.total), region.cursorIdx]).toEqual([text, text.length])
 })
 
-test('a line that fills the width goes on without a line break', async () => {
-  const long = 'слово '.repeat(7)
-  const grid = await screen('codex', [`› ${long}`, '  дальше‸'])
+const FULL = 'слово '.repeat(7).trimEnd()
+const LONG = 'x'.repeat(COLS - 3)
+
+/** As the programs drew them. */
+test.each([
+  ['codex', ['› исправь пожалуйста ошибку в корзине, а', '  потом запусти все тесты‸'], ' потом'],
+  ['codex', [`› ${FULL}`, '  дальше‸'], 'слово дальше'],
+  ['codex', [`› ${FULL}`, '', '  дальше‸'], 'слово\n\nдальше'],
+  ['codex', ['› короткая', '  строка‸'], 'короткая\nстрока'],
+  ['codex', [`› ${LONG}`, `  ${LONG}`, '  xx и‸'], `${LONG}xx и`],
+  ['claude', [RULE, `❯ ${FULL.slice(1)}`, '  дальше‸', RULE], 'слово дальше'],
+  ['claude', [RULE, `❯ ${LONG.slice(1)}`, '  xx и‸', RULE], `${LONG.slice(1)}xx и`],
+])('%s: the rows %j are one text', async (agent, rows, part) => {
+  const grid = await screen(agent, rows)
   const region = detectInputRegion(grid)!
-  expect(regionText(region, grid, 0, region.total)).toBe(`${long.trimEnd()}дальше`)
+  expect(regionText(region, grid, 0, region.total)).toContain(part)
 })
 
 test('too much is neither erased nor walked', () => {

@@ -10,6 +10,10 @@ import type { GridView, InputRegion, RegionRow } from '../support/types.ts'
 import { detectCodexComposer } from './codex.ts'
 import { detectOpencodeComposer } from './opencode.ts'
 import { regionOf, withUnits } from './region.ts'
+import { withEnd } from './row-end.ts'
+
+/** Agents leave so many columns free at the right, before the edge or the bar of their box. */
+const RIGHT_MARGIN = 2
 
 const isBlank = (text: string): boolean => text.trim() === ''
 
@@ -35,26 +39,6 @@ function findMarker({ cursorY, firstY, line }: GridView): Marker | undefined {
     }
     if (!isWrapped && y !== cursorY && isBlank(text)) return
   }
-}
-
-/** Agents leave so many columns free at the right, before the edge or the bar of their box. */
-const RIGHT_MARGIN = 2
-
-/**
- * An agent's row with the character that its end stands for: a blank where the program wrapped the text, a line
- * break where the next word would have fitted, none within a long word. Without it every key that crosses the end
- * of a row would be one too few.
- */
-function withEnd(row: RegionRow, next: RegionRow | undefined, { cols, line }: GridView): RegionRow {
-  const below = next && line(next.y)
-  if (!below || below.isWrapped) return row
-  const text = line(row.y)?.text ?? ''
-  const bar = /[│┃║]\s*$/.exec(text)
-  const edge = (bar?.index ?? cols) - RIGHT_MARGIN
-  if (row.end >= edge) return row
-  const [nextWord = ''] = below.text.slice(next.start, next.end).split(/\s/)
-  if (row.end + 1 + nextWord.length <= edge) return { ...row, separator: '\n' }
-  return { ...row, units: [...(row.units ?? text.slice(row.start, row.end).split('')), ' '] }
 }
 
 /** Blanks are typed text too where the cursor stands behind them, or where a shell's line goes on in the next row. */
@@ -86,7 +70,7 @@ function detectMarkedLine(grid: GridView): InputRegion | undefined {
     if (y > top && !goesOn && !justBegun) break
     rows.push(withUnits({ y, start: textStart, end: Math.max(textStart, end) }, line))
   }
-  return regionOf(agent ? rows.map((row, i) => withEnd(row, rows[i + 1], grid)) : rows, grid, agent)
+  return regionOf(agent ? rows.map((row, i) => withEnd(row, rows[i + 1], grid, RIGHT_MARGIN)) : rows, grid, agent)
 }
 
 /** Finds what the user is typing, in the box of an agent program or on a shell's prompt line. */

@@ -1,6 +1,7 @@
-import type { FocusEvent, ReactNode } from 'react'
+import { createContext, type FocusEvent, type ReactNode, use } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { FIRST_CLICK_ONLY } from '#pages/kit/ui'
+import { useTypedText } from '#pages/model/chats'
 import type { ChatItem, PermissionDecision } from '#shared/programs/chats'
 import './cards.css'
 
@@ -10,6 +11,17 @@ export type Decide = (requestId: string, decision: PermissionDecision) => void
 export interface RequestProps {
   item: ChatItem<'permission'>
   onAnswer(decision: PermissionDecision): void
+}
+
+/** The id of the chat whose cards are shown. */
+export const ChatOfCards = createContext('')
+
+/** What the user has begun to answer: it is there in every window, and when he comes back. */
+export function useBegun({ id, title, questions = [] }: ChatItem<'permission'>) {
+  const chat = use(ChatOfCards)
+  // Programs count their requests anew after a restart.
+  const asked = questions.map(({ question }) => question).join(' ') || title
+  return useTypedText(`answer:${chat}:${id}:${asked}`)
 }
 
 /** For a text field that opens at the end of a card: the buttons, which it pushes down, stay in view. */

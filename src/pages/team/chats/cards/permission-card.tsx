@@ -1,8 +1,8 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Badge, Button, TextArea, tip } from '#pages/kit/ui'
 import type { ChatItem, PermissionDecision, PermissionKind, ResolvedBy } from '#shared/programs/chats'
-import { Card, type Decide, keepButtonsInView, type RequestProps } from './card.tsx'
+import { Card, type Decide, keepButtonsInView, type RequestProps, useBegun } from './card.tsx'
 import { PlanApproval } from './plan-cards.tsx'
 import { previewInput, toolLabel } from './preview.ts'
 import { QuestionCard } from './question-card.tsx'
@@ -33,9 +33,10 @@ const Resolved = ({ title, allowed, text }: { title: string; allowed: boolean; t
   </div>
 )
 
-function ToolApproval({ item: { permKind, title, toolName, detail, input }, onAnswer }: RequestProps) {
-  /** Absent until the user wants to refuse. */
-  const [reason, setReason] = useState<string>()
+function ToolApproval({ item, onAnswer }: RequestProps) {
+  const { permKind, title, toolName, detail, input } = item
+  const [reason, setReason] = useBegun(item)
+  const [isRefusing, setRefusing] = useState(reason !== '')
   const preview = previewInput(toolName, input)
   const deny = (message: string) => onAnswer({ behavior: 'deny', message })
   return (
@@ -56,8 +57,8 @@ function ToolApproval({ item: { permKind, title, toolName, detail, input }, onAn
               Разрешить на сессию
             </Button>
           )}
-          {reason === undefined ? (
-            <Button kind="quiet" onClick={() => setReason('')}>
+          {!isRefusing ? (
+            <Button kind="quiet" onClick={() => setRefusing(true)}>
               Отклонить…
             </Button>
           ) : (
@@ -76,7 +77,7 @@ function ToolApproval({ item: { permKind, title, toolName, detail, input }, onAn
       {/* The detail of a command is its first line, which the preview shows anyway. */}
       {detail && !preview.startsWith(detail) && <p className="chat-card-detail">{detail}</p>}
       {preview && <pre className="chat-output">{preview}</pre>}
-      {reason !== undefined && (
+      {isRefusing && (
         <TextArea
           label="Замечание"
           placeholder="Почему нет? Агент прочитает это как замечание (необязательно)"
@@ -99,6 +100,11 @@ interface PermissionCardProps {
 
 export function PermissionCard({ item, expired, decide }: PermissionCardProps) {
   const { title, permKind, resolved, resolvedBy = 'human' } = item
+  const [begun, setBegun] = useBegun(item)
+  const isOver = resolved !== undefined || expired
+  useEffect(() => {
+    if (isOver && begun) setBegun('')
+  }, [isOver, begun, setBegun])
   if (resolved) {
     const text = outcome(item, resolved) + RESOLVED_BY[resolvedBy]
     return <Resolved title={title} allowed={resolved.behavior === 'allow'} text={text} />

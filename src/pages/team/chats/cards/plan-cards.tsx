@@ -3,7 +3,7 @@ import { Button, TextArea } from '#pages/kit/ui'
 import type { ChatItem } from '#shared/programs/chats'
 import { FileChip } from '../file-chip.tsx'
 import { Markdown } from '../markdown/markdown.tsx'
-import { Card, keepButtonsInView, type RequestProps } from './card.tsx'
+import { Card, keepButtonsInView, type RequestProps, useBegun } from './card.tsx'
 
 /** Sends a message that asks for a plan's implementation. Absent while the chat is busy, and in a read-only one. */
 export const ImplementPlan = createContext<((message: string) => void) | undefined>(undefined)
@@ -32,9 +32,10 @@ function PlanText({ text }: { text: string }) {
   )
 }
 
-export function PlanApproval({ item: { plan, planFilePath }, onAnswer }: RequestProps) {
-  /** Absent until the user has some. */
-  const [remarks, setRemarks] = useState<string>()
+export function PlanApproval({ item, onAnswer }: RequestProps) {
+  const { plan, planFilePath } = item
+  const [remarks, setRemarks] = useBegun(item)
+  const [hasRemarks, setHasRemarks] = useState(remarks !== '')
   return (
     <Card
       icon="prompt"
@@ -45,8 +46,8 @@ export function PlanApproval({ item: { plan, planFilePath }, onAnswer }: Request
           <Button kind="primary" onClick={() => onAnswer({ behavior: 'allow' })}>
             Реализовать план
           </Button>
-          {remarks === undefined ? (
-            <Button kind="quiet" onClick={() => setRemarks('')}>
+          {!hasRemarks ? (
+            <Button kind="quiet" onClick={() => setHasRemarks(true)}>
               Замечания к плану…
             </Button>
           ) : (
@@ -58,7 +59,7 @@ export function PlanApproval({ item: { plan, planFilePath }, onAnswer }: Request
       }
     >
       {plan && <PlanText text={plan} />}
-      {remarks !== undefined && (
+      {hasRemarks && (
         <TextArea
           label="Замечания к плану"
           placeholder="Что поправить в плане?"

@@ -1,7 +1,8 @@
 import { useId, useState } from 'react'
 import { Badge, Button, TextInput } from '#pages/kit/ui'
+import { objectOrEmpty, onlyTexts, parsedOrNothing, textOrEmpty } from '#shared/base'
 import type { ChatQuestion } from '#shared/programs/chats'
-import { Card, type RequestProps } from './card.tsx'
+import { Card, type RequestProps, useBegun } from './card.tsx'
 
 interface Reply {
   /** In the order in which they were chosen. */
@@ -11,12 +12,17 @@ interface Reply {
 
 const NO_REPLY: Reply = { labels: [], free: '' }
 
-/** Empty while the question is open. */
+/** Empty while the question is open. A remark beside a choice is sent with it. */
 function answerOf({ multiSelect }: ChatQuestion, { labels, free }: Reply): string | string[] {
-  const own = free.trim()
-  if (multiSelect && labels.length > 0) return own ? [...labels, own] : [...labels]
-  return own || (labels[0] ?? '')
+  const given = [...labels, free.trim()].filter(Boolean)
+  return given.length > 1 || (multiSelect && labels.length > 0) ? given : (given[0] ?? '')
 }
+
+const readReplies = (begun: string): [id: string, reply: Reply][] =>
+  Object.entries(objectOrEmpty(parsedOrNothing(begun))).map(([id, reply]) => {
+    const { labels, free } = objectOrEmpty(reply)
+    return [id, { labels: onlyTexts(labels), free: textOrEmpty(free) }]
+  })
 
 interface QuestionBlockProps {
   question: ChatQuestion
@@ -63,9 +69,17 @@ function QuestionBlock({ question: { header, question, options, multiSelect, sec
   )
 }
 
-export function QuestionCard({ item: { title, questions = [] }, onAnswer }: RequestProps) {
-  const [replies, setReplies] = useState(() => new Map<string, Reply>())
+export function QuestionCard({ item, onAnswer }: RequestProps) {
+  const { title, questions = [] } = item
+  const [begun, setBegun] = useBegun(item)
+  /** Kept nowhere else. */
+  const [secrets, setSecrets] = useState<Readonly<Record<string, Reply>>>({})
+  const replies = new Map([...readReplies(begun), ...Object.entries(secrets)])
   const replyTo = (id: string) => replies.get(id) ?? NO_REPLY
+  const change = ({ id, secret }: ChatQuestion, reply: Reply) =>
+    secret
+      ? setSecrets({ ...secrets, [id]: reply })
+      : setBegun(JSON.stringify({ ...Object.fromEntries(readReplies(begun)), [id]: reply }))
   const answers = questions.map((question) => [question.id, answerOf(question, replyTo(question.id))] as const)
   return (
     <Card
@@ -91,7 +105,7 @@ export function QuestionCard({ item: { title, questions = [] }, onAnswer }: Requ
           key={question.id}
           question={question}
           reply={replyTo(question.id)}
-          onChange={(reply) => setReplies(new Map(replies).set(question.id, reply))}
+          onChange={(reply) => change(question, reply)}
         />
       ))}
     </Card>

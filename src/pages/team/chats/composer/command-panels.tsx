@@ -14,10 +14,23 @@ const SHARED_COMMANDS = [
   { name: 'explain', description: 'Подготовить запрос объяснения' },
 ]
 
+const CHAT_COMMANDS = [
+  { name: 'compact', description: 'Сжать беседу: агент запомнит её краткое содержание' },
+  { name: 'clear', description: 'Очистить память агента о беседе' },
+]
+
+interface CommandListProps {
+  inChat: boolean
+  text: string
+  onText(text: string): void
+}
+
 /** The commands that a text may still become. */
-export function CommandList({ text, onText }: { text: string; onText(text: string): void }) {
+export function CommandList({ inChat, text, onText }: CommandListProps) {
   if (!knows('slashPreview') || !/^\/[a-z-]*$/.test(text)) return null
-  const commands = SHARED_COMMANDS.filter(({ name }) => name.startsWith(text.slice(1)))
+  const commands = [...SHARED_COMMANDS, ...(inChat ? CHAT_COMMANDS : [])].filter(({ name }) =>
+    name.startsWith(text.slice(1)),
+  )
   if (commands.length === 0) return null
   return (
     <fieldset className="composer-list" aria-label="Общие команды">

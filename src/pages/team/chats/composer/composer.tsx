@@ -35,6 +35,7 @@ export interface ComposerProps {
   engine?: ChatEngineId
   onEngineChange?(engine: ChatEngineId): void
   options?: EngineOptions
+  modeBeforePlan?: string
   /** Without this callback there are no chips for the options. */
   onOptions?(change: EngineOptions): void
   tokens?: number
@@ -106,7 +107,7 @@ export function Composer(props: ComposerProps) {
   }, [props.autoFocus, disabled, input])
 
   const files = useIncomingFiles({ input, attachments, disabled, write })
-  const commands = useCommands({ text: value, root, engine, readOnly }, showNotice)
+  const commands = useCommands({ inChat: !!onOptions, text: value, root, engine, readOnly }, showNotice)
   const query = mentionQuery(value, caret)
   const mentions = useMentions(attachments && root, query, (path) => {
     const at = value.lastIndexOf('@', caret - 1)
@@ -156,7 +157,7 @@ export function Composer(props: ComposerProps) {
     <div className="composer" data-busy={busy || undefined} data-disabled={disabled || undefined} {...files.dropZone}>
       <div className="composer-box" data-compact={compact || undefined}>
         {dictation.above}
-        <CommandList text={value} onText={write} />
+        <CommandList inChat={!!onOptions} text={value} onText={write} />
         <CommandPanels commands={commands} onText={write} onNotice={showNotice} />
         {!!attachments?.paths.length && (
           <div className="chat-files">
@@ -192,6 +193,7 @@ export function Composer(props: ComposerProps) {
               engine={engine}
               onEngineChange={props.onEngineChange}
               options={props.options}
+              modeBeforePlan={props.modeBeforePlan}
               onOptions={onOptions}
               busy={busy}
               disabled={disabled}

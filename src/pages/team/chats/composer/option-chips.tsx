@@ -42,13 +42,16 @@ function planTooltip(on: boolean, readOnly?: boolean): string {
   return 'Режим плана: сначала план, потом правки'
 }
 
-function PlanToggle({ current, onPick, disabled, readOnly }: ChipProps & { readOnly?: boolean }) {
+type PlanToggleProps = ChipProps & Pick<OptionChipsProps, 'readOnly' | 'modeBeforePlan'>
+
+function PlanToggle({ current, onPick, disabled, readOnly, modeBeforePlan }: PlanToggleProps) {
+  // For a chat that is still to be made, and until the answer of another.
   const [before, setBefore] = useState('default')
   const on = current === 'plan'
 
   function toggle() {
     if (!on) setBefore(current || 'default')
-    onPick(on ? before : 'plan')
+    onPick(on ? (modeBeforePlan ?? before) : 'plan')
   }
 
   return (
@@ -78,6 +81,8 @@ interface OptionChipsProps {
   busy: boolean
   disabled?: boolean
   readOnly?: boolean
+  /** To which a chat returns that is planning. */
+  modeBeforePlan?: string
 }
 
 export function OptionChips({ engine, onEngineChange, options, onOptions, ...state }: OptionChipsProps) {
@@ -116,7 +121,7 @@ export function OptionChips({ engine, onEngineChange, options, onOptions, ...sta
           )}
         </>
       )}
-      <PlanToggle {...mode} readOnly={readOnly} />
+      <PlanToggle {...mode} readOnly={readOnly} modeBeforePlan={state.modeBeforePlan} />
     </>
   )
 }

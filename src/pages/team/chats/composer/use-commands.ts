@@ -10,7 +10,12 @@ export type CommandAnswer =
   /** What to look for, for the project's folder. */
   | { topic: string; root?: string }
 
+/** They change what the agent of a chat remembers, and are sent like messages. */
+const FOR_CHATS = ['compact', 'clear']
+
 interface CommandInput {
+  /** The text is for an agent in a chat. */
+  inChat: boolean
   text: string
   root?: string
   engine: ChatEngineId
@@ -65,7 +70,7 @@ export function useCommands(input: CommandInput, onFailure: (message: string) =>
   /** Answers whether the text is a command, and so no message. */
   function run(): boolean {
     const command = knows('slashPreview') && parseSlash(text)
-    if (!command) return false
+    if (!command || (input.inChat && FOR_CHATS.includes(command.name))) return false
     if (reading) return true
     if (command.name === 'help') setHelp(true)
     else void read(command.name, command.args)

@@ -1,8 +1,12 @@
 import { useChatSessions } from '#pages/model/chats'
+import type { ChatSendInput } from '#shared/programs/chats'
 
-/** The message is the card's, so what the user has typed meanwhile stays his draft. */
-export function implementPlan(id: string, message: string, permissionMode: string): void {
+/** Sends a message of the transcript's own: what the user has typed meanwhile stays his draft. */
+export function sendBeside(id: string, message: string, options?: Omit<ChatSendInput, 'chatId' | 'text'>): void {
   const { drafts, send, setDraft } = useChatSessions.getState()
-  void send(id, message, { permissionMode })
+  void send(id, message, options)
   setDraft(id, drafts[id] ?? '')
 }
+
+export const implementPlan = (id: string, message: string, permissionMode: string): void =>
+  sendBeside(id, message, { permissionMode })

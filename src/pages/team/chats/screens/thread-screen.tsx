@@ -99,6 +99,7 @@ function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }
       readOnly={readOnly}
       engine={engine}
       options={options}
+      modeBeforePlan={thread.modeBeforePlan}
       onOptions={options && ((change) => void useThreads.getState().setOptions(id, change))}
       error={error}
       notes={composer.notes ?? notes}

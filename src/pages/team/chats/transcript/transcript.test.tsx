@@ -4,12 +4,13 @@ import { fireEvent, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
-import { stamped } from '#pages/model/chats/testing'
+import { useChatMetas, useChatSessions } from '#pages/model/chats'
+import { stamped, thread } from '#pages/model/chats/testing'
 import { useChromeStore } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import { workspace } from '#pages/model/workspaces/testing'
-import { type ChatEventBody, reduceChatEvents } from '#shared/programs/chats'
+import { type ChatEventBody, INTERRUPTED, reduceChatEvents } from '#shared/programs/chats'
 import { placeOf, stepBack } from './drawn.ts'
 import { openFile } from './open-file.ts'
 import { ChatTranscript } from './transcript.tsx'
@@ -131,8 +132,61 @@ test('questions are answered all at once, by choices and own words', async () =>
   for (const label of ['в1', 'в2']) fireEvent.click(screen.getByLabelText(label))
   press('Ответить')
   expect(decide.mock.calls).toEqual([
-    ['r', { behavior: 'allow', answers: { а: ['а2', 'а1', 'и ещё'], б: 'своё', в: 'в2' } }],
+    ['r', { behavior: 'allow', answers: { а: ['а2', 'а1', 'и ещё'], б: ['б1', 'своё'], в: 'в2' } }],
   ])
+})
+
+test('an answer that was begun is there when the user comes back, a secret is not, and neither outlives its question', async () => {
+  const questions = ['база', 'пароль'].map((id) => ({ id, question: id, options: [{ label: 'Postgres' }] }))
+  const asked = asks({ kind: 'question', questions: [questions[0]!, { ...questions[1]!, secret: true }] })
+  const shown = () =>
+    [screen.getAllByRole('radio'), ...screen.getAllByLabelText('Свой ответ')].flat() as HTMLInputElement[]
+  const given = () => shown().map(({ type, checked, value }) => (type === 'radio' ? checked : value))
+  await show(asked)
+  fireEvent.click(shown()[0]!)
+  type(shown()[2]!, 'версии 17')
+  type(shown()[3]!, 'тайна')
+  expect(given()).toEqual([true, false, 'версии 17', 'тайна'])
+  await renderPage(null)
+  await show(asked)
+  expect(given()).toEqual([true, false, 'версии 17', ''])
+  await show(asked, END)
+  await show(asked)
+  expect(given()).toEqual([false, false, '', ''])
+})
+
+const FAILED = { ...END, status: 'error' } as const
+
+test('the last turn that failed can be sent again, and one that was cut off goes on', async () => {
+  const chatSend = vi.fn(async () => ({ ok: true as const, turnId: 't2' }))
+  fakeBridge({ chatSend })
+  useChatMetas.getState().setAll([thread('c')])
+  useChatSessions.getState().setDraft('c', 'черновик')
+  await show({ ...FAILED, error: 'Нет связи.', failure: { kind: 'network' } })
+  press('Повторить')
+  await show({ ...END, status: 'stopped', error: INTERRUPTED })
+  press('Продолжить')
+  expect(chatSend.mock.calls).toMatchObject([[{ chatId: 'c', text: 'вопрос' }], [{ text: 'Продолжай' }]])
+  expect(useChatSessions.getState().drafts.c).toBe('черновик')
+  await show(FAILED, { ...START, turnId: 'next' })
+  expect(screen.queryByText('Повторить')).toBeNull()
+})
+
+test('who is not signed in does that from the chat, and then sends his question again', async () => {
+  const programSignIn = vi
+    .fn()
+    .mockResolvedValueOnce({ ok: false, error: 'Вход отменён' })
+    .mockResolvedValueOnce({ ok: true })
+  fakeBridge({ programSignIn })
+  useChatMetas.getState().setAll([thread('c', { engine: 'codex' })])
+  const failed = { ...FAILED, error: 'Codex не подключён.', failure: { kind: 'login' } } as const
+  await show(failed)
+  press('Войти')
+  await screen.findByText('Codex не подключён. Вход отменён')
+  press('Войти')
+  await screen.findByText('Вход выполнен.')
+  screen.getByRole('button', { name: 'Повторить' })
+  expect(programSignIn.mock.calls).toEqual([['codex'], ['codex']])
 })
 
 test('a revision of a plan can be implemented once the agent rests', async () => {

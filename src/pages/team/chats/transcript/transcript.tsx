@@ -1,7 +1,10 @@
-import type { MouseEvent, ReactNode } from 'react'
+import { type MouseEvent, type ReactNode, useMemo } from 'react'
+import { useChatMetas } from '#pages/model/chats'
 import type { ChatStatus, ChatViewRecord } from '#shared/programs/chats'
-import type { Decide } from '../cards/card.tsx'
+import { ChatOfCards, type Decide } from '../cards/card.tsx'
 import { ImplementPlan } from '../cards/plan-cards.tsx'
+import { isTaskChat } from '../task-chats.ts'
+import { OpenChat } from './failed.tsx'
 import { openFile, openPage } from './open-file.ts'
 import { Turn } from './turn.tsx'
 import { useScrolling } from './use-scrolling.ts'
@@ -25,7 +28,11 @@ interface ChatTranscriptProps {
 }
 
 function Turns({ root, view, truncated, decide, implement }: ChatTranscriptProps & { view: ChatViewRecord }) {
-  const { turns, status } = view
+  const { chatId, turns, status } = view
+  const busy = isBusy(status)
+  // What a task's agent hears is the board's affair.
+  const engine = useChatMetas(({ metas }) => metas.find((chat) => chat.id === chatId && !isTaskChat(chat))?.engine)
+  const openChat = useMemo(() => (engine && !busy ? { id: chatId, engine } : undefined), [chatId, engine, busy])
   const { scroller, first } = useScrolling(turns)
 
   function takeLink(event: MouseEvent) {
@@ -52,16 +59,20 @@ function Turns({ root, view, truncated, decide, implement }: ChatTranscriptProps
         {truncated && first.turn === 0 && first.row === 0 && (
           <p className="chat-note chat-tail">Показан хвост беседы — начало осталось в журнале</p>
         )}
-        <ImplementPlan value={isBusy(status) ? undefined : implement}>
-          {turns.slice(first.turn).map((turn, index) => (
-            <Turn
-              key={turn.id}
-              turn={turn}
-              last={turn === turns.at(-1)}
-              skipped={index === 0 ? first.row : 0}
-              decide={decide}
-            />
-          ))}
+        <ImplementPlan value={busy ? undefined : implement}>
+          <ChatOfCards value={chatId}>
+            <OpenChat value={openChat}>
+              {turns.slice(first.turn).map((turn, index) => (
+                <Turn
+                  key={turn.id}
+                  turn={turn}
+                  last={turn === turns.at(-1)}
+                  skipped={index === 0 ? first.row : 0}
+                  decide={decide}
+                />
+              ))}
+            </OpenChat>
+          </ChatOfCards>
         </ImplementPlan>
       </div>
     </section>

@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Badge, Notice, Spinner } from '#pages/kit/ui'
-import type { ChatItem, ChatTurn } from '#shared/programs/chats'
+import { type ChatItem, type ChatTurn, INTERRUPTED } from '#shared/programs/chats'
 import { withoutRules } from '#shared/team/tasks'
 import type { Decide } from '../cards/card.tsx'
 import { PermissionCard } from '../cards/permission-card.tsx'
@@ -9,6 +9,7 @@ import { PlanCard } from '../cards/plan-cards.tsx'
 import { FileChip } from '../file-chip.tsx'
 import { Markdown } from '../markdown/markdown.tsx'
 import { usageLine } from '../usage.ts'
+import { Failed, Interrupted } from './failed.tsx'
 import { groupItems, type ItemGroup } from './groups.ts'
 import { ThinkingFold, ToolRow, ToolsFold } from './rows.tsx'
 
@@ -105,11 +106,12 @@ function Ending({ turn, last }: { turn: ChatTurn; last: boolean }) {
   const spent = usageLine(usage, endedAt === undefined ? undefined : endedAt - startedAt)
   return (
     <>
-      {status === 'error' && <Notice kind="fail">{error || 'Ход завершился ошибкой'}</Notice>}
+      {status === 'error' && <Failed turn={turn} last={last} />}
       {status === 'max_turns' && (
         <Notice>Достигнут лимит ходов модели — напишите «продолжай», чтобы агент работал дальше</Notice>
       )}
-      {status === 'stopped' && (
+      {status === 'stopped' && last && error === INTERRUPTED && <Interrupted />}
+      {status === 'stopped' && !(last && error === INTERRUPTED) && (
         <p className="chat-note">{error && error !== STOPPED ? `${STOPPED} · ${error}` : STOPPED}</p>
       )}
       {spent && <p className="chat-note">{spent}</p>}

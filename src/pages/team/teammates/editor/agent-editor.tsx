@@ -23,6 +23,7 @@ import {
 import { EFFORTS, useModelCatalogs } from '#pages/model/agent-options'
 import { useSettingsStore } from '#pages/model/settings'
 import { useAgents } from '#pages/model/teammates'
+import { useShownWorkspace, useStore } from '#pages/model/workspaces'
 import { useEnginesStore } from '#pages/programs/harness'
 import type { AgentAccess } from '#shared/programs/chats'
 import { HARNESS_CAPS, programsWith } from '#shared/programs/harness'
@@ -39,6 +40,9 @@ const ACCESS: readonly (Option<AgentAccess> & { title: string })[] = [
   { value: 'full', label: 'Полный', title: 'Файлы и команды без вопросов', danger: true },
 ]
 
+/** Of more projects the user chooses the folder himself. */
+const OFFERED_PROJECTS = 4
+
 interface FormProps {
   form: AgentForm
   edit(change: Partial<AgentForm>): void
@@ -47,7 +51,8 @@ interface FormProps {
 /** What the user sees until he saves: his edits over the agent as it is stored. */
 function useForm(agent: TeammateAgent | undefined, saving: boolean) {
   const settings = useSettingsStore((store) => store.settings)
-  const base = fromAgent(agent, settings)
+  const project = useShownWorkspace()?.root
+  const base = fromAgent(agent, settings, project)
   const [typed, setTyped] = useState<Partial<AgentForm>>({})
   const edits = realEdits(typed, base)
   // The list shows a change before it is stored, and takes it back when that fails: the edits must be there then.
@@ -102,13 +107,17 @@ function EngineField({ form, edit }: FormProps) {
 }
 
 function PlacesField({ form: { places }, edit }: FormProps) {
-  async function add() {
+  const projects = useStore(({ workspaces }) => workspaces)
+    .filter(({ root, archived }) => root && !archived && !places.includes(root))
+    .slice(0, OFFERED_PROJECTS)
+  const add = (folder: string) => edit({ places: [...places, folder] })
+  async function choose() {
     const folder = await pickFolder()
-    if (folder && !places.includes(folder)) edit({ places: [...places, folder] })
+    if (folder && !places.includes(folder)) add(folder)
   }
 
   return (
-    <Field label="Места" hintText="Дополнительные папки, куда агенту можно (--add-dir)">
+    <Field label="Места" hintText="Папки проектов, в которых агент работает, кроме своего дома">
       {places.map((place) => (
         <div key={place} className="agent-place">
           <Icon name="folder" />
@@ -122,9 +131,16 @@ function PlacesField({ form: { places }, edit }: FormProps) {
           />
         </div>
       ))}
-      <Button icon="plus" onClick={add}>
-        Добавить папку…
-      </Button>
+      <Row>
+        {projects.map(({ id, name, root }) => (
+          <Button key={id} icon="plus" onClick={() => add(root)} {...tip(root)}>
+            {name}
+          </Button>
+        ))}
+        <Button icon="plus" onClick={choose}>
+          Добавить папку…
+        </Button>
+      </Row>
     </Field>
   )
 }

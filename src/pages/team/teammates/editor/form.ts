@@ -13,16 +13,18 @@ export type AgentForm = Omit<
 
 export const MEMORY_BUDGET = { min: 500, max: 20_000, step: 500 }
 
+/** `project`: the folder of the open workspace. A new agent shall know it: most tasks are about the user's work. */
 export function fromAgent(
   agent: TeammateAgent | undefined,
   settings: Pick<AppSettings, 'agentsDefaultAccess'>,
+  project: string | undefined,
 ): AgentForm {
   return {
     name: agent?.name ?? '',
     face: agent?.face ?? DEFAULT_FACE,
     engine: agent?.engine ?? 'claude',
     brief: agent?.brief ?? '',
-    places: agent?.places ?? [],
+    places: agent?.places ?? (project ? [project] : []),
     model: agent?.model ?? '',
     effort: agent?.effort ?? '',
     access: agent?.access ?? settings.agentsDefaultAccess,

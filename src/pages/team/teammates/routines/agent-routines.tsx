@@ -23,7 +23,7 @@ export function AgentRoutines({ agent }: { agent: RoutineAgent }) {
 
   if (edited) {
     const routine = edited === 'new' ? undefined : edited
-    return <RoutineEditor agentId={agent.id} routine={routine} onDone={closeEditor} />
+    return <RoutineEditor agent={agent} routine={routine} onDone={closeEditor} />
   }
   return (
     <section className="routines" aria-label="Рутины">

@@ -15,6 +15,7 @@ import {
 } from '#pages/kit/ui'
 import { messageOf } from '#shared/base'
 import { parseCron, type Routine, type RoutineSchedule, type ScheduleKind } from '#shared/team/teammates'
+import type { RoutineAgent } from './routine-row.tsx'
 import { DAYS, DEFAULT_EVERY, DEFAULT_TIME, describeSchedule, MIN_EVERY, scheduleOf } from './schedule.ts'
 import { useRoutines } from './store.ts'
 
@@ -107,13 +108,13 @@ function KindFields({ schedule, edit }: ScheduleProps) {
 }
 
 interface RoutineEditorProps {
-  agentId: string
+  agent: RoutineAgent
   /** Without a routine the form makes a new one. */
   routine: Routine | undefined
   onDone(): void
 }
 
-export function RoutineEditor({ agentId, routine, onDone }: RoutineEditorProps) {
+export function RoutineEditor({ agent, routine, onDone }: RoutineEditorProps) {
   const [name, setName] = useState(routine?.name ?? '')
   const [instruction, setInstruction] = useState(routine?.instruction ?? '')
   const [schedule, setSchedule] = useState<RoutineSchedule>(routine?.schedule ?? scheduleOf('daily'))
@@ -130,7 +131,7 @@ export function RoutineEditor({ agentId, routine, onDone }: RoutineEditorProps) 
     try {
       const saved = await useRoutines.getState().save({
         id: routine?.id,
-        agentId,
+        agentId: agent.id,
         name: name.trim(),
         instruction: instruction.trim(),
         schedule: kind === 'interval' ? scheduleOf(kind, schedule) : schedule,
@@ -184,6 +185,12 @@ export function RoutineEditor({ agentId, routine, onDone }: RoutineEditorProps) 
         />
         <KindFields schedule={schedule} edit={(change) => setSchedule({ ...schedule, ...change })} />
       </Field>
+      {agent.access !== 'full' && (
+        <Notice kind="warn">
+          Перед командами агент спрашивает разрешения. Если ответить некому, он их не выполнит. Для работы без вас
+          выберите в настройках агента доступ «Полный».
+        </Notice>
+      )}
       {error && <Notice kind="fail">{error}</Notice>}
     </section>
   )

@@ -1,6 +1,7 @@
-import { useEffect, useReducer } from 'react'
+import { Fragment, useEffect, useReducer } from 'react'
 import { fmtAge } from '#pages/kit/format'
 import { Button, IconButton, Spinner, tip } from '#pages/kit/ui'
+import { useChatMetas } from '#pages/model/chats'
 import { useAgents } from '#pages/model/teammates'
 import type { Routine, RoutineRun, RunStatus, TeammateAgent } from '#shared/team/teammates'
 import { RemoveButton } from './remove-button.tsx'
@@ -10,6 +11,7 @@ import { useRoutines } from './store.ts'
 const RUN_LABEL: Record<RunStatus, string> = {
   running: 'идёт',
   done: 'готово',
+  stopped: 'остановлен',
   error: 'ошибка',
   missed: 'пропущен',
   skipped: 'пропущен',
@@ -18,12 +20,13 @@ const RUN_LABEL: Record<RunStatus, string> = {
 /** The next run and the age of the last one are shown in minutes. */
 const REDRAW_MS = 30_000
 
-function LastRun({ agentId, run: { status, startedAt, error, chatId } }: { agentId: string; run: RoutineRun }) {
+function Run({ agentId, run: { status, startedAt, error, chatId } }: { agentId: string; run: RoutineRun }) {
+  const asks =
+    useChatMetas(({ metas }) => metas.find(({ id }) => id === chatId)?.status) === 'needs_you' && status === 'running'
   return (
     <>
-      {' · '}
       <span data-status={status}>
-        {RUN_LABEL[status] ?? status} {fmtAge(startedAt)}
+        {asks ? 'ждёт вашего ответа' : (RUN_LABEL[status] ?? status)} {fmtAge(startedAt)}
         {error && ` — ${error}`}
       </span>
       {chatId && (
@@ -35,7 +38,7 @@ function LastRun({ agentId, run: { status, startedAt, error, chatId } }: { agent
   )
 }
 
-export type RoutineAgent = Pick<TeammateAgent, 'id' | 'canRunRoutines'>
+export type RoutineAgent = Pick<TeammateAgent, 'id' | 'canRunRoutines' | 'access'>
 
 interface RoutineRowProps {
   routine: Routine
@@ -48,7 +51,11 @@ export function RoutineRow({ routine, agent, onEdit }: RoutineRowProps) {
   const { setEnabled, runNow, remove } = useRoutines.getState()
   const [, redraw] = useReducer((count: number) => count + 1, 0)
   const last = runs[0]
-  const running = last?.status === 'running'
+  const atWork = runs.filter(({ status }) => status === 'running')
+  const running = atWork.length > 0
+  // What was left out because of a run says nothing without it.
+  const told = last && !atWork.includes(last) ? [...atWork, last] : atWork
+  const earlier = runs.filter((run) => !told.includes(run))
 
   useEffect(() => {
     const timer = setInterval(redraw, REDRAW_MS)
@@ -80,11 +87,28 @@ export function RoutineRow({ routine, agent, onEdit }: RoutineRowProps) {
         </div>
         <p className="routine-facts">
           {enabled ? `следующий: ${fmtNextRun(nextRunAt)}` : 'на паузе'}
-          {last && <LastRun agentId={agent.id} run={last} />}
+          {told.map((one) => (
+            <Fragment key={one.id}>
+              {' · '}
+              <Run agentId={agent.id} run={one} />
+            </Fragment>
+          ))}
         </p>
         <p className="routine-instruction" {...tip(instruction)}>
           {instruction}
         </p>
+        {earlier.length > 0 && (
+          <details className="routine-earlier">
+            <summary>Прошлые запуски: {earlier.length}</summary>
+            <ul>
+              {earlier.map((one) => (
+                <li key={one.id}>
+                  <Run agentId={agent.id} run={one} />
+                </li>
+              ))}
+            </ul>
+          </details>
+        )}
       </div>
       <div className="routine-actions">
         <Button

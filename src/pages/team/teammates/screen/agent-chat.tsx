@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { useHomeField } from '#pages/kit/ui'
+import { Notice, useHomeField } from '#pages/kit/ui'
 import {
   useAttachments,
   useChatSessions,
@@ -9,6 +9,7 @@ import {
   withReturned,
 } from '#pages/model/chats'
 import { useAgents } from '#pages/model/teammates'
+import { useShownWorkspace } from '#pages/model/workspaces'
 import {
   ChatTranscript,
   Composer,
@@ -41,6 +42,16 @@ interface AgentChatProps {
 
 const draftKey = ({ agent, chat }: AgentChatProps): string => chat?.id ?? `agent:${agent.id}`
 
+/** Without it most of what one asks of a colleague fails. */
+function ProjectOffer({ agent: { id, name, places } }: Pick<AgentChatProps, 'agent'>) {
+  const project = useShownWorkspace()
+  if (places.length > 0 || !project?.root) return null
+  const add = () => void useAgents.getState().update(id, { places: [project.root] })
+  return (
+    <Notice action={{ label: `Добавить «${project.name}»`, run: add }}>{name} пока не видит ни одного проекта.</Notice>
+  )
+}
+
 const Greeting = ({ agent, onPick }: { agent: TeammateAgent; onPick(text: string): void }) => (
   <div className="chat-welcome">
     <AgentFace face={agent.face} size={44} />
@@ -49,6 +60,7 @@ const Greeting = ({ agent, onPick }: { agent: TeammateAgent; onPick(text: string
       Дайте {agent.name} задачу — беседа останется здесь. Агент помнит заметки между чатами и читает свои скиллы в
       начале каждой беседы.
     </p>
+    <ProjectOffer agent={agent} />
     <Suggestions texts={SUGGESTIONS} onPick={onPick} />
   </div>
 )
@@ -173,6 +185,7 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
       engine={engine}
       onEngineChange={changeEngine}
       options={options}
+      modeBeforePlan={chat?.modeBeforePlan}
       onOptions={(change) =>
         id ? void useThreads.getState().setOptions(id, change) : setChosen({ ...chosen, ...change })
       }

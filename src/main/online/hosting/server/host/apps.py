@@ -38,6 +38,7 @@ def hosted_apps(records):
             "port": record.get("port"),
             "updatedAt": record["updatedAt"],
             "previous": record.get("previous"),
+            "source": record.get("source"),
             "addons": sorted(read_json(app_path(record["name"], "addons.json"), {})),
         }
         for record in records

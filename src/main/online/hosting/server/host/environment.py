@@ -1,13 +1,14 @@
 # Changes the variables that an application runs with.
 
 import json
+import os
 import sys
 
 from .addons import owned_variables
 from .output import Failure, say
 from .starting import recreate
-from .state import app_lock, check_name, find_app
-from .variables import check_variable, read_env, write_env
+from .state import app_lock, app_path, check_name, find_app
+from .variables import PUBLISHED, check_variable, read_env, write_env
 
 
 def read_change():
@@ -21,25 +22,44 @@ def read_change():
     raise Failure("INVALID_ENV", "Изменения переменных должны быть JSON")
 
 
-def change_env(name, variables, wanted, unwanted):
+def tell_kept(reason, names):
+    if names:
+        say("{}: {}".format(reason, ", ".join(sorted(names))))
+
+
+def change_env(name, variables, wanted, unwanted, published):
     """Answers the names that stayed as they were. The project's own file usually names the developer's database,
-    and without this each deploy would cut the application off from the one beside it."""
+    and without this each deploy would cut the application off from the one beside it. In the same way his test keys
+    would take the place of live ones that were set here, which nobody could get back."""
     owned = owned_variables(name)
-    kept = {key for key in unwanted if key in owned}
+    former = read_env(name, PUBLISHED)
+    # Applications of earlier scripts: what the project has too is taken for its own.
+    is_first = not os.path.exists(app_path(name, PUBLISHED))
+    of_database = {key for key in unwanted if key in owned}
+    of_server = set()
     for key, value in wanted.items():
         check_variable(key, value)
-        if key not in owned:
+        now = variables.get(key)
+        if key in owned:
+            if value != owned[key]:
+                of_database.add(key)
+        elif not published:
             variables[key] = value
-        elif value != owned[key]:
-            kept.add(key)
+            former.pop(key, None)
+        elif now is None or now == former.get(key) or (is_first and now == value):
+            variables[key] = former[key] = value
+        elif now != value:
+            of_server.add(key)
     for key in unwanted:
         if key not in owned:
             variables.pop(key, None)
-    if kept:
-        text = "Переменные подключённой базы оставлены как есть (их задаёт hosting_db): "
-        say(text + ", ".join(sorted(kept)))
+            former.pop(key, None)
+    tell_kept("Переменные подключённой базы оставлены как есть (их задаёт hosting_db)", of_database)
+    tell_kept("Переменные, заданные на сервере, оставлены как есть", of_server)
     write_env(name, variables)
-    return sorted(kept)
+    if published or not is_first:
+        write_env(name, former, PUBLISHED)
+    return sorted(of_database | of_server)
 
 
 def cmd_env(args):
@@ -52,7 +72,7 @@ def cmd_env(args):
         variables = read_env(name)
         kept = []
         if change:
-            kept = change_env(name, variables, *change)
+            kept = change_env(name, variables, *change, args.published)
             if record.get("release") and not args.no_restart:
                 recreate(record)
         return {"name": name, "keys": sorted(variables), "kept": kept}

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 6
+VERSION = 7
 
 writing = threading.Lock()
 

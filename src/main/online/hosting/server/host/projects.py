@@ -35,6 +35,9 @@ BOT_PY = re.compile(
 )
 BOT_WORDS = ("aiogram", "telegram.ext", "telebot", "pyrogram", "telethon", "discord", "vkbottle")
 
+# Where the build of a Dockerfile gets the application's variables.
+BUILD_VARIABLES = "# variables\n"
+
 # More than any file holds that a person wrote.
 LONGEST_FILE = 400_000
 
@@ -201,7 +204,7 @@ def node_plan(folder, wishes, package):
         raise invalid('node: версия вида "22"')
     lines = ["FROM node:" + (tag if "-" in tag else tag + "-slim"), "WORKDIR /app", "COPY . .", "RUN " + install]
     if build:
-        lines += ["RUN " + build]
+        lines += [BUILD_VARIABLES + "RUN " + build]
     lines += ["ENV NODE_ENV=production HOST=0.0.0.0 HOSTNAME=0.0.0.0", start_line(start), ""]
     return {
         "runtime": "node",
@@ -277,7 +280,7 @@ def python_plan(folder, wishes):
         "RUN " + install,
     ]
     if wishes.get("build"):
-        lines += ["RUN " + wishes["build"]]
+        lines += [BUILD_VARIABLES + "RUN " + wishes["build"]]
     return {
         "runtime": "python",
         "kind": kind,

@@ -44,9 +44,11 @@ def site_block(record, addresses):
         lines += ['\trespond "Приложение остановлено" 503']
     elif record["kind"] == "static":
         lines += ["\troot * /srv/sites/{}/current".format(record["name"])]
+        # By these files others test whose domain it is; a page in place of a missing one would be a wrong answer.
+        lines += ["\thandle /.well-known/* {", "\t\tfile_server", "\t}", "\thandle {"]
         if record.get("spa", True):
-            lines += ["\ttry_files {path} {path}/ /index.html"]
-        lines += ["\tfile_server {", "\t\thide .*", "\t}"]
+            lines += ["\t\ttry_files {path} {path}/ /index.html"]
+        lines += ["\t\tfile_server {", "\t\t\thide .*", "\t\t}", "\t}"]
     else:
         lines += ["\treverse_proxy yelto-{name}-{release}:{port}".format(**record)]
     return lines + ["}", ""]

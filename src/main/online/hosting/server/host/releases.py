@@ -1,6 +1,7 @@
 # Turns uploads into releases. Until a release is saved as the current one the former serves, whatever happens.
 
 import os
+import re
 import secrets
 import shutil
 import time
@@ -9,23 +10,29 @@ from .apps import container_name, hosted_app
 from .commands import ok, run_streamed
 from .containers import remove_container, stop_container
 from .output import Failure, say
-from .projects import detect, manifest
+from .projects import BUILD_VARIABLES, detect, manifest, read_text
 from .proxy import apply_routes
 from .sites import build_static, served_release, site_path, switch_static
 from .starting import drain, end_leftovers, known_kind, start_ready, wake
 from .state import app_lock, app_path, check_name, find_app, load_app, save_app, write_file
 from .upload import receive_project
+from .variables import read_env
 
 KEEP_RELEASES = 3
 GIB = 1024**3
 RUNTIMES = {"static": "сайт без сервера", "node": "Node.js", "python": "Python", "docker": "Dockerfile"}
 
 # What differs between the releases of one application, so that a rollback finds the former as it was.
-SHAPE = ("kind", "runtime", "port", "spa")
+SHAPE = ("kind", "runtime", "port", "spa", "source")
+
+ARGUMENT_RE = re.compile(r"(?im)^[ \t]*ARG[ \t]+([a-z_][a-z0-9_]*)[ \t]*$")
+# Docker refuses a Dockerfile with a longer line.
+LONGEST_ARGUMENT = 65_000
 
 
 def shape_of(record):
-    return {key: record[key] for key in SHAPE if key in record}
+    # Earlier scripts noted no source, and a rollback to their release must not keep that of the later one.
+    return {"source": None, **{key: record[key] for key in SHAPE if key in record}}
 
 
 def image_name(name, release):
@@ -54,14 +61,37 @@ def start_alone(record, release, kind):
     return start_ready(record, release, kind)
 
 
+def with_variables(dockerfile, variables):
+    """Gives the arguments of a Dockerfile their values. Not by options of `docker build`: those everybody on the server
+    could read, and in the environment of that program a variable might change what it does."""
+
+    def filled(match):
+        key = match.group(1)
+        line = 'ARG {}="{}"'.format(key, re.sub(r'(["$\\])', r"\\\1", variables.get(key, "")))
+        return line if key in variables and len(line.encode("utf-8")) < LONGEST_ARGUMENT else match.group()
+
+    arguments = "".join("ARG {}\n".format(key) for key in sorted(variables))
+    return ARGUMENT_RE.sub(filled, dockerfile.replace(BUILD_VARIABLES, arguments))
+
+
+def dockerfile_of(name, release, source, plan):
+    given = plan["dockerfile"] or read_text(source, "Dockerfile")
+    # The developer's own value would make a version for development.
+    variables = {key: value for key, value in read_env(name).items() if key != "NODE_ENV"}
+    text = with_variables(given, variables)
+    if not plan["dockerfile"] and text == given:
+        return os.path.join(source, "Dockerfile")
+    # Beside the project, or else the application would have the file with the values and might serve it.
+    path = app_path(name, "releases", release, "Dockerfile.yelto")
+    write_file(path, text, 0o600)
+    return path
+
+
 def start_release(record, release, plan):
     """Builds and starts an application that is more than files."""
     name = record["name"]
     source = app_path(name, "releases", release, "src")
-    dockerfile = os.path.join(source, "Dockerfile")
-    if plan["dockerfile"]:
-        dockerfile += ".yelto"
-        write_file(dockerfile, plan["dockerfile"])
+    dockerfile = dockerfile_of(name, release, source, plan)
     say("Собираю приложение (первый раз дольше: скачиваются базовые образы)...")
     run_streamed(["docker", "build", "-t", image_name(name, release), "-f", dockerfile, source], limit=1800)
     say("Запускаю...")
@@ -128,7 +158,7 @@ def prune_releases(record):
     ok(["docker", "image", "prune", "-f"])
 
 
-def publish(record, release):
+def publish(record, release, folder):
     name = record["name"]
     source = app_path(name, "releases", release, "src")
     say("Принимаю проект...")
@@ -142,7 +172,7 @@ def publish(record, release):
         record.update(kind="static", spa=plan["spa"], port=None)
     else:
         notice = start_release(record, release, plan)
-    record.update(former, runtime=plan["runtime"], release=release, stopped=False)
+    record.update(former, runtime=plan["runtime"], release=release, stopped=False, source=folder)
     go_live(record)
     return notice
 
@@ -170,7 +200,7 @@ def cmd_deploy(args):
         release = new_release()
         try:
             with Attempt(name, release):
-                notice = publish(record, release)
+                notice = publish(record, release, args.source)
         except BaseException:
             discard(name, release)
             raise

@@ -9,6 +9,7 @@ from .containers import remove_container
 from .output import Failure, say
 from .state import SITES
 from .upload import lies_in
+from .variables import ensure_env_file
 
 NODE_IMAGE = "node:22-slim"
 OUTPUT_FOLDERS = ("dist", "build", "out", ".output/public", "public")
@@ -29,7 +30,10 @@ def run_build(name, project, plan):
     say("Собираю сайт...")
     container = "yelto-build-{}-{}".format(name, secrets.token_hex(3))
     steps = " && ".join(filter(None, [plan["install"], plan["build"]]))
-    command = ["docker", "run", "--rm", "--name", container, "-v", project + ":/app", "-w", "/app", "-e", "CI=1"]
+    # The developer's own value would leave out the tools of the build, or make a site for development.
+    steps = "unset NODE_ENV; " + steps
+    command = ["docker", "run", "--rm", "--name", container, "-v", project + ":/app", "-w", "/app"]
+    command += ["--env-file", ensure_env_file(name), "-e", "CI=1"]
     try:
         run_streamed(command + [NODE_IMAGE, "sh", "-c", steps], limit=1800)
     except BaseException:

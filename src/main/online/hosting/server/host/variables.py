@@ -10,22 +10,24 @@ ENV_KEY_RE = re.compile(r"[A-Za-z_][A-Za-z0-9_]{0,127}")
 LONGEST_VALUE = 32_768
 # Docker refuses a file with a longer line, and then no container of the application starts any more.
 LONGEST_LINE_BYTES = 65_535
+# The variables as publications of the project have set them: one with another value by now was changed on the server.
+PUBLISHED = "env.published"
 
 
-def read_env(name):
+def read_env(name, which="env"):
     try:
         # Only a line feed ends a line: a value may hold a carriage return.
-        with open(app_path(name, "env"), encoding="utf-8", newline="\n") as file:
+        with open(app_path(name, which), encoding="utf-8", newline="\n") as file:
             lines = file.read().split("\n")
     except FileNotFoundError:
         return {}
     return dict(line.split("=", 1) for line in lines if "=" in line)
 
 
-def write_env(name, variables):
+def write_env(name, variables, which="env"):
     os.makedirs(app_path(name), exist_ok=True)
     text = "".join("{}={}\n".format(*variable) for variable in sorted(variables.items()))
-    write_file(app_path(name, "env"), text, 0o600)
+    write_file(app_path(name, which), text, 0o600)
 
 
 def ensure_env_file(name):

@@ -123,12 +123,21 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     }
   }
 
+  /** Claude Code deletes sessions that rest for a month. */
+  async function sessionToResume() {
+    const stored = config.sessionId ? await storedSession(sessionId, config) : undefined
+    const restored = stored ? undefined : await config.restoreSession?.()
+    if (!restored) return stored
+    sessionId = restored
+    return storedSession(restored, config)
+  }
+
   async function start(cancelled: AbortSignal): Promise<ClaudeProcess> {
     // The last process still writes the transcript; one that will not end must not block the chat for ever.
     await exitOf(claude, 'Claude').catch(() => {})
     const path = await findProgram('claude', config)
     if (!path) throw new Error('Claude Code не найден. Установи: npm i -g @anthropic-ai/claude-code')
-    const stored = config.sessionId ? await storedSession(sessionId, config) : undefined
+    const stored = await sessionToResume()
     cancelled.throwIfAborted()
 
     const place = { cwd: config.cwd, env: { ...config.env, YELTO_CHAT_ID: config.chatId } }

@@ -7,10 +7,11 @@ import type { Fields } from '../fields.ts'
 
 export type PermissionRequest = ChatEventBody<'permission.request'>
 
-export function userMessage({ text, blocks = [] }: EngineTurn, sessionId: string) {
+export function userMessage({ text, blocks = [], recall }: EngineTurn, sessionId: string) {
   const hasText = blocks.some((block) => block.type === 'text' && block.text === text)
   const needsText = blocks.length === 0 || (text.trim() !== '' && !hasText)
-  const content: ContentBlock[] = needsText ? [{ type: 'text', text }, ...blocks] : blocks
+  const content: ContentBlock[] = needsText ? [{ type: 'text', text }, ...blocks] : [...blocks]
+  if (recall) content.push({ type: 'text', text: recall })
   return { type: 'user', message: { role: 'user', content }, parent_tool_use_id: null, session_id: sessionId }
 }
 

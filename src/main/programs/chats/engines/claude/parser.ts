@@ -1,8 +1,9 @@
-import { idOrNothing, objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
+import { idOrNothing, objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty, wholeNumber } from '#shared/base'
 import {
   type ChatEventBody,
   describeTool,
   diffStatOfInput,
+  memoryMark,
   type PermissionKind,
   permissionTitle,
   questionsOf,
@@ -11,6 +12,7 @@ import {
   toolResultText,
   usageOf,
 } from '#shared/programs/chats'
+import { retryText } from '../../failures.ts'
 import { type Fields, firstText, recordOnly } from '../fields.ts'
 
 interface StreamedBlock {
@@ -24,6 +26,9 @@ interface StreamedBlock {
 }
 
 type Reader = (message: Fields, now: number) => ChatEventBody[]
+
+/** The attempt from which on it lasts for seconds. */
+const LONG_RETRY = 3
 
 const REQUEST_KINDS = new Map<unknown, PermissionKind>([
   ['AskUserQuestion', 'question'],
@@ -59,6 +64,7 @@ export function createClaudeStreamParser() {
   let turnId = ''
   let messageId = ''
   let revision = 0
+  let toldOfRetry = false
 
   const madeUpId = (now: number) => `m${now.toString(36)}`
 
@@ -92,7 +98,9 @@ export function createClaudeStreamParser() {
     return block
   }
 
-  const assistant: Reader = ({ message }, now) => {
+  /** The turn's end tells what such a message says. */
+  const assistant: Reader = ({ message, error }, now) => {
+    if (typeof error === 'string') return []
     const { id, content } = objectOrEmpty(message)
     const ownId = firstText(id, messageId) ?? madeUpId(now)
     return onlyObjects(content).flatMap((block, position): ChatEventBody[] => {
@@ -166,8 +174,17 @@ export function createClaudeStreamParser() {
     }))
   }
 
+  function system(message: Fields): ChatEventBody[] {
+    if (message.subtype === 'init') return [sessionEvent(message)]
+    if (message.subtype === 'compact_boundary') return memoryMark(turnId, 'compaction')
+    if (message.subtype !== 'api_retry' || toldOfRetry || wholeNumber(message.attempt) < LONG_RETRY) return []
+    toldOfRetry = true
+    const { error_status: status } = message
+    return [{ type: 'error', message: retryText('claude', status ? `status ${status}` : 'connection error') }]
+  }
+
   const readers = new Map<unknown, Reader>([
-    ['system', (message) => (message.subtype === 'init' ? [sessionEvent(message)] : [])],
+    ['system', system],
     ['stream_event', streamed],
     ['assistant', assistant],
     ['user', toolResults],
@@ -184,6 +201,7 @@ export function createClaudeStreamParser() {
   return {
     beginTurn(id: string) {
       turnId = id
+      toldOfRetry = false
       blocks.clear()
     },
     /** The work of a sub-agent inside a tool gives no events. */

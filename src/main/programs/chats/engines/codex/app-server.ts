@@ -1,7 +1,8 @@
 import { foldersOfCommits } from '#main/base/git'
-import { idOrNothing, messageOf, objectOrEmpty, text } from '#shared/base'
+import { idOrNothing, messageOf, objectOrEmpty, text, textOrEmpty } from '#shared/base'
 import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chats'
-import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
+import { type ChatEngine, type ChatEngineConfig, COMPACT, type EngineTurn } from '../../engine.ts'
+import { retryText } from '../../failures.ts'
 import { firstText, textsOf } from '../fields.ts'
 import { applyOptions } from '../options.ts'
 import { createOutlet, DENY } from '../outlet.ts'
@@ -21,7 +22,12 @@ interface Turn {
   nativeTurn?: string
   /** The program was killed under it. */
   killed?: boolean
+  hasRetried?: boolean
+  toldOfRetry?: boolean
 }
+
+/** As in "Reconnecting... 2/5" or "waiting for network". The first attempt comes at once. */
+const LONG_RETRY = /[2-9]\/\d|waiting/
 
 const END_STATUSES = new Map<unknown, TurnEndStatus>([
   ['interrupted', 'stopped'],
@@ -93,6 +99,20 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     emit({ type: 'permission.request', turnId: turn.turnId, requestId, kind: known.kind, ...subject })
   }
 
+  /** Codex repeats requests for ever, also when nobody is signed in. */
+  async function retried(current: Turn, attempt: string, why: string) {
+    if (!current.toldOfRetry && LONG_RETRY.test(attempt)) {
+      current.toldOfRetry = true
+      emit({ type: 'error', message: retryText('codex', why || attempt) })
+    }
+    if (current.hasRetried) return
+    current.hasRetried = true
+    const { account, requiresOpenaiAuth } = (await server?.request('account/read', {}).catch(() => undefined)) ?? {}
+    if (turn !== current || account !== null || !requiresOpenaiAuth) return
+    finish('error', 'Not logged in')
+    kill()
+  }
+
   function notice(current: Turn, { method, params }: ServerMessage) {
     const reported = objectOrEmpty(params.turn)
     const nativeTurn = firstText(params.turnId, reported.id)
@@ -109,7 +129,9 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     } else if (method === 'turn/completed') {
       finish(END_STATUSES.get(reported.status) ?? 'ok', firstText(objectOrEmpty(reported.error).message))
     } else if (method === 'error') {
-      if (params.willRetry !== true) finish('error', firstText(objectOrEmpty(params.error).message) ?? 'Ошибка Codex')
+      const { message, additionalDetails } = objectOrEmpty(params.error)
+      if (params.willRetry === true) void retried(current, text(message), textOrEmpty(additionalDetails))
+      else finish('error', firstText(message) ?? 'Ошибка Codex')
     } else current.reader.take(method, params)
   }
 
@@ -166,6 +188,10 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     if (turn !== current) return
     if (config.readOnly && (await hasOutsideTools(ready, opened.id))) {
       giveUp(current, ready, new Error('В read-only треде доступны внешние инструменты; запуск остановлен'))
+    }
+    if (next.text === COMPACT) {
+      await ready.request('thread/compact/start', { threadId: opened.id })
+      return
     }
     const { approvalPolicy, sandboxPolicy } = codexPermissions(config, gitFolders)
     const images = (next.imagePaths ?? []).map((path) => ({ type: 'localImage', path }))

@@ -57,19 +57,29 @@ async function threadParams(server: Connection, config: ChatEngineConfig): Promi
   }
 }
 
-/** Greets a new server and opens the chat's thread in it: the known one, or a new one when Codex has lost that. */
+/**
+ * The thread that Codex knows by the chat's id, else one that holds the conversation, else a new one. `params`: what each is
+ * opened with.
+ */
+async function findThread({ request }: Connection, config: ChatEngineConfig, params: Fields): Promise<Fields> {
+  if (config.taskContext) return request('thread/start', params)
+  const resume = (threadId: string) => request('thread/resume', { threadId, ...params })
+  const known = config.sessionId
+    ? await resume(config.sessionId).catch((error) => {
+        if (!THREAD_GONE.test(messageOf(error))) throw error
+      })
+    : undefined
+  if (known) return known
+  const restored = await config.restoreSession?.()
+  return restored ? resume(restored) : request('thread/start', params)
+}
+
+/** Greets a new server and opens the chat's thread in it. */
 export async function openThread(server: Connection, config: ChatEngineConfig): Promise<Thread> {
   await server.request('initialize', HELLO)
   server.write({ method: 'initialized' })
   const params = await threadParams(server, config)
-  const threadId = config.taskContext ? undefined : config.sessionId
-  const start = () => server.request('thread/start', params)
-  const opened = await (threadId
-    ? server.request('thread/resume', { threadId, ...params }).catch((error) => {
-        if (!THREAD_GONE.test(messageOf(error))) throw error
-        return start()
-      })
-    : start())
+  const opened = await findThread(server, config, params)
   const id = idOf(opened)
   if (!id) throw new Error('Codex не вернул идентификатор беседы')
   if (config.readOnly && !cannotWrite(opened)) throw new Error('Codex не подтвердил запрет записи и расширения прав')

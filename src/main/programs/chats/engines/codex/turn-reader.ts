@@ -1,5 +1,5 @@
 import { objectOrEmpty, onlyObjects, text, textOrEmpty, wholeNumber } from '#shared/base'
-import { capHeadTail, type DiffStat, EMPTY_USAGE, TOOL_OUTPUT_CAP } from '#shared/programs/chats'
+import { capHeadTail, type DiffStat, EMPTY_USAGE, memoryMark, TOOL_OUTPUT_CAP } from '#shared/programs/chats'
 import { type Fields, firstText, recordOnly } from '../fields.ts'
 import type { Emit } from '../outlet.ts'
 import { changedPaths, turnUsage } from './shared.ts'
@@ -119,6 +119,7 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
       finalText = said || finalText
       emit({ type: 'text.final', turnId, msgId, text: said })
     } else if (item.type === 'plan' && done && said) revisePlan(said)
+    else if (item.type === 'contextCompaction' && done) for (const mark of memoryMark(turnId, 'compaction')) emit(mark)
   }
 
   /** The totals are those of the whole thread; the first report of a turn tells where they stood before it. */

@@ -49,6 +49,8 @@ export function createClient(address: string, password: string, directory: strin
     abort: (id: string) => call('POST', `${session(id)}/abort`),
     /** Answered when the turn is over. */
     prompt: (id: string, body: object) => open('POST', `${session(id)}/message`, body).then(bodyOf),
+    /** Also answered when it is done. */
+    summarize: (id: string, model: object) => open('POST', `${session(id)}/summarize`, model).then(bodyOf),
     answer: (kind: 'permission' | 'question', id: string, action: 'reply' | 'reject', body?: object) =>
       call('POST', `/${kind}/${encodeURIComponent(id)}/${action}`, body),
 

@@ -1,14 +1,24 @@
 import { readFile } from 'node:fs/promises'
-import { objectOrEmpty, onlyObjects, settledWithin, text, wholeNumber, withDeadline } from '#shared/base'
-import type { PermissionDecision } from '#shared/programs/chats'
-import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
+import {
+  messageOf,
+  objectOrEmpty,
+  onlyObjects,
+  settledWithin,
+  text,
+  textOrEmpty,
+  wholeNumber,
+  withDeadline,
+} from '#shared/base'
+import { memoryMark, type PermissionDecision } from '#shared/programs/chats'
+import { type ChatEngine, type ChatEngineConfig, COMPACT, type EngineTurn } from '../../engine.ts'
+import { retryText } from '../../failures.ts'
 import { type Fields, recordOnly } from '../fields.ts'
 import { applyOptions } from '../options.ts'
 import { createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { type Client, Refusal } from './client.ts'
-import { type Outcome, outcomeOf, refusalText, retryText } from './errors.ts'
+import { type Outcome, outcomeOf } from './errors.ts'
 import { createLink, type Link } from './link.ts'
 import { type Asked, actionOf, deliver, isAllowed, permissionAsked, promptOf, questionAsked } from './requests.ts'
 import { createTurnReader, type TurnReader } from './turn-reader.ts'
@@ -69,7 +79,7 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     emit({ type: 'permission.resolved', requestId, decision, by: 'human' })
   }
 
-  function finish({ status, error }: Outcome) {
+  function finish({ status, ...why }: Outcome) {
     const ended = turn
     const wasUncertain = uncertain
     uncertain = false
@@ -78,7 +88,7 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     for (const requestId of requests.keys()) answered(requestId)
     decline(requests)
     turn = undefined
-    const outcome = ended.stopping ? { status: 'stopped' as const } : { status, error }
+    const outcome = ended.stopping ? { status: 'stopped' as const } : { status, ...why }
     emit({ type: 'turn.end', turnId: ended.turnId, ...outcome, ...ended.reader.summary() })
     ended.onLastEvent?.()
   }
@@ -113,10 +123,11 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
   /** OpenCode may repeat a refused request for hours, while everybody believes that the agent works. */
   function refused(refusedTurn: Turn, { message, next }: Fields) {
     const now = Date.now()
-    if (refusedTurn.refusedAt === undefined) emit({ type: 'error', message: retryText(message) })
+    if (refusedTurn.refusedAt === undefined)
+      emit({ type: 'error', message: retryText('opencode', textOrEmpty(message)) })
     refusedTurn.refusedAt ??= now
     if (Math.max(wholeNumber(next), now) - refusedTurn.refusedAt < GIVE_UP_MS) return
-    finish({ status: 'error', error: refusalText(message) })
+    finish(outcomeOf({ name: 'APIError', data: { message } }))
     link?.close()
   }
 
@@ -139,6 +150,7 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
       if (!reader.outcome()) turn.earlyError = outcomeOf(properties.error)
       else return finish(outcomeOf(properties.error))
     }
+    if (type === 'session.compacted') tellOfCompaction(turn)
     const status = type === 'session.status' ? objectOrEmpty(properties.status) : {}
     if (status.type === 'retry') return refused(turn, status)
     const outcome = (type === 'session.idle' || status.type === 'idle') && reader.outcome()
@@ -163,6 +175,17 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     config.sessionId = sessionId
     if (fresh) emit({ type: 'session.init', engine: 'opencode', sessionId, model: config.model, cliVersion: version })
     return { client, sessionId }
+  }
+
+  function tellOfCompaction({ turnId }: Turn) {
+    for (const mark of memoryMark(turnId, 'compaction')) emit(mark)
+  }
+
+  async function awaitCompaction(current: Turn, compaction: Promise<unknown>) {
+    const failure = await compaction.then(() => undefined, messageOf)
+    if (turn !== current) return
+    if (failure === undefined) tellOfCompaction(current)
+    finish(failure === undefined ? { status: 'ok' } : { status: 'error', error: failure })
   }
 
   async function awaitAnswer(current: Turn, prompt: Promise<Fields>) {
@@ -209,7 +232,11 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     turn = current
     emit({ type: 'turn.start', turnId, text: next.text })
     if (system === null) return finish({ status: 'error', error: 'Не удалось прочитать контекст задания' })
-    current.settled = awaitAnswer(current, session.client.prompt(session.sessionId, prompt))
+    const { client, sessionId } = session
+    const isCompacting = next.text === COMPACT
+    current.settled = isCompacting
+      ? awaitCompaction(current, client.summarize(sessionId, prompt.model))
+      : awaitAnswer(current, client.prompt(sessionId, prompt))
   }
 
   function respond(requestId: string, decision: PermissionDecision): boolean {

@@ -1,7 +1,8 @@
 import { idOrNothing, objectOrEmpty, settledWithin } from '#shared/base'
+import { programFailure } from '#shared/programs/harness'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
-import type { Client } from './client.ts'
+import { type Client, Refusal } from './client.ts'
 import { permissionRules } from './environment.ts'
 import { type ManagedServerHandle, startManagedServer } from './server.ts'
 
@@ -17,12 +18,24 @@ interface Listeners {
   onExit(): void
 }
 
-async function openSession(client: Client, { sessionId, readOnly }: ChatEngineConfig): Promise<string> {
+/** The session that the server has by this id; nothing when it has lost it. */
+const existing = (client: Client, sessionId: string) =>
+  client.getSession(sessionId).then(
+    () => sessionId,
+    (error: Error) => {
+      if (!(error instanceof Refusal) || programFailure(error.message, Date.now())?.kind !== 'session') throw error
+      return undefined
+    },
+  )
+
+async function openSession(client: Client, config: ChatEngineConfig): Promise<string> {
+  const { sessionId, readOnly, restoreSession } = config
   const permission = permissionRules(readOnly)
-  if (sessionId) {
-    await client.getSession(sessionId)
-    if (readOnly) await client.updateSession(sessionId, { permission })
-    return sessionId
+  const known = (sessionId && (await existing(client, sessionId))) || (await restoreSession?.())
+  if (known) {
+    // A session that we have written has none of ours yet.
+    if (readOnly || known !== sessionId) await client.updateSession(known, { permission })
+    return known
   }
   const id = idOrNothing((await client.createSession({ title: 'YeltoCode', permission })).id)
   if (!id) throw new Error('OpenCode не создал сессию')

@@ -78,7 +78,7 @@ test.each([
   ],
   ['acceptEdits', ['edit', 'read', 'yelto_team_agent_message', 'external_directory']],
   ['plan', ['read', 'yelto_team_agent_message', 'external_directory']],
-  [undefined, ['yelto_team_agent_message']],
+  [undefined, ['read', 'yelto_team_agent_message', 'external_directory']],
 ])('in the mode %s nobody is asked about %j', (permissionMode, allowed) => {
   const asked = (toolName: string, detail?: string) => ({ kind: 'tool', toolName, detail, title: '' }) as const
   const requests = [
@@ -99,10 +99,25 @@ test('with full access a command runs at once', async () => {
   expect(mcp).toEqual({ yelto_team: { type: 'remote', url: 'http://127.0.0.1:9/mcp/t', oauth: false } })
 })
 
-test('a session that the server does not know is not replaced', async () => {
-  const chat = standIns.open('opencode', { sessionId: 'ses_lost' })
-  await expect(chat.send('привет')).rejects.toThrow('Session not found: ses_lost')
-  expect([chat.engine.alive, chat.events]).toEqual([false, []])
+const OUTCOMES: [name: string, data: object | undefined, error: string, kind?: string][] = [
+  [
+    'APIError',
+    { statusCode: 402, message: 'x' },
+    'OpenCode остановился: на балансе аккаунта не хватает средств.',
+    'balance',
+  ],
+  ['APIError', { statusCode: 403 }, 'Провайдер AI отклонил ключ. Проверьте ключ в настройках.', 'login'],
+  ['ProviderAuthError', { message: 'x' }, 'Провайдер AI отклонил ключ. Проверьте ключ в настройках.', 'login'],
+  ['APIError', { statusCode: 400, message: 'x' }, 'Провайдер AI вернул ошибку 400: x'],
+  ['APIError', {}, 'Провайдер AI вернул ошибку'],
+  ['Other', undefined, 'Провайдер AI не завершил задание. Проверьте подключение и лимиты.'],
+]
+
+test('the key is told from other failures, and those that are known are told in the common words', () => {
+  const outcomes = OUTCOMES.map(([name, data]) => outcomeOf({ name, data }))
+  expect(outcomes).toEqual(
+    OUTCOMES.map(([, , error, kind]) => ({ status: 'error', error, ...(kind && { failure: { kind } }) })),
+  )
 })
 
 test("the server has folders of its own, and none of the user's keys and settings", async () => {
@@ -163,10 +178,3 @@ test.each([
   expect(await managedOpenCodeBinary({}).catch(({ message }) => message)).toBe(error ?? `${folder}/opencode`)
   expect(existsSync(standIns.path('ran'))).toBe(isRun)
 })
-
-test.each([
-  ['APIError', { statusCode: 402, message: 'x' }, 'Провайдер AI вернул ошибку 402 (на балансе не хватает средств): x'],
-  ['APIError', {}, 'Провайдер AI вернул ошибку'],
-  ['ProviderAuthError', { message: 'x' }, 'Провайдер AI отклонил ключ: x. Проверьте ключ в настройках.'],
-  ['Other', undefined, 'Провайдер AI не завершил задание. Проверьте подключение и лимиты.'],
-])('the error %s with %j', (name, data, error) => expect(outcomeOf({ name, data })).toEqual({ status: 'error', error }))

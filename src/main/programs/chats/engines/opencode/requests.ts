@@ -32,23 +32,21 @@ export const questionAsked = ({ questions }: Fields): Asked => ({
 })
 
 const READS = ['read', 'glob', 'grep', 'list', 'lsp', 'skill', 'todowrite']
-const ALLOWED_BY_MODE = new Map<string | undefined, readonly string[]>([
-  ['plan', READS],
-  ['acceptEdits', [...READS, 'edit']],
-])
-
 /** Comes before every other request about a file outside the chat's folder; the patterns are such as `/place/src/*`. */
 const isInPlaces = ({ toolName, detail = '' }: Asked, places: readonly string[]): boolean =>
   toolName === 'external_directory' &&
   detail.split('\n').every((pattern) => places.some((place) => isInside(place, pattern.replace(/\*+$/, ''))))
 
-/** OpenCode itself knows no modes and asks for everything; an agent that works unattended would wait for nothing. */
+/**
+ * OpenCode itself knows no modes and asks for everything. One question about a project reads dozens of its files, and an
+ * agent that works unattended would wait for nothing.
+ */
 export function isAllowed(asked: Asked, config: Pick<ChatEngineConfig, 'permissionMode' | 'addDirs'>): boolean {
   const { permissionMode: mode, addDirs = [] } = config
   if (asked.kind !== 'tool') return false
   if (mode === 'bypassPermissions' || isOwnTool(asked.toolName)) return true
-  const allowed = ALLOWED_BY_MODE.get(mode)
-  return allowed !== undefined && (allowed.includes(asked.toolName) || isInPlaces(asked, addDirs))
+  const { toolName } = asked
+  return READS.includes(toolName) || (mode === 'acceptEdits' && toolName === 'edit') || isInPlaces(asked, addDirs)
 }
 
 /**

@@ -5,7 +5,7 @@ import { gotoThread } from '#pages/model/chats'
 import { setUiMode } from '#pages/model/modes'
 import { findPane } from '#pages/model/records'
 import { useAgentStatusStore } from '#pages/model/statuses'
-import { gotoAgentChat } from '#pages/model/teammates'
+import { gotoAgentChat, gotoRoutines } from '#pages/model/teammates'
 import { gotoPane, useStore } from '#pages/model/workspaces'
 import type { AttentionItem } from '#shared/programs/harness'
 
@@ -40,7 +40,7 @@ type Statuses = ReturnType<typeof useAgentStatusStore.getState>['statuses']
 
 /** Of a chat, or of a pane without an agent program, such as a phone's: what agents in panes want, their statuses tell. */
 export const hasNoStatus = ({ kind, refId }: AttentionItem, statuses: Statuses): boolean =>
-  kind === 'chat' || !statuses[refId]
+  kind !== 'pane' || !statuses[refId]
 
 export function useOtherAttention(): AttentionItem[] {
   const statuses = useAgentStatusStore((store) => store.statuses)
@@ -86,6 +86,7 @@ export function gotoAttention({ id = '', kind, refId, agentId, workspaceId }: At
     const home = workspaceId ?? findPane(useStore.getState().workspaces, refId)?.workspace.id
     if (home) gotoPane(home, refId)
   } else if (isPopoutWindow()) yelto.notifyActivate('', { kind, id: refId, agentId, workspaceId })
+  else if (agentId && kind === 'routine') gotoRoutines(agentId)
   else if (agentId) gotoAgentChat(agentId, refId)
   else gotoThread(refId)
 }

@@ -3,8 +3,9 @@ import { relativeFolder } from '#pages/kit/format'
 import { EditableLabel, FIRST_CLICK_ONLY, IconButton, MenuButton, type MenuEntry, tip } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
 import { useStore } from '#pages/model/workspaces'
+import { accountsFor, defaultAccountId, useNetSnapshot } from '#pages/programs/network'
 import { PaneCopyBadge } from '#pages/project/git'
-import type { AgentStatus } from '#shared/programs/harness'
+import { type AgentStatus, harnessOf } from '#shared/programs/harness'
 import type { Pane } from '#shared/window/state'
 import { PaneGrip } from './pane-grip.tsx'
 
@@ -49,6 +50,7 @@ export function PaneHead({
         onSubmit={(title) => useStore.getState().renamePane(workspaceId, pane.id, title)}
       />
       <PaneCopyBadge pane={pane} />
+      {pane.accountId && <PaneAccount pane={pane} />}
       {note}
       <div className="pane-tools">
         <MenuButton
@@ -61,6 +63,20 @@ export function PaneHead({
         {children}
       </div>
     </header>
+  )
+}
+
+/** Names the account that pays for the pane's agent, unless that is the usual one. */
+function PaneAccount({ pane }: { pane: Pane }) {
+  const snapshot = useNetSnapshot()
+  const provider = harnessOf(pane) ?? ''
+  const account = accountsFor(snapshot, provider).find(({ id }) => id === pane.accountId)
+  if (!account || account.id === defaultAccountId(snapshot, provider)) return null
+  const name = account.builtin ? 'основной' : account.name
+  return (
+    <span className="pane-note" {...tip(`Работает в аккаунте «${name}».\nСменить: меню панели → «Модель и усилия»`)}>
+      {name}
+    </span>
   )
 }
 

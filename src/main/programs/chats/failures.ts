@@ -1,0 +1,19 @@
+import { objectOrEmpty, parsedOrNothing, textOnly } from '#shared/base'
+import type { ChatEngineId } from '#shared/programs/chats'
+import { failureText, harnessLabel, type ProgramFailure, programFailure } from '#shared/programs/harness'
+
+/** Some services answer with a record, which a program then shows as it is. */
+const wordsOf = (said: string): string =>
+  textOnly(objectOrEmpty(objectOrEmpty(parsedOrNothing(said)).error).message) ?? said
+
+/** Why a program did not answer: in the user's words where he can do something about it, else in its own. */
+export function explain(engine: ChatEngineId, said: string): { error: string; failure?: ProgramFailure } {
+  const failure = programFailure(said, Date.now())
+  if (!failure) return { error: wordsOf(said) }
+  console.warn(`[chat/${engine}] ${said}`)
+  return { error: failureText(engine, failure), failure }
+}
+
+/** For a program that does not give up yet, while everybody would believe that its agent works. */
+export const retryText = (engine: ChatEngineId, said: string): string =>
+  `${explain(engine, said).error.replace(/\.$/, '')} — ${harnessLabel(engine)} повторяет запрос`

@@ -1,0 +1,160 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { blocksText, type CanonSession } from '#shared/programs/canon'
+import { INTERRUPTED, reduceChatEvents } from '#shared/programs/chats'
+import { createDataFolder, createTestManager } from './testing.ts'
+
+let data: string
+beforeEach(() => {
+  data = createDataFolder()
+  vi.useFakeTimers()
+})
+afterEach(() => void vi.useRealTimers())
+
+/** A chat with one answered question, after a restart of the application. */
+async function afterRestart() {
+  const before = createTestManager()
+  const id = await before.thread()
+  const engine = await before.say(id, 'Пароль: слон')
+  const { turnId } = engine
+  engine.emit({ type: 'tool.start', turnId, toolId: 'x', name: 'Bash', verb: '', arg: 'ls', input: { command: 'ls' } })
+  engine.emit({ type: 'tool.finish', turnId, toolId: 'x', ok: true, text: 'a.txt' })
+  engine.emit({ type: 'text.final', turnId, msgId: 'm', text: 'Запомнил' })
+  engine.end()
+  await before.manager.dispose()
+  const next = createTestManager()
+  await next.manager.init()
+  return { id, ...next }
+}
+
+const told = ({ messages }: CanonSession) => messages.map(({ role, blocks }) => [role, blocksText(blocks)])
+const CONVERSATION = [
+  ['user', 'Пароль: слон'],
+  ['assistant', 'Bash: {"command":"ls"}'],
+  ['tool', 'a.txt'],
+  ['assistant', 'Запомнил'],
+]
+
+test('a program that has lost the session gets another with the whole conversation', async () => {
+  const { id, deps, say, events, manager } = await afterRestart()
+  deps.handoff.mockResolvedValue({
+    ok: true,
+    sessionId: 'new',
+    conversationId: 'c_1',
+    messages: 4,
+    warnings: ['Беседа продолжена по записям чата.'],
+  })
+  const { config } = await say(id, 'Какой пароль?')
+  expect(await config.restoreSession?.()).toBe('new')
+  const request = deps.handoff.mock.lastCall?.[0]
+  expect(request).toMatchObject({ from: { provider: 'claude', sessionId: `s-${id}` }, to: 'claude' })
+  expect(told((await request?.history?.())!)).toEqual(CONVERSATION)
+  expect(manager.get(id)?.conversationId).toBe('c_1')
+  expect(events.at(-1)).toMatchObject({ type: 'status', detail: 'Беседа продолжена по записям чата.' })
+})
+
+test('of a conversation that no agent could hold it gets the end, and what was asked before', async () => {
+  const { id, deps, say } = await afterRestart()
+  const long = 'я'.repeat(200_000)
+  let engine = await say(id, 'Расскажи')
+  for (const question of ['Ещё', 'Какой пароль?']) {
+    engine.end({ text: long })
+    engine = await say(id, question)
+  }
+  deps.handoff.mockResolvedValue({ ok: true, sessionId: 'new', conversationId: 'c_1', messages: 4, warnings: [] })
+  await engine.config.restoreSession?.()
+  const session = (await deps.handoff.mock.lastCall?.[0].history?.())!
+  expect(told(session).map(([role, text]) => [role, text?.slice(0, 100)])).toEqual([
+    ['user', 'Раньше в этой беседе я просил, от нового к старому:\n- Расскажи\n- Пароль: слон'],
+    ['assistant', 'Понял.'],
+    ['user', 'Ещё'],
+    ['assistant', 'я'.repeat(100)],
+  ])
+  expect(session.report.warnings).toHaveLength(1)
+})
+
+test('where no session can be written, the agent hears of the conversation with the next message', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { id, deps, say, events } = await afterRestart()
+  deps.handoff.mockRejectedValue(new Error('нет места'))
+  const { config, turns } = await say(id, 'Какой пароль?')
+  expect(await config.restoreSession?.()).toBeUndefined()
+  expect(turns[0]?.recall).toContain('Пароль: слон')
+  expect(events.at(-1)).toMatchObject({ type: 'status', detail: expect.stringContaining('в кратком пересказе') })
+})
+
+test('what an agent was writing when the application went is kept, and it hears of that once', async () => {
+  const { id, manager, say } = await afterRestart()
+  const engine = await say(id, 'Расскажи')
+  const write = (text: string) => engine.emit({ type: 'text.delta', turnId: engine.turnId, msgId: 'm2', text })
+  write('Жил-был ')
+  write('слон, ')
+  await vi.advanceTimersByTimeAsync(3000)
+  await vi.waitFor(() => expect(readFileSync(join(data, 'threads', id, 'events.jsonl'), 'utf8')).toContain('слон, "'))
+  write('и не знал')
+  // A crash: nothing more is written. The last piece is lost.
+  const crashed = createTestManager()
+  await crashed.manager.init()
+  const { events } = await crashed.manager.load(id)
+  expect(reduceChatEvents(id, events).turns.at(-1)).toMatchObject({
+    status: 'stopped',
+    error: INTERRUPTED,
+    items: [{ text: 'Жил-был слон, ' }],
+  })
+  const next = await crashed.say(id, 'Дальше')
+  expect(next.turns[0]?.recall).toMatch(/Человек просил: Расскажи\nТы успел ответить: Жил-был слон,/)
+  next.end()
+  expect((await crashed.say(id, 'Ещё')).turns[1]?.recall).toBeUndefined()
+  await manager.dispose()
+})
+
+test('a stop keeps what stands on the screen, and a quit says that it was none', async () => {
+  const { id, manager, say } = await afterRestart()
+  const engine = await say(id, 'Расскажи')
+  engine.emit({ type: 'text.delta', turnId: engine.turnId, msgId: 'm2', text: 'Жил-был' })
+  await manager.stop(id)
+  const again = await say(id, 'Расскажи')
+  expect(again.turns[1]?.recall).toContain('Жил-был')
+  await manager.dispose()
+  const { manager: next } = createTestManager()
+  await next.init()
+  const { turns } = reduceChatEvents(id, (await next.load(id)).events)
+  expect(turns.slice(1)).toMatchObject([
+    { status: 'stopped', error: undefined, items: [{ text: 'Жил-был' }] },
+    { status: 'stopped', error: INTERRUPTED },
+  ])
+})
+
+test('after /clear the screen stays, and the agent knows nothing', async () => {
+  const { id, manager, say, deps } = await afterRestart()
+  const first = await say(id)
+  first.end()
+  expect(await manager.send({ chatId: id, text: '/clear' })).toMatchObject({ ok: true })
+  expect(first.alive).toBe(false)
+  const { config } = await say(id, 'Какой пароль?')
+  expect([config.sessionId, await config.restoreSession?.(), deps.handoff.mock.calls]).toEqual([
+    undefined,
+    undefined,
+    [],
+  ])
+  expect((await manager.load(id)).events.filter(({ type }) => type === 'turn.start')).toHaveLength(4)
+})
+
+test('after an approved plan the chat has the rights that it had before', async () => {
+  const { manager, thread, say } = createTestManager()
+  const id = await thread({ permissionMode: 'acceptEdits' })
+  await manager.update(id, { permissionMode: 'plan' })
+  const { config, setOptions } = await say(id)
+  config.onModeChange?.('default')
+  expect(manager.get(id)).toMatchObject({ permissionMode: 'acceptEdits' })
+  expect(setOptions.mock.calls).toEqual([[{ permissionMode: 'acceptEdits' }]])
+})
+
+test('no two events of a chat have the same time', async () => {
+  const { thread, say, events } = createTestManager()
+  const engine = await say(await thread())
+  engine.end()
+  const times = events.map(({ ts }) => ts)
+  expect(times).toEqual([...new Set(times)].sort((a, b) => a - b))
+})

@@ -1,0 +1,26 @@
+import type { ReadOptions } from '#main/programs/sessions'
+import type { ConversationLink, LinkEntry } from '#shared/programs/conversations'
+import type { Delivered } from '../store/sidecar.ts'
+import { isCompactSummary } from './message-kinds.ts'
+import { readNative } from './native.ts'
+import { knownByCursor, recognise } from './recognise.ts'
+import type { Run } from './run.ts'
+
+/**
+ * Reads the session, with how many of its messages it held when we last saw it. Where its program has put a summary in the
+ * place of the history since, `messages` are those of the whole history: what was said before the summary may be new to us.
+ */
+export async function readKnown(
+  run: Run,
+  link: ConversationLink,
+  entry: LinkEntry,
+  delivered: Delivered | undefined,
+  options: ReadOptions,
+) {
+  const read = await readNative(run, link, entry, options)
+  const seen = await recognise(read.messages, entry, delivered)
+  const isCut = seen.known === undefined && isCompactSummary(read.messages[0])
+  if (!isCut || !entry.readCursor?.lastNativeId) return { ...read, ...seen }
+  const { messages } = await readNative(run, link, entry, { ...options, beforeSummary: true })
+  return { ...read, ...seen, messages, known: knownByCursor(messages, entry) }
+}

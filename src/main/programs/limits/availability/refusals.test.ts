@@ -1,0 +1,46 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createRefusals } from './refusals.ts'
+
+const HOUR = 3_600_000
+const MAIN = { provider: 'claude', model: 'sonnet' } as const
+const WORK = { provider: 'claude', accountId: 'claude:work' } as const
+let folder: string
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'refusals-'))
+  vi.useFakeTimers({ toFake: ['Date'], now: 10 * HOUR })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  rmSync(folder, { recursive: true, maxRetries: 5 })
+})
+
+test('who has refused is remembered until his reset, also by the next run', async () => {
+  const path = join(folder, 'refusals.json')
+  const before = createRefusals(path)
+  before.note(WORK, 15 * HOUR, 'one')
+  before.note({ provider: 'claude', model: 'Opus' }, 90 * HOUR)
+  // Some limits have no end; the same notice may come again and again.
+  before.note({ provider: 'codex' }, undefined, 'org')
+  vi.setSystemTime(10.5 * HOUR)
+  before.note({ provider: 'codex' }, undefined, 'org')
+  await before.settled()
+
+  const refusals = createRefusals(path)
+  const ends = () =>
+    [WORK, MAIN, { ...MAIN, model: 'claude-opus-5' }, { provider: 'codex' } as const].map(refusals.endOf)
+  expect(ends()).toEqual([15 * HOUR, undefined, 90 * HOUR, 11 * HOUR])
+  vi.setSystemTime(15 * HOUR)
+  expect(ends()).toEqual([undefined, undefined, 90 * HOUR, undefined])
+})
+
+test('an account that serves again has no limit any more', () => {
+  const refusals = createRefusals(join(folder, 'refusals.json'))
+  refusals.note(WORK, 15 * HOUR)
+  refusals.note({ ...WORK, model: 'Opus' }, 15 * HOUR)
+  refusals.served({ ...WORK, model: 'sonnet' })
+  expect([refusals.endOf(WORK), refusals.endOf({ ...WORK, model: 'opus' })]).toEqual([undefined, 15 * HOUR])
+})

@@ -1,0 +1,102 @@
+// A further account of Codex is a home of its own. Only its login and its conversations are that account's: what the user
+// has set up belongs to all of them.
+
+import {
+  appendFile,
+  copyFile,
+  cp,
+  lstat,
+  mkdir,
+  readdir,
+  readFile,
+  readlink,
+  rename,
+  rm,
+  symlink,
+  writeFile,
+} from 'node:fs/promises'
+import { join } from 'node:path'
+import { codexHome } from '#main/base/platform'
+import { serialQueue } from '#shared/base'
+import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
+
+/** Settings and their profiles, instructions, hooks, logins to servers, approved commands and what extends the program. */
+const SETUP =
+  /^(?:(?:.+\.)?config\.toml|AGENTS(?:\.override)?\.md|hooks\.json|\.credentials\.json|skills|prompts|rules|agents|plugins|themes)$/
+/** The login would go to the key ring, where nobody sees whether there is one. */
+const LOGIN_STORE = /^[ \t]*cli_auth_credentials_store[ \t]*=.*$/gm
+
+const found = (path: string) => lstat(path).catch(() => undefined)
+
+/** Where no link can be made, the later of the two counts: the program writes into its settings too. */
+async function copyNewer(from: string, to: string): Promise<void> {
+  const [source, copy] = await Promise.all([found(from), found(to)])
+  if (!source || (copy && copy.mtimeMs >= source.mtimeMs)) return
+  if (source.isDirectory()) return cp(from, to, { recursive: true })
+  const text = await readFile(from, 'utf8')
+  await writeFile(to, text.replace(LOGIN_STORE, ''), { mode: PRIVATE_FILE })
+}
+
+async function share(from: string, to: string): Promise<void> {
+  const there = await found(to)
+  const isLink = there?.isSymbolicLink() === true
+  const isOwn = from.endsWith('config.toml') && (await readFile(from, 'utf8')).search(LOGIN_STORE) >= 0
+  if (isLink && !isOwn && (await readlink(to)) === from) return
+  if (isLink) await rm(to)
+  if (isOwn) return copyNewer(from, to)
+  const link = `${to}.new`
+  try {
+    await rm(link, { force: true })
+    // On Windows a link to a folder needs no rights, one to a file does.
+    await symlink(from, link, 'junction')
+  } catch {
+    return copyNewer(from, to)
+  }
+  if (there && !isLink) await rename(to, `${to}.before-${Date.now()}`)
+  await rename(link, to)
+}
+
+const sharing = serialQueue()
+
+/** Has Codex find in this home all that the user has set up in his main one, as it is now. */
+export const shareCodexSetup = (home: string): Promise<void> =>
+  sharing.run(async () => {
+    const main = codexHome()
+    const names = await readdir(main).catch(() => [])
+    await mkdir(home, { recursive: true, mode: PRIVATE_FOLDER })
+    for (const name of names.filter((name) => SETUP.test(name))) {
+      await share(join(main, name), join(home, name)).catch((error) => {
+        console.warn(`[network] аккаунт Codex остался без ${name}:`, error)
+      })
+    }
+  })
+
+/** Answers how many files went along; one that is there already stays. */
+async function moveFiles(from: string, to: string): Promise<number> {
+  let moved = 0
+  for (const entry of await readdir(from, { withFileTypes: true }).catch(() => [])) {
+    const [source, target] = [join(from, entry.name), join(to, entry.name)]
+    if (entry.isDirectory()) moved += await moveFiles(source, target)
+    else if (!(await found(target))) {
+      await mkdir(to, { recursive: true, mode: PRIVATE_FOLDER })
+      // The homes may lie on different disks.
+      await rename(source, target).catch(() => copyFile(source, target).then(() => rm(source)))
+      moved++
+    }
+  }
+  return moved
+}
+
+/** Takes the conversations of an account that is no longer there into the main one. */
+export async function bringConversations(home: string): Promise<void> {
+  try {
+    const main = codexHome()
+    const folders = ['sessions', 'archived_sessions']
+    const moved = await Promise.all(folders.map((name) => moveFiles(join(home, name), join(main, name))))
+    if (moved.every((count) => count === 0)) return
+    const names = await readFile(join(home, 'session_index.jsonl'), 'utf8').catch(() => '')
+    if (names) await appendFile(join(main, 'session_index.jsonl'), names, { mode: PRIVATE_FILE })
+  } catch (error) {
+    console.error('[network] беседы удалённого аккаунта остались в его папке:', error)
+  }
+}

@@ -1,0 +1,27 @@
+import { Button } from '#pages/kit/ui'
+import { useSignIn } from '#pages/team/chats'
+import { loginAskedBy } from '#shared/programs/harness'
+
+interface AgentFailureProps {
+  text: string
+  /** Gives the command again. */
+  repeat?: (() => void) | undefined
+}
+
+/** Why the own agent could not answer. When nobody is signed in to its program, the user can do so here. */
+export function AgentFailure({ text, repeat }: AgentFailureProps) {
+  const program = loginAskedBy(text)
+  const [told, signIn] = useSignIn(program, text)
+  const action = signIn ?? (repeat && { label: 'Повторить', run: repeat })
+  if (!program) return text
+  return (
+    <>
+      {told}{' '}
+      {action && (
+        <Button kind="link" onClick={action.run}>
+          {action.label}
+        </Button>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,26 @@
+import type { GridView, RegionRow } from '../support/types.ts'
+
+/**
+ * An agent's row with the character that its end stands for: a blank where the program wrapped the text, a line
+ * break where the next word would have fitted, none within a long word. Without it every key that crosses the end
+ * of a row would be one too few. `margin`: the columns that the program leaves free at the right.
+ */
+export function withEnd(
+  row: RegionRow,
+  next: RegionRow | undefined,
+  { cols, line }: GridView,
+  margin: number,
+): RegionRow {
+  const below = next && line(next.y)
+  if (!below || below.isWrapped) return row
+  const text = line(row.y)?.text ?? ''
+  const bar = /[│┃║]\s*$/.exec(text)
+  const edge = (bar?.index ?? cols) - margin
+  const [nextWord = ''] = below.text.slice(next.start, next.end).split(/\s/)
+  if (!nextWord || row.end + 1 + nextWord.length <= edge) return { ...row, separator: '\n' }
+  const typed = text.slice(row.start, row.end)
+  const lastWord = typed.split(/\s/).at(-1) ?? ''
+  // Only a word for which a whole row is too short goes on in the next one.
+  if (row.end >= edge && lastWord.length + nextWord.length > edge - row.start) return row
+  return { ...row, units: [...(row.units ?? typed.split('')), ' '] }
+}

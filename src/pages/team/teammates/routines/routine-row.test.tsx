@@ -1,0 +1,44 @@
+// @vitest-environment happy-dom
+
+import { screen, within } from '@testing-library/react'
+import { beforeEach, expect, test } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import { useChatMetas } from '#pages/model/chats'
+import { agentChat } from '#pages/model/teammates/testing'
+import type { Routine, RoutineRun } from '#shared/team/teammates'
+import { RoutineRow } from './routine-row.tsx'
+
+const run = (id: string, status: RoutineRun['status'], more: Partial<RoutineRun> = {}): RoutineRun => {
+  return { id, status, startedAt: Date.now(), ...more }
+}
+const show = (...runs: RoutineRun[]) => {
+  const times = { createdAt: 1, updatedAt: 1, enabled: true }
+  const schedule = { kind: 'daily', time: '09:00' } as const
+  const routine: Routine = { id: 'r', agentId: 'a', name: 'Утро', instruction: 'Проверь', schedule, runs, ...times }
+  const agent = { id: 'a', canRunRoutines: true, access: 'full' } as const
+  return renderPage(<RoutineRow routine={routine} agent={agent} onEdit={() => {}} />)
+}
+
+beforeEach(() => {
+  fakeBridge({})
+  useChatMetas.setState({ metas: [], loaded: true })
+})
+
+test('a run that still works is shown and can be reached, though a later one was left out for it', async () => {
+  useChatMetas.setState({ metas: [agentChat('c', 'a', { status: 'needs_you' })] })
+  const error = 'прошлый прогон ещё идёт'
+  const page = await show(run('3', 'skipped', { error }), run('2', 'running', { chatId: 'c' }), run('1', 'done'))
+  const facts = page.querySelector('.routine-facts')!
+  expect(facts.textContent).toMatch(/ждёт вашего ответа.*открыть чат.*пропущен.*прошлый прогон ещё идёт/)
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Сейчас' }).disabled).toBe(true)
+})
+
+test('the last good report stays within reach', async () => {
+  await show(run('3', 'missed'), run('2', 'done', { chatId: 'good' }), run('1', 'stopped', { chatId: 'cut' }))
+  const earlier = within(screen.getByText('Прошлые запуски: 2').parentElement!)
+  expect(earlier.getAllByRole('listitem', { hidden: true }).map(({ textContent }) => textContent)).toEqual([
+    expect.stringMatching(/^готово.*открыть чат$/),
+    expect.stringMatching(/^остановлен.*открыть чат$/),
+  ])
+})

@@ -1,0 +1,125 @@
+// Whatever becomes of the programs' own sessions, and at whatever moment the application goes: the next message meets an
+// agent that knows the conversation.
+import { spawn } from 'node:child_process'
+import { readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { describe, expect, onTestFinished, test } from 'vitest'
+import { CHAT_ENGINES, type ChatEngineId, INTERRUPTED } from '#shared/programs/chats'
+import { startChats } from './managed-chats.ts'
+import { startPanes } from './panes.ts'
+import { configure, stepsIn } from './turns.ts'
+
+/** What a program keeps of its conversations. */
+const SESSIONS: Record<ChatEngineId, string[]> = {
+  claude: ['.claude/projects', '.claude/sessions'],
+  codex: ['.codex/sessions', '.codex/state_5.sqlite'],
+  opencode: ['.yeltocode/managed/opencode/data'],
+}
+
+async function prepare(engine: ChatEngineId) {
+  const panes = await startPanes()
+  configure(panes)
+  const place = { home: panes.home, settings: panes.settings, modelUrl: panes.model.url }
+  let chats = startChats(place)
+  onTestFinished(async () => {
+    await chats.close()
+    await panes.close()
+  })
+  const { id: chatId } = await chats.manager.create({ cwd: panes.project, engine })
+  async function turn(text: string) {
+    const before = chats.ends().length
+    expect(await chats.manager.send({ chatId, text })).toMatchObject({ ok: true })
+    // The turn that was cut off is closed first.
+    const ended = () =>
+      chats
+        .ends()
+        .slice(before)
+        .find(({ error }) => error !== INTERRUPTED)
+    expect(await panes.until(ended)).toMatchObject({ status: 'ok' })
+    return panes.model.bodies.at(-1) ?? ''
+  }
+  return {
+    panes,
+    place,
+    chatId,
+    turn,
+    chats: () => chats,
+    async restart(graceMs?: number) {
+      await chats.close(graceMs)
+      chats = startChats(place)
+      await chats.manager.init()
+    },
+    forgetSessions() {
+      for (const name of SESSIONS[engine]) rmSync(join(panes.home, name), { recursive: true, force: true })
+    },
+  }
+}
+
+/** A process that stands for the application, and sends one message. */
+const APPLICATION = `
+const [place, chatId, text] = JSON.parse(process.argv[1])
+const vite = await import('vite')
+const server = await vite.createServer({ configFile: false, server: { middlewareMode: true, watch: null, ws: false } })
+const { startChats } = await server.ssrLoadModule('./tests/agents/real/managed-chats.ts')
+const { manager } = startChats(place)
+await manager.init()
+console.log('ready')
+await manager.send({ chatId, text })
+`
+
+describe.each(CHAT_ENGINES)('%s', (engine) => {
+  test('after a month, when the program has deleted its session', async () => {
+    const { panes, turn, restart, forgetSessions, chats } = await prepare(engine)
+    panes.write('project/call-1', 'result-1\n')
+    await turn('prompt-1: спроси cat call-1; ответь answer-1')
+    await turn('prompt-2: ; ответь answer-2')
+    await restart()
+    forgetSessions()
+    expect(stepsIn(await turn('prompt-3: ; ответь answer-3'))).toEqual([
+      ...['prompt-1', 'call-1', 'result-1', 'answer-1'],
+      ...['prompt-2', 'answer-2', 'prompt-3'],
+    ])
+    expect(chats().events).toContainEqual(expect.objectContaining({ detail: expect.stringContaining('записям чата') }))
+    // The new session is an ordinary one.
+    await restart()
+    expect(stepsIn(await turn('prompt-4: ; ответь answer-4')).slice(-3)).toEqual(['prompt-3', 'answer-3', 'prompt-4'])
+  })
+
+  test('after a quit in the middle of an answer', async () => {
+    const { panes, turn, restart, chats, chatId } = await prepare(engine)
+    await turn('ответь раз')
+    await chats().manager.send({ chatId, text: 'пиши ответ' })
+    await panes.until(
+      () => chats().events.findLast(({ type }) => type === 'text.delta' || type === 'turn.end')?.type === 'text.delta',
+    )
+    await restart(300)
+    const { events } = await chats().manager.load(chatId)
+    expect(events.at(-1)).toMatchObject({ type: 'turn.end', status: 'stopped', error: INTERRUPTED })
+    expect(await chats().manager.readText(chatId)).toContain('Скидка считается дважды')
+    const told = await turn('ответь два')
+    expect(told).toContain('пиши ответ')
+    expect(told).toContain('Скидка считается дважды')
+  })
+
+  test.each(['sent', 'asked', 'answering'])('after a crash while its message was %s', async (moment) => {
+    const { panes, place, turn, restart, chats, chatId } = await prepare(engine)
+    await turn('ответь раз')
+    await chats().close()
+    const args = ['--input-type=module', '-e', APPLICATION, JSON.stringify([place, chatId, 'пиши ответ'])]
+    const application = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] })
+    onTestFinished(() => void application.kill('SIGKILL'))
+    await new Promise((resolve) => application.stdout.once('data', resolve))
+    const journal = () => readFileSync(join(panes.home, '.yeltocode/threads', chatId, 'events.jsonl'), 'utf8')
+    if (moment === 'asked') await panes.until(() => panes.model.bodies.at(-1)?.includes('пиши ответ'))
+    if (moment === 'answering') await panes.until(() => journal().includes('Скидка'))
+    const gone = new Promise((resolve) => application.once('exit', resolve))
+    application.kill('SIGKILL')
+    await gone
+    await restart()
+    const wasBegun = journal().includes('пиши ответ')
+    const told = await turn('ответь два')
+    expect(told).toContain('ответь раз')
+    if (wasBegun || moment !== 'sent') expect(told).toContain('пиши ответ')
+    if (moment === 'answering') expect(told).toContain('Скидка считается дважды')
+  })
+})
