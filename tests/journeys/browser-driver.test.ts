@@ -302,7 +302,7 @@ test('text is typed with and without keys, added or in place of the old', async 
     title: expect.stringContaining('Delete'),
   })
   expect((await driver.snapshot()).text).toContain('= "Ая"')
-  await expect(driver.type(await ref('"b"'), 'нет')).rejects.toEqual(failure('not_visible'))
+  await expect(driver.type(await ref('"b"'), 'нет')).rejects.toEqual(failure('not_visible', 'readonly'))
   expect(await driver.type(await ref('"q"'), 'да', { submit: true })).toMatchObject({
     navigated: true,
     title: '/found',
@@ -369,6 +369,10 @@ test('a page that is longer than a snapshot is read on from where it was left', 
   expect(first.omitted).toBe(4001 - lines)
   const next = await driver.snapshot({ from: lines })
   expect([next.text.split('\n')[0], next.text.includes('Сохранить всё')]).toEqual([`"строка номер ${lines}"`, true])
+  await driver.navigate(
+    pageOf(`<p id=p></p><script>p.textContent = 'Договор. '.repeat(2000) + 'Штраф 100 %.'</script>`),
+  )
+  expect((await driver.snapshot()).text).toMatch(/ Штраф 100 %\."$/)
   end()
 })
 

@@ -141,8 +141,17 @@ test('an agent keeps its tools when the application dies, and loses them with th
   await answerBox(application, 'Разрешить')
   expect(await called).toBe('{"notes":1}')
 
+  const sent = await page.evaluate(async (cwd) => {
+    const { id: chatId } = await yelto.threadCreate({ cwd })
+    const answer = await yelto.chatSend({ chatId, text: 'ответь 42' })
+    await yelto.chatDelete(chatId)
+    return answer
+  }, user.agents.project)
+  expect(sent).toMatchObject({ ok: true })
+  // The chat is gone, and holds up nothing.
   const kept = manage(page, 'disable', { id: NOTES.id })
-  expect(await answerBox(application, 'Отмена')).toContain(paneId)
+  const question = await answerBox(application, 'Отмена')
+  expect([question.includes(paneId), question.includes('chat:')]).toEqual([true, false])
   expect(await kept).toContain('Выключение отменено')
 
   const late = addNote(url, 'Поздно')

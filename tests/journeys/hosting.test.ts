@@ -40,9 +40,9 @@ async function openHosting(page: Page) {
 }
 
 /** Presses the button, and answers the address at which the app can be seen then. */
-async function publish(page: Page): Promise<string> {
+async function publish(page: Page, press = button(page, 'Опубликовать')): Promise<string> {
   // Looked for before the click: the work may be done soon.
-  await Promise.all([button(page, 'Публикую…').waitFor(), button(page, 'Опубликовать').click()])
+  await Promise.all([button(page, 'Публикую…').waitFor(), press.click()])
   await button(page, 'Опубликовать').waitFor()
   return page.getByText('Опубликовано:').getByRole('button').first().innerText()
 }
@@ -75,6 +75,17 @@ onServer('a folder becomes a web address, and a crash leaves the version before'
   await button(page, 'Откатить').click()
   await page.getByText('Вернул прошлую версию').waitFor()
   expect(await answerAt(address)).toBe('v1')
+
+  const record = `/srv/yelto/apps/${new URL(address).hostname.split('.')[0]}/app.json`
+  await server.run(['sed', '-i', 's|"source": .*|"source": "/other/project",|', record])
+  write('yelto.json', '{}')
+  write('index.html', 'v3')
+  rmSync(join(user.agents.project, 'package.json'))
+  await button(page, 'Опубликовать').click()
+  await page.getByRole('alert').getByText('оно из папки /other/project').waitFor()
+  expect(await answerAt(address)).toBe('v1')
+  const replace = page.getByRole('button', { name: /^Заменить приложение/ })
+  expect(await answerAt(await publish(page, replace))).toBe('v3')
 })
 
 onServer('a server is rented, paid for in the browser, and takes a project', async () => {
@@ -95,6 +106,8 @@ onServer('a server is rented, paid for in the browser, and takes a project', asy
     const card = page.getByRole('region', { name: 'Сервер yelto-apps' })
     await card.getByText('готов', { exact: true }).waitFor()
     write('index.html', 'rented')
+    // To the server this is another user, with a project of the same name.
+    await page.getByLabel('Имя приложения').fill('rented')
     expect(await answerAt(await publish(page))).toBe('rented')
     await user.quit()
   } finally {

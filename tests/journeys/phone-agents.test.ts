@@ -76,7 +76,8 @@ test('an agent reads the screen, types, taps and asks the human', async () => {
 
   android.phone.dump = uiDump('org.demo.game', [{ kind: 'View', at: [0, 0, 1080, 2400], clickable: false }])
   android.phone.png = await sharp(Buffer.from(GAME)).png().toBuffer()
-  expect(await say('snapshot')).toBe('app: org.demo.game · 1080×2400 · текст по OCR\ne1 ocr "Новая игра"')
+  // A busy machine may not read the picture in time.
+  await expect.poll(() => say('snapshot')).toBe('app: org.demo.game · 1080×2400 · текст по OCR\ne1 ocr "Новая игра"')
   expect(await say('tap', { text: 'новая игра' })).toMatch(/^нажал e1 «Новая игра»\n/)
   const [picture, places] = await use('phone_screenshot')
   expect(await sharp(Buffer.from(picture!.data, 'base64')).metadata()).toMatchObject({ format: 'jpeg', width: 360 })

@@ -31,7 +31,7 @@ async function shellOf({ page }: RunningApplication, paneId: string) {
   return screen.match(new RegExp(`${mark}:(\\d+)`))?.[1]
 }
 
-test('a shell outlives the reload of its window and the death of the application', async () => {
+test('a shell outlives the reload of its window and the death of the application, whatever it has printed', async () => {
   const first = await start()
   const pid = await shellOf(first, 't1')
   const before = await screenOf(first.page, 't1')
@@ -41,20 +41,12 @@ test('a shell outlives the reload of its window and the death of the application
   await expect.poll(() => screenOf(first.page, 't1')).toBe(before)
   expect(await shellOf(first, 't1')).toBe(pid)
 
+  // This asks for endless work, also from the next start, which reads it again.
+  await typeLine(first.page, 't1', String.raw`printf 'x\033[2147483647%s' S T L M I Z b; echo; echo pas"sed"`)
+  await screenShows(first.page, 't1', /^passed$/m)
   await first.crash()
   const second = await start()
   expect(second.log()).toMatch(/усыновлены живые сессии: .*t1/)
-  expect(await shellOf(second, 't1')).toBe(pid)
-})
-
-test('output that asks for endless work holds up neither this start nor the one that adopts its pane', async () => {
-  const first = await start()
-  await typeLine(first.page, 't1', String.raw`printf 'x\033[2147483647%s' S T L M I Z b; echo; echo pas"sed"`)
-  await screenShows(first.page, 't1', /^passed$/m)
-  const pid = await shellOf(first, 't1')
-
-  await first.crash()
-  const second = await start()
   await screenShows(second.page, 't1', /^passed$/m)
   expect(await shellOf(second, 't1')).toBe(pid)
 })
@@ -71,7 +63,7 @@ test('histories stand above the new prompt once, however often the application s
   expect(saved.split(SEPARATOR)).toHaveLength(3)
 })
 
-test('a flood goes on through reloads of the page and loses no line', async () => {
+test('a flood loses no line through reloads of the page; when the daemon dies, its panes say so and start anew', async () => {
   const { page } = await start()
   await typeLine(page, 't1', 'seq 300000; echo do"ne"')
   for (let i = 0; i < 3; i++) {
@@ -83,10 +75,7 @@ test('a flood goes on through reloads of the page and loses no line', async () =
   const numbers = screen.match(/^\d+$/gm)?.map(Number) ?? []
   expect(numbers.length).toBeGreaterThan(1900)
   expect(numbers).toEqual(numbers.map((_, i) => 300_000 - numbers.length + 1 + i))
-})
 
-test('the daemon dies: the panes say so, and new programs start', async () => {
-  const { page } = await start()
   const { pid } = JSON.parse(readFileSync(join(journey.place.data, 'ptyd.json'), 'utf8'))
   process.kill(pid, 'SIGKILL')
   await until('the end of the program', async () => !(await page.evaluate(() => yelto.ptyHas('t1'))))

@@ -53,6 +53,8 @@ export interface PhoneScreen {
   keyboard: boolean
   /** Where the texts come from: the tree of the interface, the picture, or both. */
   via: 'ax' | 'ocr' | 'ax+ocr'
+  /** The picture may hold texts, but could not be read. */
+  unread?: true
 }
 
 export interface PhoneApp {

@@ -13,13 +13,15 @@ export async function toJpeg(png: Uint8Array, width: number, quality: number): P
   return sharp(png).resize({ width, withoutEnlargement: true }).jpeg({ quality }).toBuffer()
 }
 
-/** The texts in the picture; none where they can't be read. */
+/** The texts in the picture. Rejects where they can't be read. */
 export async function readText(png: Uint8Array, signal?: AbortSignal): Promise<OcrResult['blocks']> {
   // The cleaner of temporary files knows the folder and the name, should we not come to delete it.
   const path = join(await ownTempFolder('yelto-shot'), `ocr-phone-${process.pid}-${Date.now()}-${crops++}.png`)
   try {
     await writeFile(path, png, { mode: PRIVATE_FILE, flag: 'wx' })
-    return (await recognize(path, signal)).blocks
+    const { ok, blocks, error } = await recognize(path, signal)
+    if (!ok) throw new Error(error || 'распознавание не ответило')
+    return blocks
   } finally {
     await rm(path, { force: true })
   }

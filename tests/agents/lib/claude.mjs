@@ -57,7 +57,19 @@ function latestHere() {
 let sessionId = flagValue(args, '--session-id')
 const resumed = flagValue(args, '--resume', '-r') ?? (args.includes('-c') ? latestHere() : undefined)
 if (sessionId && transcriptOf(sessionId)) fail(`Error: Session ID ${sessionId} is already in use.`)
-if (resumed && !transcriptOf(resumed)) fail(`No conversation found with session ID: ${resumed}`)
+if (resumed && !transcriptOf(resumed)) {
+  const gone = `No conversation found with session ID: ${resumed}`
+  // In a chat it answers before it ends.
+  const answer = {
+    type: 'result',
+    subtype: 'error_during_execution',
+    is_error: true,
+    session_id: resumed,
+    errors: [gone],
+  }
+  if (flagValue(args, '--output-format') === 'stream-json') console.log(JSON.stringify(answer))
+  fail(gone)
+}
 if (args.includes('-c') && !resumed) fail('No conversation found to continue')
 sessionId ??= resumed ?? randomUUID()
 

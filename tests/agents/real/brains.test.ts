@@ -81,8 +81,8 @@ test.each([
       paneHands: place.paneHands,
       speaker: silentSpeaker,
     })
-    const answer = { reply, send: [] }
-    await requests['yeltWs:submit']({ workspaceId: 'w1', text: `${request}; ответь ${JSON.stringify(answer)};` })
+    place.model.script.say = () => JSON.stringify({ reply, send: [] })
+    await requests['yeltWs:submit']({ workspaceId: 'w1', text: request })
     await vi.waitFor(() => expect(requests['yeltWs:get']('w1').log.at(-1)).toMatchObject({ text: reply }), PATIENCE)
     for (const { run } of quit.kills) await run()
   }

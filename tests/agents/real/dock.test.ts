@@ -1,8 +1,9 @@
 // The commands that the dock offers to a new user, with the real programs as the agent and in the terminals.
+import { existsSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { until } from '../../journeys/support/application.ts'
-import { createRealUser } from './application.ts'
+import { allowTool, createRealUser } from './application.ts'
 
 const { user, prepare } = createRealUser()
 const SETTINGS = '.config/YeltoCode/settings.json'
@@ -37,4 +38,30 @@ test.each(['claude', 'codex'])('%s carries out the examples of the dock, also in
   await answered('Разослал')
   // The folder is one that the application has made, so neither program asks whether it may trust it.
   await until('both tasks', () => model.requests.filter(({ prompts }) => prompts.at(-1) === TASK).length === 2)
+})
+
+test('one sentence to the agent of all workspaces ends in a project, in a folder that the model has named', async () => {
+  const { model, start } = await prepare()
+  const root = user.path('Desktop/бот-погоды')
+  const told: [sign: string, reply: string, send: object[]][] = [
+    ['workspace-result', 'Бот готов', []],
+    ['общий YeltoAgent', 'Завожу', [{ workspaceId: 'new', name: 'Бот погоды', root, text: 'Сделай бота' }]],
+    ['ОТВЕТ ТЕРМИНАЛА id', 'Сделано', []],
+    ['диспетчер одного', 'Отдаю', [{ pane: 'new', agent: 'claude', text: `запиши ${root}/bot.py` }]],
+  ]
+  model.script.say = (body) => {
+    const [, reply, send] = told.find(([sign]) => body.includes(sign)) ?? []
+    return reply && JSON.stringify({ reply, send })
+  }
+  const page = await start()
+  await page.getByRole('button', { name: 'Общий YeltoAgent', exact: true }).click()
+  await page.getByRole('textbox', { name: 'Сообщение общему YeltoAgent' }).fill('Создай новый проект: бот погоды')
+  await page.keyboard.press('Enter')
+  // The program asks whether it may write, in a terminal that this user has never seen.
+  await page.getByRole('button', { name: '«Claude» ждёт вашего ответа' }).click(PATIENCE)
+  const [pane] = (await page.evaluate(() => yelto.agentStatuses())) as { paneId: string }[]
+  await allowTool(page, pane!.paneId)
+  await page.getByRole('button', { name: 'Общий YeltoAgent', exact: true }).click()
+  await page.getByText('Бот готов', { exact: true }).waitFor(PATIENCE)
+  expect(existsSync(`${root}/bot.py`)).toBe(true)
 })

@@ -1,13 +1,14 @@
 import { existsSync, mkdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { createAgentUser } from '../../journeys/support/agents.ts'
 import { until } from '../../journeys/support/application.ts'
+import { startKeyring } from '../../journeys/support/keyring.ts'
 import { screenShows } from '../../journeys/support/terminal.ts'
 import { startModelService } from './model-service.ts'
 import { PROGRAMS } from './programs.ts'
-import { subscriptionFiles } from './subscriptions.ts'
+import { claudeToken, codexLogin, subscriptionFiles } from './subscriptions.ts'
 
 /** On a busy machine a program takes this long to start with a conversation. */
 const START_MS = 90_000
@@ -33,7 +34,7 @@ beforeEach(async () => {
 })
 afterEach(() => model.close())
 
-function start(): Promise<Page> {
+function start(env: Record<string, string> = {}): Promise<Page> {
   const service = new URL(model.url).origin
   return user.start({
     PATH: searchPath(),
@@ -45,6 +46,7 @@ function start(): Promise<Page> {
     ANTHROPIC_BASE_URL: service,
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
     CLAUDE_CODE_MAX_RETRIES: '0',
+    ...env,
   })
 }
 
@@ -86,3 +88,37 @@ test.each(['claude', 'codex'])('%s goes on after the reset, also when the applic
   await until('the end of the wait', () => user.read(WAITS).waits.length === 0)
   expect(model.requests.filter(({ prompts }) => prompts.at(-1) === 'Продолжай')).toHaveLength(1)
 })
+
+test('a conversation moves on by itself, with all that the user has set up, and to no account twice', async () => {
+  const settings = '.config/YeltoCode/settings.json'
+  user.write(settings, { ...user.read(settings), limitFallbackMode: 'auto' })
+  writeFileSync(user.path('.codex/AGENTS.md'), 'Никогда не пушь.')
+  const keyring = await startKeyring()
+  onTestFinished(keyring.close)
+  const page = await start(keyring.env)
+  // Its vendor tells nobody what is left there, so that only a click leads to it.
+  const spare = `${await page.evaluate(() => yelto.netAddAccount('claude', 'spare'))}`
+  await page.evaluate(([id = '', token = '']) => yelto.netSetAccountToken(id, token), [spare, claudeToken('spare')])
+  const ids: string[] = []
+  for (const name of ['work', 'private']) {
+    const id = `${await page.evaluate((name) => yelto.netAddAccount('codex', name), name)}`
+    writeFileSync(user.path(`.yeltocode/accounts/${id.replace(':', '_')}/codex/auth.json`), codexLogin(name))
+    ids.push(id)
+  }
+  // All of them refuse, while their vendor tells that something is left.
+  const resetsAt = Math.floor(Date.now() / 1000) + 3 * 3600
+  for (const name of ['codex', 'work', 'private']) {
+    model.accounts.usedUp.set(name, { window: 'five_hour', resetsAt, untold: true })
+  }
+  model.accounts.usedUp.set('claude', { window: 'seven_day', resetsAt: resetsAt + 200_000 })
+  const { paneId } = (await user.call('POST', '/panes', { agent: 'codex', workspaceId: 'w1' })).value
+  await user.call('POST', '/panes/submit', { paneId, text: 'почини вход', waitReady: true })
+
+  const waits = () => existsSync(user.path(WAITS)) && user.read(WAITS).waits[0]?.accountId === ids[1]
+  await until('the wait on the last account', waits, 4 * START_MS)
+  expect(model.requests.map(({ account }) => account)).toEqual(['codex', 'work', 'private'])
+  for (const body of model.bodies) expect(body).toContain('Никогда не пушь.')
+  expect(await page.locator(`[data-pane-id="${paneId}"] .pane-head`).textContent()).toContain('private')
+  await page.getByRole('button', { name: /^Продолжить: Claude · spare/ }).click()
+  await until('the account that was chosen', () => model.requests.at(-1)?.account === 'spare', START_MS)
+}, 500_000)

@@ -107,5 +107,7 @@ test.each(CHAT_ENGINES)('a teammate on %s with full access runs a command, and n
   // To Codex "спроси" means that the command needs an approval, which nobody can give here.
   const word = engine === 'codex' ? 'открой' : 'спроси'
   expect(await team.turn(id, `${word} echo готово > memory/done.md`)).toMatchObject({ status: 'ok' })
-  expect(await team.agents.requests['agent:memory-read'](id, 'done')).toBe('готово\n')
+  // Codex may end its turn before the terminal that it has opened is done.
+  const note = () => team.agents.requests['agent:memory-read'](id, 'done')
+  await vi.waitFor(async () => expect(await note()).toBe('готово\n'), 10_000)
 })

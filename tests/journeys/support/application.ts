@@ -17,7 +17,10 @@ const START_MS = 120_000
 /** For whatever a machine does at once that has nothing else to do. */
 const PATIENCE_MS = 60_000
 const ATTACH_MS = 15_000
-const POLL_MS = 25
+/** The first look comes soon; a long wait must not take the processor from what it waits for. */
+const FIRST_POLL_MS = 25
+const LAST_POLL_MS = 100
+const MAIN_PAGE = 'index.html?w=main'
 
 /** The folders of one user; several runs of the application may follow each other in them. */
 export interface Place {
@@ -55,11 +58,11 @@ export async function until<T>(
   limit = PATIENCE_MS,
 ): Promise<Exclude<T, Falsy>> {
   const end = Date.now() + limit
-  for (;;) {
+  for (let pause = FIRST_POLL_MS; ; pause = Math.min(pause * 1.5, LAST_POLL_MS)) {
     const answer = await ask()
     if (answer) return answer as Exclude<T, Falsy>
     if (Date.now() > end) throw new Error(`Not seen within ${limit} ms: ${what}`)
-    await sleep(POLL_MS)
+    await sleep(pause)
   }
 }
 
@@ -87,6 +90,13 @@ export const attachTo = (port: number, what: string, fits: (page: Page) => boole
     },
     START_MS,
   )
+
+/** Whether the browser has a page whose address contains the text; asked in a way that costs next to nothing. */
+const hasPage = (port: number, part: string): Promise<boolean> =>
+  fetch(`http://127.0.0.1:${port}/json/list`, { signal: AbortSignal.timeout(ATTACH_MS) })
+    .then((answer) => answer.json() as Promise<{ url: string }[]>)
+    .then((pages) => pages.some(({ url }) => url.includes(part)))
+    .catch(() => false)
 
 /** For a click that closes its window: the page may be gone before the driver hears that the click is done. */
 export function windowGone(error: Error): void {
@@ -175,15 +185,16 @@ export async function startApplication(options: StartOptions): Promise<RunningAp
   const { child, log } = launch({ ...options, env: { YELTO_TEST_PORT: String(port), ...options.env } })
   const ended = once(child, 'exit') as Promise<[number | null]>
 
-  const attached = attachTo(port, 'the main window', (page) => page.url().includes('index.html?w=main')).then(
-    async (found) => {
-      await found.page.waitForFunction(() => 'yelto' in globalThis)
-      await untilOnScreen(found.page, options.display)
-      return found
-    },
-  )
+  const attach = async () => {
+    // Drivers that come too early would take the processor from the start that they wait for.
+    await until('the page of the main window', () => hasPage(port, MAIN_PAGE), START_MS)
+    const found = await attachTo(port, 'the main window', (page) => page.url().includes(MAIN_PAGE))
+    await found.page.waitForFunction(() => 'yelto' in globalThis)
+    await untilOnScreen(found.page, options.display)
+    return found
+  }
   const endedEarly = ended.then(([code]) => Promise.reject(new Error(`The application ended with ${code}`)))
-  const { browser, page } = await Promise.race([attached, endedEarly]).catch((error) => {
+  const { browser, page } = await Promise.race([attach(), endedEarly]).catch((error) => {
     child.kill('SIGKILL')
     throw new Error(`${error.message}\n${log()}`)
   })

@@ -705,7 +705,8 @@ const EFFECTS: EffectsIn<'application'> = {
       vi.advanceTimersByTime(3 * MINUTE)
       return JSON.stringify(sent('chat:event'))
     },
-    seen: expect.stringContaining('процесс выгружен по простою'),
+    // The chat whose program was ended tells that it rests.
+    seen: expect.stringContaining('"type":"status","status":"idle"'),
   },
   routinesEnabled: {
     given: { routinesEnabled: false },

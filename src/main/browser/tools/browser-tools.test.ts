@@ -159,6 +159,8 @@ test('an answer has the page and what else has happened; an error has its code',
     /^Страница: Сайт — http:\/\/site\.test\/\nbutton "Войти" e1\n.*строк: 2.*\n.*tabId=t5\nфайл скачан$/,
   )
   expect(await call('click', { ref: 'e1' })).toBe('Готово. Страница: Сайт — http://site.test/')
+  driver.snapshot.mockResolvedValueOnce({ ...PAGE, text: '', omitted: 0 })
+  expect(await call('snapshot')).toMatch(/^Страница: .*\nТекста на странице нет/)
   driver.click.mockRejectedValueOnce(new BrowserCommandError('stale_ref', 'элемента e1 больше нет'))
   expect(await call('click', { ref: 'e1' })).toBe('Ошибка stale_ref: элемента e1 больше нет')
   // Some models send a list as text. Nothing would be filled in then.

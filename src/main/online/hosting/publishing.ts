@@ -153,7 +153,10 @@ export function createPublishing(deps: PublishingDeps) {
       // The server has just told what runs there.
       const served = checks.of(server.id).apps.find((app) => app.name === name)
       if (served && served.source !== source && !replace) {
-        throw new HostError('NAME_TAKEN', `${nameTaken(name, served.source)} Замените его или дайте новому другое имя.`)
+        const advice = served.source
+          ? 'Замените его или дайте новому другое имя.'
+          : 'Если это прежняя версия этого же проекта, замените её.'
+        throw new HostError('NAME_TAKEN', `${nameTaken(name, served.source)} ${advice}`)
       }
       const given = syncEnv === false ? [] : Object.keys(env)
       let kept: string[] = []

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import type { HostingServer, OwnServerInput, RentedServerAction } from '#shared/online/hosting'
+import { type HostingServer, isUsable, type OwnServerInput, type RentedServerAction } from '#shared/online/hosting'
 import type { Checks } from './checks.ts'
 import type { Cloud } from './cloud/client.ts'
 import type { CloudService, Overview } from './cloud/overview.ts'
@@ -26,8 +26,8 @@ export interface ServersDeps {
 /** The user's servers: those rented in the cloud and his own. */
 export function createServers({ folder, cloud, overview, checks, link, domainOfAddress }: ServersDeps) {
   const own = createOwnServers(join(folder, 'servers.json'))
-  /** Servers to which something could be published at some time in this run. */
-  const offered = new Map<string, string>()
+  /** The names of rented servers to which something could be published at some time in this run. */
+  const rentedOnce = new Map<string, string>()
 
   function ownServer({ id, name, host, port, user }: OwnServer): HostingServer {
     const { runtime, apps } = checks.of(id)
@@ -58,7 +58,9 @@ export function createServers({ folder, cloud, overview, checks, link, domainOfA
   async function servers(): Promise<HostingServer[]> {
     const { services = [], mode } = overview.value() ?? {}
     const rented = services.map((service) => rentedServer(service, mode === 'sandbox'))
-    return [...rented, ...(await own.list()).map(ownServer)]
+    const listed = [...rented, ...(await own.list()).map(ownServer)]
+    for (const { id, source, name } of listed.filter(isUsable)) if (source === 'cloud') rentedOnce.set(id, name)
+    return listed
   }
 
   async function server(id: string): Promise<HostingServer> {
@@ -86,11 +88,8 @@ export function createServers({ folder, cloud, overview, checks, link, domainOfA
     /** The server that a publication means; `hint` is its id, name or address. */
     async pickServer(hint?: string): Promise<HostingServer> {
       await overview.load()
-      const usable = (await servers()).filter(
-        ({ simulated, host, source, status }) => !simulated && host && (source === 'own' || status === 'active'),
-      )
+      const usable = (await servers()).filter(isUsable)
       const names = usable.map(({ name }) => name).join(', ')
-      for (const { id, name } of usable) offered.set(id, name)
       if (hint) {
         const name = hint.trim().toLowerCase()
         const found = usable.find((one) => one.id === hint || one.name.toLowerCase() === name || one.host === hint)
@@ -103,7 +102,7 @@ export function createServers({ folder, cloud, overview, checks, link, domainOfA
       }
       if (usable.length > 1) throw new HostError('AMBIGUOUS', `Серверов несколько, укажи server: ${names}`)
       // The project may belong on one that just can't be seen.
-      const gone = [...offered].filter(([id]) => id !== usable[0]!.id).map(([, name]) => name)
+      const gone = [...rentedOnce].filter(([id]) => id !== usable[0]!.id).map(([, name]) => name)
       if (gone.length > 0) {
         const away = `Сервер ${gone.join(', ')} сейчас недоступен`
         throw new HostError('AMBIGUOUS', `${away}. Чтобы публиковать на другой, укажи server: ${names}`)
@@ -145,7 +144,6 @@ export function createServers({ folder, cloud, overview, checks, link, domainOfA
         return others
       })
       checks.forget(id)
-      offered.delete(id)
       const { host, port } = removed!
       if (!isShared) await link.forgetKey(host, port)
       await link.forgetKey(host, port, id)
@@ -160,7 +158,7 @@ export function createServers({ folder, cloud, overview, checks, link, domainOfA
       overview.drop()
       if (action !== 'delete') return
       checks.forget(id)
-      offered.delete(id)
+      rentedOnce.delete(id)
       if (host) {
         await link.forgetKey(host, RENTED_SSH_PORT)
         await link.forgetKey(host, RENTED_SSH_PORT, id)

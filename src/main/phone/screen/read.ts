@@ -64,6 +64,6 @@ export async function read(
     }
   } catch {
     // The tree alone is worth more than no answer.
-    return screen
+    return ocr || screen.nodes.length === 0 ? { ...screen, unread: true } : screen
   }
 }

@@ -5,7 +5,7 @@ import { clip } from './nodes.ts'
 import { dedupe } from './order.ts'
 import { read } from './read.ts'
 import { RefTable } from './refs.ts'
-import { diffScreens, formatNode } from './text.ts'
+import { diffScreens, formatNode, formatScreen } from './text.ts'
 
 const node = (label: string, more: Partial<PhoneNode> = {}): PhoneNode => ({
   role: 'btn',
@@ -128,8 +128,9 @@ test.each<[string, string[], string[], string, boolean?]>([
   expect(labels(nodes)).toBe(expected)
 })
 
-test('a picture that cannot be read leaves the tree', async () => {
+test('a picture that cannot be read leaves the tree, and is told', async () => {
   const driver = { screen: async () => screen(rows(['а'])), screenshot: () => Promise.reject(new Error('нет связи')) }
   const found = await read(driver, async () => [], new AbortController().signal, { ocr: true })
   expect([labels(found.nodes), found.via]).toEqual(['а', 'ax'])
+  expect(formatScreen(found, found.nodes)).toMatch(/"а"\n\(текст с картинки прочитать не удалось/)
 })

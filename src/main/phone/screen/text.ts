@@ -9,6 +9,7 @@ interface TextOptions {
 }
 
 const NOTHING_TO_READ = '(на экране нет элементов с текстом — нужен phone_screenshot или ocr:true)'
+const UNREAD = '(текст с картинки прочитать не удалось — повтори или возьми phone_screenshot)'
 const VIA = { ax: '', ocr: 'текст по OCR', 'ax+ocr': 'дерево + OCR' }
 /** A list of changes longer than this is worth less than the screen itself. */
 const MOST_CHANGES = { lines: 8, share: 0.6 }
@@ -34,11 +35,13 @@ export function formatNode(node: PhoneNode, { coords }: TextOptions = {}): strin
 }
 
 export function formatScreen(screen: PhoneScreen, nodes: readonly PhoneNode[], options?: TextOptions): string {
-  const { app, w, h, keyboard, via } = screen
+  const { app, w, h, keyboard, via, unread } = screen
   const head = [`app: ${app || '?'}`, `${w}×${h}`, keyboard && 'клавиатура открыта', VIA[via]]
     .filter(Boolean)
     .join(' · ')
-  return [head, ...(nodes.length > 0 ? nodes.map((node) => formatNode(node, options)) : [NOTHING_TO_READ])].join('\n')
+  const lines = nodes.map((node) => formatNode(node, options))
+  if (unread) lines.push(UNREAD)
+  return [head, ...(lines.length > 0 ? lines : [NOTHING_TO_READ])].join('\n')
 }
 
 const hasChanged = (before: PhoneNode, now: PhoneNode) =>

@@ -59,6 +59,11 @@ test('other files and folders are named by their path, and copied unless they ar
   expect(refs.map(({ path }) => dirname(path))).toEqual([join(dir, 'chat', 'attachments'), dir, dirname(dir)])
 })
 
+test('a turn that is sent again names its files as the first time', async () => {
+  const [first] = (await stage(file('план-1.md', 'текст'))).refs
+  expect((await stage(first!.path)).refs).toMatchObject([{ name: 'план-1.md' }])
+})
+
 test('bad files become warnings, and files of one name get a copy each', async () => {
   const namesakes = Array.from({ length: 8 }, (_, index) => file(`${index}/a.txt`, `${index}`))
   const pictures = [file('a.png', 60 * MIB), file('b.png', 'не картинка')]

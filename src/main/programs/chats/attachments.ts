@@ -1,6 +1,6 @@
 import { createReadStream, existsSync, type Stats } from 'node:fs'
 import { copyFile, mkdir, stat, writeFile } from 'node:fs/promises'
-import { basename, extname, join } from 'node:path'
+import { basename, dirname, extname, join } from 'node:path'
 import { messageOf, words } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER, readImageData } from '#shared/platform'
 import type { AttachmentRef } from '#shared/programs/chats'
@@ -93,6 +93,9 @@ function stageFor(source: string, entry: Stats): Stage {
   return TEXT_EXT.includes(extension) ? stageText : stageOther
 }
 
+/** As `freePath` puts it before the name. */
+const COPY_STAMP = /^[a-z0-9]+-/
+
 function freePath(folder: string, name: string): string {
   for (let time = Date.now(); ; time++) {
     const path = join(folder, `${time.toString(36)}-${name}`)
@@ -110,7 +113,9 @@ export async function stageAttachments(chatFolder: string, paths: readonly strin
   for (const source of sources) {
     try {
       const entry = await stat(source)
-      const name = safeName(basename(source))
+      // A turn that is sent again has the copies of the first time.
+      const isCopy = dirname(source) === folder
+      const name = safeName(isCopy ? basename(source).replace(COPY_STAMP, '') : basename(source))
       const stage = stageFor(source, entry)
       const { ref, block } = await stage({ source, name, size: entry.size, path: freePath(folder, name) })
       staged.refs.push(ref)

@@ -215,6 +215,7 @@ describe('the model connection', () => {
     keychain.open = false
     await connection.saveOpenCodeConnection({ provider: 'ollama', apiKey: '', model: 'qwen3:8b' })
     expect(connection.openCodeConnectionEnv().env.YELTO_OPENCODE_BASE_URL).toBe('http://127.0.0.1:11434/v1')
+    keychain.open = true
 
     let [token, port] = ['', 5000]
     connection.setOpenCodeRouterSource({

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -62,4 +62,32 @@ test('nobody is asked while the window is hidden or minimised, the screen locked
     wake()
     expect(await asks()).toBe(true)
   }
+})
+
+test('an account that has refused counts as used up until its reset, whatever its vendor says', async () => {
+  const settings = testSettings()
+  const report = { loggedIn: true, authMethod: 'claude.ai', apiProvider: 'firstParty', subscriptionType: 'max' }
+  const claudeCmd = join(home, 'claude')
+  writeFileSync(claudeCmd, `#!/bin/sh\necho '${JSON.stringify(report)}'\n`, { mode: 0o755 })
+  writeFileSync(join(home, '.credentials.json'), JSON.stringify({ claudeAiOauth: { accessToken: 't' } }))
+  settings.adoptLoaded({ ...settings.current(), claudeCmd })
+  const limits = createLimits({
+    settings,
+    shell: (await createTestShell(settings)).shell,
+    keys: { storedSecretEnv: () => ({}) },
+    network: {
+      planSpawn: async () => ({ env: {}, settingsEnv: {} }),
+      fetchForProvider: async () => Response.json({ five_hour: { utilization: 20 } }),
+    } as unknown as Network,
+  })
+  const main = { provider: 'claude' } as const
+  const resetsAt = Date.now() + 60 * MINUTE
+  expect(await limits.check(main)).toMatchObject({ status: 'available' })
+  limits.noteRefusal(main, { kind: 'org', source: 'hook', resetsAt })
+  limits.noteRefusal(main, { kind: 'model', model: 'Opus', source: 'hook', resetsAt: resetsAt + MINUTE })
+  expect(await limits.check(main)).toMatchObject({ status: 'exhausted', retryAt: resetsAt })
+  limits.noteServed({ ...main, model: 'sonnet' })
+  expect(await limits.check({ ...main, model: 'sonnet' })).toMatchObject({ status: 'available' })
+  expect(await limits.check({ ...main, model: 'opus' })).toMatchObject({ status: 'exhausted' })
+  await limits.quit.saves[0]?.run()
 })

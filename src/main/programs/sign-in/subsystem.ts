@@ -32,8 +32,10 @@ export function createSignIn({ network }: { network: Pick<Network, 'envForProvid
     const env = { ...ownEnvironment(), ...profileEnv(), ...route }
     const path = await findProgram(provider, { env })
     if (!path) throw new Error(`${harnessLabel(provider)} не установлен`)
+    const cwd = await folderOutsideProjects()
+    // From here on without a pause: two logins that begin together must not both run.
     running.get(provider)?.kill()
-    const program = startProgram(path, LOGIN[provider], { cwd: await folderOutsideProjects(), env })
+    const program = startProgram(path, LOGIN[provider], { cwd, env })
     running.set(provider, program)
     program.stdout.resume()
     const exit = await withDeadline(program.exited, LOGIN_MS, () => {

@@ -34,7 +34,7 @@ function startThreads(more: object = {}) {
     settings: createSettingsInForce(),
     shell: { broadcast() {}, trusts: async () => true },
     extensionSessions: { planProgram: async () => ({ env: {} }), on() {}, release() {} },
-    conversations: {},
+    conversations: { handoff: async () => ({ ok: false, error: 'Перенос выключен' }) },
     harness: { attention: { attentionPush() {}, attentionDropWaiting() {} } },
     agents: { registry: { get() {} }, on() {} },
     skills: {},

@@ -63,7 +63,7 @@ test('a run that cannot start says why, and leaves no empty chat', async () => {
 
 test.each([
   [{ status: 'ok' }, ['done']],
-  [{ status: 'stopped' }, ['stopped', undefined]],
+  [{ status: 'stopped', error: 'Остановлено' }, ['stopped']],
   [{ status: 'error', error: 'нет сети' }, ['error', 'нет сети']],
   [{ status: 'max_turns', error: 'Достигнут предел ходов' }, ['error', 'Достигнут предел ходов']],
   [{ status: 'ok', unanswered: true }, ['error', expect.stringContaining('никто не ответил')]],

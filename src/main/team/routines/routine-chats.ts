@@ -66,5 +66,5 @@ export function outcomeOf({
 }: Pick<ChatEvent<'turn.end'>, 'status' | 'error' | 'unanswered'>): [status: RunStatus, error?: string] {
   if (unanswered) return ['error', UNANSWERED]
   if (status === 'ok') return ['done']
-  return [status === 'stopped' ? 'stopped' : 'error', error]
+  return status === 'stopped' ? ['stopped'] : ['error', error]
 }

@@ -35,12 +35,12 @@ const lastSeen = ({ runs: [last], updatedAt }: Routine): number =>
  */
 const wasAhead = (routine: Routine, now: number): boolean => lastSeen(routine) - now > MISS_WINDOW_MS
 
-/** A run comes at its hour wherever the user is: a time that was set in another time zone is set anew. */
+/** A run comes at its hour wherever the user is: one to come that was set in another time zone is set anew. */
 function dueTime(routine: Routine, now: number): number | undefined {
   const { schedule, nextRunAt } = routine
-  const isKept =
-    nextRunAt === undefined || schedule.kind === 'interval' || nextRun(schedule, nextRunAt - 1) === nextRunAt
-  return isKept ? nextRunAt : nextRun(schedule, Math.min(lastSeen(routine), now))
+  if (!nextRunAt || nextRunAt <= now || schedule.kind === 'interval') return nextRunAt
+  const fits = nextRun(schedule, nextRunAt - 1) === nextRunAt
+  return fits ? nextRunAt : nextRun(schedule, Math.min(lastSeen(routine), now))
 }
 
 const stamp = (now: number) => `run-${now.toString(36)}`

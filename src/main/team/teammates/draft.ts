@@ -1,4 +1,4 @@
-import { type EngineOutcome, type EngineQuestion, runEngine } from '#main/programs/one-shot'
+import { type EngineOutcome, type EngineQuestion, inUsersWords, runEngine } from '#main/programs/one-shot'
 import { foldSpaces, objectIn, textOrEmpty } from '#shared/base'
 import type { AgentCardDraft } from '#shared/team/teammates'
 import { normalizeFace } from './card.ts'
@@ -10,7 +10,12 @@ const SYSTEM = `Ты придумываешь карточку агента-ти
  "face": {"shape": "round|square|blob|diamond|hex|pill", "color": "#rrggbb", "eyes": "dots|happy|focus|wide|wink|sleepy"}}
 Имя — не должность. Цвет — насыщенный, читаемый на тёмном фоне.`
 
-function failureText({ code, detail }: Extract<EngineOutcome, { ok: false }>): string {
+function failureText(
+  engine: EngineQuestion['engine'],
+  { code, detail }: Extract<EngineOutcome, { ok: false }>,
+): string {
+  const known = detail && inUsersWords(engine, detail)
+  if (known && known !== detail) return known
   if (code === 'no-cli') return 'CLI движка не найден — установи его или выбери другой в настройках YeltoAgent'
   if (code === 'timeout') return 'модель не ответила вовремя'
   if (code === 'empty') return 'модель вернула пустой ответ — попробуй ещё раз'
@@ -33,6 +38,6 @@ export async function draftAgent(
   if (!wish) throw new Error('опиши агента хотя бы одной фразой')
   const user = `Описание от человека:\n${wish}`
   const outcome = await runEngine({ ...place, system: SYSTEM, user, slot: 'draft' })
-  if (!outcome.ok) throw new Error(failureText(outcome))
+  if (!outcome.ok) throw new Error(failureText(place.engine, outcome))
   return readDraft(outcome.text)
 }

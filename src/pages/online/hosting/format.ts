@@ -45,7 +45,3 @@ const APP_STATUS: Readonly<Record<string, Status>> = {
 }
 
 export const appStatus = ({ state }: HostedApp): Status => APP_STATUS[state] ?? [state, 'fail']
-
-/** Publishing needs a machine that is really there. */
-export const isUsable = ({ host, simulated, source, status }: HostingServer): boolean =>
-  Boolean(host) && !simulated && (source === 'own' || status === 'active')

@@ -144,6 +144,28 @@ test('what fails is told where the user looks, and a name that no address can ha
   expect(seen(/^Адрес/)).toBe(false)
 })
 
+test('a double click unbinds no domain, and a variable that the server keeps is not told as saved', async () => {
+  const hostingDomain = vi.fn(async () => app)
+  const kept = 'Не изменены, их ведёт сервер: DATABASE_URL'
+  const hostingEnv = async (_server: string, _app: string, change?: object) => {
+    if (change) throw new Error(kept)
+    return ['DATABASE_URL']
+  }
+  await open([{ ...machine, apps: [{ ...app, domains: ['shop.example'] }] }], { hostingDomain, hostingEnv })
+  await press('Домен')
+  await press('Отвязать домен shop.example')
+  const unbind = screen.getByRole('button', { name: 'Отвязать shop.example?' })
+  fireEvent.click(unbind, { detail: 2 })
+  expect(hostingDomain).not.toHaveBeenCalled()
+  fireEvent.click(unbind, { detail: 1 })
+  expect(hostingDomain).toHaveBeenCalledWith('own:1', 'app', 'remove', 'shop.example')
+  await press('Переменные')
+  const field = screen.getByLabelText<HTMLInputElement>('Новая переменная')
+  fireEvent.change(field, { target: { value: 'DATABASE_URL=mine' } })
+  await press('Сохранить')
+  expect([seen(kept), field.value]).toEqual([true, 'DATABASE_URL=mine'])
+})
+
 test('another project gives way only to a press that names it', async () => {
   useStore.setState({ workspaces: [{ ...workspace('w'), root: '/b/web' }] })
   const hostingDeploy = vi.fn(async () => ({}))

@@ -151,9 +151,11 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
       {!job?.error && <Failure>{error}</Failure>}
       {job && <Outcome job={job} />}
       {isTaken && (
-        <Button kind="danger" disabled={publishing} onClick={() => publish(true)}>
-          {`Заменить приложение ${name}`}
-        </Button>
+        <Row>
+          <Button kind="danger" disabled={publishing} onClick={() => publish(true)}>
+            {`Заменить приложение ${name}`}
+          </Button>
+        </Row>
       )}
     </section>
   )

@@ -7,7 +7,7 @@ const NAME_TAKEN = 'На сервере уже есть приложение'
 
 /** `source`: the folder that it was published from; earlier versions did not note it. */
 export const nameTaken = (app: string, source?: string | null): string =>
-  `${NAME_TAKEN} ${app}: ${source ? `оно из папки ${source}` : 'из какой оно папки, неизвестно'}.`
+  `${NAME_TAKEN} ${app}: ${source ? `оно из папки ${source}` : 'сервер не помнит, из какой оно папки'}.`
 
 /** A publication was refused that would replace an application of another folder. */
 export const isNameTaken = (reason: string): boolean => reason.includes(NAME_TAKEN)

@@ -46,7 +46,13 @@ function judgeCapture(
   return navigated ? 'fail' : 'wait'
 }
 
-export function bindAutofill(view: WebView, onCaptured: (login: CapturedLogin) => void): void {
+interface Captures {
+  /** An agent types into the page: what it sends is no login of the human's. */
+  isDriven(): boolean
+  onCaptured(login: CapturedLogin): void
+}
+
+export function bindAutofill(view: WebView, { isDriven, onCaptured }: Captures): void {
   let pending: { login: CapturedLogin; at: number; navigated: boolean } | undefined
   let step: { site: string; username: string; at: number } | undefined
   let timer: NodeJS.Timeout | undefined
@@ -91,7 +97,7 @@ export function bindAutofill(view: WebView, onCaptured: (login: CapturedLogin) =
 
   view.on('message', (world, sent, frame) => {
     const origin = originOf(frame.origin)
-    if (world !== AUTOFILL_WORLD || !origin) return
+    if (world !== AUTOFILL_WORLD || !origin || isDriven()) return
     const { type, username, password, kind } = message(JSON.parse(sent))
     if (type === 'username' && username) step = { site: siteAt(origin), username, at: Date.now() }
     if (type === 'captured' && password) capture({ origin, username, password, kind })

@@ -115,6 +115,14 @@ test('a form that comes back, or never goes, leads to no offer', async () => {
   expect(await offerAfter()).toBeUndefined()
 })
 
+test('what an agent types is not offered to the human', async () => {
+  const [tab] = shown.pane.tabs
+  tab!.driving = true
+  expect(await logIn()).toBeUndefined()
+  tab!.driving = false
+  expect(await logIn()).toMatchObject({ username: 'anna' })
+})
+
 test('a page that leaves while it is asked has not accepted anything', async () => {
   send()
   arrive(`${SITE}/checking`, NO_FORM)

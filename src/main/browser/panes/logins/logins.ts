@@ -62,7 +62,7 @@ export function createLogins({ panes, reports, views, tabs, credentials, offersT
   }
 
   views.on('created', (place, view) => {
-    bindAutofill(view, (login) => onCaptured(place, login))
+    bindAutofill(view, { isDriven: () => place.tab.driving, onCaptured: (login) => onCaptured(place, login) })
     view.on('navigated', () => refreshLogins(place.pane))
     view.on('loadFailed', () => refreshLogins(place.pane))
     refreshLogins(place.pane)

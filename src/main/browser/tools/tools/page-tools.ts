@@ -15,7 +15,10 @@ const LOG_LINES = 60
 
 export const pageLine = ({ title, url }: PageFacts) => `Страница: ${title ? `${title} — ` : ''}${readableUrl(url)}`
 
+const NOTHING = 'Текста на странице нет: она пуста, или это картинка или PDF — посмотри browser_screenshot.'
+
 function snapshotText({ text: lines, omitted, ...page }: SnapshotResult, from = 0): string {
+  if (!lines && from === 0) return `${pageLine(page)}\n${NOTHING}`
   const next = from + lines.split('\n').length
   const more = `…и ещё строк: ${omitted}. Дальше: browser_snapshot с from=${next}; только часть страницы: с ref`
   return [pageLine(page), lines, ...(omitted > 0 ? [more] : [])].join('\n')

@@ -190,6 +190,31 @@ test("an agent's own copy is published as the project that it is a copy of", asy
   })
 })
 
+test('a server that is bought but not ready yet is no failed order', async () => {
+  const plan = {
+    id: 'p1',
+    name: 'S',
+    cpu: 1,
+    memoryMb: 1024,
+    diskGb: 20,
+    locations: ['de'],
+    monthlyPrice: 1,
+    hourlyPrice: 1,
+  }
+  const made: HostingServer = { ...machine, id: 'cloud:9', source: 'cloud', name: 'shop', status: 'active' }
+  const cloud = { state: 'ok', salesOpen: true } as const
+  const { use } = agent(
+    {
+      snapshot: async () => ({ cloud, servers: [made], publicKey: null, sshAvailable: true, jobs: [] }),
+      money: { plans: async () => [plan], order: async () => ({ kind: 'order', serviceId: '9' }) } as never,
+      prepare: () => Promise.reject(new Error('Сервер не отвечает по SSH')),
+    },
+    true,
+  )
+  const told = await use('hosting_order', { plan: 'p1', location: 'de', hostname: 'shop' })
+  expect(told).toMatch(/^Сервер «shop» заказан и выдан .*: Сервер не отвечает по SSH\nВторой не заказывай/)
+})
+
 test('a task goes on after its call, and every later call gets its outcome', async () => {
   let finish = (_: unknown) => {}
   const { use } = agent({ deploy: () => new Promise((resolve) => (finish = resolve as never)) })

@@ -88,10 +88,8 @@ async function withNested(root: string, paths: readonly string[], rules: readonl
     const folder = join(root, path)
     const isFolder = lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()
     const name = path.replace(/\/$/, '')
-    if (!isFolder || skipReason(`${name}/`, false, rules)) {
-      found.push(name)
-      continue
-    }
+    if (!isFolder) found.push(name)
+    if (!isFolder || skipReason(`${name}/`, false, rules)) continue
     const known = existsSync(join(folder, '.git')) ? await gitFiles(folder) : undefined
     const inner = known ? await withNested(folder, known, []) : await walk(folder)
     // An empty one stays in the list, to be told.

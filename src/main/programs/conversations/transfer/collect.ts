@@ -30,10 +30,11 @@ export async function collectCanon(
   const { tolerant, stored = await run.sidecars.readSidecarState(link.conversationId, stepProgress(run, 'readCopy')) } =
     options
   const onProgress = stepProgress(run, 'readSource')
-  const read = await readKnown(run, link, entry, stored?.delivered, { keepRaw: run.cfg.keepRaw, onProgress })
+  const base = stored?.complete ? stored.session.messages : []
+  const seen = { delivered: stored?.delivered, isEmpty: base.length === 0 }
+  const read = await readKnown(run, link, entry, seen, { keepRaw: run.cfg.keepRaw, onProgress })
   const { projection, fingerprints, known } = read
 
-  const base = stored?.complete ? stored.session.messages : []
   const { messages, headCount, ...joined } = joinRead({ base, incoming: read.messages, entry, known, tolerant })
   const unusable = stored && !stored.complete && stored.session.messages.length > 0
   const warnings = [...(unusable ? [incompleteWarning(stored)] : []), ...joined.warnings]

@@ -46,10 +46,7 @@ export async function transferCopy(run: Run, target: ProviderId): Promise<Handof
   if (!collected) return failed('no-source', head ? SOURCE_MISSING : NO_SOURCE)
   const { session, branch } = collected
   if (branch) return { ...failed('failed', DIVERGED), forkedTo: await splitDiverged(run, source, head, collected) }
-  const { headDelivered, headPatch } = collected
-  const onProgress = stepProgress(run, 'storeCopy')
-  await run.sidecars.writeSidecar(conversationId, session, { onProgress, delivered: headDelivered })
-  if (headPatch) await links.upsertLink({ conversationId, entry: headPatch })
+  await run.sidecars.writeSidecar(conversationId, session, { onProgress: stepProgress(run, 'storeCopy') })
 
   const prepared = await prepareNative(session, run.cfg, { target })
   const delivery = await deliverCounted(run, { link: source, prepared, from: head, target, extra: { copy: true } })

@@ -15,8 +15,9 @@ export const fileGrew = ({ lastSeenSize = 0, readCursor }: LinkEntry): boolean =
  */
 export async function wentOn(run: Run, link: ConversationLink, entry: LinkEntry): Promise<boolean> {
   if (entry.path && entry.readCursor && !fileGrew(entry)) return false
-  const { deliveredHash } = await run.sidecars.readSidecarMeta(link.conversationId)
-  const { messages, known, cursor } = await readKnown(run, link, entry, deliveredHash, { keepRaw: false })
+  const { deliveredHash: delivered, count } = await run.sidecars.readSidecarMeta(link.conversationId)
+  const stored = { delivered, isEmpty: count === 0 }
+  const { messages, known, cursor } = await readKnown(run, link, entry, stored, { keepRaw: false })
   if (known === undefined || messages.slice(known).some(isRealMessage)) return true
   await run.links.upsertLink({ conversationId: link.conversationId, entry: { ...nativeOf(entry), readCursor: cursor } })
   return false

@@ -1,4 +1,4 @@
-import { type CanonMessage, mergeCanonical, renumber } from '#shared/programs/canon'
+import { type CanonMessage, mergeCanonical, messageFingerprint, renumber } from '#shared/programs/canon'
 import type { LinkEntry } from '#shared/programs/conversations'
 import { sameSession } from '../providers.ts'
 import { isCompactSummary, isRealMessage } from './message-kinds.ts'
@@ -73,6 +73,15 @@ function joinAfter({ base, entry }: JoinInput, fresh: readonly CanonMessage[], w
   return { ...joined, headCount: joined.messages.length, warnings }
 }
 
+/** One that we have stored already only shows that the user went back behind what followed it. */
+function isNewSummary(first: CanonMessage | undefined, base: readonly CanonMessage[]): boolean {
+  if (!first || !isCompactSummary(first)) return false
+  const print = messageFingerprint(first.role, first.blocks)
+  return !base.some(
+    (message) => isCompactSummary(message) && messageFingerprint(message.role, message.blocks) === print,
+  )
+}
+
 /**
  * Joins a fresh read with our copy. What we wrote into the session comes back flattened and under new ids, so the
  * stored messages take its place.
@@ -82,12 +91,16 @@ export function joinRead(input: JoinInput): Joined {
   // Not by the number of its messages: a program is not given those that would say nothing to it.
   const seenBefore = entry.nativeProjection !== undefined || (entry.writtenThrough?.count ?? 0) > 0
   if (base.length === 0 || !seenBefore) {
+    const fresh = new Set(incoming.map(({ id }) => id))
+    const own = base.filter(({ origin }) => sameSession(origin, entry))
+    // The user went back to before everything that we have of the session.
+    if (own.length > 0 && !own.some(({ id }) => fresh.has(id)) && !tolerant) throw new HistoryChanged()
     const cut = base.length === 0 && isCompactSummary(incoming[0])
     return joinByIds(base, incoming, cut ? [ONLY_SUMMARY] : [])
   }
   if (known !== undefined) return joinAfter(input, incoming.slice(known), [])
 
-  if (isCompactSummary(incoming[0])) {
+  if (isNewSummary(incoming[0], base)) {
     const when = entry.nativeProjection ? ' после прошлого переноса' : ''
     return joinAfter(input, incoming, [`источник сжал контекст${when}: ранняя часть беседы взята из общего архива`])
   }

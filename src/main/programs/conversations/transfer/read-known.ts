@@ -14,13 +14,14 @@ export async function readKnown(
   run: Run,
   link: ConversationLink,
   entry: LinkEntry,
-  delivered: Delivered | undefined,
+  stored: { delivered?: Delivered; isEmpty: boolean },
   options: ReadOptions,
 ) {
   const read = await readNative(run, link, entry, options)
-  const seen = await recognise(read.messages, entry, delivered)
+  const seen = await recognise(read.messages, entry, stored.delivered)
   const isCut = seen.known === undefined && isCompactSummary(read.messages[0])
-  if (!isCut || !entry.readCursor?.lastNativeId) return { ...read, ...seen }
+  // A session that is read for the first time goes on from its summary, as its program does.
+  if (!isCut || stored.isEmpty) return { ...read, ...seen }
   const { messages } = await readNative(run, link, entry, { ...options, beforeSummary: true })
   return { ...read, ...seen, messages, known: knownByCursor(messages, entry) }
 }

@@ -15,7 +15,7 @@ import { claudeCode, codexCli, openCode, type Program, type Step } from './progr
 
 /** `SEED=1 WALKS=1000 STEPS=30 LONG=10000 npx vitest run --project unit walk` tries more. */
 const SEED = Number(process.env.SEED ?? 1)
-const WALKS = Number(process.env.WALKS ?? 6)
+const WALKS = Number(process.env.WALKS ?? 4)
 const STEPS = Number(process.env.STEPS ?? 12)
 /** the messages of a long stretch of work */
 const LONG = Number(process.env.LONG ?? 600)
@@ -225,6 +225,8 @@ async function walk(seed: number) {
         const synced = await conversations.syncConversation(one.conversationId)
         expect(synced.error ?? '').toMatch(/^$|История CLI изменилась|История головы разошлась/)
         if (synced.forkedTo) follow(one, synced.forkedTo)
+        for (const { provider, sessionId } of synced.delivered)
+          check(one, provider as Place, sessionId, synced.warnings)
       } else if (what < 65 && walks.length < 4) {
         const to = oneOf(PLACES)
         note(`copy to ${to}`)

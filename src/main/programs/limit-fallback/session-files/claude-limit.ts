@@ -41,7 +41,7 @@ function assistantText(record: Json): string {
 }
 
 /** The limit in the record of a failed turn; nothing when the turn failed on something else. */
-function limitIn(record: Json, now: number): LimitNotice | undefined {
+function limitIn(record: Json, now: number): LimitNotice | 'over' | undefined {
   const quota = objectOrEmpty(record.quotaLimits)
   const text = assistantText(record)
   const told = limitLine('claude', text, '', now)
@@ -51,7 +51,7 @@ function limitIn(record: Json, now: number): LimitNotice | undefined {
   const { kind, model } = QUOTAS.get(quota.rateLimitType) ??
     (unpaid ? { kind: 'credits' } : told) ?? { kind: 'unknown' }
   const resetsAt = Number(quota.resetsAt) * 1000 || (told?.resetsAt ?? parseLimitReset(text, now))
-  if (resetsAt !== undefined && resetsAt <= now) return undefined
+  if (resetsAt !== undefined && resetsAt <= now) return 'over'
   return {
     kind,
     ...(model && { model }),
@@ -62,8 +62,7 @@ function limitIn(record: Json, now: number): LimitNotice | undefined {
   }
 }
 
-/** The usage limit at which the conversation stands, by its transcript; none once the human has written since. */
-export async function readClaudeLimit(path: string, now = Date.now()): Promise<LimitNotice | undefined> {
+async function lastLimit(path: string, now: number): Promise<LimitNotice | 'over' | undefined> {
   for (const record of onlyObjects((await readTail(path)).map(parsedOrNothing)).reverse()) {
     if (isHumanTurn(record)) return undefined
     const failed = record.type === 'assistant' && record.isApiErrorMessage === true && record.isSidechain !== true
@@ -71,6 +70,12 @@ export async function readClaudeLimit(path: string, now = Date.now()): Promise<L
     if (failed) return limitIn(record, now)
   }
   return undefined
+}
+
+/** The usage limit at which the conversation stands, by its transcript; none once the human has written since. */
+export async function readClaudeLimit(path: string, now = Date.now()): Promise<LimitNotice | undefined> {
+  const limit = await lastLimit(path, now)
+  return limit === 'over' ? undefined : limit
 }
 
 /** Nothing has happened in the conversation since its last turn failed: nobody, nor Claude Code itself, went on. */
@@ -95,6 +100,8 @@ export async function claudeLimitOf({ error, text, transcriptPath }: ClaudeFailu
   const [line = '', next = ''] = text.trim().split('\n')
   const told = limitLine('claude', line, next, Date.now())
   if (!told && error !== 'rate_limit' && error !== 'billing_error') return undefined
-  const read = transcriptPath ? await readClaudeLimit(transcriptPath) : undefined
+  const read = transcriptPath ? await lastLimit(transcriptPath, Date.now()) : undefined
+  // The hook may have waited for an application that stood still: its words would name the same time tomorrow.
+  if (read === 'over') return undefined
   return read ?? (told && { ...told, source: 'hook' })
 }

@@ -70,6 +70,12 @@ test.each([
   else expect(found).toBeUndefined()
 })
 
+test('a hook that comes after the reset tells of no limit', async () => {
+  const records = [user('привет'), failed({ quotaLimits: { ...quota, resetsAt: 1_700_000_000 } })]
+  const hook = { error: 'rate_limit', text: TEXT, transcriptPath: written(records, 'over.jsonl') }
+  expect(await claudeLimitOf(hook)).toBeUndefined()
+})
+
 // As Codex 0.177.3 writes them.
 const event = (type: string, fields: object = {}, timestamp = '2026-12-27T00:08:37.950Z') => ({
   timestamp,

@@ -157,6 +157,12 @@ test('the arrow keys lead through a game, but not while one types', async () => 
   await press('ArrowLeft')
   await show(match(['d2d4'], { id: 'm2' }))
   expect(shown()).toBeUndefined()
+  // The players have taken what they had taken by then.
+  const taken = () => page.querySelectorAll('.captured svg').length
+  await show(match(['e2e4', 'd7d5', 'e4d5'], { id: 'm3' }))
+  expect(taken()).toBe(1)
+  await press('ArrowLeft')
+  expect(taken()).toBe(0)
 })
 
 test('two programs play each other, and the winner has a name', async () => {
@@ -209,6 +215,12 @@ test('who calls, who waits and who is there stand in the lobby', async () => {
   expect(page.textContent).toContain('@borisагент работаетПозвать🙂Йелткодер 9сайтПозвать')
   expect(page.textContent).toContain('Шахматы · 1 мин@borisПринять')
   expect(page.textContent).toContain('Шахматыпросят вернуть ход')
+  // Begun in a window that is gone.
+  await act(async () => putMatch(match([], { id: 'search', status: 'waiting', seats: [{ user: ME }] })))
+  answer = ({ t }) => (t === 'match.resign' ? match([], { id: 'search', status: 'aborted' }) : [])
+  await click('button', /Отменить поиск/)
+  expect(asked).toContainEqual({ t: 'match.resign', match: 'search' })
+  expect(page.textContent).not.toContain('Отменить поиск')
   await click('button', /просят вернуть ход/)
   expect(useGames.getState().remoteId).toBe('own')
   expect(page.querySelector('.match-bar')?.textContent).toBe('Шахматыс человекомНовая')

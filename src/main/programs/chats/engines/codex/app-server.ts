@@ -101,7 +101,8 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
 
   /** Codex repeats requests for ever, also when nobody is signed in. */
   async function retried(current: Turn, attempt: string, why: string) {
-    if (!current.toldOfRetry && LONG_RETRY.test(attempt)) {
+    // An isolated helper has nobody to tell, and would take it for the end.
+    if (!current.toldOfRetry && !config.taskContext && LONG_RETRY.test(attempt)) {
       current.toldOfRetry = true
       emit({ type: 'error', message: retryText('codex', why || attempt) })
     }

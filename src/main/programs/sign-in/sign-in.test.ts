@@ -1,0 +1,37 @@
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createSignIn } from './subsystem.ts'
+
+/** With a program in the place of Claude Code. */
+function prepare(script: string, route: Record<string, string> | null = {}) {
+  const home = mkdtempSync(join(tmpdir(), 'sign-in-'))
+  writeFileSync(join(home, 'claude'), `#!/bin/sh\n${script}\n`)
+  chmodSync(join(home, 'claude'), 0o755)
+  vi.stubEnv('YELTO_DATA_DIR', home)
+  vi.stubEnv('PATH', `${home}:${process.env.PATH}`)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    rmSync(home, { recursive: true, force: true })
+  })
+  return createSignIn({ network: { envForProvider: async () => route } }).requests
+}
+
+test.each([
+  ['[ "$*" = "auth login" ] && [ "$HTTPS_PROXY" = http://proxy ]', { ok: true }],
+  ['echo "Login failed" >&2; exit 1', { ok: false, error: 'Login failed' }],
+])('the login %j ends with %j', async (script, result) => {
+  const requests = prepare(script, { HTTPS_PROXY: 'http://proxy' })
+  expect(await requests['program:signIn']('claude')).toEqual(result)
+})
+
+test('a login ends when the user stops it or begins another, and none starts against the network guard', async () => {
+  const requests = prepare('exec sleep 600')
+  const first = requests['program:signIn']('claude')
+  const second = requests['program:signIn']('claude')
+  expect(await first).toEqual({ ok: false, error: 'Вход отменён' })
+  requests['program:stopSignIn']('claude')
+  expect(await second).toEqual({ ok: false, error: 'Вход отменён' })
+  expect(await prepare('', null)['program:signIn']('claude')).toMatchObject({ ok: false })
+})
