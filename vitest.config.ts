@@ -47,7 +47,7 @@ export default defineConfig({
         test: {
           name: 'journeys',
           include: ['tests/journeys/**/*.test.ts'],
-          expect: { poll: { timeout: 60_000 } },
+          expect: { poll: { timeout: 60_000, interval: 100 } },
           setupFiles: ['tests/patience.ts', 'tests/journeys/support/take-turn.ts'],
           testTimeout: 240_000,
           hookTimeout: 180_000,

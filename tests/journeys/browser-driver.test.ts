@@ -280,7 +280,7 @@ test('a form is filled as by hand, and sent', async () => {
   const fields = [
     { ref: await ref('Почта'), value: 'я@дом.рф "1"' },
     { ref: await ref('Город'), value: 'тверь' },
-    { ref: await ref('День'), value: '2026-12-31' },
+    { ref: await ref('День'), value: '31.12.2026' },
     { ref: await ref('Да'), value: true },
     { ref: await ref('radio "Б"'), value: true },
     { ref: await ref('Письмо'), value: 'привет' },

@@ -11,8 +11,8 @@ import { createToolAgents } from './support/tool-agents.ts'
 /** A message to the scrcpy server that pastes a text, which follows this much. */
 const PASTE = { kind: 9, head: 14 }
 
-/** A game draws its texts itself, so that only the picture has them. */
-const GAME = `<svg xmlns="http://www.w3.org/2000/svg" width="1080" height="2400"><rect width="100%" height="100%" fill="#fff"/>
+/** A game draws its texts itself, so that only the picture has them. At half the size a busy machine reads it in time. */
+const GAME = `<svg xmlns="http://www.w3.org/2000/svg" width="540" height="1200" viewBox="0 0 1080 2400"><rect width="100%" height="100%" fill="#fff"/>
   <text x="200" y="1200" font-size="100" font-family="sans-serif">Новая игра</text></svg>`
 
 const android = createAndroid()

@@ -161,8 +161,9 @@ it('ends a command in its container at its time limit, and when nobody waits for
   expect(await host('exec --app exec --timeout 1', 'sleep 98765')).toMatchObject({ data: { timedOut: true } })
   expect(await shell('pgrep -f "sleep 9876[5]"')).toBe('')
   const script = 'python3 /usr/local/lib/yelto-host/yelto-host.py exec --app exec'
-  void shell(`echo 'touch /data/begun; sleep 98765' | ${script} | { sleep 2; }`)
-  await expect.poll(() => shell('ls /srv/yelto/apps/exec/data')).toContain('begun')
+  // The reader leaves once the command runs.
+  const reader = 'until [ -e /srv/yelto/apps/exec/data/begun ]; do sleep 0.1; done'
+  await shell(`echo 'touch /data/begun; sleep 98765' | ${script} | { ${reader}; }`)
   await expect.poll(() => shell('pgrep -f "sleep 9876[5]"'), { timeout: 20_000 }).toBe('')
 })
 

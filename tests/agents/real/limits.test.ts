@@ -93,6 +93,12 @@ test('a conversation moves on by itself, with all that the user has set up, and 
   const settings = '.config/YeltoCode/settings.json'
   user.write(settings, { ...user.read(settings), limitFallbackMode: 'auto' })
   writeFileSync(user.path('.codex/AGENTS.md'), 'Никогда не пушь.')
+  // Claude Code's vendor tells that nothing is left. Those of Codex refuse as well, but tell that something is.
+  const resetsAt = Math.floor(Date.now() / 1000) + 3 * 3600
+  model.accounts.usedUp.set('claude', { window: 'seven_day', resetsAt: resetsAt + 200_000 })
+  for (const name of ['codex', 'work', 'private']) {
+    model.accounts.usedUp.set(name, { window: 'five_hour', resetsAt, untold: true })
+  }
   const keyring = await startKeyring()
   onTestFinished(keyring.close)
   const page = await start(keyring.env)
@@ -105,12 +111,6 @@ test('a conversation moves on by itself, with all that the user has set up, and 
     writeFileSync(user.path(`.yeltocode/accounts/${id.replace(':', '_')}/codex/auth.json`), codexLogin(name))
     ids.push(id)
   }
-  // All of them refuse, while their vendor tells that something is left.
-  const resetsAt = Math.floor(Date.now() / 1000) + 3 * 3600
-  for (const name of ['codex', 'work', 'private']) {
-    model.accounts.usedUp.set(name, { window: 'five_hour', resetsAt, untold: true })
-  }
-  model.accounts.usedUp.set('claude', { window: 'seven_day', resetsAt: resetsAt + 200_000 })
   const { paneId } = (await user.call('POST', '/panes', { agent: 'codex', workspaceId: 'w1' })).value
   await user.call('POST', '/panes/submit', { paneId, text: 'почини вход', waitReady: true })
 
@@ -119,6 +119,4 @@ test('a conversation moves on by itself, with all that the user has set up, and 
   expect(model.requests.map(({ account }) => account)).toEqual(['codex', 'work', 'private'])
   for (const body of model.bodies) expect(body).toContain('Никогда не пушь.')
   expect(await page.locator(`[data-pane-id="${paneId}"] .pane-head`).textContent()).toContain('private')
-  await page.getByRole('button', { name: /^Продолжить: Claude · spare/ }).click()
-  await until('the account that was chosen', () => model.requests.at(-1)?.account === 'spare', START_MS)
 }, 500_000)

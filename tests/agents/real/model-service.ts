@@ -471,7 +471,8 @@ export async function startModelService() {
     const retold = dialect.retold?.(body)
     if (retold) return dialect.write(stream(), { say: retold }, request.model, body)
     const used = accounts.usedUp.get(account)
-    if (used && used.resetsAt * 1000 > Date.now() && request.model.includes(used.model ?? '')) return dialect.refuse(response, used)
+    if (used && used.resetsAt * 1000 > Date.now() && request.model.includes(used.model ?? ''))
+      return dialect.refuse(response, used)
     if (asked(prompt, 'лимит')) {
       return dialect.refuse(response, { window: 'five_hour', resetsAt: Math.floor(Date.now() / 1000) + LIMIT_S })
     }

@@ -23,6 +23,7 @@ import { collectProject } from './project/collect.ts'
 import { parseDotenv } from './project/dotenv.ts'
 import { parseIgnore, skipReason } from './project/ignore.ts'
 import { hostingRequests } from './requests.ts'
+import { createServers } from './servers.ts'
 import { createHostingService, type HostingService } from './service.ts'
 import { armoured, publicFromPrivate, readOrMakeKey } from './ssh/key.ts'
 import { parseHostReply } from './ssh/reply.ts'
@@ -247,18 +248,23 @@ test.each([true, false])('what leaves the machine (in a repository: %s)', async 
 
 test('no link of a stranger’s project takes other files along, until the user trusts it', async () => {
   const { root, home, path } = testRepo({ 'a.txt': '', 'keys/notes.md': '' })
-  folderAt(home).write({ 'private/notes.md': 'SECRET', credentials: 'KEY=SECRET' })
+  folderAt(home).write({ 'private/notes.md': 'SECRET', credentials: 'KEY=SECRET', '.aws/credentials': 'SECRET' })
   rmSync(path('keys'), { recursive: true, maxRetries: 5 })
   symlinkSync('../private', path('keys'))
+  symlinkSync('../.aws', path('cloud'))
   symlinkSync('../credentials', path('.env'))
   expect(await collectProject(root)).toMatchObject({
     files: ['a.txt'],
     env: {},
     envSkipped: ['все из .env (ссылка за пределы проекта)'],
-    skippedPaths: ['.env (env)', ...['keys', 'keys/notes.md'].map((path) => `${path} (ссылка за пределы проекта)`)],
+    skippedPaths: ['.env (env)', ...['cloud', 'keys', 'keys/notes.md'].map((path) => `${path} (ссылка за пределы проекта)`)],
   })
   await trustFolder(root)
-  expect(await collectProject(root)).toMatchObject({ files: ['a.txt', 'keys/notes.md'], env: { KEY: 'SECRET' } })
+  expect(await collectProject(root)).toMatchObject({
+    files: ['a.txt', 'keys/notes.md'],
+    env: { KEY: 'SECRET' },
+    left: ['cloud (ссылка на то, что не отправляется)'],
+  })
 })
 
 test('a submodule, a repository inside the project and what links lead to are sent, and what is not is told', async () => {
@@ -419,6 +425,22 @@ test('a cloud that fails or hangs takes no server away, and one that the user ha
   const left = createOverview(() => refusal('SIGNED_OUT'))
   await left.load()
   expect([left.state().state, left.value()]).toEqual(['signed-out', undefined])
+})
+
+test('the project of a rented server that can not be seen goes to no other one', async () => {
+  const own = join(folder, 'one-of-two')
+  const mine = { id: 'own:1', name: 'mine', host: '10.0.0.2', port: 22, user: 'root', addedAt: 1 }
+  await createOwnServers(join(own, 'servers.json')).change(() => [mine])
+  const answers = [[{ id: '1', hostname: 'vps', ipv4: '10.0.0.1', status: 'active' }], []]
+  const overview = createOverview(async () => ({ services: answers.shift() }))
+  const checks = { of: () => ({ runtime: { state: 'unknown' }, apps: [] }) }
+  const rest = { cloud: vi.fn(), link: {} as never, domainOfAddress: () => null }
+  const servers = createServers({ folder: own, overview, checks: checks as never, ...rest })
+  await overview.load()
+  expect(await servers.servers()).toHaveLength(2)
+  await overview.load(true)
+  await expect(servers.pickServer()).rejects.toThrow('Сервер vps сейчас недоступен')
+  expect(await servers.pickServer('mine')).toMatchObject({ id: 'own:1' })
 })
 
 test('what the cloud said before a change is asked again', async () => {

@@ -40,7 +40,7 @@ function Outcome({ job: { state, lines, error, result } }: { job: HostingJob }) 
       )}
       {notice && <p>{notice}</p>}
       {envKeys && envKeys.length > 0 && <p>Переменные: {envKeys.join(', ')}</p>}
-      {envKept && <p>Оставлены значения, заданные на сервере: {envKept.join(', ')}</p>}
+      {envKept && <p>На сервере другие значения, и они оставлены: {envKept.join(', ')}</p>}
       {left && <p>Не отправлены: {left.join('; ')}</p>}
     </div>
   )

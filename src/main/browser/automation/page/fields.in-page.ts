@@ -45,6 +45,13 @@ export function fields(tree: ComposedTree, names: AccessibleNames) {
   /** "1 250,50" as fields for numbers want it: they drop whatever is no digit or point, and with it the comma. */
   const asNumber = (text: string) =>
     /^[+-]?[\d\s]+(?:,\d+)?$/.test(text.trim()) ? text.replace(/\s/g, '').replace(',', '.') : text
+  /** "31.12.2026 9:30" as fields for dates want it. */
+  function asDate(text: string) {
+    const [, day, month, year, time] = /^(\d{1,2})\.(\d{1,2})\.(\d{4})(?:,? (\d{1,2}:\d{2}))?$/.exec(text.trim()) ?? []
+    if (!day || !month) return text
+    const date = `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`
+    return time ? `${date}T${time.padStart(5, '0')}` : date
+  }
   // The text as it is drawn, with its line ends.
   // biome-ignore lint/performance/useDomNodeTextContent: the DOM's own text has none
   const textIn = (field: HTMLInputElement) => (isEditable(field) ? field.innerText : field.value)
@@ -124,7 +131,7 @@ export function fields(tree: ComposedTree, names: AccessibleNames) {
         return { value: names.clean(select.selectedOptions[0]?.text ?? ''), refused: !chosen }
       }
       field.focus({ preventScroll: true })
-      field.value = value
+      field.value = field.type.startsWith('date') ? asDate(value) : value
       announce(field)
       // The browser drops a value that does not fit the field.
       return {

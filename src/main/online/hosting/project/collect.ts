@@ -165,8 +165,9 @@ export async function collectProject(folder: string, origin = folder): Promise<P
   }
   const note = (path: string, reason: string) => {
     if (bundle.skippedPaths.length < MOST_NOTED) bundle.skippedPaths.push(`${path} (${reason})`)
-    const isWanted = reason !== 'env' && reason !== 'ignored'
-    if (isWanted && bundle.left.length < MOST_NOTED) bundle.left.push(`${path} (${REASONS[reason] ?? reason})`)
+    if (reason === 'env' || reason === 'ignored') return
+    if (bundle.left.length < MOST_NOTED) bundle.left.push(`${path} (${REASONS[reason] ?? reason})`)
+    else if (bundle.left.length === MOST_NOTED) bundle.left.push('и другие')
   }
   const links = new Map([['.', false]])
   function hasLink(place: string): boolean {
@@ -210,7 +211,8 @@ export async function collectProject(folder: string, origin = folder): Promise<P
       const inner = paths.filter((each) => each.startsWith(`${place}/`))
       for (const each of inner) await send(each, name + each.slice(place.length), [...within, real])
       if (inner.length === 0) note(name, NOT_SENT)
-    } else {
+    } else if (place.split('/').some(isSkippedFolder)) note(name, NOT_SENT)
+    else {
       // The user trusts the project: else its path would have been refused.
       for (const each of (await walk(real)).map((inner) => `/${inner}`)) {
         if (!staysHome(name + each, name + each)) add(name + each, statSync(real + each).size, real + each)

@@ -33,8 +33,6 @@ export class HistoryChanged extends Error {
     'История CLI изменилась после синхронизации. Переключение остановлено; полный общий архив сохранён.'
 }
 
-const ONLY_SUMMARY = 'источник сжал контекст: от ранней части беседы переносится только его сводка'
-
 /** The last stored message may be an answer that its program was still writing when it was read. */
 function withLastReread(stored: readonly CanonMessage[], incoming: readonly CanonMessage[]) {
   const again = incoming.findLast(({ id }) => id === stored.at(-1)?.id)
@@ -95,8 +93,7 @@ export function joinRead(input: JoinInput): Joined {
     const own = base.filter(({ origin }) => sameSession(origin, entry))
     // The user went back to before everything that we have of the session.
     if (own.length > 0 && !own.some(({ id }) => fresh.has(id)) && !tolerant) throw new HistoryChanged()
-    const cut = base.length === 0 && isCompactSummary(incoming[0])
-    return joinByIds(base, incoming, cut ? [ONLY_SUMMARY] : [])
+    return joinByIds(base, incoming, [])
   }
   if (known !== undefined) return joinAfter(input, incoming.slice(known), [])
 

@@ -14,6 +14,7 @@ import {
 import type { LinkEntry } from '#shared/programs/conversations'
 import type { AdapterCaps, ProviderId } from '#shared/programs/sessions'
 import type { BridgeConfig } from '../types.ts'
+import { isCompactSummary } from './message-kinds.ts'
 
 const isUniversal = (provider: ProviderId): boolean => SESSION_STORES[provider].universal === true
 
@@ -57,6 +58,8 @@ export async function prepareForWrite(
   return sealOpenToolCalls({ ...fresh, messages: renumber([...all.messages.slice(0, held), ...fresh.messages]) })
 }
 
+const ONLY_SUMMARY = 'источник сжал контекст: от ранней части беседы переносится только его сводка'
+
 /**
  * `entry`: the session that is to be continued. Into Claude Code and Codex a conversation moves whole, wherever it comes
  * from: after a day's work in another program the limit would cost them the middle of that day.
@@ -68,7 +71,12 @@ export async function prepareNative(
 ): Promise<CanonSession> {
   const goesTo = target ?? entry?.provider
   const isWhole = (goesTo && isUniversal(goesTo)) || (!target && isUniversal(session.meta.sourceProvider))
-  return isWhole ? whole(session) : prepareForWrite(session, { maxMessages: cfg.maxCarryMessages }, entry)
+  const prepared = isWhole
+    ? whole(session)
+    : await prepareForWrite(session, { maxMessages: cfg.maxCarryMessages }, entry)
+  const { messages, report } = prepared
+  if (!isCompactSummary(messages[0]) || heldBy(entry, messages) > 0) return prepared
+  return { ...prepared, report: { ...report, warnings: [...report.warnings, ONLY_SUMMARY] } }
 }
 
 export const countBlocks = ({ messages }: CanonSession, counts: (block: CanonBlock) => boolean): number =>

@@ -309,6 +309,8 @@ export function codexCli(home: string, cwd: string): Program {
 export function openCode(major: 1 | 2, cwd: string) {
   const sessions = new Map<string, { info: Json; messages: Json[] }>()
   let made = 0
+  /** Two messages have never the same time: their order goes by it. */
+  let clock = 0
   const id = (prefix: string) => opencodeId(prefix, opencodeStamp(Date.now(), ++made % 4000), Buffer.from(randomUUID()))
 
   const ordered = (messages: Json[]) =>
@@ -330,7 +332,8 @@ export function openCode(major: 1 | 2, cwd: string) {
   }
 
   function message(role: 'user' | 'assistant', parts: Json[]): Json {
-    const time = { created: Date.now() }
+    clock = Math.max(clock + 1, Date.now())
+    const time = { created: clock }
     if (major === 1) {
       const marked =
         role === 'user' ? parts : [{ type: 'step-start' }, ...parts, { type: 'step-finish', reason: 'stop' }]

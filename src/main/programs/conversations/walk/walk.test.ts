@@ -109,10 +109,9 @@ async function walk(seed: number) {
 
   function work(one: Walk, calls?: number) {
     const steps = turn(calls)
-    vi.setSystemTime(Date.now() + 1000 * (steps.length + 1))
     one.sessionId = programs[one.at].work(steps, one.sessionId || undefined)
     one.said.push(...wordsOf(steps, one.at))
-    vi.setSystemTime(Date.now() + 1000)
+    vi.setSystemTime(Date.now() + 1000 * (steps.length + 1))
   }
 
   function begin(): Walk {

@@ -12,10 +12,11 @@ import {
   readlink,
   rename,
   rm,
+  stat,
   symlink,
   writeFile,
 } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { codexHome } from '#main/base/platform'
 import { serialQueue } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
@@ -30,8 +31,8 @@ const found = (path: string) => lstat(path).catch(() => undefined)
 
 /** Where no link can be made, the later of the two counts: the program writes into its settings too. */
 async function copyNewer(from: string, to: string): Promise<void> {
-  const [source, copy] = await Promise.all([found(from), found(to)])
-  if (!source || (copy && copy.mtimeMs >= source.mtimeMs)) return
+  const [source, copy] = await Promise.all([stat(from), found(to)])
+  if (copy && copy.mtimeMs >= source.mtimeMs) return
   if (source.isDirectory()) return cp(from, to, { recursive: true })
   const text = await readFile(from, 'utf8')
   await writeFile(to, text.replace(LOGIN_STORE, ''), { mode: PRIVATE_FILE })
@@ -41,14 +42,14 @@ async function share(from: string, to: string): Promise<void> {
   const there = await found(to)
   const isLink = there?.isSymbolicLink() === true
   const isOwn = from.endsWith('config.toml') && (await readFile(from, 'utf8')).search(LOGIN_STORE) >= 0
-  if (isLink && !isOwn && (await readlink(to)) === from) return
+  if (isLink && !isOwn && resolve(await readlink(to)) === resolve(from)) return
   if (isLink) await rm(to)
   if (isOwn) return copyNewer(from, to)
   const link = `${to}.new`
   try {
     await rm(link, { force: true })
-    // On Windows a link to a folder needs no rights, one to a file does.
-    await symlink(from, link, 'junction')
+    // On Windows a link to a file needs rights that most users lack; a junction, which only leads to folders, needs none.
+    await symlink(from, link, (await stat(from)).isDirectory() ? 'junction' : 'file')
   } catch {
     return copyNewer(from, to)
   }

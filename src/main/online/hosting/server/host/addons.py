@@ -61,10 +61,10 @@ def login_variables(name, kind, password):
     return {key: variables[key] for key in ("PGUSER", "PGPASSWORD", "PGDATABASE")}
 
 
-def docker_exec(container, variables):
+def docker_exec(container, variables, *options):
     """The command and environment for `docker exec`: only names stand on the command line, where anybody reads them."""
     names = [part for key in variables for part in ("-e", key)]
-    return ["docker", "exec", *names, container], dict(os.environ, **variables)
+    return ["docker", "exec", *options, *names, container], dict(os.environ, **variables)
 
 
 def addon_ready(name, kind, password):

@@ -108,8 +108,8 @@ def kill_group(process):
         pass
 
 
-def run_streamed(command, limit):
-    """Shows each line of the command's output to the user, and answers the last ones."""
+def run_streamed(command, limit, shown=str):
+    """Shows each line of the command's output to the user, and answers the last ones. `shown`: what is left of a line."""
     # In a group of its own: the client of Docker starts helpers, which would keep the output open.
     process = subprocess.Popen(
         command,
@@ -123,8 +123,8 @@ def run_streamed(command, limit):
     tail = collections.deque(maxlen=60)
     with Guard(limit, lambda: kill_group(process)) as guard:
         for line in iter(lambda: process.stdout.readline(LONGEST_LINE), ""):
-            tail.append(line.rstrip())
-            write_line("  " + line.rstrip())
+            tail.append(shown(line.rstrip()))
+            write_line("  " + tail[-1])
         process.wait()
     log = "\n".join(tail)
     if guard.expired:

@@ -22,9 +22,9 @@ def read_change():
     raise Failure("INVALID_ENV", "Изменения переменных должны быть JSON")
 
 
-def tell_kept(reason, names):
+def tell_kept(reason, names, advice=""):
     if names:
-        say("{}: {}".format(reason, ", ".join(sorted(names))))
+        say("{}: {}{}".format(reason, ", ".join(sorted(names)), advice))
 
 
 def change_env(name, variables, wanted, unwanted, published):
@@ -55,7 +55,8 @@ def change_env(name, variables, wanted, unwanted, published):
             variables.pop(key, None)
             former.pop(key, None)
     tell_kept("Переменные подключённой базы оставлены как есть (их задаёт hosting_db)", of_database)
-    tell_kept("Переменные, заданные на сервере, оставлены как есть", of_server)
+    advice = ". Чтобы взять их из .env, удалите их у приложения и опубликуйте его снова"
+    tell_kept("На сервере другие значения переменных, и они оставлены", of_server, advice)
     write_env(name, variables)
     if published or not is_first:
         write_env(name, former, PUBLISHED)

@@ -20,6 +20,11 @@ EXEC_OUTPUT = 200_000
 LONGEST_COMMAND = 20_000
 LONGEST_RUN = 1800
 MARK = "YELTO_EXEC"
+# How long a killed process may take to end.
+DYING = 10
+# Docker may start a command only after its client was killed. This one tells that it has been started, and then waits
+# for a line from its client: without one it ends.
+WHEN_ASKED = 'echo; read -r _ && exec sh -c "$0" </dev/null'
 
 
 def place_of(args):
@@ -69,11 +74,27 @@ def marked_processes(mark):
 
 def end_command(mark):
     """Ending `docker exec` would leave the command running in its container, and the user would start it again."""
-    for pid in marked_processes(mark.encode()):
-        try:
-            os.kill(pid, signal.SIGKILL)
-        except ProcessLookupError:
-            pass
+    deadline = time.monotonic() + DYING
+    family = marked_processes(mark.encode())
+    while family and time.monotonic() < deadline:
+        for pid in family:
+            try:
+                os.kill(pid, signal.SIGKILL)
+            except ProcessLookupError:
+                pass
+        time.sleep(0.02)
+        # Also those that were just being started.
+        family = marked_processes(mark.encode())
+
+
+def let_begin(process, output):
+    while process.poll() is None and os.fstat(output.fileno()).st_size == 0:
+        time.sleep(0.02)
+    try:
+        process.stdin.write(b"\n")
+    except BrokenPipeError:
+        pass
+    process.stdin.close()
 
 
 def cmd_exec(args):
@@ -84,26 +105,33 @@ def cmd_exec(args):
         raise Failure("TOO_LONG", "Команда длиннее 20000 символов")
     limit = min(max(args.timeout, 1), LONGEST_RUN)
     token = secrets.token_hex(8)
-    command, env = [], dict(os.environ, **{MARK: token})
-    # Not `if args.app`: without a name the command would run on the server itself.
-    if args.app is not None:
+    command, env = ["sh", "-c", text], dict(os.environ, **{MARK: token})
+    # Not `bool(args.app)`: without a name the command would run on the server itself.
+    is_inside = args.app is not None
+    if is_inside:
         container, variables = place_of(args)
-        command, env = docker_exec(container, dict(variables, **{MARK: token}))
+        client, env = docker_exec(container, dict(variables, **{MARK: token}), "-i")
+        command = client + ["sh", "-c", WHEN_ASKED, text]
 
     began = time.monotonic()
     with tempfile.TemporaryFile() as output:
         process = subprocess.Popen(
-            command + ["sh", "-c", text],
-            stdin=subprocess.DEVNULL,
+            command,
+            bufsize=0,
+            stdin=subprocess.PIPE if is_inside else subprocess.DEVNULL,
             stdout=output,
             stderr=subprocess.STDOUT,
             cwd=ROOT if os.path.isdir(ROOT) else "/",
             env=env,
         )
         with Guard(limit, lambda: end_command("{}={}".format(MARK, token))) as guard:
+            if is_inside:
+                let_begin(process, output)
             code = process.wait()
-        size = output.seek(0, os.SEEK_END)
-        output.seek(max(0, size - EXEC_OUTPUT))
+        # The line by which the command told that it has been started.
+        start = int(is_inside and os.pread(output.fileno(), 1, 0) == b"\n")
+        size = output.seek(0, os.SEEK_END) - start
+        output.seek(start + max(0, size - EXEC_OUTPUT))
         return {
             "exitCode": None if guard.expired else code,
             "timedOut": guard.expired,

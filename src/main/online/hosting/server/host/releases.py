@@ -25,7 +25,10 @@ RUNTIMES = {"static": "сайт без сервера", "node": "Node.js", "pyth
 # What differs between the releases of one application, so that a rollback finds the former as it was.
 SHAPE = ("kind", "runtime", "port", "spa", "source")
 
-ARGUMENT_RE = re.compile(r"(?im)^[ \t]*ARG[ \t]+([a-z_][a-z0-9_]*)[ \t]*$")
+# Its own default value is for builds elsewhere.
+ARGUMENT_RE = re.compile(r"(?im)^[ \t]*ARG[ \t]+([a-z_][a-z0-9_]*)[ \t]*(?:=[^\n\\]*)?$")
+# Docker prints the lines of a Dockerfile one by one, or those around the one that failed.
+GIVEN_RE = re.compile(r"(?i)(\bARG[ \t]+\w+)=.*")
 # Docker refuses a Dockerfile with a longer line.
 LONGEST_ARGUMENT = 65_000
 
@@ -74,26 +77,30 @@ def with_variables(dockerfile, variables):
     return ARGUMENT_RE.sub(filled, dockerfile.replace(BUILD_VARIABLES, arguments))
 
 
-def dockerfile_of(name, release, source, plan):
+def build_image(name, release, source, plan):
     given = plan["dockerfile"] or read_text(source, "Dockerfile")
     # The developer's own value would make a version for development.
     variables = {key: value for key, value in read_env(name).items() if key != "NODE_ENV"}
     text = with_variables(given, variables)
-    if not plan["dockerfile"] and text == given:
-        return os.path.join(source, "Dockerfile")
+    own = os.path.join(source, "Dockerfile")
     # Beside the project, or else the application would have the file with the values and might serve it.
-    path = app_path(name, "releases", release, "Dockerfile.yelto")
-    write_file(path, text, 0o600)
-    return path
+    path = own if text == given and not plan["dockerfile"] else app_path(name, "Dockerfile")
+    if path != own:
+        write_file(path, text, 0o600)
+    try:
+        command = ["docker", "build", "-t", image_name(name, release), "-f", path, source]
+        run_streamed(command, limit=1800, shown=lambda line: GIVEN_RE.sub(r"\1", line))
+    finally:
+        if path != own:
+            os.unlink(path)
 
 
 def start_release(record, release, plan):
     """Builds and starts an application that is more than files."""
     name = record["name"]
     source = app_path(name, "releases", release, "src")
-    dockerfile = dockerfile_of(name, release, source, plan)
     say("Собираю приложение (первый раз дольше: скачиваются базовые образы)...")
-    run_streamed(["docker", "build", "-t", image_name(name, release), "-f", dockerfile, source], limit=1800)
+    build_image(name, release, source, plan)
     say("Запускаю...")
     record["port"] = plan["port"]
     return start_alone(record, release, plan["kind"])
