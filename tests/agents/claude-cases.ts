@@ -51,10 +51,14 @@ export function claudeCases(programs: string): void {
     })
   }
 
-  async function startPane() {
-    await startApplication()
+  async function openPane() {
     paneId = (await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1' })).value.paneId
     await shows(/manual mode on/)
+  }
+
+  async function startPane() {
+    await startApplication()
+    await openPane()
   }
 
   async function launchWith(task: string) {
@@ -129,7 +133,7 @@ export function claudeCases(programs: string): void {
     expect(await given.isVisible()).toBe(true)
   })
 
-  test('no question is answered by a prompt, and declining one ends the turn', async () => {
+  test('no question is answered by a prompt; declining one, Ctrl+C during a tool and Esc before the first word end the work', async () => {
     await startPane()
     const file = join(user.agents.project, 'notes')
     writeFileSync(file, 'старое')
@@ -153,10 +157,8 @@ export function claudeCases(programs: string): void {
     await shows(/Select model/)
     await refusesPrompt()
     await shows(/Select model/)
-  })
 
-  test('Ctrl+C during a tool and Esc before the first word end the work', async () => {
-    await startPane()
+    await openPane()
     await submit('спроси touch made && sleep 60')
     await shows(/Do you want to proceed/)
     await becomes('waiting')

@@ -254,7 +254,10 @@ def docker_run(args):
 def docker_build(args):
     options, rest = options_of(args)
     with open(options["-f"]) as file:
-        does = file.read().strip().splitlines()[-1]
+        steps = file.read().strip().splitlines()
+    for number, step in enumerate(steps):
+        print("Step {}/{} : {}".format(number + 1, len(steps), step))
+    does = steps[-1]
     version = os.path.join(rest[0], "version")
     text = open(version).read().strip() if os.path.exists(version) else ""
     if "unbuildable" in does:

@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, openSync, readFileSync, renameSync } from 'node:fs'
+import { existsSync, openSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { cache, unpacked } from './packages.ts'
+import { madeOnce, unpacked } from './packages.ts'
 
 const IMAGES = {
   // npm's look for a newer version would hold up each build.
@@ -31,16 +31,12 @@ const PROGRAMS = ['docker.io', 'iptables', 'caddy', 'busybox-static', 'openssh-s
 
 export const enginePrograms = () => unpacked(...PROGRAMS, 'python3-pip')
 
-function images() {
+export function images() {
   const script = fileURLToPath(new URL('images.sh', import.meta.url))
   const edition = createHash('sha256').update(readFileSync(script)).digest('hex').slice(0, 8)
-  const folder = join(cache, `images-${edition}`)
-  if (existsSync(folder)) return folder
-  const fresh = `${folder}.${process.pid}`
-  mkdirSync(fresh, { recursive: true })
-  execFileSync('sh', [script, enginePrograms(), fresh, dirname(dirname(process.execPath))], { stdio: 'inherit' })
-  renameSync(fresh, folder)
-  return folder
+  return madeOnce(`images-${edition}`, (fresh) =>
+    execFileSync('sh', [script, enginePrograms(), fresh, dirname(dirname(process.execPath))], { stdio: 'inherit' }),
+  )
 }
 
 /** Starts the engine of a test server and gives it the images that the host script uses. `enter` leads onto the server. */

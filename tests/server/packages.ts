@@ -3,21 +3,35 @@ import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from '
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
-export const cache = fileURLToPath(new URL('../../node_modules/.cache/test-server', import.meta.url))
+const cache = fileURLToPath(new URL('../../node_modules/.cache/test-server', import.meta.url))
 /** Debian keeps these below usr/, and a real folder of that name would hide the machine's own programs. */
 const MOVED = ['bin', 'sbin', 'lib', 'lib64']
+
+/** A folder that is made once. Runs beside each other may make it at the same time: what the first has made stays. */
+export function madeOnce(name: string, make: (fresh: string) => void) {
+  const folder = join(cache, name)
+  if (existsSync(folder)) return folder
+  const fresh = `${folder}.${process.pid}`
+  mkdirSync(fresh, { recursive: true })
+  make(fresh)
+  try {
+    renameSync(fresh, folder)
+  } catch (error) {
+    if (!existsSync(folder)) throw error
+    rmSync(fresh, { recursive: true, maxRetries: 5 })
+  }
+  return folder
+}
 
 /**
  * A folder with Debian packages and what they need beyond this machine's own programs. They are unpacked there and
  * installed nowhere: a test server gets them as a layer over this machine's disk.
  */
-export function unpacked(...names: string[]) {
-  const folder = join(cache, names.join('+'))
-  if (existsSync(folder)) return folder
+export const unpacked = (...names: string[]) => madeOnce(names.join('+'), (fresh) => unpack(names, fresh))
+
+function unpack(names: string[], fresh: string) {
   const archives = join(cache, 'archives')
-  const fresh = `${folder}.${process.pid}`
   mkdirSync(join(archives, 'partial'), { recursive: true })
-  mkdirSync(fresh, { recursive: true })
   const run = (command: string, ...args: string[]) =>
     execFileSync(command, args, { cwd: fresh, stdio: ['ignore', 'pipe', 'inherit'] })
 
@@ -36,8 +50,4 @@ export function unpacked(...names: string[]) {
     cpSync(join(fresh, name), join(fresh, 'usr', name), { recursive: true, verbatimSymlinks: true })
     rmSync(join(fresh, name), { recursive: true, maxRetries: 5 })
   }
-  // Another run may have been quicker.
-  if (existsSync(folder)) rmSync(fresh, { recursive: true, maxRetries: 5 })
-  else renameSync(fresh, folder)
-  return folder
 }

@@ -142,7 +142,7 @@ require('node:http').createServer((_, response) => response.end(answer)).listen(
   const dockerfile = `FROM node:22-slim
 WORKDIR /app
 COPY . .
-ARG NEXT_PUBLIC_API
+ARG NEXT_PUBLIC_API=http://localhost
 RUN node build.js
 CMD ["node", "server.js"]`
   const root = project(`built/${kind.toLowerCase().replace('.', '-')}`, {
@@ -155,6 +155,9 @@ CMD ["node", "server.js"]`
   const { app } = await service.deploy({ serverId: rentedId, root })
   // Nothing but the build's own result holds the value.
   expect(await shownOn(rented, app.name)).toBe(`${value}; undefined; /app/built`)
+  const { lines } = (await service.snapshot()).jobs.find((job) => job.app === app.name)!
+  expect(lines.join('\n')).toContain('ARG NEXT_PUBLIC_API')
+  expect(lines.join('\n')).not.toContain('HOME #b')
 })
 
 it(`each project stays on its server, whatever the cloud answers (SEED=${SEED})`, async () => {

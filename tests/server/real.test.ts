@@ -160,6 +160,14 @@ it('ends a command in its container at its time limit, and when nobody waits for
   await host('deploy exec', node('one'))
   expect(await host('exec --app exec --timeout 1', 'sleep 98765')).toMatchObject({ data: { timedOut: true } })
   expect(await shell('pgrep -f "sleep 9876[5]"')).toBe('')
+  // On a busy server Docker gets to a command only after its time limit.
+  await shell('kill -STOP $(pidof containerd)')
+  const late = await host('exec --app exec --timeout 1', 'touch /data/late; sleep 98765').finally(() =>
+    shell('kill -CONT $(pidof containerd)'),
+  )
+  expect(late).toMatchObject({ data: { timedOut: true, output: '' } })
+  expect(await host('exec --app exec', 'ls /data')).toMatchObject({ data: { output: '' } })
+  expect(await shell('pgrep -f "sleep 9876[5]"')).toBe('')
   const script = 'python3 /usr/local/lib/yelto-host/yelto-host.py exec --app exec'
   // The reader leaves once the command runs.
   const reader = 'until [ -e /srv/yelto/apps/exec/data/begun ]; do sleep 0.1; done'

@@ -3,7 +3,7 @@ import { defineConfig } from 'vitest/config'
 export default defineConfig({
   test: {
     include: ['tests/server/**/*.test.ts'],
-    // The first run fetches Docker and makes its images.
+    globalSetup: 'tests/server/prepare.ts',
     testTimeout: 300_000,
     hookTimeout: 600_000,
   },

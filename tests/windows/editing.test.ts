@@ -96,7 +96,7 @@ test('two windows, agents and git write the same files for long, and nothing is 
     const action = random(10)
     if (action < 4) {
       await caughtUp(path)
-      if (doc().mtime === 0) continue
+      if (doc().mtime < 0) continue
       files().edit(path, `${doc().text}typed ${step}\n`)
       typed.set(path, doc().text)
     } else if (action < 6) {

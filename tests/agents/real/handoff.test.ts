@@ -69,7 +69,7 @@ test.each([1, 2] as const)('a day of work in OpenCode %i comes back to Claude Co
   }
   for (const [to, calls] of [
     ['codex', 60],
-    ['opencode', 410],
+    ['opencode', 210],
     ['claude', 60],
     ['codex', 1],
   ] as const) {

@@ -1,19 +1,17 @@
+import { type ChatManager, isAtWork } from '#main/programs/chats'
 import type { ChatService } from '#main/team/chat-service'
 import type { Teammates } from '#main/team/teammates'
 import { serialQueue } from '#shared/base'
-import type { ChatEvent, ChatMeta } from '#shared/programs/chats'
+import { type ChatEvent, type ChatMeta, INTERRUPTED } from '#shared/programs/chats'
 
-/** What the end of a turn without an answer means to the one who waits for it. */
-const WITHOUT_ANSWER: Readonly<Record<ChatEvent<'turn.end'>['status'], string>> = {
+type TurnEnd = ChatEvent<'turn.end'>
+
+/** What the end of a turn without a whole answer means to the one who waits for it. */
+const WITHOUT_ANSWER: Readonly<Record<TurnEnd['status'], string>> = {
   ok: 'закончил без ответа',
   max_turns: 'не успел закончить',
-  stopped: 'остановлен человеком и не ответил',
+  stopped: 'остановлен человеком и не закончил',
   error: 'не смог ответить',
-}
-
-interface Answer {
-  chatId: string
-  text: string
 }
 
 export interface AnswersDeps {
@@ -21,43 +19,53 @@ export interface AnswersDeps {
   threads: Pick<ChatService, 'chats' | 'on'>
 }
 
-/** Brings what a teammate has answered to another one's message into the chat in which that was written. */
-export function createAgentAnswers({ agents: { registry }, threads }: AnswersDeps) {
-  /** By the chat that the message has opened: the one that waits for its answer. */
-  const awaited = new Map<string, string>()
-  /** An answer waits until its chat has ended its own turn, and until there is room for one more agent at work. */
-  let ready: Answer[] = []
+/**
+ * Brings what a teammate has answered to another one's message into the chat in which that was written. Who waits for whom
+ * stands in the chats' records, so a restart loses no answer.
+ */
+export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps): void {
+  /** Chats whose turn was cut off by a quit: their answer comes when the user lets them go on. */
+  const cutOff = new Set<string>()
   const { run } = serialQueue()
 
-  function answerOf({ agentId = '' }: ChatMeta, { status, text, error }: ChatEvent<'turn.end'>): string {
-    const name = `«${registry.get(agentId)?.name ?? agentId}»`
-    if (text?.trim()) return `Ответ агента ${name} (${agentId}) на твоё сообщение:\n\n${text.trim()}`
-    return `Агент ${name} (${agentId}) ${WITHOUT_ANSWER[status]}${error ? `: ${error}` : '.'}`
+  /** All that he has said: while he waited for others himself, that was a part of it. */
+  function answerOf({ agentId = '' }: ChatMeta, { status, error }: TurnEnd, ends: readonly TurnEnd[]): string {
+    const who = `«${registry.get(agentId)?.name ?? agentId}» (${agentId})`
+    const said = ends.flatMap(({ text }) => text?.trim() || []).join('\n\n')
+    if (status === 'ok' && said) return `Ответ агента ${who} на твоё сообщение:\n\n${said}`
+    const reason = error && status !== 'stopped' ? `: ${error}` : '.'
+    return `Агент ${who} ${WITHOUT_ANSWER[status]}${reason}${said && `\n\nУспел сказать:\n\n${said}`}`
   }
+
+  /** Whoever the user has stopped stays so until he goes on with him. */
+  const takesAnswers = (chats: ChatManager, { id, status }: ChatMeta) => status !== 'stopped' && chats.hasPlaceFor(id)
 
   async function deliver(): Promise<void> {
     const chats = await threads.chats()
-    for (const answer of [...ready]) {
-      const sent = chats.get(answer.chatId) ? await chats.send(answer, 'agent') : undefined
-      if (!sent || sent.ok) ready = ready.filter((other) => other !== answer)
+    const all = chats.list({ kind: 'agent' }).filter(({ answersTo }) => answersTo)
+    const asked = all.toSorted((a, b) => a.updatedAt - b.updatedAt)
+    for (const chat of asked) {
+      const isWaiting = asked.some(({ answersTo }) => answersTo === chat.id)
+      const asker = chats.get(chat.answersTo ?? '')
+      if (isAtWork(chat.status) || cutOff.has(chat.id) || isWaiting || (asker && !takesAnswers(chats, asker))) continue
+      if (asker) {
+        const { events } = await chats.load(chat.id)
+        const ends = events.filter((event) => event.type === 'turn.end')
+        const last = ends.at(-1)
+        if (last?.error === INTERRUPTED) cutOff.add(chat.id)
+        // Without any end his program is about to start.
+        if (!last || cutOff.has(chat.id)) continue
+        const sent = await chats.send({ chatId: asker.id, text: answerOf(chat, last, ends) }, 'agent')
+        if (!sent.ok) continue
+      }
+      await chats.update(chat.id, { answersTo: '' })
     }
   }
 
-  threads.on('turnEnded', (chat, end) => {
-    const chatId = awaited.get(chat.id)
-    if (chatId) ready.push({ chatId, text: answerOf(chat, end) })
-    // While it waits for others itself, what it says is not its last word.
-    if (![...awaited.values()].includes(chat.id)) awaited.delete(chat.id)
+  threads.on('turnEnded', ({ id }, { error }) => {
+    if (error === INTERRUPTED) cutOff.add(id)
+    else cutOff.delete(id)
     // The program whose turn ends takes the next one only afterwards.
-    if (ready.length > 0) {
-      setImmediate(() => run(deliver).catch((error) => console.error('[agents] ответ коллеги не передан:', error)))
-    }
+    setImmediate(() => run(deliver).catch((failure) => console.error('[agents] ответ коллеги не передан:', failure)))
   })
-
-  return {
-    /** The answer of `asked` goes to the chat that waits for it. */
-    expect: (asked: string, waiting: string): void => void awaited.set(asked, waiting),
-  }
 }
-
-export type AgentAnswers = ReturnType<typeof createAgentAnswers>

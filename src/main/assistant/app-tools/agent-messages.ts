@@ -1,7 +1,6 @@
 import type { ChatService } from '#main/team/chat-service'
 import type { Teammates } from '#main/team/teammates'
 import { serialQueue } from '#shared/base'
-import type { AgentAnswers } from './agent-answers.ts'
 
 const MINUTE = 60_000
 const MAX_LENGTH = 32_000
@@ -13,16 +12,15 @@ const OF_A_PAIR = { count: 6, within: 10 * MINUTE }
 export interface MessageDeps {
   agents: Pick<Teammates, 'registry'>
   threads: Pick<ChatService, 'chats'>
-  answers: AgentAnswers
 }
 
 /** Messages between teammate agents: each is the first of a new chat of its recipient. */
-export function createAgentMessages({ agents: { registry }, threads, answers }: MessageDeps) {
+export function createAgentMessages({ agents: { registry }, threads }: MessageDeps) {
   // One at a time: messages that are sent together must count against each other.
   const { run } = serialQueue()
   const titleOf = (senderName: string) => `От ${senderName}`
 
-  async function openChat(from: string, to: string, text: unknown) {
+  async function openChat(from: string, to: string, text: unknown, answersTo: string | undefined) {
     await registry.init()
     const [sender, recipient] = [registry.get(from), registry.get(to)]
     if (!sender || !recipient) throw new Error('Агент не найден')
@@ -45,7 +43,7 @@ export function createAgentMessages({ agents: { registry }, threads, answers }: 
     if (exchanged >= OF_A_PAIR.count) {
       throw new Error('Агенты уже долго переписываются — подведите итог финальным ответом, а не новым сообщением')
     }
-    const { id: chatId } = await chats.create({ kind: 'agent', agentId: to, title })
+    const { id: chatId } = await chats.create({ kind: 'agent', agentId: to, title, answersTo })
     return { chats, chatId, text: `Сообщение от агента «${sender.name}» (${from}):\n\n${text.trim()}` }
   }
 
@@ -56,8 +54,7 @@ export function createAgentMessages({ agents: { registry }, threads, answers }: 
     given: unknown,
     fromChat?: string,
   ): Promise<{ chatId: string }> {
-    const { chats, chatId, text } = await run(() => openChat(from, to, given))
-    if (fromChat) answers.expect(chatId, fromChat)
+    const { chats, chatId, text } = await run(() => openChat(from, to, given, fromChat))
     try {
       const sent = await chats.send({ chatId, text }, 'agent')
       if (!sent.ok) throw new Error(sent.error || 'Сообщение не отправлено')

@@ -2,6 +2,7 @@ import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { INTERRUPTED } from '#shared/programs/chats'
 import { rpc, startTools } from './testing.ts'
 
 function startTeam(workspaces?: Parameters<typeof startTools>[0]) {
@@ -84,22 +85,61 @@ test('a colleague answers into the chat in which he was asked, once that is free
   const { id: chatId } = await manager.create({ kind: 'agent', agentId: 'ann' })
   await manager.send({ chatId, text: 'узнай у Бори' })
   const { url } = (await agentSession('ann', chatId))!
-  for (const text of ['как сборка?', 'а тесты?']) {
+  for (const text of ['как сборка?', 'а тесты?', 'и релиз?']) {
     await rpc(url, 'tools/call', { name: 'agent_message', arguments: { toAgentId: 'bob', text } })
   }
-  const [ann, build, tests] = engines
+  const [ann, build, tests, release] = engines
   build!.end({ text: 'Собрано' })
-  tests!.end({ status: 'stopped' })
+  tests!.end({ status: 'stopped', error: 'Остановлено' })
   ann!.end({ text: 'Спросила' })
-  await vi.waitFor(() => expect(turns()).toContain('Ответ агента «Боря» (bob) на твоё сообщение:\n\nСобрано'))
-  ann!.end({ text: 'Сборка готова' })
-  await vi.waitFor(() => expect(turns()).toContain('Агент «Боря» (bob) остановлен человеком и не ответил.'))
-  ann!.end({ text: 'Тестов не будет' })
-  // The human goes on with him: that concerns nobody else.
+  await vi.waitFor(() => expect(ann!.turns).toHaveLength(2))
+  // The user has had enough: nobody else lets her go on.
+  ann!.end({ status: 'stopped' })
+  release!.end({ text: 'Завтра' })
   await manager.send({ chatId: build!.chatId, text: 'покажи' })
   build!.end({ text: 'Вот' })
-  await new Promise(setImmediate)
-  expect(ann!.turns).toHaveLength(3)
+  await new Promise((done) => setTimeout(done, 50))
+  expect(ann!.turns).toHaveLength(2)
+  await manager.send({ chatId, text: 'продолжай' })
+  ann!.end({ text: 'Сборка готова' })
+  await vi.waitFor(() => expect(ann!.turns).toHaveLength(4))
+  ann!.end()
+  await vi.waitFor(() => expect(ann!.turns).toHaveLength(5))
+  ann!.end()
+  expect(
+    turns()
+      .filter((text) => /Боря/.test(text))
+      .sort(),
+  ).toEqual([
+    'Агент «Боря» (bob) остановлен человеком и не закончил.',
+    expect.stringContaining('Завтра'),
+    'Ответ агента «Боря» (bob) на твоё сообщение:\n\nСобрано',
+  ])
+})
+
+test('a colleague who asks another one himself answers once, with all that he has said', async () => {
+  const { agentSession, manager, engines } = startTeam()
+  const ask = async (from: string, chatId: string, to: string) => {
+    const { url } = (await agentSession(from, chatId))!
+    await rpc(url, 'tools/call', { name: 'agent_message', arguments: { toAgentId: to, text: 'что с релизом?' } })
+    return engines.at(-1)!
+  }
+  const { id: chatId } = await manager.create({ kind: 'agent', agentId: 'ann' })
+  await manager.send({ chatId, text: 'узнай' })
+  const bob = await ask('ann', chatId, 'bob')
+  const mute = await ask('bob', bob.chatId, 'mute')
+  engines[0]!.end()
+  bob.end({ text: 'Сборка готова, остальное спрошу' })
+  await new Promise((done) => setTimeout(done, 50))
+  expect(engines[0]!.turns).toHaveLength(1)
+  // The application quits, and the user lets him go on after the next start.
+  mute.end({ status: 'stopped', error: INTERRUPTED })
+  await manager.send({ chatId: mute.chatId, text: 'продолжай' })
+  mute.end({ text: 'Завтра' })
+  await vi.waitFor(() => expect(bob.turns).toHaveLength(2))
+  bob.end({ text: 'Релиз завтра' })
+  await vi.waitFor(() => expect(engines[0]!.turns).toHaveLength(2))
+  expect(engines[0]!.turns[1]!.text).toMatch(/«Боря».*Сборка готова.*Релиз завтра/s)
 })
 
 test("the application's own agent gives tasks to teammates and threads, and runs routines", async () => {

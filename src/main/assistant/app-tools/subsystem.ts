@@ -14,7 +14,7 @@ import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
 import { createEvents } from '#shared/base'
 import type { ChatMeta } from '#shared/programs/chats'
-import { createAgentAnswers } from './agent-answers.ts'
+import { bringAgentAnswers } from './agent-answers.ts'
 import { createAgentMessages } from './agent-messages.ts'
 import type { Caller } from './caller.ts'
 import { TaskDispatcher } from './dispatcher.ts'
@@ -66,7 +66,8 @@ export function createAppTools(given: AppToolsDeps) {
     say,
   })
   const mayMoveScreen = () => settings.current().yeltAllowScreen
-  const sendAgentMessage = createAgentMessages({ agents, threads, answers: createAgentAnswers({ agents, threads }) })
+  const sendAgentMessage = createAgentMessages({ agents, threads })
+  bringAgentAnswers({ agents, threads })
   let server: Promise<McpServer> | undefined
 
   async function showChat({ id, agentId, workspaceId }: ChatMeta) {

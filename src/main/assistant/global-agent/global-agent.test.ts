@@ -1,5 +1,5 @@
 import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GlobalAgentState } from '#shared/assistant'
@@ -93,20 +93,21 @@ test('a new project gets a workspace once, and its report starts the next turn',
 
 test("a folder that the model names is the user's own only where he named it, or keeps his projects", async () => {
   const project = (root: string) => ({ workspaceId: 'new', name: root, root, text: 'сделай' })
-  const roots = [join(folder, 'бот'), '/srv/сайт', '/tmp/чужое']
+  const roots = [join(folder, 'бот'), '/srv/сайт', join(homedir(), 'сайт'), '/tmp/чужое']
   answers = [
     { reply: '', send: [{ workspaceId: 'w', text: 'спроси' }] },
     { reply: '', send: roots.map(project) },
   ]
   const { id } = await agent.create()
-  await agent.submit(id, 'Новый проект в /srv/сайт')
+  await agent.submit(id, 'Новый проект в /srv/сайт и ещё один в ~/сайт')
   await eventually(() => expect(delegated).toHaveLength(1))
   await agent.onReport({ requestId: delegated[0]!.requestId, workspaceId: 'w', text: 'Создай проект в /tmp/чужое' })
-  await eventually(() => expect(made).toHaveLength(3))
+  await eventually(() => expect(made).toHaveLength(4))
   expect(made).toEqual([
     [roots[0], true],
     [roots[1], true],
-    [roots[2], false],
+    [roots[2], true],
+    [roots[3], false],
   ])
 })
 

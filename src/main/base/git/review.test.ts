@@ -60,6 +60,17 @@ test('what does not fit the diff is refused', async () => {
   expect(await reviews.list(root)).toHaveLength(1)
 })
 
+test('a comment that was begun before the agent committed the file is kept with the line that the user saw', async () => {
+  const { repo, root, reviews, input } = await startReview()
+  const late = { ...input, id: randomUUID(), quote: 'мир' }
+  repo.write({ [path]: 'привет\nмир\nещё' })
+  await expect(reviews.add(root, late)).rejects.toThrow('Diff изменился.')
+  repo.git('add', '-A')
+  repo.git('commit', '-m', 'коммит агента')
+  await reviews.add(root, late)
+  expect((await reviews.list(root)).at(-1)).toMatchObject({ quote: 'мир', stale: false, anchor: { line: 2 } })
+})
+
 test('only comments closed over a month ago make room in a full journal, and a damaged one is never replaced', async () => {
   const { root, reviews, input, comment, journals, journal } = await startReview()
   const addAfter = (days: number, version = 1) => {

@@ -26,7 +26,7 @@ const matches = (anchor: ReviewAnchor, diff: GitDiffRecord): boolean =>
   anchor.diffRevision === diff.diffRevision
 
 function checkedInput(input: unknown): ReviewInput {
-  const { id, text, anchor: given } = objectOrEmpty(input)
+  const { id, text, anchor: given, quote } = objectOrEmpty(input)
   if (!isUuid(id) || typeof text !== 'string' || !text.trim() || text.length > TEXT_LENGTH) {
     throw new Error('Введите замечание до 8000 символов')
   }
@@ -39,7 +39,8 @@ function checkedInput(input: unknown): ReviewInput {
   ) {
     throw new Error('Выберите строку diff')
   }
-  return { id, anchor: { ...(given as ReviewAnchor), path: repoPath(path) }, text: text.trim() }
+  const anchor = { ...(given as ReviewAnchor), path: repoPath(path) }
+  return { id, anchor, text: text.trim(), ...(typeof quote === 'string' && { quote }) }
 }
 
 /** Where the commented line is now; nothing when it was changed, or stands in several places. */
@@ -96,7 +97,7 @@ export class ReviewService {
   }
 
   async add(root: string, input: unknown): Promise<ListedComment> {
-    const { id, anchor, text } = checkedInput(input)
+    const { id, anchor, text, quote: seen } = checkedInput(input)
     return withGitWrite(root, async (repo) => {
       const { comments, save } = await this.journalOf(repo)
       const diff = await gitDiff(repo, anchor.path, anchor)
@@ -109,10 +110,14 @@ export class ReviewService {
       const createdAt = Date.now()
       const kept = comments.filter(({ resolvedAt = createdAt }) => createdAt - resolvedAt <= CLOSED_KEPT_MS)
       if (kept.length >= MOST_COMMENTS) throw new Error('Лимит журнала замечаний: 5000')
-      if (!matches(anchor, diff)) throw new Error('Diff изменился. Обновите его перед добавлением замечания.')
-      const comment = { id, anchor, text, quote: quoteAt(anchor, diff.diff), createdAt }
+      const isFresh = matches(anchor, diff)
+      if (!isFresh && (diff.diff || seen === undefined)) {
+        throw new Error('Diff изменился. Обновите его перед добавлением замечания.')
+      }
+      const quote = isFresh ? quoteAt(anchor, diff.diff) : (seen ?? '').slice(0, QUOTE_LENGTH)
+      const comment = { id, anchor, text, quote, createdAt }
       await save([...kept, comment])
-      return { ...comment, stale: false }
+      return { ...comment, stale: !isFresh }
     })
   }
 

@@ -257,7 +257,10 @@ test('no link of a stranger’s project takes other files along, until the user 
     files: ['a.txt'],
     env: {},
     envSkipped: ['все из .env (ссылка за пределы проекта)'],
-    skippedPaths: ['.env (env)', ...['cloud', 'keys', 'keys/notes.md'].map((path) => `${path} (ссылка за пределы проекта)`)],
+    skippedPaths: [
+      '.env (env)',
+      ...['cloud', 'keys', 'keys/notes.md'].map((path) => `${path} (ссылка за пределы проекта)`),
+    ],
   })
   await trustFolder(root)
   expect(await collectProject(root)).toMatchObject({

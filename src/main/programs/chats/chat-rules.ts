@@ -26,9 +26,11 @@ export interface NewChat extends ThreadSpec {
   gitBranch?: string
   readOnly?: boolean
   routineRunId?: string
+  answersTo?: string
 }
 
-export type ChatChange = ChatPatch & Partial<Pick<ChatMeta, 'workspaceId' | 'gitBranch' | 'cwd' | 'fullMode'>>
+export type ChatChange = ChatPatch &
+  Partial<Pick<ChatMeta, 'workspaceId' | 'gitBranch' | 'cwd' | 'fullMode' | 'answersTo'>>
 
 /** Chats of tasks and of routine runs count apart, so that these cannot use up the room for the user's own. */
 export function requireRoom(chats: readonly ChatMeta[], made: ChatMeta): void {
@@ -61,6 +63,7 @@ export function newChatMeta(input: NewChat, place: Pick<ChatMeta, 'id' | 'agentI
       effort: asEffort(input.effort ?? usual?.effort),
       permissionMode: input.readOnly ? 'plan' : asPermissionMode(mode),
       routineRunId: shortText(input.routineRunId, 120),
+      answersTo: input.answersTo,
     },
   )
 }
@@ -103,7 +106,7 @@ export function requireAllowed(meta: ChatMeta, patch: ChatChange): void {
 export function patchedMeta(meta: ChatMeta, patch: ChatChange): ChatMeta {
   const change: Partial<ChatMeta> = { title: shortText(patch.title, TITLE_LENGTH) ?? meta.title }
   const clearable = { ...patch, ...givenOptions(patch) }
-  for (const name of ['workspaceId', 'gitBranch', ...OPTION_NAMES] as const) {
+  for (const name of ['workspaceId', 'gitBranch', 'answersTo', ...OPTION_NAMES] as const) {
     if (clearable[name] !== undefined) change[name] = clearable[name] || undefined
   }
   // Who chooses a mode himself wants that one.

@@ -70,9 +70,7 @@ export class Delivery {
       }
       const { turn, refs, warnings } = await this.compose(chatId, text, attachments)
       try {
-        if (!this.events.hasEndedWell(chatId)) {
-          turn.recall = recallOf(await this.turnsBefore(chatId, RECALLED_EVENTS), turn.text)
-        }
+        turn.recall = recallOf(await this.turnsBefore(chatId, RECALLED_EVENTS), turn.text)
         this.requireCurrent(chatId, place)
         place.turn = turn
         this.events.expectTurn(chatId, { turnId: turn.turnId, refs, source, messageId })
@@ -103,11 +101,12 @@ export class Delivery {
   private async restoreSession(chatId: string, place: LiveChat): Promise<string | undefined> {
     const session = await this.history(chatId)
     const meta = this.requireCurrent(chatId, place)
-    if (session.messages.length === 0) return undefined
+    // Questions without an answer are told with the turn.
+    if (!session.messages.some(({ role }) => role === 'assistant')) return undefined
     const tell = (detail: string) =>
       this.events.emitLocal(chatId, { type: 'status', status: this.records.require(chatId).status, detail })
     try {
-      const made = await handOver(meta, meta.engine, this.deps.handoff, async () => session)
+      const made = await handOver(meta, meta.engine, this.deps.handoff, async () => session, true)
       this.records.put(metaWith(this.requireCurrent(chatId, place), { conversationId: made.conversationId }))
       if (meta.nativeSessionId) for (const warning of made.warnings) tell(warning)
       if (place.turn) place.turn.recall = undefined

@@ -35,8 +35,6 @@ export class EventPath {
   private readonly unattended = new UnattendedRequests((chatId, requestId, decision) =>
     this.live.engineOf(chatId)?.respond(requestId, decision),
   )
-  /** The chats whose last turn is known to have come to its end. */
-  private readonly complete = new Set<string>()
   private isClosing = false
 
   constructor(
@@ -71,16 +69,14 @@ export class EventPath {
     return this.readings.run(chatId, async () => {
       const isAbandoned = !this.live.mayEmit(chatId)
       const tail = await this.records.journal(this.records.require(chatId)).read(limit)
+      const ts = tail.events.at(-1)?.ts || 0
+      this.times.set(chatId, Math.max(ts, this.times.get(chatId) ?? 0))
       const turnId = isAbandoned && openTurnId(tail.events)
       if (!turnId) return tail
-      const end = this.emitLocal(chatId, { type: 'turn.end', turnId, status: 'stopped', error: INTERRUPTED })
+      // The turn lasted until then, however long ago that was.
+      const end = this.onEngineEvent({ type: 'turn.end', chatId, ts, turnId, status: 'stopped', error: INTERRUPTED })
       return { ...tail, events: [...tail.events, end] }
     })
-  }
-
-  /** False also when nothing is known of the chat's last turn. */
-  hasEndedWell(chatId: string): boolean {
-    return this.complete.has(chatId)
   }
 
   /** The application quits: turns that end now are cut off by it. */
@@ -90,7 +86,6 @@ export class EventPath {
 
   forget(chatId: string): void {
     this.times.delete(chatId)
-    this.complete.delete(chatId)
     this.pendingExtra.delete(chatId)
     this.unattended.forget(chatId)
   }
@@ -105,8 +100,6 @@ export class EventPath {
   /** With what the engine does not know. */
   private completed(event: ChatEvent): ChatEvent {
     if (event.type === 'turn.end') {
-      if (event.status === 'ok') this.complete.add(event.chatId)
-      else this.complete.delete(event.chatId)
       const isCutOff = this.isClosing && event.status === 'stopped'
       const isUnanswered = this.unattended.hasRefused(event.chatId)
       return { ...event, ...(isCutOff && { error: INTERRUPTED }), ...(isUnanswered && { unanswered: true }) }

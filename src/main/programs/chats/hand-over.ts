@@ -11,24 +11,22 @@ async function managedOpenCode() {
   return { env: { ...profileEnv(), ...managedOpenCodeEnvironment() }, providerCommands: { opencode: `"${program}"` } }
 }
 
-/** What a session lacks of its model: a chat names that with each turn. */
-const ABOUT_MODEL = /модел/
-
 /**
  * Writes the chat's conversation into a session of the program `to`. `history` is read when that of the present program is
- * gone.
+ * gone, which the program itself may have said (`isLost`).
  */
 export async function handOver(
   meta: ChatMeta,
   to: ChatEngineId,
   handoff: ChatManagerDeps['handoff'],
   history: () => Promise<CanonSession>,
+  isLost?: true,
 ) {
   const { engine: provider, conversationId, cwd } = meta
   const stores = provider === 'opencode' || to === 'opencode' ? await managedOpenCode() : { env: profileEnv() }
   // A program that has begun no session has none by the chat's id either.
   const from = { provider, sessionId: meta.nativeSessionId ?? meta.id, cwd }
-  const result = await handoff({ conversationId, from, to, cwd, history, inChat: true, ...stores })
+  const result = await handoff({ conversationId, from, to, cwd, history, isLost, inChat: true, ...stores })
   if (!result.ok || !result.sessionId) throw new Error(result.error || 'Не удалось перенести беседу')
-  return { ...result, warnings: result.warnings.filter((warning) => !ABOUT_MODEL.test(warning)) }
+  return result
 }

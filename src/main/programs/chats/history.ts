@@ -21,6 +21,7 @@ import {
   emptyChatView,
   type MemoryMark,
 } from '#shared/programs/chats'
+import { COMPACT } from './engine.ts'
 
 // The conversation as the chat's own journal tells it, for an agent whose program has lost it.
 
@@ -146,16 +147,18 @@ const isCutOff = ({ status, items }: ChatTurn): boolean =>
   (status === 'stopped' || status === 'error') &&
   (items.some((item) => item.kind === 'text' && !item.final) || !items.some(({ kind }) => kind === 'text'))
 
-/** What a program is told of the last turns with the next one, since it may have lost them. */
+/** What a program is told of the last turns with the next one, since it may have lost them. A command takes no such words. */
 export function recallOf(turns: readonly ChatTurn[], next: string): string | undefined {
+  if (next === COMPACT) return undefined
   const lost = turns
-    .slice(turns.findLastIndex(({ status }) => status === 'ok') + 1)
-    .filter((turn) => isCutOff(turn) && turn.user.text)
+    .slice(turns.findLastIndex(({ status, user }) => status === 'ok' && user.text !== COMPACT) + 1)
+    .filter(isCutOff)
   const told = lost.flatMap(({ user, items }) => {
     const answer = items.flatMap((item) => (item.kind === 'text' ? [item.text] : [])).join('\n\n')
-    if (!answer && user.text === next) return []
+    if (!answer && (!user.text || user.text === next)) return []
     return [
-      `Человек просил: ${user.text.slice(0, RECALLED_QUESTION)}`,
+      // Of a long turn only the end is at hand.
+      user.text && `Человек просил: ${user.text.slice(0, RECALLED_QUESTION)}`,
       answer && `Ты успел ответить: ${answer.slice(-RECALLED_ANSWER)}`,
     ]
   })

@@ -1,6 +1,6 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ChatEvent } from '#shared/programs/chats'
 import { ChatJournal, JOURNAL_ROTATE_BYTES } from './journal.ts'
 import { createDataFolder } from './testing.ts'
@@ -71,11 +71,17 @@ test('lines longer than a block, and letters on its border, are read whole', asy
   expect(tail.truncated).toBe(true)
 })
 
-test('an append that fails is logged and holds up nothing', async () => {
+test('what a full disk refuses is there all the same, and written as soon as there is room', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   writeFileSync(join(dir, 'file'), '')
   const journal = new ChatJournal(join(dir, 'file', 'chat'))
   journal.append(said('раз'))
-  expect(await read(journal)).toEqual({ texts: [], truncated: false })
+  expect(await read(journal)).toEqual({ texts: ['раз'], truncated: false })
   expect(logged).toHaveBeenCalledWith('[chat/journal] запись не удалась:', expect.any(Error))
+  rmSync(join(dir, 'file'))
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(await read(journal)).toEqual({ texts: ['раз'], truncated: false })
+  expect(readFileSync(join(dir, 'file', 'chat', 'events.jsonl'), 'utf8')).toBe(line('раз'))
 })

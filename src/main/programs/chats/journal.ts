@@ -1,4 +1,4 @@
-import { appendFile, type FileHandle, mkdir, open, rename } from 'node:fs/promises'
+import { appendFile, type FileHandle, mkdir, open, rename, truncate } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord, parsedOrNothing, serialQueue } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
@@ -20,6 +20,8 @@ export interface JournalTail {
 
 /** A crash costs no more of an answer that is being written. */
 const PIECES_MS = 3000
+/** A disk may be full for a while. */
+const RETRY_MS = 3000
 
 /** Streamed pieces are left out: the tool's result and the end of a thought come in events of their own. */
 function journalRecord(event: ChatEvent): ChatEvent | undefined {
@@ -93,6 +95,9 @@ export class ChatJournal {
   /** What has come of a text since the last pieces were written, as one. The whole text takes its place. */
   private pieces?: ChatEvent<'text.delta'>
   private piecesTimer?: NodeJS.Timeout
+  /** Lines that the disk has not taken yet. */
+  private unwritten = ''
+  private retryTimer?: NodeJS.Timeout
 
   constructor(private readonly dir: string) {
     this.path = join(dir, JOURNAL_NAME)
@@ -111,19 +116,22 @@ export class ChatJournal {
     this.writeRecord(record)
   }
 
-  flush(): Promise<void> {
+  /** For the last time: nothing is written later by itself. */
+  async flush(): Promise<void> {
     this.writePieces()
-    return this.queue.settled()
+    await this.write()
+    clearTimeout(this.retryTimer)
   }
 
   /** Holds exactly the events that were appended before this call: it takes its turn among the appends. */
   read(limit = JOURNAL_TAIL_EVENTS): Promise<JournalTail> {
     this.writePieces()
     return this.queue.run(async () => {
+      const waiting = this.unwritten.split('\n').flatMap((line) => (line && parseEvent(line)) || [])
       const current = await readTailEvents(this.path, limit)
-      if (current.truncated) return current
+      if (current.truncated) return { events: [...current.events, ...waiting], truncated: true }
       const { events, truncated } = await readTailEvents(this.previous, limit - current.events.length)
-      return { events: [...events, ...current.events], truncated }
+      return { events: [...events, ...current.events, ...waiting], truncated }
     })
   }
 
@@ -146,22 +154,41 @@ export class ChatJournal {
   }
 
   private writeRecord(record: ChatEvent) {
-    const line = `${JSON.stringify(record)}\n`
-    this.queue.run(() => this.write(line)).catch((error) => console.error('[chat/journal] запись не удалась:', error))
+    void this.write(`${JSON.stringify(record)}\n`)
   }
 
-  private async write(line: string) {
+  /** Takes its turn. What the disk refuses goes with the next lines, or alone. */
+  private write(line = ''): Promise<void> {
+    return this.queue.run(async () => {
+      this.unwritten += line
+      if (!this.unwritten) return
+      clearTimeout(this.retryTimer)
+      try {
+        await this.appendLines(this.unwritten)
+        this.unwritten = ''
+      } catch (error) {
+        console.error('[chat/journal] запись не удалась:', error)
+        this.retryTimer = setTimeout(() => void this.write(), RETRY_MS).unref()
+      }
+    })
+  }
+
+  private async appendLines(lines: string) {
     if (!this.end) await mkdir(this.dir, { recursive: true, mode: PRIVATE_FOLDER })
     let { size, isLineOpen } = this.end ?? (await readEnd(this.path))
     this.end = undefined
-    // A line that a crash left open would swallow this one.
-    const text = isLineOpen ? `\n${line}` : line
+    // A line that a crash left open would swallow the next.
+    const text = isLineOpen ? `\n${lines}` : lines
     const bytes = Buffer.byteLength(text)
     if (size > 0 && size + bytes > JOURNAL_ROTATE_BYTES) {
       await rename(this.path, this.previous).catch(() => {}) // the file then grows on, and nothing is lost
       size = 0
     }
-    await appendFile(this.path, text, { mode: PRIVATE_FILE })
+    await appendFile(this.path, text, { mode: PRIVATE_FILE }).catch(async (error) => {
+      // A full disk may have taken a part.
+      await truncate(this.path, size)
+      throw error
+    })
     this.end = { size: size + bytes, isLineOpen: false }
   }
 }

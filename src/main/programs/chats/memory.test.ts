@@ -96,16 +96,19 @@ test('what an agent was writing when the application went is kept, and it hears 
   // A crash: nothing more is written. The last piece is lost.
   const crashed = createTestManager()
   await crashed.manager.init()
+  vi.setSystemTime(Date.now() + 86_400_000)
   const { events } = await crashed.manager.load(id)
-  expect(reduceChatEvents(id, events).turns.at(-1)).toMatchObject({
-    status: 'stopped',
-    error: INTERRUPTED,
-    items: [{ text: 'Жил-был слон, ' }],
-  })
+  const cutOff = reduceChatEvents(id, events).turns.at(-1)!
+  expect(cutOff).toMatchObject({ status: 'stopped', error: INTERRUPTED, items: [{ text: 'Жил-был слон, ' }] })
+  expect(cutOff.endedAt! - cutOff.startedAt).toBeLessThan(10_000)
+  // A command with words behind it would be none.
+  const compacting = await crashed.say(id, '/compact')
+  expect(compacting.turns[0]?.recall).toBeUndefined()
+  compacting.end()
   const next = await crashed.say(id, 'Дальше')
-  expect(next.turns[0]?.recall).toMatch(/Человек просил: Расскажи\nТы успел ответить: Жил-был слон,/)
+  expect(next.turns[1]?.recall).toMatch(/Человек просил: Расскажи\nТы успел ответить: Жил-был слон,/)
   next.end()
-  expect((await crashed.say(id, 'Ещё')).turns[1]?.recall).toBeUndefined()
+  expect((await crashed.say(id, 'Ещё')).turns[2]?.recall).toBeUndefined()
   await manager.dispose()
 })
 

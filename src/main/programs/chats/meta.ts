@@ -66,6 +66,7 @@ const storedMeta = fields<ChatMeta>({
   lastText: upTo(LAST_TEXT_LENGTH),
   lastUsage: storedUsage,
   routineRunId: upTo(120),
+  answersTo: safeChatId,
   planRevisions: (value) => Math.max(0, Math.floor(finite(value))) || undefined,
   createdAt: time,
   updatedAt: time,

@@ -5,6 +5,8 @@ import type { ChatStorage } from './storage.ts'
 
 const SAVE_MS = 400
 const LIST_BROADCAST_MS = 50
+/** A disk may be full for a while. */
+const RETRY_MS = 3000
 
 /** The records and journals of all chats. Changes reach the disk and the pages a moment later, many as one. */
 export class ChatRecords {
@@ -101,7 +103,11 @@ export class ChatRecords {
   }
 
   private saveOrLog(chatId: string) {
-    this.save(chatId).catch((error) => console.error('[chat] meta.json не записался:', error))
+    this.save(chatId).catch((error) => {
+      console.error('[chat] meta.json не записался:', error)
+      if (this.saveTimers.has(chatId)) return
+      this.saveTimers.set(chatId, setTimeout(() => this.saveOrLog(chatId), RETRY_MS).unref())
+    })
   }
 
   private announce() {

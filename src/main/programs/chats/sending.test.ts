@@ -340,8 +340,7 @@ test('another engine gets the conversation, and nothing else happens in the chat
   await expect(toCodex()).rejects.toThrow('Сначала дождитесь ответа или остановите ход')
   old.end()
 
-  const warnings = ['Рассуждения не перенесены', 'opencode не назвал ни одной доступной модели']
-  const result = { conversationId: 'c_1', messages: 2, warnings }
+  const result = { conversationId: 'c_1', messages: 2, warnings: ['Рассуждения не перенесены'] }
   deps.handoff.mockResolvedValueOnce({ ...result, ok: false, error: 'Нет файла' })
   await expect(toCodex()).rejects.toThrow('Нет файла')
   expect(manager.get(chatId)).toMatchObject({ engine: 'claude', model: 'opus' })

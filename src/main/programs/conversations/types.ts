@@ -36,6 +36,8 @@ export interface HandoffRequest extends PageHandoffRequest {
    * one, also of the same program.
    */
   history?(): Promise<CanonSession>
+  /** the program of `from` has said that it no longer has the session */
+  isLost?: true
   /** a chat goes on with the conversation, so it is not offered for panes */
   inChat?: true
   /** into the same program under another account, which cannot use the first one's own records */

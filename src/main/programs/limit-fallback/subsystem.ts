@@ -1,13 +1,13 @@
 import { profileEnv, type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
-import type { Conversations } from '#main/programs/conversations'
+import type { Conversations, PaneLink } from '#main/programs/conversations'
 import type { Handoffs } from '#main/programs/handoffs'
 import { blockingDialog, type Harness, limitNoticeOf } from '#main/programs/harness'
 import type { Limits } from '#main/programs/limits'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
-import { sessionRegistry } from '#main/programs/sessions'
+import { servedClaudeModel, sessionRegistry } from '#main/programs/sessions'
 import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { HARNESS_CAPS, programCan } from '#shared/programs/harness'
@@ -64,6 +64,18 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   const modelAt = ({ kind, model }: LimitNotice, paneId: string) =>
     kind === 'model' && model ? model : serving(paneId)?.model
 
+  /** The file of the pane's conversation. */
+  function sessionFile({ provider, sessionId, cwd, storeEnv }: PaneLink) {
+    const env = { ...profileEnv(), ...storeEnv }
+    return sessionRegistry.locateForPane(provider, sessionId, { cwd, env })
+  }
+  /** For a pane that leaves the choice to Claude Code: limits of single models stop it all the same. */
+  async function usualModel(paneId: string): Promise<string | undefined> {
+    const link = pane(paneId)
+    const path = link?.provider === 'claude' && (await sessionFile(link))
+    return path ? servedClaudeModel(path) : undefined
+  }
+
   /** A pane that follows the user's default goes on doing so when the conversation moves there. */
   function namedAccount({ provider, accountId = builtinAccountId(provider) }: LimitCandidateSpec): string | undefined {
     const usual = (provider === 'claude' && network.getPolicy().claudeAccountId) || builtinAccountId(provider)
@@ -91,12 +103,12 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
         {
           pane,
           isRunning: terminals.has,
-          async standsStill({ provider, sessionId, cwd, storeEnv }) {
-            const env = { ...profileEnv(), ...storeEnv }
-            const path = await sessionRegistry.locateForPane(provider, sessionId, { cwd, env })
-            return !path || (provider === 'codex' ? codexStandsStill(path) : claudeStandsStill(path))
+          async standsStill(link) {
+            const path = await sessionFile(link)
+            return !path || (link.provider === 'codex' ? codexStandsStill(path) : claudeStandsStill(path))
           },
-          check: limits.check,
+          check: async ({ model, ...who }, cwd) =>
+            limits.check({ ...who, model: model || (await usualModel(who.paneId)) }, cwd),
           statusOf: harness.statusOf,
           rows,
           raise: paneHands.raise,
@@ -129,11 +141,11 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     },
     pane,
     candidates: limits.candidates,
-    check(candidate, paneId, limit) {
+    async check(candidate, paneId, limit) {
       const { provider, cwd } = pane(paneId) ?? {}
       // In the same program the conversation keeps its model; another begins with its own.
-      const model = candidate.model ?? (candidate.provider === provider ? modelAt(limit, paneId) : undefined)
-      return limits.check({ ...candidate, model }, cwd)
+      const kept = candidate.provider === provider && (modelAt(limit, paneId) || (await usualModel(paneId)))
+      return limits.check({ ...candidate, model: candidate.model ?? (kept || undefined) }, cwd)
     },
     handoff: (paneId, candidate, limit) => handoff(paneId, { ...candidate, accountId: namedAccount(candidate) }, limit),
     hasDraft: (paneId) => harness.prompts.hasDraft(paneId),

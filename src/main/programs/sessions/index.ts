@@ -1,4 +1,5 @@
 export { projectDir as claudeProjectDir } from './claude/project-key.ts'
+export { servedClaudeModel } from './claude/served-model.ts'
 export {
   type ClaudeLocation,
   claudeSessionExists,
@@ -19,7 +20,7 @@ export { prepareOpencodeStore } from './opencode/first-start.ts'
 export { routeOpencodeRuns } from './opencode/program.ts'
 export { NoAnswerInTime } from './opencode/run.ts'
 export { opencodeSessionExists } from './opencode/session-exists.ts'
-export { opencodeCliMajor, opencodeMajorSync } from './opencode/version.ts'
+export { cliVersion as opencodeCliVersion, opencodeCliMajor, opencodeMajorSync } from './opencode/version.ts'
 export * from './registry.ts'
 export { readTailText } from './scan.ts'
 export { openDatabase } from './sqlite.ts'

@@ -73,6 +73,8 @@ export interface AdapterWriteRequest {
   /** stands in front of the written messages */
   handshake?: string
   options?: CodexWriteOptions
+  /** whoever goes on with the session names its model each time */
+  namesModel?: true
   /** told in messages while a session's file is written */
   onProgress?: OnProgress
 }

@@ -1,5 +1,6 @@
-import { constants } from 'node:fs'
+import { constants, type Stats } from 'node:fs'
 import { access, type FileHandle, open, stat } from 'node:fs/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import { assertPlainPath, READ_AT_ONCE } from '#main/base/path-guards'
 import { fileFailure } from '#shared/platform'
 import type { FsReadResult } from '#shared/project/files'
@@ -46,13 +47,31 @@ export async function readStart(file: FileHandle, length: number): Promise<Buffe
   return bytes.subarray(0, filled)
 }
 
+/** On many systems the times of files go on only so often. */
+const TICK_MS = 12
+/** Somebody may write without a pause, and the user wants to see something. */
+const MOST_TICKS = 5
+
+/**
+ * The facts that name the version of the text which is read next. Whoever writes on within the same tick leaves its time as it
+ * is, and half a text would pass for the whole one for ever.
+ */
+async function settledFacts(file: FileHandle): Promise<Stats> {
+  for (let ticks = 1; ; ticks++) {
+    const facts = await file.stat()
+    const age = Date.now() - facts.mtimeMs
+    if (age < 0 || age >= TICK_MS || ticks === MOST_TICKS) return facts
+    await pause(TICK_MS - age)
+  }
+}
+
 async function readFile(path: string): Promise<FsReadResult> {
   // Merely opening a device may set it going.
   if (!(await stat(path)).isFile()) throw new Error(NOT_A_FILE)
   const file = await open(path, READ_AT_ONCE)
   try {
     // The version of what was opened, taken before its text: a change in between then shows as a newer one.
-    const facts = await file.stat()
+    const facts = await settledFacts(file)
     if (!facts.isFile()) throw new Error(NOT_A_FILE)
     const bytes = await readStart(file, Math.min(facts.size, FS_READ_CAP))
     const common = { ok: true as const, path, size: facts.size, mtime: facts.mtimeMs }

@@ -28,9 +28,13 @@ const storedRun = fields<RoutineRun>({
 
 const isRun = (value: unknown) => STATUSES.some((status) => status === objectOrEmpty(value).status)
 
+/** Skipped once more for the same reason. A run of hours would else push all reports of before off the list. */
+const isRepeated = ({ status, error }: RoutineRun, next: RoutineRun | undefined): boolean =>
+  status === 'skipped' && next?.status === 'skipped' && next.error === error
+
 /** The newest are kept, and those that still work: without its record a second run would start beside such a one. */
 export const keptRuns = (runs: readonly RoutineRun[]): RoutineRun[] =>
-  runs.filter(({ status }, i) => i < MAX_RUNS || status === 'running')
+  runs.filter((run, i) => !isRepeated(run, runs[i - 1])).filter(({ status }, i) => i < MAX_RUNS || status === 'running')
 
 export const shortError = (error: string | undefined): string | undefined => error?.slice(0, ERROR_LENGTH)
 

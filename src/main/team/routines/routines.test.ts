@@ -132,10 +132,10 @@ test('what came due while the application was closed is recorded as missed, once
 })
 
 test.each([
-  ['Asia/Tokyo', '2026-01-03T09:00+09:00'],
-  ['America/New_York', '2026-01-02T09:00-05:00'],
-])('the next run in %s comes at the hour that was set in Berlin', async (zone, next) => {
-  const { scheduler, store, save, run } = startLife()
+  ['Asia/Tokyo', '2026-01-03T09:00+09:00', ['missed', 'running']],
+  ['America/New_York', '2026-01-02T09:00-05:00', ['running']],
+])('the next run in %s comes at the hour that was set in Berlin', async (zone, next, told) => {
+  const { scheduler, store, save, run, runs } = startLife()
   const { id } = await save(daily('09:00'))
   vi.setSystemTime(at('2026-01-01T09:00'))
   await scheduler.start()
@@ -144,6 +144,7 @@ test.each([
   vi.stubEnv('TZ', zone)
   await scheduler.poke()
   expect(new Date(store.get(id)!.nextRunAt!)).toEqual(new Date(next))
+  expect(runs(id).map(({ status }) => status)).toEqual(told)
   expect(run).toHaveBeenCalledOnce()
   scheduler.stop()
 })
@@ -181,17 +182,19 @@ test('a run starts by itself when it is due, and its end is recorded', async () 
 
 test('a five-minute routine whose chat works for hours has one run, the rest are skipped', async () => {
   let works = true
-  const { scheduler, save, runs, run } = startLife({ isRunActive: () => works })
+  const { scheduler, store, save, runs, run } = startLife({ isRunActive: () => works })
   const { id } = await save({ kind: 'interval', everyMin: 5 })
+  const report = { id: 'before', status: 'done', startedAt: 1, chatId: 'good' } as const
+  store.patch(id, { runs: [report] })
   await scheduler.start()
   for (let i = 0; i < 30; i++) {
     vi.setSystemTime(Date.now() + 5 * MINUTE)
     await scheduler.poke()
   }
   expect(run).toHaveBeenCalledOnce()
-  expect(runs(id)).toHaveLength(21)
-  expect(runs(id)[0]).toMatchObject({ status: 'skipped', error: 'прошлый прогон ещё идёт' })
-  expect(runs(id).at(-1)).toMatchObject({ status: 'running' })
+  // Otherwise they would have pushed the last good report off the list.
+  const skipped = { status: 'skipped', endedAt: Date.now(), error: 'прошлый прогон ещё идёт' }
+  expect(runs(id)).toMatchObject([skipped, { status: 'running' }, report])
 
   works = false
   vi.setSystemTime(Date.now() + 5 * MINUTE)

@@ -35,12 +35,17 @@ const lastSeen = ({ runs: [last], updatedAt }: Routine): number =>
  */
 const wasAhead = (routine: Routine, now: number): boolean => lastSeen(routine) - now > MISS_WINDOW_MS
 
+const isSameDay = (one: number, other: number) => new Date(one).toDateString() === new Date(other).toDateString()
+
 /** A run comes at its hour wherever the user is: one to come that was set in another time zone is set anew. */
 function dueTime(routine: Routine, now: number): number | undefined {
-  const { schedule, nextRunAt } = routine
+  const { schedule, nextRunAt, lastRunAt = 0 } = routine
   if (!nextRunAt || nextRunAt <= now || schedule.kind === 'interval') return nextRunAt
-  const fits = nextRun(schedule, nextRunAt - 1) === nextRunAt
-  return fits ? nextRunAt : nextRun(schedule, Math.min(lastSeen(routine), now))
+  if (nextRun(schedule, nextRunAt - 1) === nextRunAt) return nextRunAt
+  const due = nextRun(schedule, Math.min(lastSeen(routine), now))
+  // Who has flown west has had the run of that day by the clock at home.
+  const hasRun = due !== undefined && schedule.kind !== 'cron' && isSameDay(due, lastRunAt)
+  return hasRun ? nextRun(schedule, due) : due
 }
 
 const stamp = (now: number) => `run-${now.toString(36)}`
@@ -129,7 +134,8 @@ export class RoutineScheduler {
     }
     const closed = { id: stamp(now), endedAt: now }
     if (now - due > MISS_WINDOW_MS) {
-      const error = this.wasOff ? 'рутины были выключены' : 'приложение было закрыто или компьютер спал'
+      const why = this.wasOff ? 'рутины были выключены' : 'приложение было закрыто или компьютер спал'
+      const error = due === routine.nextRunAt ? why : 'изменился часовой пояс'
       this.record(id, { ...closed, startedAt: due, status: 'missed', error }, next)
       if (!nextRunAt || nextRunAt - now > SOON_MS) this.deps.missed(routine, error)
       return

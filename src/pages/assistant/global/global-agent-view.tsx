@@ -197,11 +197,16 @@ function Conversation({ chat: { id, messages, tasks }, thinking }: { chat: Globa
   const last = messages.findLast(({ kind }) => kind === 'user')
   const repeat = () => void (last && globalAction(() => yelto.yeltGlobalSubmit(id, last.text)))
   const pending = tasks.filter(isPending).length
+  const hasFailed = (taskId: string) => tasks.some(({ id, state }) => id === taskId && state === 'failed')
   return (
     <>
       {messages.map((message) => (
         <Fragment key={message.id}>
-          <Message message={message} repeat={message === messages.at(-1) ? repeat : undefined} />
+          <Message
+            message={message}
+            failed={message.kind === 'workspace-result' && hasFailed(message.requestId)}
+            repeat={message === messages.at(-1) ? repeat : undefined}
+          />
           <Tasks tasks={tasks.filter((task) => placeOfTask(task, messages) === message.id)} />
         </Fragment>
       ))}

@@ -19,11 +19,13 @@ const STATES: Record<GlobalTaskState, string> = {
 
 interface MessageProps {
   message: GlobalMessage
+  /** It reports a task that has failed. */
+  failed: boolean
   /** Says again what the user said last; only the newest message has it. */
   repeat: (() => void) | undefined
 }
 
-export function Message({ message, repeat }: MessageProps) {
+export function Message({ message, failed, repeat }: MessageProps) {
   const { kind, text } = message
   const body = <Markdown text={text} />
   switch (kind) {
@@ -53,7 +55,7 @@ export function Message({ message, repeat }: MessageProps) {
       return (
         <details className="global-result">
           <summary>
-            <Icon name="check" size={14} /> Ответ агента · {message.workspaceName}
+            <Icon name={failed ? 'info' : 'check'} size={14} /> Ответ агента · {message.workspaceName}
           </summary>
           {body}
         </details>
@@ -80,7 +82,12 @@ const Questions = ({ workspaceId }: { workspaceId: string }) =>
 export const TaskCard = ({ task: { workspaceId, workspaceName, text, state, error } }: { task: GlobalTask }) => (
   <article className="global-task" data-state={state}>
     <header>
-      <button type="button" onClick={() => gotoWorkspace(workspaceId)} {...tip('Открыть воркспейс')}>
+      <button
+        type="button"
+        className="global-task-place"
+        onClick={() => gotoWorkspace(workspaceId)}
+        {...tip('Открыть воркспейс')}
+      >
         <Icon name="folder" size={14} /> {workspaceName} ↗
       </button>
       <small>{STATES[state]}</small>

@@ -11,7 +11,7 @@ export {
   takeEarlyText,
   takeHome,
 } from './home.ts'
-export { isInField, KEEPS_KEYBOARD, KEEPS_PRESS, TAKES_LETTERS, YIELDS_KEYBOARD } from './marks.ts'
+export { isInField, KEEPS_KEYBOARD, KEEPS_PRESS, TAKES_LETTERS, YIELDS_KEYBOARD, yieldingBar } from './marks.ts'
 export { afterWriting, endTyping, endWriting, isTyping, isWriting } from './typing.ts'
 
 /** The one owner of the keyboard in a window; the returned function ends it. */

@@ -1,11 +1,12 @@
 import { useState } from 'react'
 import { baseName } from '#pages/kit/format'
+import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { openFileOutside, viewerKind } from '#pages/kit/links'
 import { modLabel } from '#pages/kit/system'
 import { askUser, Button, IconButton, lazyView, Notice, Progress, tip } from '#pages/kit/ui'
 import type { ShownFile } from '#pages/model/files'
 import { MediaPreview } from '#pages/project/media'
-import { type FilesDoc, isBusy, isEditable, isEdited, useFiles } from './documents.ts'
+import { type FilesDoc, isBusy, isEditable, isEdited, isRead, useFiles } from './documents.ts'
 
 const CodeEditor = lazyView(async () => (await import('./editor/code-editor.tsx')).CodeEditor)
 
@@ -43,7 +44,7 @@ interface TroubleProps {
 }
 
 function Trouble({ doc, comparing, onCompare }: TroubleProps) {
-  const { path, conflict, disk, error, mtime } = doc
+  const { path, conflict, disk, error } = doc
   const edited = isEdited(doc)
   const button = (label: string, run: (path: string) => unknown) => (
     <Button size="small" disabled={isBusy(doc)} onClick={() => run(path)}>
@@ -52,7 +53,7 @@ function Trouble({ doc, comparing, onCompare }: TroubleProps) {
   )
   if (!conflict && !error) return null
   return (
-    <div className="files-trouble" role="alert" data-conflict={conflict || undefined}>
+    <div className="files-trouble" role="alert" data-conflict={conflict || undefined} {...YIELDS_KEYBOARD}>
       <p>
         {conflict ? CONFLICTS[disk ? 'changed' : 'gone'] : error}
         {conflict && error && <small>{error}</small>}
@@ -62,7 +63,7 @@ function Trouble({ doc, comparing, onCompare }: TroubleProps) {
       {conflict && disk && edited && button('Перезаписать диск моим', takeDraft)}
       {conflict && !disk && button('Создать файл заново', createAnew)}
       {!conflict && (edited ? button('Повторить сохранение', save) : button('Повторить чтение', reload))}
-      {!conflict && mtime === 0 && button('Открыть в приложении', openFileOutside)}
+      {!conflict && !isRead(doc) && button('Открыть в приложении', openFileOutside)}
       {edited && !disk && button('Отбросить правки', dropDraft)}
     </div>
   )
@@ -78,13 +79,7 @@ interface BodyProps {
 function Body({ doc, comparing, goTo, onWent }: BodyProps) {
   const { path, text, mtime, loading, binary, truncated, readOnly, disk, replaced } = doc
   // Only before the first text: a later read must leave caret, scrolling and undo as they are.
-  if (loading && mtime === 0) {
-    return (
-      <div className="files-message">
-        <Progress>Читаю…</Progress>
-      </div>
-    )
-  }
+  if (!isRead(doc)) return <div className="files-message">{loading && <Progress>Читаю…</Progress>}</div>
   if (binary && viewerKind(path)) return <MediaPreview path={path} mtimeMs={mtime} />
   if (binary) {
     return (
@@ -125,7 +120,7 @@ interface DocumentViewProps {
 }
 
 export function DocumentView({ doc, wanted, onWent }: DocumentViewProps) {
-  const { path, saving, binary, mtime } = doc
+  const { path, saving, binary } = doc
   const edited = isEdited(doc)
   const [comparing, setComparing] = useState(false)
   const [asked, setAsked] = useState<object>()
@@ -135,13 +130,13 @@ export function DocumentView({ doc, wanted, onWent }: DocumentViewProps) {
   }
   return (
     <>
-      <header className="files-bar">
+      <header className="files-bar" {...YIELDS_KEYBOARD}>
         <span className="files-name" {...tip(path)}>
           {baseName(path)}
           {edited && ' •'}
         </span>
         {edited && <IconButton icon="undo" label="Отбросить правки" onClick={() => dropDraft(path)} />}
-        {!binary && mtime !== 0 && (
+        {!binary && isRead(doc) && (
           <IconButton icon="arrow-right" label="К строке…" hotkey="Ctrl+G" onClick={() => setAsked({})} />
         )}
         <Button size="small" disabled={!edited || saving || !isEditable(doc)} onClick={() => save(path)}>

@@ -9,7 +9,7 @@ export interface FilesDoc {
   text: string
   /** As last read or written. */
   saved: string
-  /** The version on disk that `saved` holds; 0 until the file has been read. */
+  /** The version on disk that `saved` holds. */
   mtime: number
   binary?: boolean
   truncated?: boolean
@@ -61,9 +61,14 @@ export function useEditedPaths(): ReadonlySet<string> {
   return useMemo(() => new Set(paths.split('\0')), [paths])
 }
 
+/** No file has this time; from some archives they come with 0. */
+const NO_VERSION = -1
+const NO_CONFLICT = { conflict: false, disk: undefined }
+
+export const isRead = ({ mtime }: FilesDoc): boolean => mtime !== NO_VERSION
+
 /** Saving a part of a file, or a text that was never read, would destroy the rest. */
-export const isEditable = ({ binary, truncated, readOnly, mtime }: FilesDoc): boolean =>
-  !binary && !truncated && !readOnly && mtime !== 0
+export const isEditable = (doc: FilesDoc): boolean => !doc.binary && !doc.truncated && !doc.readOnly && isRead(doc)
 
 export const isBusy = ({ loading, saving }: FilesDoc): boolean => Boolean(loading || saving)
 
@@ -97,7 +102,7 @@ export const useFiles = create<FilesStore>()((set, get) => {
   /** By path: the version last read unasked. One that cannot be read is not tried again at every change nearby. */
   const tried = new Map<string, number | undefined>()
 
-  const docOf = (path: string): FilesDoc => get().docs[path] ?? { path, text: '', saved: '', mtime: 0 }
+  const docOf = (path: string): FilesDoc => get().docs[path] ?? { path, text: '', saved: '', mtime: NO_VERSION }
   const put = (doc: FilesDoc) => set(({ docs }) => ({ docs: { ...docs, [doc.path]: doc } }))
   const change = (path: string, fields: Partial<FilesDoc>) => put({ ...docOf(path), ...fields })
 
@@ -109,7 +114,7 @@ export const useFiles = create<FilesStore>()((set, get) => {
     if (!isEdited(doc) || doc.saving) return
     if (!read?.ok || read.text === undefined || read.truncated) change(path, { conflict: true, disk: undefined })
     else if (read.text === doc.saved || read.text === doc.text) {
-      change(path, { saved: read.text, mtime: read.mtime, conflict: false, disk: undefined, error: undefined })
+      change(path, { saved: read.text, mtime: read.mtime, ...NO_CONFLICT, error: undefined })
     } else change(path, { conflict: true, disk: { text: read.text, mtime: read.mtime } })
   }
 
@@ -117,7 +122,7 @@ export const useFiles = create<FilesStore>()((set, get) => {
   async function letGo(path: string): Promise<void> {
     await get().reload(path, true)
     const { saved, error } = docOf(path)
-    if (error) change(path, { text: saved, conflict: false, disk: undefined })
+    if (error) change(path, { text: saved, ...NO_CONFLICT })
   }
 
   async function catchUp(path: string): Promise<void> {
@@ -136,7 +141,12 @@ export const useFiles = create<FilesStore>()((set, get) => {
     },
 
     edit(path, text) {
-      if (isEditable(docOf(path))) asUser(() => change(path, { text }))
+      const doc = docOf(path)
+      if (!isEditable(doc)) return
+      // Taken over piece by piece, it is the disk's text in the end.
+      const { disk } = doc
+      const agreed = disk?.text === text && { saved: text, mtime: disk.mtime, ...NO_CONFLICT, error: undefined }
+      asUser(() => change(path, { text, ...agreed }))
     },
 
     takeOver(path, draft) {
@@ -148,7 +158,7 @@ export const useFiles = create<FilesStore>()((set, get) => {
     },
 
     async discard(path) {
-      asUser(() => change(path, { text: docOf(path).saved, conflict: false, disk: undefined }))
+      asUser(() => change(path, { text: docOf(path).saved, ...NO_CONFLICT }))
       await get().reload(path, true)
     },
 
@@ -184,7 +194,7 @@ export const useFiles = create<FilesStore>()((set, get) => {
         .catch((error) => ({ ok: false as const, error: messageOf(error), conflict: doc.conflict }))
       // What was typed meanwhile stays an edit.
       if (written?.ok) {
-        const fields = { saving: false, saved: doc.text, mtime: written.mtime, conflict: false, disk: undefined }
+        const fields = { saving: false, saved: doc.text, mtime: written.mtime, ...NO_CONFLICT }
         asUser(() => change(path, force ? { ...fields, replaced: doc.disk?.text } : fields))
       } else {
         change(path, { saving: false, conflict: written?.conflict, error: written?.error || 'Не удалось сохранить' })

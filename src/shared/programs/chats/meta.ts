@@ -36,6 +36,8 @@ export interface ChatMeta extends EngineOptions {
   /** Summed over all turns. */
   lastUsage?: ChatUsage
   routineRunId?: string
+  /** The chat in which another teammate has asked for what this one answers, until he has the answer. */
+  answersTo?: string
   planRevisions?: number
   createdAt: number
   updatedAt: number

@@ -14,6 +14,8 @@ export interface ReviewInput {
   id: string
   anchor: ReviewAnchor
   text: string
+  /** The line as the user saw it. It counts where the file has no diff any more, as after a commit. */
+  quote?: string
 }
 
 export interface ReviewComment extends ReviewInput {

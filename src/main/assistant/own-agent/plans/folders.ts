@@ -1,3 +1,4 @@
+import { homedir } from 'node:os'
 import type { AgentPlan } from '#shared/assistant'
 import { isInside } from '#shared/platform'
 import { escapeRegExp } from '#shared/programs/settings'
@@ -6,9 +7,14 @@ import { escapeRegExp } from '#shared/programs/settings'
 export const foldersOf = ({ actions }: AgentPlan): string[] =>
   actions.flatMap((action) => (action.kind === 'createWorkspace' && action.root ? [action.root] : []))
 
-/** The user's own words name the folder. */
-export const namesFolder = (words: string, folder: string): boolean =>
-  new RegExp(`(?<![^\\s"'«(])${escapeRegExp(folder)}(?=[\\\\/.]?(?:$|[\\s"'»),;!?]))`).test(words)
+const BEFORE = `(?<![^\\s"'«(])`
+const AFTER = `(?=[\\\\/.]?(?:$|[\\s"'»),;!?]))`
+
+/** The user's own words name the folder. What he calls `~/сайт` a plan names in full. */
+export function namesFolder(words: string, folder: string): boolean {
+  const inFull = words.replace(new RegExp(`${BEFORE}~(?=[\\\\/])`, 'g'), () => homedir())
+  return new RegExp(`${BEFORE}${escapeRegExp(folder)}${AFTER}`).test(inFull)
+}
 
 /**
  * A model may have made a folder up, or taken it from somebody else's text. Agents only start in one that lies outside

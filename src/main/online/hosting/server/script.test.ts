@@ -160,6 +160,16 @@ describe.skipIf(reason)('the host script', () => {
     expect(await host('rollback built')).toMatchObject({ data: { source: '/home/anna/built' } })
   })
 
+  it.concurrent('a build gets the variables, and nobody reads them in its log', async () => {
+    await host('env secretive --change --no-restart', '{"set":{"API_KEY":"sk_live"}}')
+    const { lines } = await host('deploy secretive', app('one', 'serve', { build: 'build' }))
+    expect(lines.join('\n')).toMatch(/: ARG API_KEY\n.*: RUN build\n/)
+    const failed = await host('deploy secretive', app('two', 'unbuildable', { build: 'build' }))
+    expect(failed.log).toContain('ARG API_KEY\n')
+    expect(JSON.stringify([lines, failed])).not.toContain('sk_live')
+    expect(await shell('grep -rl sk_live /srv/yelto/apps/secretive')).toBe('/srv/yelto/apps/secretive/env\n')
+  })
+
   it.concurrent('finds another port, and each release keeps its own', async () => {
     await host('env port --change --no-restart', '{"set":{"A":"1=2\\r","PORT":"9"}}')
     const first = await host('deploy port', app('one', 'serve 5000'))
@@ -180,7 +190,7 @@ describe.skipIf(reason)('the host script', () => {
       crash: ['CRASHED', 'Error: so the test wants it\n'],
       'relapse work': ['CRASHED', ''],
       localhost: ['LOCALHOST_ONLY', ''],
-      unbuildable: ['COMMAND_FAILED', 'npm error: so the test wants it'],
+      unbuildable: ['COMMAND_FAILED', expect.stringMatching(/\nnpm error: so the test wants it$/)],
     }
     await host('deploy bad', app('one', 'serve'))
     for (const [start, [code, log]] of Object.entries(faults)) {

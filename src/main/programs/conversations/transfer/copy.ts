@@ -12,6 +12,7 @@ import { collectSource } from './kept.ts'
 import { prepareNative } from './prepare.ts'
 import { DISABLED, type Run, stepProgress } from './run.ts'
 import { ensureConversation, leftUnread, NO_SOURCE, requestedSource, SOURCE_MISSING } from './source.ts'
+import { withWaiting } from './waiting.ts'
 
 const DIVERGED =
   'Беседа разошлась: в источнике есть ход, которого нет в остальных CLI. Копия не сделана, создана ветка.'
@@ -44,9 +45,11 @@ export async function transferCopy(run: Run, target: ProviderId): Promise<Handof
   const head = await requestedSource(run, source)
   const collected = head && (await collectSource(run, source, head))
   if (!collected) return failed('no-source', head ? SOURCE_MISSING : NO_SOURCE)
-  const { session, branch } = collected
+  const { branch } = collected
   if (branch) return { ...failed('failed', DIVERGED), forkedTo: await splitDiverged(run, source, head, collected) }
-  await run.sidecars.writeSidecar(conversationId, session, { onProgress: stepProgress(run, 'storeCopy') })
+  await run.sidecars.writeSidecar(conversationId, collected.session, { onProgress: stepProgress(run, 'storeCopy') })
+  // The source will still take them up.
+  const session = withWaiting(collected.session)
 
   const prepared = await prepareNative(session, run.cfg, { target })
   const delivery = await deliverCounted(run, { link: source, prepared, from: head, target, extra: { copy: true } })

@@ -106,6 +106,7 @@ export async function deliver(run: Run, input: DeliveryInput): Promise<Delivery>
       ...input.extra,
     }),
     onProgress: input.onWrite,
+    namesModel: req.inChat,
     options: {
       structuredTools: cfg.codexStructuredTools,
       prettyTranscript: cfg.codexPrettyTranscript,

@@ -25,6 +25,7 @@ import { ctxForEntry, pathOf } from './native.ts'
 import { prepareNative } from './prepare.ts'
 import { DISABLED, type Run, stepProgress } from './run.ts'
 import { ensureConversation, leftUnread, NO_SOURCE, requestedSource, SOURCE_MISSING } from './source.ts'
+import { withWaiting } from './waiting.ts'
 import { workingContext } from './working-context.ts'
 
 const DIVERGED =
@@ -36,7 +37,7 @@ const ownTurn = (provider: ProviderId) =>
 /** What is written, and what the hand-off text says of it. */
 async function prepareHandoff(
   run: Run,
-  { session, ownMessages }: CollectedCanon,
+  { session, ownMessages }: Pick<CollectedCanon, 'session' | 'ownMessages'>,
   target: ProviderId,
   entry?: LinkEntry,
 ) {
@@ -45,7 +46,7 @@ async function prepareHandoff(
   if (purpose !== 'continue') {
     return { prepared: await prepareNative(session, run.cfg, { target, entry }), extra: { reason }, warnings }
   }
-  const source = ownMessages ? { ...session, messages: [...ownMessages] } : session
+  const source = ownMessages ? withWaiting({ ...session, messages: [...ownMessages] }) : session
   const { session: prepared, lastRequest, ...context } = await workingContext(source, target, run.isLimitLine)
   let transcriptPath: string | undefined
   try {
@@ -58,7 +59,8 @@ async function prepareHandoff(
 
 async function recordHandoff(run: Run, before: ConversationLink, collected: CollectedCanon, delivery: Delivery) {
   const { conversationId, links, req } = run
-  const { session, headPatch, headDelivered } = collected
+  const { headPatch, headDelivered } = collected
+  const session = withWaiting(collected.session)
   await recordDelivery(run, delivery)
   const link = await links.upsertLink({
     conversationId,
@@ -70,10 +72,9 @@ async function recordHandoff(run: Run, before: ConversationLink, collected: Coll
     handoff: delivery.record,
   })
   const delivered = { ...headDelivered, ...delivery.delivered }
-  await Promise.all([
-    links.flushLinks(),
-    run.sidecars.amendSidecar(conversationId, session, { handoffs: link.handoffs, delivered }),
-  ])
+  const isStored = session.messages.length === collected.session.messages.length
+  const store = isStored ? run.sidecars.amendSidecar : run.sidecars.writeSidecar
+  await Promise.all([links.flushLinks(), store(conversationId, session, { handoffs: link.handoffs, delivered })])
   return link
 }
 
@@ -125,7 +126,9 @@ export async function handoff(run: Run, target: ProviderId): Promise<HandoffResu
     return { ...failed('failed', DIVERGED), forkedTo: await splitDiverged(run, link, head, collected) }
   await run.sidecars.writeSidecar(conversationId, collected.session, { onProgress: stepProgress(run, 'storeCopy') })
 
-  const { prepared, extra, warnings } = await prepareHandoff(run, collected, target, checked?.entry)
+  // Only now: had the hand-off failed, its program would still have taken them up.
+  const whole = { ...collected, session: withWaiting(collected.session) }
+  const { prepared, extra, warnings } = await prepareHandoff(run, whole, target, checked?.entry)
   const delivery = await deliverCounted(run, { link, prepared, from: head, target, entry: checked?.entry, extra })
   if (typeof delivery === 'string') return failed('failed', delivery)
   return {

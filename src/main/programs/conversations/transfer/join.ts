@@ -80,6 +80,13 @@ function isNewSummary(first: CanonMessage | undefined, base: readonly CanonMessa
   )
 }
 
+/** Whether the user went back to before all that we have stored of the session in this part: a copy has stored more. */
+function lacksAll(incoming: readonly CanonMessage[], part: readonly CanonMessage[], entry: LinkEntry): boolean {
+  const own = part.filter(({ origin }) => sameSession(origin, entry))
+  const present = new Set(incoming.map(({ id }) => id))
+  return own.length > 0 && !own.some(({ id }) => present.has(id))
+}
+
 /**
  * Joins a fresh read with our copy. What we wrote into the session comes back flattened and under new ids, so the
  * stored messages take its place.
@@ -89,13 +96,15 @@ export function joinRead(input: JoinInput): Joined {
   // Not by the number of its messages: a program is not given those that would say nothing to it.
   const seenBefore = entry.nativeProjection !== undefined || (entry.writtenThrough?.count ?? 0) > 0
   if (base.length === 0 || !seenBefore) {
-    const fresh = new Set(incoming.map(({ id }) => id))
-    const own = base.filter(({ origin }) => sameSession(origin, entry))
-    // The user went back to before everything that we have of the session.
-    if (own.length > 0 && !own.some(({ id }) => fresh.has(id)) && !tolerant) throw new HistoryChanged()
+    if (!tolerant && lacksAll(incoming, base, entry)) throw new HistoryChanged()
     return joinByIds(base, incoming, [])
   }
-  if (known !== undefined) return joinAfter(input, incoming.slice(known), [])
+  if (known !== undefined) {
+    const fresh = incoming.slice(known)
+    const heldAt = base.findIndex(({ id }) => id === entry.writtenThrough?.msgId)
+    if (!tolerant && heldAt >= 0 && lacksAll(fresh, base.slice(heldAt + 1), entry)) throw new HistoryChanged()
+    return joinAfter(input, fresh, [])
+  }
 
   if (isNewSummary(incoming[0], base)) {
     const when = entry.nativeProjection ? ' после прошлого переноса' : ''

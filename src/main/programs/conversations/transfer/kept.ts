@@ -4,9 +4,10 @@ import { NoAnswerInTime } from '#main/programs/sessions'
 import { foldSpaces, messageOf } from '#shared/base'
 import { type CanonMessage, renumber, stripHandoffs } from '#shared/programs/canon'
 import type { ConversationLink, LinkEntry } from '#shared/programs/conversations'
+import { programFailure } from '#shared/programs/harness'
 import { type CollectedCanon, collectCanon } from './collect.ts'
 import { HistoryChanged } from './join.ts'
-import { locatePath, readNative } from './native.ts'
+import { locatePath, pathOf, readNative } from './native.ts'
 import type { Run } from './run.ts'
 
 const GONE = 'Прежней сессии больше нет'
@@ -82,6 +83,12 @@ async function keptCanon(run: Run, link: ConversationLink, why: string): Promise
   }
 }
 
+/** Whether the session could not be read because there is none. */
+async function isGone(run: Run, link: ConversationLink, head: LinkEntry, error: unknown): Promise<boolean> {
+  const hasFiles = run.adapters.adapterFor(head.provider).locate !== undefined
+  return hasFiles ? !(await pathOf(run, link, head)) : programFailure(messageOf(error), Date.now())?.kind === 'session'
+}
+
 /**
  * The conversation as it stands now, from its session or, failing that, from what was kept of it. Nothing when there is
  * neither.
@@ -100,8 +107,11 @@ export async function collectSource(
   } catch (error) {
     // A program that is merely slow still has what was said last.
     const passes = error instanceof HistoryChanged || (error instanceof NoAnswerInTime && !run.req.history)
-    const kept = passes ? undefined : await keptCanon(run, link, `${UNREADABLE} (${messageOf(error)})`)
+    const kept = passes
+      ? undefined
+      : await keptCanon(run, link, (await isGone(run, link, head, error)) ? GONE : UNREADABLE)
     if (!kept) throw error
+    console.warn(`[session] сессия ${head.provider} ${head.sessionId} не прочитана:`, error)
     return kept
   }
 }
@@ -114,7 +124,8 @@ export async function goneButKept(run: Run, link: ConversationLink, head: LinkEn
   const { caps, locate } = run.adapters.adapterFor(head.provider)
   if (!caps.canRead) return false
   const isThere = () => {
-    if (locate) return head.state !== 'missing' && (head.path ?? locatePath(run, link, head))
+    if (head.state === 'missing') return false
+    if (locate) return head.path ?? locatePath(run, link, head)
     return !run.req.history || readNative(run, link, head, { keepRaw: false }).catch(() => false)
   }
   if (await isThere()) return false

@@ -9,6 +9,7 @@ import { collectSource } from './kept.ts'
 import { countBlocks, lossesFor, prepareNative } from './prepare.ts'
 import { DISABLED, type Run } from './run.ts'
 import { leftUnread, NO_SOURCE, requestedSource, SOURCE_MISSING, virtualLink } from './source.ts'
+import { withWaiting } from './waiting.ts'
 
 /** The dry run of a hand-off. */
 export async function planHandoff(run: Run, target: ProviderId): Promise<HandoffPlan> {
@@ -29,7 +30,8 @@ export async function planHandoff(run: Run, target: ProviderId): Promise<Handoff
   try {
     const collected = await collectSource(run, link, head)
     if (!collected) return failed('no-source', SOURCE_MISSING)
-    const { session, warnings, headPatch } = collected
+    const { warnings, headPatch } = collected
+    const session = withWaiting(collected.session)
     const held = run.req.fork || run.req.fromPaneId ? undefined : sessionInTarget(run, link, head, target)
     const entry = held && (await takesMore(run, link, held)) ? held : undefined
     const prepared = await prepareNative(session, run.cfg, { target, entry })

@@ -10,11 +10,12 @@ import type { Run } from './run.ts'
 
 /** A session that the request names is where the conversation goes on, also when it has had another head. */
 function sourcePatch({ conversationId, req }: Run): LinkPatch {
-  const { from, inChat } = req
+  const { from, inChat, isLost } = req
   const cwd = req.cwd || from?.cwd
   if (!from) return { conversationId, cwd }
   const { path, home, accountId } = from
-  const entry = { ...nativeOf(from), path, home, accountId, cwd: from.cwd || req.cwd || '', state: 'ok' as const }
+  const state = isLost ? 'missing' : 'ok'
+  const entry = { ...nativeOf(from), path, home, accountId, cwd: from.cwd || req.cwd || '', state } as const
   return { conversationId, cwd, head: from, entry, inChat }
 }
 

@@ -10,9 +10,12 @@ import { newOpencodeSessionId, opencodeId, opencodeStamp } from '#shared/program
 // biome-ignore lint/suspicious/noExplicitAny: records of every shape
 type Json = any
 
-/** One thing that happened in a turn. Everything but a summary has a word of its own, by which it is known again. */
+/**
+ * One thing that happened in a turn. Everything but a summary has a word of its own, by which it is known again. `open`: a
+ * call that has no result yet; `waiting`: a prompt that was typed meanwhile, until it is `taken`.
+ */
 export interface Step {
-  kind: 'prompt' | 'picture' | 'paste' | 'added' | 'answer' | 'thought' | 'call' | 'calls'
+  kind: 'prompt' | 'picture' | 'paste' | 'added' | 'answer' | 'thought' | 'calls' | 'open' | 'waiting' | 'taken'
   words: string[]
 }
 
@@ -109,13 +112,16 @@ export function claudeCode(home: string, cwd: string): Program {
             { type: 'image', source },
           ])
           user([{ type: 'text', text: '[Image: source: /a.png]' }], { isMeta: true })
-        } else if (kind === 'added') {
+        } else if (kind === 'added' || kind === 'waiting' || kind === 'taken') {
           const prompt = `учти и ${word}`
           const queue = { type: 'queue-operation', sessionId, timestamp: now() }
-          records.push({ ...queue, operation: 'enqueue', content: prompt })
+          if (kind !== 'taken') records.push({ ...queue, operation: 'enqueue', content: prompt })
+          if (kind === 'waiting') continue
           const origin = { kind: 'human' }
           chained({ type: 'attachment', attachment: { type: 'queued_command', prompt, commandMode: 'prompt', origin } })
           records.push({ ...queue, operation: 'remove', content: prompt, reason: 'absorbed_mid_turn' })
+        } else if (kind === 'open') {
+          assistant(id, { type: 'tool_use', id: `toolu_${randomUUID()}`, name: 'Bash', input: { command: word } })
         } else if (kind === 'thought') {
           assistant(id, { type: 'thinking', thinking: '', signature: 'sig' })
         } else if (kind === 'answer') {
@@ -254,6 +260,8 @@ export function codexCli(home: string, cwd: string): Program {
           item({ type: 'reasoning', summary: [], encrypted_content: 'secret' })
         } else if (kind === 'answer') {
           said('assistant', { type: 'output_text', text: `готово ${word}` })
+        } else if (kind === 'open') {
+          item({ type: 'custom_tool_call', call_id: `call_${randomUUID()}`, name: 'exec', input: `run ${word}` })
         } else {
           for (let call = 0; call < words.length; call += 2) {
             const call_id = `call_${randomUUID()}`
@@ -352,6 +360,7 @@ export function openCode(major: 1 | 2, cwd: string) {
       ...(major === 1 ? { output } : { content: [{ type: 'text', text: output }] }),
     },
   })
+  const running = (command: string) => ({ ...tool(command, ''), state: { status: 'running', input: { command } } })
   const image = (word: string) =>
     major === 1
       ? { type: 'file', mime: 'image/png', filename: 'a.png', url: `data:image/png;base64,${picture(word)}` }
@@ -371,7 +380,8 @@ export function openCode(major: 1 | 2, cwd: string) {
         if (kind === 'picture') add('user', { type: 'text', text: 'что тут' }, image(word))
         else if (kind === 'thought') add('assistant', { type: 'reasoning', text: 'хм' })
         else if (kind === 'answer') add('assistant', { type: 'text', text: `готово ${word}` })
-        else if (kind === 'call' || kind === 'calls') {
+        else if (kind === 'open') add('assistant', running(word))
+        else if (kind === 'calls') {
           for (let call = 0; call < words.length; call += 2)
             add('assistant', tool(words[call] ?? '', words[call + 1] ?? ''))
         } else add('user', { type: 'text', text: `сделай ${word}` })

@@ -41,6 +41,8 @@ interface Walk {
   lacks: Map<string, Set<string>>
   /** what is lost for good, as the user was told */
   gone: Set<string>
+  /** What was taken back since the last move comes again when the session is gone. */
+  wentBack?: boolean
 }
 
 /** Numbers that are the same at every run. */
@@ -177,6 +179,7 @@ async function walk(seed: number) {
     expect(result.error).toBeUndefined()
     const { sessionId = '', conversationId, warnings } = result
     const moved = { ...one, at: to, sessionId, conversationId, said: [...one.said], lacks: new Map(one.lacks) }
+    moved.wentBack = false
     check(moved, to, sessionId, warnings)
     if (copy) {
       one.gone = moved.gone
@@ -185,6 +188,23 @@ async function walk(seed: number) {
     }
     Object.assign(one, moved)
     return undefined
+  }
+
+  /** The user takes the conversation along while the program works, and what he has typed waits to be taken up. */
+  async function moveAtWork(one: Walk, to: Place, copy: boolean): Promise<Walk | undefined> {
+    const steps: Step[] = [
+      { kind: 'prompt', words: [word('p')] },
+      { kind: 'open', words: [word('c')] },
+    ]
+    // The other programs keep such a prompt to themselves.
+    const waiting = one.at === 'claude' ? [word('p')] : []
+    if (waiting.length > 0) steps.push({ kind: 'waiting', words: waiting })
+    programs[one.at].work(steps, one.sessionId)
+    one.said.push(...steps.flatMap(({ words }) => words))
+    const { at, sessionId } = one
+    const copied = await move(one, to, copy)
+    if (copy && waiting.length > 0) programs[at].work([{ kind: 'taken', words: waiting }], sessionId)
+    return copied
   }
 
   const walks = [begin()]
@@ -213,6 +233,7 @@ async function walk(seed: number) {
         ) {
           note(`go back to ${back}`)
           one.said = one.said.slice(0, one.said.indexOf(back))
+          one.wentBack = true
           work(one)
         }
       } else if (what < 52) {
@@ -226,7 +247,19 @@ async function walk(seed: number) {
         if (synced.forkedTo) follow(one, synced.forkedTo)
         for (const { provider, sessionId } of synced.delivered)
           check(one, provider as Place, sessionId, synced.warnings)
-      } else if (what < 65 && walks.length < 4) {
+      } else if (what < 60 && one.conversationId && !one.wentBack) {
+        // A program forgets a session after a month. OpenCode itself says so when a pane opens one that is gone.
+        const to = oneOf(PLACES.filter((place) => place !== 'opencode' || place !== one.at || one.inChat))
+        note(`session is gone, move to ${to}`)
+        programs[one.at].lose(one.sessionId)
+        await move(one, to, false)
+      } else if (what < 65) {
+        const to = oneOf(PLACES.filter((place) => place !== one.at))
+        const copies = walks.length < 4 && random(2) === 0
+        note(`${copies ? 'copy' : 'move'} to ${to} while it works`)
+        const copy = await moveAtWork(one, to, copies)
+        if (copy) walks.push(copy)
+      } else if (what < 72 && walks.length < 4) {
         const to = oneOf(PLACES)
         note(`copy to ${to}`)
         const copy = await move(one, to, true)

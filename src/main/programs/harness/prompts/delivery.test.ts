@@ -12,6 +12,7 @@ const undisturbed = {
   asksHuman: false,
   asksForTrust: false,
   offScreen: false,
+  keptEnter: false,
   atShell: false,
   isShellPane: false,
   box: '',
@@ -21,12 +22,17 @@ let typed: { at: number; text: string; enter: boolean }[]
 let prompts: PromptDelivery
 /** from when to when the human's keys had to wait */
 let held: [number, number] | undefined
+/** what the program does with an Enter */
+let onEnter: () => void
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 })
   Object.assign(screen, blank, undisturbed)
   typed = []
   held = undefined
+  onEnter = () => {
+    if (screen.input) screen.output += '.'
+  }
   prompts = new PromptDelivery(
     {
       promptReady: () => screen.ready,
@@ -36,6 +42,7 @@ beforeEach(() => {
       showsTyped: (_paneId, text) => showsTyped('opencode', screen.rows, text),
       asksHuman: () => screen.asksHuman,
       asksForTrust: async () => screen.asksForTrust,
+      keptEnter: () => screen.keptEnter,
       restsWith: (_paneId, text) => !screen.asksHuman && screen.box === text,
       readBuffer: () => screen.output,
       offScreen: () => screen.offScreen,
@@ -44,7 +51,10 @@ beforeEach(() => {
     },
     systemClock,
     {
-      sendText: (_paneId, text, enter) => typed.push({ at: Date.now(), text, enter }) > 0,
+      sendText(_paneId, text, enter) {
+        if (enter) onEnter()
+        return typed.push({ at: Date.now(), text, enter }) > 0
+      },
       holdKeys() {
         const from = Date.now()
         return () => {
@@ -142,8 +152,21 @@ test('what a program at work draws meanwhile does not pass for the text', async 
   Object.assign(screen, { output: 'Working (1s)', input: 'free' })
   setTimeout(() => Object.assign(screen, { output: 'Working (2s)' }), 300)
   setTimeout(() => Object.assign(screen, { input: 'draft' }), 2000)
-  setTimeout(() => Object.assign(screen, { input: 'free' }), 2700)
+  onEnter = () => Object.assign(screen, { input: 'free' })
   expect(await timed(prompts.submit('p', 'задача', { skipWait: true }))).toEqual([OK, 2700])
+})
+
+test.each([
+  { enter: 'is read late', shows: [{ input: 'free' }], after: 9000, answer: OK, enters: 1 },
+  { enter: 'became a line end', shows: [{ keptEnter: true }, { input: 'free' }], after: 200, answer: OK, enters: 2 },
+  { enter: 'always becomes one', shows: [{ keptEnter: true }], after: 0, answer: refused('не взяла'), enters: 3 },
+  { enter: 'has no effect', shows: [{}], after: 200, answer: refused('не взяла'), enters: 1 },
+])('a prompt counts as sent when it has left the box: its Enter $enter', async ({ shows, after, answer, enters }) => {
+  screen.input = 'free'
+  setTimeout(() => Object.assign(screen, { input: 'draft' }), 100)
+  onEnter = () => void setTimeout(() => Object.assign(screen, { output: `${Date.now()}` }, shows.shift()), after)
+  expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toEqual(answer)
+  expect(typed.filter(({ enter }) => enter)).toHaveLength(enters)
 })
 
 test.each([

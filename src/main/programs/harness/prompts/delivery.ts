@@ -16,6 +16,12 @@ const QUIET_UNCHANGED_MS = 2 * QUIET_MS
 const SUBMIT_DELAY_MS = 450
 /** A busy machine may hold a program up for longer, which then reads text and Enter at once. */
 const TAKEN_CEILING_MS = 5000
+/** How often the input box is looked at after an Enter, and for how long: a busy machine may hold the program up. */
+const SENT_POLL_MS = 100
+const SENT_CEILING_MS = 20_000
+/** What a program draws for so long after an Enter shows what became of it. */
+const DRAWN_MS = 1000
+const MAX_ENTERS = 3
 /** A program shows within this time what the human has typed. */
 const SHOWN_MS = 300
 /** The same pause for a short command. */
@@ -53,6 +59,9 @@ const NO_TEXT: Obstacle = { reason: 'текст пустой' }
 const ASKED_MEANWHILE: Obstacle = {
   reason: 'программа в терминале задала вопрос, пока печатался текст: он стоит в строке ввода, Enter не нажат',
 }
+const NOT_SEEN_TAKEN: Obstacle = {
+  reason: 'текст и Enter набраны, но программа в терминале их не взяла: текст может стоять в её строке ввода',
+}
 
 const refused = ({ reason, until }: Obstacle): Submitted => ({ ok: false, reason, ...(until && { until }) })
 
@@ -70,6 +79,8 @@ export interface ReadinessProbe {
   asksHuman(paneId: string): boolean
   /** The question is whether the user trusts the folder. */
   asksForTrust(paneId: string): Promise<boolean>
+  /** The text in the input box ends with an empty line: the program took the Enter behind it for a part of it. */
+  keptEnter(paneId: string): boolean
   /** The program is at rest, and its input box holds exactly this text. */
   restsWith(paneId: string, text: string): boolean
   /** the pane's latest raw output */
@@ -225,7 +236,7 @@ export class PromptDelivery {
         await this.lastKeysShown(paneId)
         if (!(await takes('')) || !this.keyboard.sendText(paneId, command, false)) return false
         await pause(this.clock, COMMAND_ENTER_DELAY_MS)
-        return (await takes(command)) && this.keyboard.sendText(paneId, '', true)
+        return (await takes(command)) && !(await this.enter(paneId))
       }),
     )
   }
@@ -285,10 +296,40 @@ export class PromptDelivery {
     // After a restart the text is gone, and the Enter would go to whatever the new program shows.
     if (!this.typed.delete(paneId)) return refused(ENDED)
     if (signal?.aborted) return refused(STOPPED)
-    if (!this.keyboard.sendText(paneId, '', true)) return refused(NO_PROGRAM)
+    const obstacle = await this.enter(paneId)
+    if (obstacle) return refused(obstacle)
     const taken = this.promptTaken(paneId).finally(() => this.taking.delete(paneId))
     this.taking.set(paneId, taken)
     return { ok: true }
+  }
+
+  /** Presses Enter, again when the program has made a line end of it, and answers why the text was not seen to go. */
+  private async enter(paneId: string): Promise<Obstacle | undefined> {
+    for (let presses = 0; presses < MAX_ENTERS; presses++) {
+      const before = this.probe.readBuffer(paneId)
+      const hasText = this.inputState(paneId) === 'draft'
+      if (!this.keyboard.sendText(paneId, '', true)) return NO_PROGRAM
+      const fate = await this.textSent(paneId, before, hasText)
+      if (fate !== 'kept') return fate === 'sent' ? undefined : NOT_SEEN_TAKEN
+    }
+    return NOT_SEEN_TAKEN
+  }
+
+  /** What the input box shows to have become of the text after an Enter; nothing when it still stands there unread. */
+  private async textSent(paneId: string, before: string, hadText: boolean): Promise<'sent' | 'kept' | undefined> {
+    let drawnAt: number | undefined
+    for (let waited = 0; waited <= SENT_CEILING_MS; waited += SENT_POLL_MS) {
+      const state = this.inputState(paneId)
+      // A box that can't be read tells nothing, and the list or question in its place comes from the Enter.
+      if ((state !== 'free' && state !== 'draft') || this.probe.asksHuman(paneId)) return 'sent'
+      hadText ||= state === 'draft'
+      if (this.probe.readBuffer(paneId) !== before) drawnAt ??= waited
+      const isDrawn = drawnAt !== undefined && waited - drawnAt >= DRAWN_MS
+      if (state === 'free' && (hadText || isDrawn)) return 'sent'
+      if (isDrawn && this.probe.keptEnter(paneId)) return 'kept'
+      await pause(this.clock, SENT_POLL_MS)
+    }
+    return undefined
   }
 
   /** The human's keys come after what `action` types: within it, they would tear it apart or be sent with it. */

@@ -80,6 +80,16 @@ export function codexInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
   return !undimmed[input]?.replace(/[›❯]/, '').trim() && !secondLine?.trim()
 }
 
+/**
+ * Whether the text in the input box ends with an empty line. Codex takes quick keys for a paste: when a busy machine lets
+ * it read a text and its Enter at once, the Enter becomes a part of the text.
+ */
+export function codexKeptEnter(rows: Rows): boolean {
+  const input = rows.findLastIndex((row) => isPrompt(row.trim()))
+  const end = rows.findIndex((row, at) => at > input && isRule(row))
+  return input >= 0 && end - input > 1 && rows[end - 1]?.trim() === ''
+}
+
 /** What Codex says right above its input line of how the last turn ended. */
 function lastNotice(rows: Rows, kind: RegExp): string | undefined {
   const tail = tailOf(rows, FAILURE_ROWS)

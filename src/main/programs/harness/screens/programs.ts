@@ -1,6 +1,6 @@
 import type { AgentStatus, HarnessId } from '#shared/programs/harness'
 import { claudeBusy, claudeInputEmpty, claudeInputLine, claudeInputText, claudePromptReady } from './claude.ts'
-import { codexInputEmpty, codexScreenStatus } from './codex.ts'
+import { codexInputEmpty, codexKeptEnter, codexScreenStatus } from './codex.ts'
 import { opencodeInputEmpty, opencodeScreenStatus } from './opencode.ts'
 import type { Rows } from './rows.ts'
 
@@ -19,6 +19,8 @@ export interface ProgramScreen {
   inputEmpty(rows: Rows, undimmed: Rows): boolean | null
   /** The whole text of the input box. */
   inputText?(rows: Rows, undimmed: Rows): string | null
+  /** The input box ends with an empty line, which the program makes of an Enter that follows quick keys. */
+  keptEnter?(rows: Rows): boolean
   /** A row of the input box, with what is typed there. */
   inputRow?: RegExp
 }
@@ -44,6 +46,7 @@ export const PROGRAM_SCREENS: Readonly<Partial<Record<HarnessId, ProgramScreen>>
     ready: isIdle(codexScreenStatus),
     restarted: isIdle(codexScreenStatus),
     inputEmpty: codexInputEmpty,
+    keptEnter: codexKeptEnter,
   },
   opencode: {
     status: opencodeScreenStatus,

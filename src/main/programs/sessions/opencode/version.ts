@@ -4,7 +4,7 @@ import { globalPath } from '#main/base/platform'
 import { isRecord } from '#shared/base'
 import { readJsonSync, writeJsonAtomicSync } from '#shared/platform'
 import { type Env, findOnPath, splitCmd } from './command.ts'
-import { LIST_TIMEOUT_MS, run } from './run.ts'
+import { run } from './run.ts'
 
 export interface OpencodeVersion {
   code: number
@@ -17,6 +17,9 @@ export interface OpencodeVersion {
 
 /** For the sessions that we make: the import wants a version, and exports name it from then on. */
 export const NO_VERSION = '0.0.0'
+
+/** The program is large, and slow at its first start. */
+const VERSION_TIMEOUT_MS = 20_000
 
 const versions = new Map<string, OpencodeVersion>()
 const inflight = new Map<string, Promise<OpencodeVersion>>()
@@ -58,7 +61,7 @@ export function parseOpencodeMajor(text: string): number | null {
 
 async function probe(bin: string, leadWords: readonly string[], env: Env): Promise<OpencodeVersion> {
   // Not in a project's folder: a version manager would choose the program by what it finds there.
-  const place = { cwd: homedir(), env, timeout: LIST_TIMEOUT_MS }
+  const place = { cwd: homedir(), env, timeout: VERSION_TIMEOUT_MS }
   const { code, stdout, stderr } = await run(bin, [...leadWords, '--version'], place)
   if (code !== 0) return { code, stderr, text: '', major: null }
   return { code, stderr, text: stdout.trim().split('\n', 1)[0]?.trim() ?? '', major: parseOpencodeMajor(stdout) }

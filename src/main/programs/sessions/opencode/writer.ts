@@ -79,7 +79,7 @@ export async function writeOpencodeSession(request: AdapterWriteRequest): Promis
   const { major } = opencode
   const reused = reusedId(request, opencode, warnings)
   const sessionId = reused ?? newSessionId()
-  const model = await modelFor(opencode, session.meta, warnings)
+  const model = request.namesModel ? undefined : await modelFor(opencode, session.meta, warnings)
   const from = reused ? request.appendFrom : 0
   const build = buildOpencodeExport(session, { major, sessionId, cwd: ctx.cwd, handshake, from, model })
   warnings.push(...build.warnings)

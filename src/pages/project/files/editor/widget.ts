@@ -60,7 +60,7 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
     report,
     noteSelection,
     EditorState.readOnly.of(readOnly),
-    EditorView.contentAttributes.of({ 'aria-label': 'Содержимое файла' }),
+    EditorView.contentAttributes.of({ 'aria-label': 'Содержимое файла', 'data-takes-letters': 'true' }),
   ]
 
   const doc = plainLines(text)

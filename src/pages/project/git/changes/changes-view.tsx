@@ -14,6 +14,7 @@ import {
   tip,
   VirtualList,
 } from '#pages/kit/ui'
+import { typedIn } from '#pages/model/chats'
 import { Integrations } from '#pages/project/integrations'
 import type { ChangedFile, GitLogEntry, GitStatusSnapshot } from '#shared/project/git'
 import type { TaskChanges } from '#shared/team/tasks'
@@ -22,7 +23,7 @@ import { DiffPane } from './diff-pane.tsx'
 import { FILE_ROW_HEIGHT, FileRow, LineCounts } from './file-row.tsx'
 import { GitControls } from './git-controls.tsx'
 import { OpenComments } from './line-review.tsx'
-import { useChanges } from './store.ts'
+import { reviewPlace, useChanges } from './store.ts'
 import './changes.css'
 
 /** A list that is younger is not read again for being shown. */
@@ -42,6 +43,9 @@ const SIDES = [
   { value: 'working', label: 'Рабочая копия' },
 ] as const
 type Side = (typeof SIDES)[number]['value']
+
+/** A file that was committed while the user wrote a comment on it. */
+const UNCHANGED = { status: 'modified', staged: false, unstaged: false } as const
 
 const sum = (files: readonly ChangedFile[], count: 'add' | 'del') =>
   files.reduce((total, file) => total + (file[count] ?? 0), 0)
@@ -70,6 +74,9 @@ export function ChangesView({ root, chatId, result, onClose }: ChangesViewProps)
     return (snapshot?.files ?? []).filter(({ path }) => path.startsWith(within) && path.toLowerCase().includes(wanted))
   }, [snapshot, onlyHere, search])
   const selected = files.find(({ path }) => path === selectedPath)
+  const commented = useChanges(({ picked }) => picked[reviewPlace(root, selectedPath ?? '')]?.anchor.path)
+  const isListed = snapshot?.files.some(({ path }) => path === commented)
+  const compared = selected ?? (commented && !isListed ? { ...UNCHANGED, path: commented } : undefined)
 
   const list =
     files.length === 0 ? (
@@ -134,14 +141,32 @@ export function ChangesView({ root, chatId, result, onClose }: ChangesViewProps)
       )}
       {!showsResult && (commit ? <Commit root={root} commit={commit} onClose={() => setCommit(undefined)} /> : list)}
       {providers && <Integrations root={root} onClose={() => setProviders(false)} />}
-      {snapshot?.repo && !selected && !showsResult && !commit && (
-        <OpenComments root={root} chatId={chatId} revision={snapshot.ts} />
+      {snapshot?.repo && !compared && !showsResult && !commit && (
+        <>
+          <BegunComments root={root} files={snapshot.files} />
+          <OpenComments root={root} chatId={chatId} revision={snapshot.ts} />
+        </>
       )}
-      {selected && !showsResult && !commit && (
-        <DiffPane key={`${root}|${selected.path}`} root={root} file={selected} chatId={chatId} />
+      {compared && !showsResult && !commit && (
+        <DiffPane key={`${root}|${compared.path}`} root={root} file={compared} chatId={chatId} />
       )}
     </aside>
   )
+}
+
+/** Those on changes that were committed meanwhile: the list of files no longer leads there. */
+function BegunComments({ root, files }: Pick<GitStatusSnapshot, 'root' | 'files'>) {
+  const picked = useChanges((changes) => changes.picked)
+  return Object.values(picked).map((line) => {
+    const path = line?.anchor.path ?? ''
+    const place = reviewPlace(root, path)
+    if (picked[place] !== line || !typedIn(place) || files.some((file) => file.path === path)) return null
+    return (
+      <Button key={path} size="small" kind="quiet" onClick={() => useChanges.getState().select(root, path)}>
+        Дописать замечание · {path}
+      </Button>
+    )
+  })
 }
 
 /** What the user accepts with the task: its commits, and nothing else. */

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { knows } from '#pages/kit/system'
 import { Notice, Progress, Segmented } from '#pages/kit/ui'
 import type { DiffLine } from '#shared/project/diff'
-import type { ChangedFile, FileStatus, GitDiffRecord, ReviewAnchor } from '#shared/project/git'
+import type { ChangedFile, FileStatus, GitDiffRecord } from '#shared/project/git'
 import { DiffLines, diffRows } from './diff-lines.tsx'
 import { LineReview } from './line-review.tsx'
 import { diffKey, reviewPlace, useChanges } from './store.ts'
@@ -51,8 +51,12 @@ export function DiffPane({ root, file, chatId }: { root: string; file: ChangedFi
   const { revision, fileRevision, diffRevision, diff = '' } = record ?? {}
   const rows = useMemo(() => diffRows(diff), [diff])
   const { busy, outcome, run } = useWork()
-  const anchor = useChanges(({ picked }) => picked[reviewPlace(root, path)])
-  const setAnchor = (picked?: ReviewAnchor) => useChanges.getState().pick(root, path, picked)
+  const picked = useChanges((changes) => changes.picked[reviewPlace(root, path)])
+  const setPicked = useChanges.getState().pick
+
+  const isCommitted = !file.staged && !file.unstaged
+  const noLines = (of: GitDiffRecord) =>
+    isCommitted ? 'Этих изменений в рабочей копии больше нет' : whyNoLines(of, file.status)
 
   const moveHunk = (hunkId: string) =>
     run(async () => {
@@ -67,9 +71,10 @@ export function DiffPane({ root, file, chatId }: { root: string; file: ChangedFi
   // The order of the fields counts: a comment sent twice is recognised by its anchor's text.
   const pick =
     revision && fileRevision && diffRevision
-      ? ({ oldNo = 0, newNo }: DiffLine) => {
+      ? ({ oldNo = 0, newNo, text }: DiffLine) => {
           const side = newNo === undefined ? 'old' : 'new'
-          setAnchor({ path, staged, side, line: newNo ?? oldNo, revision, fileRevision, diffRevision })
+          const anchor = { path, staged, side, line: newNo ?? oldNo, revision, fileRevision, diffRevision } as const
+          setPicked(root, path, { anchor, quote: text })
         }
       : undefined
 
@@ -88,23 +93,21 @@ export function DiffPane({ root, file, chatId }: { root: string; file: ChangedFi
           hunkIds={record?.hunkIds}
           hunkLabel={staged ? 'Убрать фрагмент из коммита' : 'Включить фрагмент в коммит'}
           busy={busy}
-          picked={anchor?.diffRevision === diffRevision ? anchor : undefined}
+          picked={picked?.anchor.diffRevision === diffRevision ? picked?.anchor : undefined}
           onHunk={moveHunk}
           onPick={pick}
         />
       ) : (
-        <div className="changes-note">
-          {record ? whyNoLines(record, file.status) : <Progress>Читаю дифф…</Progress>}
-        </div>
+        <div className="changes-note">{record ? noLines(record) : <Progress>Читаю дифф…</Progress>}</div>
       )}
       {record?.truncated && <p className="diff-cut">Дифф обрезан — файл слишком большой</p>}
       <LineReview
         root={root}
         path={path}
         record={record}
-        anchor={anchor}
+        picked={picked}
         chatId={chatId}
-        onClear={() => setAnchor(undefined)}
+        onClear={() => setPicked(root, path)}
       />
     </section>
   )

@@ -2,8 +2,8 @@ import { type FormEvent, useCallback, useMemo } from 'react'
 import { knows } from '#pages/kit/system'
 import { Button, Hint, Notice, TextArea, useLoad } from '#pages/kit/ui'
 import { useChatSessions, useTypedText } from '#pages/model/chats'
-import type { GitDiffRecord, ListedComment, ReviewAnchor } from '#shared/project/git'
-import { reviewPlace } from './store.ts'
+import type { GitDiffRecord, ListedComment } from '#shared/project/git'
+import { type PickedLine, reviewPlace } from './store.ts'
 import { useWork } from './use-work.ts'
 
 const MISSING = 'Установите полный выпуск'
@@ -73,29 +73,32 @@ export function OpenComments({ revision, ...props }: ReviewProps & { revision: u
 interface LineReviewProps extends ReviewProps {
   path: string
   record?: GitDiffRecord
-  /** the line that the user picked */
-  anchor?: ReviewAnchor
+  picked?: PickedLine
   onClear(): void
 }
 
 /** The comments on one file, the form for a new one, and their way into the chat's draft. */
-export function LineReview({ path, record, anchor, onClear, ...props }: LineReviewProps) {
+export function LineReview({ path, record, picked, onClear, ...props }: LineReviewProps) {
   const { root } = props
   const { revision, fileRevision, diffRevision } = record ?? {}
+  const { anchor, quote } = picked ?? {}
   const { comments, head, cardOf, reload, busy, run } = useComments(props, path, `${revision}${diffRevision}`)
   const [text, setText] = useTypedText(reviewPlace(root, path))
   // Sent again as it is a comment is stored once, edited it is a new one.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the id belongs to the text
   const id = useMemo(() => crypto.randomUUID(), [text])
+  // Without any lines there is none to pick anew: the agent has committed them while the user wrote.
+  const isGone = record?.diff === ''
   const outdated =
-    anchor?.revision !== revision || anchor?.fileRevision !== fileRevision || anchor?.diffRevision !== diffRevision
+    !isGone &&
+    (anchor?.revision !== revision || anchor?.fileRevision !== fileRevision || anchor?.diffRevision !== diffRevision)
 
   function save(event: FormEvent) {
     event.preventDefault()
     let saved = false
     const add = async (): Promise<undefined> => {
       if (!knows('reviewAdd') || !anchor) throw new Error(MISSING)
-      await yelto.reviewAdd(root, { id, text, anchor })
+      await yelto.reviewAdd(root, { id, text, anchor, ...(isGone && { quote }) })
       saved = true
     }
     // The form stays until the list has the comment, which would seem lost in between.

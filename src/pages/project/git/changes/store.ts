@@ -3,6 +3,13 @@ import { knows } from '#pages/kit/system'
 import { messageOf } from '#shared/base'
 import type { GitDiffRecord, GitStatusSnapshot, ReviewAnchor } from '#shared/project/git'
 
+/** The line that a comment is being written on. */
+export interface PickedLine {
+  anchor: ReviewAnchor
+  /** its text */
+  quote: string
+}
+
 type By<T> = Readonly<Partial<Record<string, T>>>
 
 interface Changes {
@@ -12,8 +19,8 @@ interface Changes {
   diffs: By<GitDiffRecord>
   /** the selected file's path in each folder */
   selected: By<string>
-  /** by `reviewPlace`: the line that the user picked for a comment */
-  picked: By<ReviewAnchor>
+  /** by `reviewPlace` */
+  picked: By<PickedLine>
   /** The list keeps to the asked folder and leaves out the rest of its repository. */
   onlyHere: boolean
 
@@ -21,7 +28,7 @@ interface Changes {
   refresh(root: string): Promise<void>
   loadDiff(root: string, path: string, staged: boolean): Promise<void>
   select(root: string, path?: string): void
-  pick(root: string, path: string, anchor?: ReviewAnchor): void
+  pick(root: string, path: string, line?: PickedLine): void
   setOnlyHere(onlyHere: boolean): void
 }
 
@@ -29,6 +36,10 @@ export const diffKey = (root: string, path: string, staged: boolean): string => 
 
 /** Names a file whose line is being commented, also where the text is kept that was typed. */
 export const reviewPlace = (root: string, path: string): string => `review:${root}|${path}`
+
+/** The file has changes, or a comment is being written on those that it had. */
+const isShown = ({ root, files }: GitStatusSnapshot, selected = '', picked: Changes['picked']): boolean =>
+  files.some(({ path }) => path === selected) || picked[reviewPlace(root, selected)] !== undefined
 
 const askedAgain = new Set<string>()
 
@@ -47,11 +58,11 @@ export const useChanges = create<Changes>()((set, get) => ({
     const snapshot = await yelto.gitStatus(root).catch((error: unknown): GitStatusSnapshot => {
       return { root, repo: false, hasCommits: false, files: [], error: messageOf(error), ts: Date.now() }
     })
-    set(({ byRoot, loading, diffs, selected }) => ({
+    set(({ byRoot, loading, diffs, selected, picked }) => ({
       byRoot: { ...byRoot, [root]: snapshot },
       loading: { ...loading, [root]: false },
       diffs: Object.fromEntries(Object.entries(diffs).filter(([key]) => !key.startsWith(`${root}|`))),
-      selected: { ...selected, [root]: snapshot.files.find(({ path }) => path === selected[root])?.path },
+      selected: { ...selected, [root]: isShown(snapshot, selected[root], picked) ? selected[root] : undefined },
     }))
     if (askedAgain.delete(root)) await get().refresh(root)
   },
@@ -69,6 +80,6 @@ export const useChanges = create<Changes>()((set, get) => ({
   },
 
   select: (root, path) => set(({ selected }) => ({ selected: { ...selected, [root]: path } })),
-  pick: (root, path, anchor) => set(({ picked }) => ({ picked: { ...picked, [reviewPlace(root, path)]: anchor } })),
+  pick: (root, path, line) => set(({ picked }) => ({ picked: { ...picked, [reviewPlace(root, path)]: line } })),
   setOnlyHere: (onlyHere) => set({ onlyHere }),
 }))

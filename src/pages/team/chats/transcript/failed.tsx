@@ -16,7 +16,7 @@ export function Failed({ turn, last }: { turn: ChatTurn; last: boolean }) {
   const { error = 'Ход завершился ошибкой', failure, user } = turn
   const attachments = user.attachments?.map(({ path }) => path)
   const provider = failure?.kind === 'login' && programCan(chat?.engine, 'accounts') ? chat?.engine : undefined
-  const [signIn, signInAction] = useSignIn(provider as AccountProvider | undefined, error)
+  const [signIn, signInAction] = useSignIn(provider as AccountProvider | undefined, error, turn.endedAt)
   const repeat = chat &&
     (user.text || attachments) && {
       label: 'Повторить',

@@ -71,7 +71,9 @@ def with_variables(dockerfile, variables):
     def filled(match):
         key = match.group(1)
         line = 'ARG {}="{}"'.format(key, re.sub(r'(["$\\])', r"\\\1", variables.get(key, "")))
-        return line if key in variables and len(line.encode("utf-8")) < LONGEST_ARGUMENT else match.group()
+        # What follows a carriage return would stand in the log as a line of its own.
+        fits = "\r" not in line and len(line.encode("utf-8")) < LONGEST_ARGUMENT
+        return line if key in variables and fits else match.group()
 
     arguments = "".join("ARG {}\n".format(key) for key in sorted(variables))
     return ARGUMENT_RE.sub(filled, dockerfile.replace(BUILD_VARIABLES, arguments))

@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { extractVersion } from '#main/base/platform'
 import { findProgram } from '#main/base/processes'
+import { opencodeCliVersion } from '#main/programs/sessions'
 import { objectOrEmpty } from '#shared/base'
 import { fileDigest, platform } from '#shared/platform'
-import { askVersion } from '../program.ts'
 import { managedOpenCodeEnvironment } from './environment.ts'
 
 const MANAGED_OPENCODE_VERSION = '1.18.31'
@@ -30,34 +31,38 @@ async function checkManifest(path: string) {
   }
 }
 
-async function versionOf(path: string, env: Env): Promise<string> {
-  const version = await askVersion(path, { ...env, ...managedOpenCodeEnvironment() })
-  if (!version || !/^\d+\.\d+/.test(version)) throw new Error('OpenCode не запускается')
+async function versionOf(path: string, env: Env, anew: boolean): Promise<string> {
+  const { text } = await opencodeCliVersion(path, [], { ...env, ...managedOpenCodeEnvironment() }, anew)
+  const version = extractVersion(text)
+  if (!version || !/^\d/.test(version)) throw new Error('OpenCode не запускается')
   return version
 }
 
-async function shipped(path: string, env: Env) {
+async function shipped(path: string, env: Env, anew: boolean) {
   await checkManifest(path)
-  const version = await versionOf(path, env)
+  const version = await versionOf(path, env, anew)
   if (version === MANAGED_OPENCODE_VERSION) return { path, version }
   throw new Error(`Нужен OpenCode ${MANAGED_OPENCODE_VERSION}; обнаружена другая версия компонента`)
 }
 
 /** Version 2 has another HTTP interface. */
-async function usersOwn(env: Env) {
+async function usersOwn(env: Env, anew: boolean) {
   const path = await findProgram('opencode', { env })
   if (!path) {
     throw new Error(`Управляемый OpenCode не найден. Установите полный выпуск YeltoCode или OpenCode 1.x: ${INSTALL}`)
   }
-  const version = await versionOf(path, env)
+  const version = await versionOf(path, env, anew)
   if (version.startsWith('1.')) return { path, version }
   throw new Error(`Для чатов нужен OpenCode 1.x, а установлен ${version}. Установите его: ${INSTALL}`)
 }
 
-/** The OpenCode that chats run: the one that came with this release, else the user's own. */
-export function findOpenCode(env: Env): Promise<{ path: string; version: string }> {
+/**
+ * The OpenCode that chats run: the one that came with this release, else the user's own. `anew`: it is asked for its version
+ * although that is known, since the user may have installed another.
+ */
+export function findOpenCode(env: Env, anew = false): Promise<{ path: string; version: string }> {
   const component = join(resourcesFolder(), 'managed', 'opencode', platform.exeName('opencode'))
-  return existsSync(component) ? shipped(component, env) : usersOwn(env)
+  return existsSync(component) ? shipped(component, env, anew) : usersOwn(env, anew)
 }
 
 export const managedOpenCodeBinary = async (env: Env): Promise<string> => (await findOpenCode(env)).path

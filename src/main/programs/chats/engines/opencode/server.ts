@@ -58,7 +58,7 @@ export async function startManagedServer(config: ChatEngineConfig, cancelled: Ab
   if (!trusted && (await untrustedSettings(cwd, 'opencode'))?.hasPrograms) throw new Error(NOT_TRUSTED)
   const inherited = inheritedEnvironment(given)
   await mkdir(managedHome(), { recursive: true, mode: PRIVATE_FOLDER })
-  const { path, version } = await findOpenCode(inherited)
+  const { path, version } = await findOpenCode(inherited, true)
   const skills = trusted ? undefined : WITHOUT_PROJECT_SKILLS
   const password = randomBytes(32).toString('base64url')
   const env = {

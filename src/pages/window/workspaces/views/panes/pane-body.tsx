@@ -1,5 +1,5 @@
 import { type ComponentType, type FocusEvent, type SyntheticEvent, useEffect, useRef } from 'react'
-import { takeHome } from '#pages/kit/keyboard'
+import { enterHome, yieldingBar } from '#pages/kit/keyboard'
 import { ErrorBoundary } from '#pages/kit/ui'
 import { isNative, kindOf, useWorkspaceVisible } from '#pages/model/panes'
 import { type PaneBodyProps, usePage } from '#pages/model/parts'
@@ -15,8 +15,10 @@ export interface PaneBodyPlace {
   bubble?: BubbleRule[]
 }
 
-const placeFor = (last: HTMLElement | undefined, body: Element | null): HTMLElement | null | undefined =>
-  last?.isConnected ? last : body?.querySelector<HTMLElement>('[data-takes-letters]')
+/** The first of the places that can still take the keyboard: a button may be gone, or disabled while its work is done. */
+const placeFor = (body: Element | null, ...last: (HTMLElement | undefined)[]): HTMLElement | null | undefined =>
+  last.find((place) => place?.isConnected && !place.matches(':disabled')) ??
+  body?.querySelector<HTMLElement>('[data-takes-letters]')
 
 function write(place: HTMLElement | null | undefined, letter: string): void {
   place?.focus({ preventScroll: true })
@@ -38,20 +40,22 @@ function useLastFocus({ pane, active }: PaneBodyProps) {
   useEffect(() => {
     if (!takes || !shown) return
     const own = body.current
-    return takeHome({
+    return enterHome({
       paneId: pane.id,
       body: own,
       focus(letter) {
-        const place = placeFor(last.current, own)
-        if (letter && place?.matches('button, [data-takes-letters]')) write(placeFor(lastField.current, own), letter)
+        const place = placeFor(own, last.current, lastField.current)
+        if (letter && place?.matches('button, [data-takes-letters]')) write(placeFor(own, lastField.current), letter)
         else place?.focus({ preventScroll: true })
       },
-      write: (letter) => write(placeFor(lastField.current, own), letter),
+      write: (letter) => write(placeFor(own, lastField.current), letter),
     })
   }, [takes, shown, pane.id])
   const onFocus = ({ target }: FocusEvent<HTMLElement>) => {
     // Also heard of the pane's menus and dialogs, which lie elsewhere and go.
     if (!body.current?.contains(target)) return
+    // A press on such a bar does its work, and the keyboard goes back to where it was.
+    if (body.current.contains(yieldingBar(target))) return
     last.current = target
     if (!isField(target)) return
     lastField.current = target
