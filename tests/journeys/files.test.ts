@@ -156,6 +156,17 @@ test('when an agent changes the file that is being edited, the user chooses', as
   await button('Записать').click()
   await page.getByText(CONFLICT).waitFor({ state: 'detached' })
   expect(onDisk('notes.md')).toBe('Заметки\nот агента\nмоё')
+
+  // The keyboard is in the text again, and who has gone through the differences can save.
+  await page.keyboard.press('Control+End')
+  await page.keyboard.insertText('!')
+  await draftNoted()
+  agentAppends('notes.md', '\nпоследнее')
+  await page.getByText(CONFLICT).waitFor()
+  await button('Оставить моё').click()
+  await page.getByText(CONFLICT).waitFor({ state: 'detached' })
+  await save()
+  expect(onDisk('notes.md')).toBe('Заметки\nот агента\nмоё!')
   expect(readdirSync(at('')).filter((name) => name.endsWith('.tmp'))).toEqual([])
 })
 
@@ -168,8 +179,9 @@ test('tree, quick open and search lead to one draft', async () => {
 
   const search = page.getByRole('textbox', { name: 'Найти файл' })
   await search.fill('sans')
-  await button('src/answer.ts').click()
+  await search.press('Enter')
   await editorShows('черновик')
+  await until('the keyboard in the text', () => editor().evaluate((text) => text === document.activeElement))
   // Emptied first: in the files' text the last query finds nothing either.
   await search.fill('')
   await page.getByRole('checkbox', { name: 'По содержимому' }).check()

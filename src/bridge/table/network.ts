@@ -46,6 +46,10 @@ export const network = {
   netLoginCommand: request('net:loginCommand', list({ id })).answers<{ command: string; title: string } | null>(),
   /** The program's own account, in the browser. Answers when the user has finished there. */
   programSignIn: request('program:signIn', list({ provider })).answers<Result<object>>(),
+  /** The login page of the login under way, for a user whose browser has not opened; nothing when the program names none. */
+  programSignInLink: request('program:signInLink', list({ provider })).answers<string | undefined>(),
+  /** What that page shows to somebody who has opened it himself. */
+  programSignInCode: request('program:signInCode', list({ provider }, { code: text })).answers<void>(),
   programStopSignIn: request('program:stopSignIn', list({ provider })).answers<void>(),
   netEngineInstall: request('net:engineInstall').answers<Result<object>>(),
   netEngineRemove: request('net:engineRemove').answers<Result<object>>(),

@@ -1,10 +1,12 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { codexScreenStatus, limitNoticeOf } from '#main/programs/harness'
 import { findCodexRollout } from '#main/programs/sessions'
 import { TITLE } from './model-service.ts'
-import { type RealPanes, startPanes } from './panes.ts'
+import { PANE, type RealPanes, startPanes } from './panes.ts'
+import { programOf } from './programs.ts'
 
 const refused = (reason: string) => ({ ok: false, reason: expect.stringContaining(reason) })
 const FIVE_LINES = 'раз\nдва\nтри\nчетыре\nдумай 2; ответь 42'
@@ -53,7 +55,7 @@ test('takes five lines as one prompt, reports its turn and goes on with its sess
   expect(panes.model.requests).toMatchObject([{ model: 'gpt-6-luna', effort: 'high', prompts: [FIVE_LINES] }])
   expect(panes.course()).toEqual(['working', 'idle'])
   expect(panes.completions()).toEqual(['42'])
-  expect(codexScreenStatus(panes.rows())).toBe('idle')
+  await panes.until(() => codexScreenStatus(panes.rows()) === 'idle')
 
   const told = () => readFileSync(join(panes.home, 'told'), 'utf8').trim().split('\n')
   await panes.until(() => told().some((line) => line.startsWith('a {') && line.includes('agent-turn-complete')))
@@ -109,7 +111,8 @@ test('takes a prompt during a turn, stops at Esc, and leaves a shell that gets n
   expect(panes.course()).toEqual(['working', 'idle'])
 
   await panes.submit('думай 60')
-  await panes.until(() => panes.status() === 'working')
+  // Until the turn has begun, Escape is for the prompt before.
+  await panes.until(() => codexScreenStatus(panes.rows()) === 'working')
   panes.press('\x1b')
   await panes.until(() => panes.unanswered.length > 0)
   expect([panes.status(), panes.unanswered]).toEqual(['idle', ['stopped']])
@@ -117,6 +120,18 @@ test('takes a prompt during a turn, stops at Esc, and leaves a shell that gets n
   panes.press('\x03')
   await panes.until(() => panes.rows().some((row) => row.startsWith('$')))
   expect(await panes.submit('touch run-by-the-shell')).toEqual(refused('не печатаю'))
+})
+
+test('sends a prompt that it could only read together with its Enter', async () => {
+  await start()
+  const program = programOf(PANE, panes.home)
+  process.kill(program, 'SIGSTOP')
+  const submitted = panes.submit('ответь 42')
+  await sleep(7000)
+  process.kill(program, 'SIGCONT')
+  expect(await submitted).toEqual({ ok: true })
+  await panes.until(() => panes.completions().length === 1)
+  expect(panes.model.requests.map(({ prompts }) => prompts.at(-1)?.trim())).toEqual(['ответь 42'])
 })
 
 test('calls the human to its trust question, which no prompt answers', async () => {

@@ -129,6 +129,7 @@ const codex: Dialect<ResponsesBody> = {
       'x-codex-primary-used-percent': '100',
       'x-codex-primary-window-minutes': limit === 'five_hour' ? '300' : '10080',
       'x-codex-primary-reset-at': `${resets_at}`,
+      ...(limit === 'overage' && { 'x-codex-rate-limit-reached-type': 'workspace_member_credits_depleted' }),
     }
     response.writeHead(429, { 'content-type': 'application/json', ...window }).end(JSON.stringify({ error }))
   },

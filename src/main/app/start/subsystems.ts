@@ -153,6 +153,10 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       terminals,
       endChat: (chatId): Promise<void> => threads.manager.endProgram(chatId, 'extension-disabled'),
       isTaskAtWork: (taskId): boolean => executor.isTaskAtWork(taskId),
+      titleOf: {
+        pane: copies.titleOf,
+        chat: (chatId): string => threads.manager.list().find(({ id }) => id === chatId)?.title || 'без названия',
+      },
     }),
   )
   const library = add(createLibrary({ dist, settings, shell, stored, network, copies }))

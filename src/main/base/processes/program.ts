@@ -85,6 +85,7 @@ export function startProgram(path: string, args: readonly string[], { cwd, env, 
 
   return {
     stdout,
+    stderr: child.stderr,
     exited,
     kill,
     /** Hands over each JSON record that the program prints on a line; `exited` comes after the last one. */

@@ -65,6 +65,7 @@ function startSessions(manager: ExtensionManager, running: string[] = []) {
     terminals,
     endChat,
     isTaskAtWork,
+    titleOf: { pane: (id) => `Панель ${id}`, chat: (id) => `Беседа ${id}` },
   })
   const close = () => sessions.quit.kills[0]!.run()
   onTestFinished(close)
@@ -249,7 +250,7 @@ test('the user decides about the sessions before their extension is switched off
   await app.planProgram({ key: 'chat:c1', cwd: app.project, root: app.project, engine: 'claude' })
   app.desktop.dialogs.answer.button = () => 0
   await expect(app.control('disable')).rejects.toThrow('Выключение отменено')
-  expect(app.desktop.dialogs.boxes.at(-1)!.detail).toContain('pane-a\nchat:c1\n')
+  expect(app.desktop.dialogs.boxes.at(-1)!.detail).toContain('Терминал «Панель pane-a»\nЧат «Беседа c1»\n')
   expect([app.terminals.kill, app.endChat].map((end) => end.mock.calls)).toEqual([[], []])
   app.desktop.dialogs.answer.button = () => 1
   await app.control('disable')

@@ -30,6 +30,8 @@ export interface SessionsDeps {
   end(session: string): Promise<void> | void
   /** Whether the session's program may still need what it has. */
   isAtWork(session: string): boolean
+  /** In words by which the user knows it. */
+  nameOf(session: string): string
 }
 
 /** The agents of a task work on while their next start is planned, in the executor and all under one name. */
@@ -44,7 +46,7 @@ function assertAllowed({ record }: ExtensionManager, extension: string, root: st
 }
 
 /** What the user has chosen of extensions for the sessions of agent programs, and which session uses what. */
-export function createSessions({ manager, leases, tunnels, end, isAtWork }: SessionsDeps) {
+export function createSessions({ manager, leases, tunnels, end, isAtWork, nameOf }: SessionsDeps) {
   const { providers, tools } = manager
   const toolServer = new ExtensionToolServer({ tools, leases })
   const plans = serialQueues()
@@ -147,7 +149,8 @@ export function createSessions({ manager, leases, tunnels, end, isAtWork }: Sess
       const atWork = keys.filter(isAtWork)
       if (atWork.length > 0) {
         const title = 'Завершить зависимые сессии и выключить расширение?'
-        const detail = `${atWork.join('\n')}\n\nБез перезапуска эти процессы сохраняют прежние подключения.`
+        const names = new Set(atWork.map(nameOf))
+        const detail = `${[...names].join('\n')}\n\nБез перезапуска эти процессы сохраняют прежние подключения.`
         if (!(await manager.ask({ title, detail }))) throw new Error('Выключение отменено')
       }
       for (const key of keys) {

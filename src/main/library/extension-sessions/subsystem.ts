@@ -27,6 +27,7 @@ export interface ExtensionSessionsDeps extends Pick<ProgramStartDeps, 'harness' 
   endChat(chatId: string): Promise<void>
   /** Whether agents work for the task in the background, or are about to. */
   isTaskAtWork(taskId: string): boolean
+  titleOf: Record<'pane' | 'chat', (id: string) => string>
 }
 
 /** Claude Code starts a bridge to the tools itself: a filter may keep it from loopback. */
@@ -46,7 +47,7 @@ async function writeConfig(path: string, servers: NonNullable<NetPlan['mcpServer
 
 /** What extensions give to the sessions of Claude Code and Codex: tools, a way into the network, a model service. */
 export function createExtensionSessions(deps: ExtensionSessionsDeps) {
-  const { extensions, network, terminals, endChat, isTaskAtWork } = deps
+  const { extensions, network, terminals, endChat, isTaskAtWork, titleOf } = deps
   const folder = yeltoPath('extensions', 'sessions')
   const configOf = (paneId: string) => paneFile(folder, paneId, '.mcp.json')
   const events = createEvents<{ choicesChanged: [] }>('extension-sessions')
@@ -77,6 +78,12 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     return kind !== 'executor' || isTaskAtWork(taskId)
   }
 
+  function nameOf(session: string): string {
+    const [kind, id = ''] = session.split(':')
+    if (kind === 'executor') return 'Задача в фоне'
+    return kind === 'chat' ? `Чат «${titleOf.chat(id)}»` : `Терминал «${titleOf.pane(session)}»`
+  }
+
   /** The program has outlived the last run, and so may the tasks of the executor have. */
   function outlived(session: string): boolean {
     if (!session.startsWith('executor:')) return terminals.has(session)
@@ -93,7 +100,7 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     ])
     const leases = new Leases(folder, outlived)
     const tunnels = new ExtensionTunnels(folder, network, leases.ports)
-    opened = createSessions({ manager, leases, tunnels, end, isAtWork })
+    opened = createSessions({ manager, leases, tunnels, end, isAtWork, nameOf })
     return opened
   }
 

@@ -120,6 +120,9 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
     ready.add(server.id)
   }
 
+  /** Another computer may have put its own version of the script there since. */
+  const doubtScript = ({ id }: HostingServer) => ready.delete(id)
+
   /** Whether the server has ever answered, in whichever run: ssh keeps its key. */
   const hasMet = async ({ id }: HostingServer): Promise<boolean> =>
     (await readOptional(join(folder, 'known_hosts')))?.includes(`${aliasOf(id)} `) ?? false
@@ -133,7 +136,7 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
     }
   }
 
-  return { ensureKey, raw, host, installedVersion, ensureScript, hasMet, forgetKey, runtime }
+  return { ensureKey, raw, host, installedVersion, ensureScript, doubtScript, hasMet, forgetKey, runtime }
 }
 
 export type Link = ReturnType<typeof createLink>

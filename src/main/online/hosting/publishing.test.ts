@@ -123,6 +123,9 @@ onServer('another project of the same name replaces nothing unasked, and live ke
   expect(await shown()).toBe('first')
   expect(await service.deploy({ serverId: id, root: first })).toMatchObject({ envKeys: ['MODE'], envKept: ['STRIPE'] })
   expect((await server.run(['cat', '/srv/yelto/apps/web/env'])).stdout).toBe('MODE=a\nSTRIPE=live\n')
+  // Another computer with an earlier version has put its own script there.
+  const earlier = `sed -i 's/^VERSION = .*/VERSION = 6/; s/"--source"/"--later"/' yelto-host.py; printf 6 >VERSION`
+  await server.run(['sh', '-c', `cd /usr/local/lib/yelto-host; ${earlier}`])
   await service.deploy({ serverId: id, root: other, replace: true })
   expect(await shown()).toBe('other')
 })

@@ -64,11 +64,17 @@ export function createPublishing(deps: PublishingDeps) {
   }
 
   async function ensureRuntime(server: HostingServer, line: (text: string) => void): Promise<void> {
+    const { RUNTIME_VERSION } = await link.runtime()
     await link.ensureScript(server, line)
     const domain = await appsDomain(server)
-    const info = objectOrEmpty(await link.host(server, ['info'], { timeoutMs: INFO_MS }))
+    const ask = async () => objectOrEmpty(await link.host(server, ['info'], { timeoutMs: INFO_MS }))
+    let info = await ask()
+    if (info.version !== RUNTIME_VERSION) {
+      link.doubtScript(server)
+      await link.ensureScript(server, line)
+      info = await ask()
+    }
     if (info.ready === true && info.domain === domain) {
-      const { RUNTIME_VERSION } = await link.runtime()
       // Another look would cost two more connections.
       return checks.noteInfo(server, RUNTIME_VERSION, info)
     }

@@ -71,7 +71,7 @@ test('bad files become warnings, and files of one name get a copy each', async (
   expect(warnings).toEqual([
     'вложений больше 10 — лишние пропущены',
     'null: не файл',
-    expect.stringMatching(/^нет: ENOENT/),
+    'нет: такого файла или папки нет',
     'a.png: картинка слишком большая',
     'b.png: картинка не прочиталась',
   ])

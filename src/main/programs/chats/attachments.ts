@@ -1,8 +1,8 @@
 import { createReadStream, existsSync, type Stats } from 'node:fs'
 import { copyFile, mkdir, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
-import { messageOf, words } from '#shared/base'
-import { PRIVATE_FILE, PRIVATE_FOLDER, readImageData } from '#shared/platform'
+import { words } from '#shared/base'
+import { fileFailure, PRIVATE_FILE, PRIVATE_FOLDER, readImageData } from '#shared/platform'
 import type { AttachmentRef } from '#shared/programs/chats'
 import type { ContentBlock } from './engine.ts'
 
@@ -122,7 +122,7 @@ export async function stageAttachments(chatFolder: string, paths: readonly strin
       staged.blocks.push(block)
       if (block.type === 'image') staged.imagePaths.push(ref.path)
     } catch (error) {
-      staged.warnings.push(`${basename(source)}: ${messageOf(error)}`)
+      staged.warnings.push(`${basename(source)}: ${fileFailure(error)}`)
     }
   }
   return staged

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { gitToTrust } from '#main/base/git'
 import { isTrusted, untrustedSettings } from '#main/base/trust'
-import { messageOf } from '#shared/base'
+import { fileFailure } from '#shared/platform'
 import { type CanonSession, renderDigest } from '#shared/programs/canon'
 import type { ChatMeta, ChatSendResult, ChatTurn, TurnSource } from '#shared/programs/chats'
 import { harnessLabel } from '#shared/programs/harness'
@@ -121,7 +121,7 @@ export class Delivery {
   }
 
   private fail(chatId: string, error: unknown, how?: { fatal: true }): ChatSendResult {
-    const { error: message } = explain(this.records.get(chatId)?.engine ?? 'claude', messageOf(error))
+    const { error: message } = explain(this.records.get(chatId)?.engine ?? 'claude', fileFailure(error))
     this.events.emitLocal(chatId, { type: 'error', message, ...how })
     return { ok: false, error: message }
   }

@@ -11,6 +11,9 @@ async function managedOpenCode() {
   return { env: { ...profileEnv(), ...managedOpenCodeEnvironment() }, providerCommands: { opencode: `"${program}"` } }
 }
 
+/** What the new program has of its own, and how it stores what it gets, is no loss to the user. */
+const NO_LOSS = /^(?:системные врезки|opencode не умеет дозапись)/
+
 /**
  * Writes the chat's conversation into a session of the program `to`. `history` is read when that of the present program is
  * gone, which the program itself may have said (`isLost`).
@@ -28,5 +31,5 @@ export async function handOver(
   const from = { provider, sessionId: meta.nativeSessionId ?? meta.id, cwd }
   const result = await handoff({ conversationId, from, to, cwd, history, isLost, inChat: true, ...stores })
   if (!result.ok || !result.sessionId) throw new Error(result.error || 'Не удалось перенести беседу')
-  return result
+  return { ...result, warnings: result.warnings.filter((warning) => !NO_LOSS.test(warning)) }
 }

@@ -45,7 +45,7 @@ test('attachments follow the text, and those that fail are told of', async () =>
   expect(reduceChatEvents(chatId, events).turns).toMatchObject([
     {
       user: { source: 'routine', attachments: [{ name: 'a.md' }] },
-      items: [{ kind: 'error', message: expect.stringMatching(/^вложение: нет.md: ENOENT/) }],
+      items: [{ kind: 'error', message: 'вложение: нет.md: такого файла или папки нет' }],
     },
   ])
 })
@@ -340,7 +340,8 @@ test('another engine gets the conversation, and nothing else happens in the chat
   await expect(toCodex()).rejects.toThrow('Сначала дождитесь ответа или остановите ход')
   old.end()
 
-  const result = { conversationId: 'c_1', messages: 2, warnings: ['Рассуждения не перенесены'] }
+  const warnings = ['Рассуждения не перенесены', 'системные врезки не переносятся: 3']
+  const result = { conversationId: 'c_1', messages: 2, warnings }
   deps.handoff.mockResolvedValueOnce({ ...result, ok: false, error: 'Нет файла' })
   await expect(toCodex()).rejects.toThrow('Нет файла')
   expect(manager.get(chatId)).toMatchObject({ engine: 'claude', model: 'opus' })

@@ -39,3 +39,28 @@ test.each<[string, string, Answer, string]>([
   expect(inPage.mock.calls).toEqual(answer?.sessionId ? [bound] : [])
   expect(notePane.mock.calls).toEqual(answer?.error ? [['p1', 'Беседа осталась в прежнем аккаунте: занята']] : [])
 })
+
+test.each<[string, { model?: string; extras?: object; settings?: string }, string | undefined]>([
+  ['goes on with its last model in an account', {}, 'opus'],
+  ['keeps the model of its pane in an account', { model: 'sonnet' }, undefined],
+  ['takes the model that the user has chosen for all in one', { settings: '{ "model": "haiku" }' }, undefined],
+  ['is left alone in an account that is not signed in', { extras: { env: {} } }, undefined],
+])('a conversation of Claude Code %s by token', async (_, { model, extras, settings = '{}' }, kept) => {
+  const home = mkdtempSync(join(tmpdir(), 'account-'))
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  vi.stubEnv('CLAUDE_CONFIG_DIR', home)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const project = join(home, 'projects/-w')
+  mkdirSync(project, { recursive: true })
+  writeFileSync(join(home, 'settings.json'), settings)
+  const said = (name: string, more = {}) => JSON.stringify({ type: 'assistant', message: { model: name }, ...more })
+  const helper = said('claude-haiku-5', { isSidechain: true })
+  const lines = [said('claude-sonnet-5'), said('claude-opus-5-6'), helper, said('gpt-6'), said('<synthetic>')]
+  writeFileSync(join(project, `${SESSION}.jsonl`), lines.join('\n'))
+
+  const options = { paneId: 'p1', agent: 'claude', agentSessionId: SESSION, cwd: '/w', model }
+  const launch = { options, extras: { env: { CLAUDE_CODE_OAUTH_TOKEN: 'token' }, ...extras } } as unknown as Launch
+  const stage = createAccountStage({ conversations: {} as never, inPage: fakePage(), notePane: vi.fn() })
+  await stage.run(launch)
+  expect(launch.extras.model).toBe(kept)
+})

@@ -107,8 +107,11 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
             const path = await sessionFile(link)
             return !path || (link.provider === 'codex' ? codexStandsStill(path) : claudeStandsStill(path))
           },
-          check: async ({ model, ...who }, cwd) =>
-            limits.check({ ...who, model: model || (await usualModel(who.paneId)) }, cwd),
+          async check({ paneId, provider, accountId, model }, cwd) {
+            // The account of the wait may have been removed, or the pane follows the user's default.
+            const use = { provider, accountId: serving(paneId)?.accountId ?? accountId }
+            return limits.check({ ...use, model: model || (await usualModel(paneId)) }, cwd)
+          },
           statusOf: harness.statusOf,
           rows,
           raise: paneHands.raise,

@@ -138,7 +138,7 @@ test.each([
 ] as const)('whether %s can work: %o, %o', (provider, report, usage, status, message) => {
   const found = assessAvailability(provider, report, usage, NOW)
   expect(found).toMatchObject({ status, message: expect.stringMatching(message) })
-  expect(found.retryAt).toBe(status === 'exhausted' ? NOW + HOUR : undefined)
+  expect(found.retryAt).toBe(found.message.startsWith('Лимит ') ? NOW + HOUR : undefined)
 })
 
 const OPUS_IS_OUT = { ...session(1), seven_day_opus: { utilization: 100, resets_at: iso(NOW + 72 * HOUR) } }

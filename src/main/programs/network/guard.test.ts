@@ -370,6 +370,10 @@ test('an account of Codex has all that the user sets up, and leaves its conversa
   const home = guard.codexHomeFor(id)
   write(join(home, 'auth.json'), '{}')
   write(join(home, 'config.toml'), 'model = "old"\n')
+  // The program makes this folder, and the user has written the file for this account alone.
+  write(join(home, 'skills/.system/one/SKILL.md'), 'Своё.')
+  write(join(home, 'AGENTS.override.md'), 'Здесь отвечай по-английски.')
+  write(join(own, 'AGENTS.override.md'), 'Отвечай по-русски.')
   // Set up after the account was added.
   write(join(own, 'config.toml'), 'model = "gpt-6"\n')
   write(join(own, 'AGENTS.md'), 'Никогда не пушь.')
@@ -383,6 +387,13 @@ test('an account of Codex has all that the user sets up, and leaves its conversa
     'Смотри внимательно.',
     '{}',
   ])
+  expect([read('skills/.system/one/SKILL.md'), read('AGENTS.override.md')]).toEqual([
+    'Своё.',
+    'Здесь отвечай по-английски.',
+  ])
+  rmSync(join(own, 'skills/review'), { recursive: true })
+  await plan('codex', { accountId: id })
+  expect(readdirSync(join(home, 'skills'))).toEqual(['.system'])
   // What Codex itself notes there, such as a trusted folder, holds for all accounts.
   writeFileSync(join(home, 'config.toml'), 'model = "gpt-6"\n[projects."/w"]\n')
   await plan('codex', { accountId: id })

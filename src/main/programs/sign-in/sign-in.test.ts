@@ -21,9 +21,21 @@ function prepare(script: string, route: Record<string, string> | null = {}) {
 test.each([
   ['[ "$*" = "auth login" ] && [ "$HTTPS_PROXY" = http://proxy ]', { ok: true }],
   ['echo "Login failed" >&2; exit 1', { ok: false, error: 'Login failed' }],
+  ['echo "connect ECONNREFUSED 1.2.3.4" >&2; exit 1', { ok: false, error: 'Нет связи с сервисом входа.' }],
 ])('the login %j ends with %j', async (script, result) => {
   const requests = prepare(script, { HTTPS_PROXY: 'http://proxy' })
   expect(await requests['program:signIn']('claude')).toEqual(result)
+})
+
+test('who sees no browser open gets the address of the login page, and gives the code that it shows', async () => {
+  const requests = prepare(`
+echo 'Opening browser. If it did not open, visit:' >&2
+printf 'https://login.example/authorize?a=' >&2; sleep 0.1; echo 'b&c=d' >&2
+read code; [ "$code" = 42#x ]`)
+  const login = requests['program:signIn']('claude')
+  expect(await requests['program:signInLink']('claude')).toBe('https://login.example/authorize?a=b&c=d')
+  requests['program:signInCode']('claude', ' 42#x ')
+  expect(await login).toEqual({ ok: true })
 })
 
 test('a login ends when the user stops it or begins another, and none starts against the network guard', async () => {

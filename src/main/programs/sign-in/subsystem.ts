@@ -1,13 +1,18 @@
+import type { Readable } from 'node:stream'
 import { claudeConfigJson, folderOutsideProjects, profileEnv, reviseForeignText } from '#main/base/platform'
 import { findProgram, ownEnvironment, type Program, startProgram } from '#main/base/processes'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Network } from '#main/programs/network'
 import { messageOf, objectOnly, parsedOrNothing, type Result, withDeadline } from '#shared/base'
-import { harnessLabel } from '#shared/programs/harness'
+import { harnessLabel, programFailure } from '#shared/programs/harness'
 import type { AccountProvider } from '#shared/programs/network'
 
 /** Each opens the browser, waits for its answer and ends. */
 const LOGIN: Readonly<Record<AccountProvider, string[]>> = { claude: ['auth', 'login'], codex: ['login'] }
+/** The programs print the address of the login page for the case that no browser opens. */
+const LINK = /https:\/\/\S+(?=\s)/
+const LINK_LENGTH = 8000
+const CANCELLED = 'Вход отменён'
 /** Somebody who is still at it then begins again. */
 const LOGIN_MS = 15 * 60_000
 
@@ -22,48 +27,80 @@ const skipGreeting = (): Promise<unknown> =>
     return JSON.stringify({ ...config, hasCompletedOnboarding: true }, null, 2)
   }).catch((error) => console.warn('[sign-in] первый запуск Claude Code спросит об оформлении:', error))
 
+function readLink(output: Readable, tell: (link: string) => void): void {
+  let said = ''
+  output.setEncoding('utf8').on('data', (piece: string) => {
+    said = (said + piece).slice(-LINK_LENGTH)
+    const [link] = LINK.exec(said) ?? []
+    if (link) tell(link)
+  })
+}
+
+interface Login {
+  stop: AbortController
+  link: Promise<string | undefined>
+  program?: Program
+}
+
 /** Signs the user in to an agent program's own account, without a terminal. */
 export function createSignIn({ network }: { network: Pick<Network, 'envForProvider'> }) {
-  const running = new Map<AccountProvider, Program>()
+  /** The newest of each program. */
+  const logins = new Map<AccountProvider, Login>()
 
-  async function login(provider: AccountProvider): Promise<void> {
+  async function run(provider: AccountProvider, login: Login, tell: (link: string) => void): Promise<void> {
+    const { signal } = login.stop
     const route = await network.envForProvider(provider)
     if (!route) throw new Error('Защита сети: прокси этой программы недоступен')
     const env = { ...ownEnvironment(), ...profileEnv(), ...route }
     const path = await findProgram(provider, { env })
     if (!path) throw new Error(`${harnessLabel(provider)} не установлен`)
     const cwd = await folderOutsideProjects()
-    // From here on without a pause: two logins that begin together must not both run.
-    running.get(provider)?.kill()
+    if (signal.aborted) throw new Error(CANCELLED)
     const program = startProgram(path, LOGIN[provider], { cwd, env })
-    running.set(provider, program)
-    program.stdout.resume()
+    login.program = program
+    signal.addEventListener('abort', () => program.kill())
+    for (const output of [program.stdout, program.stderr]) readLink(output, tell)
     const exit = await withDeadline(program.exited, LOGIN_MS, () => {
       program.kill()
       throw new Error('Вход не завершён: время вышло')
-    }).finally(() => running.get(provider) === program && running.delete(provider))
+    })
     // Ended by the user, or by a login that he has begun anew.
-    if (exit.code === null) throw new Error('Вход отменён')
-    if (exit.code !== 0) throw new Error(exit.stderr.split('\n').at(-1) || 'Вход не завершён')
+    if (exit.code === null) throw new Error(CANCELLED)
+    if (exit.code !== 0) {
+      const reason = exit.stderr.split('\n').at(-1) || 'Вход не завершён'
+      const isOffline = programFailure(reason, Date.now())?.kind === 'network'
+      throw new Error(isOffline ? 'Нет связи с сервисом входа.' : reason)
+    }
     if (provider === 'claude') await skipGreeting()
   }
 
   return {
     requests: {
       /** Answers when the user has finished in the browser. */
-      'program:signIn': (provider): Promise<Result<object>> =>
-        login(provider).then(
-          () => ({ ok: true }),
-          (error) => ({ ok: false, error: messageOf(error) }),
-        ),
-      'program:stopSignIn': (provider) => running.get(provider)?.kill(),
+      async 'program:signIn'(provider): Promise<Result<object>> {
+        logins.get(provider)?.stop.abort()
+        let tell: (link?: string) => void = () => {}
+        const login: Login = { stop: new AbortController(), link: new Promise((resolve) => (tell = resolve)) }
+        logins.set(provider, login)
+        try {
+          await run(provider, login, tell)
+          return { ok: true }
+        } catch (error) {
+          return { ok: false, error: messageOf(error) }
+        } finally {
+          tell()
+        }
+      },
+      'program:signInLink': (provider) => logins.get(provider)?.link,
+      'program:signInCode': (provider, code) => logins.get(provider)?.program?.closeInput(`${code.trim()}\n`),
+      'program:stopSignIn': (provider) => logins.get(provider)?.stop.abort(),
     },
     quit: {
       kills: [
         {
           name: 'signIn',
           run() {
-            for (const program of running.values()) program.kill()
+            for (const { stop } of logins.values()) stop.abort()
           },
         },
       ],

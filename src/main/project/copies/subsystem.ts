@@ -211,6 +211,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
       const copy = [...registry.copies.values()].find((each) => isInside(each.copy, folder))
       if (copy) await contents.bringSettings(copy)
     },
+    titleOf: (paneId: string): string => panes.titleOf(paneId),
     /** Answers a command of the release script. */
     parallelHandle: queue.handle.bind(queue),
   }

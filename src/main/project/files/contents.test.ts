@@ -40,6 +40,12 @@ test('a long file is cut before the character that the limit splits', async () =
   expect(await facts('long')).toEqual([FS_READ_CAP / 2, 'я', true])
 })
 
+test('a text that was changed just now is read when its time can tell the next change', async () => {
+  const at = folderWith({ a: 'half' })
+  await fsRead(at('a'))
+  expect(Date.now() - statSync(at('a')).mtimeMs).toBeGreaterThan(10)
+})
+
 test('pipes, devices and folders are neither waited for nor replaced', async () => {
   const at = folderWith()
   execFileSync('mkfifo', [at('pipe')])

@@ -2,7 +2,7 @@ import { constants, type Stats } from 'node:fs'
 import { access, type FileHandle, open, stat } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import { assertPlainPath, READ_AT_ONCE } from '#main/base/path-guards'
-import { fileFailure } from '#shared/platform'
+import { fileFailure, isMissing } from '#shared/platform'
 import type { FsReadResult } from '#shared/project/files'
 
 /** The editor gets no more of a file: the whole text travels to the page, and back with each save. */
@@ -80,7 +80,8 @@ async function readFile(path: string): Promise<FsReadResult> {
     const text = decodeText(bytes, truncated)
     const readOnly = await requireWritable(path, facts.mode).then(
       () => false,
-      () => true,
+      // Who has just moved it away protects nothing.
+      (error) => !isMissing(error),
     )
     return { ...common, text, ...(truncated && { truncated }), ...(readOnly && { readOnly }) }
   } finally {
@@ -90,5 +91,7 @@ async function readFile(path: string): Promise<FsReadResult> {
 
 export async function fsRead(path: string): Promise<FsReadResult> {
   const plain = assertPlainPath(path)
-  return readFile(plain).catch((error) => ({ ok: false, path: plain, size: 0, mtime: 0, error: fileFailure(error) }))
+  return readFile(plain).catch((error) => {
+    return { ok: false, path: plain, size: 0, mtime: 0, error: fileFailure(error), missing: isMissing(error) }
+  })
 }

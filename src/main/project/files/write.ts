@@ -1,5 +1,5 @@
-import type { Stats } from 'node:fs'
-import { type FileHandle, mkdir, open, rename, rm, stat } from 'node:fs/promises'
+import { renameSync, type Stats, statSync } from 'node:fs'
+import { type FileHandle, mkdir, open, rm, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { assertPlainPath, realpathDeepest } from '#main/base/path-guards'
 import { serialQueue, serialQueues } from '#shared/base'
@@ -58,8 +58,9 @@ async function writeFile(path: string, text: string, expectedMtime: number | und
   try {
     const mtime = await fill(file, text, replaced)
     await retry(MOVING, async () => {
-      expectVersion(await factsIfThere(path), expectedMtime)
-      await rename(temp, path)
+      // Without a turn between the two: what an agent writes there would be lost. The folder has just taken a whole text.
+      expectVersion(statSync(path, { throwIfNoEntry: false }), expectedMtime)
+      renameSync(temp, path)
     })
     return mtime
   } catch (error) {

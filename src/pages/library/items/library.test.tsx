@@ -21,6 +21,7 @@ import type { Workspace } from '#shared/window/state'
 import { LibraryDetail } from './detail/library-detail.tsx'
 import { ImportDialog } from './import/import-dialog.tsx'
 import { reloadNote, reloadPluginsIn } from './panes/reload-plugins.ts'
+import { MySkills } from './skills/my-skills.tsx'
 import { reachSummary } from './skills/reach.ts'
 import { SkillReachModal } from './skills/skill-reach-modal.tsx'
 import { SkillWizard } from './skills/skill-wizard.tsx'
@@ -58,6 +59,7 @@ const bridge = {
   extensionsControl: vi.fn(async () => undefined as object | undefined),
   paneCommand: vi.fn(async (id: string) => id !== 'draft'),
   ptyHas: vi.fn(async (id: string) => id !== 'dead'),
+  skillsList: vi.fn(async (): Promise<MySkill[]> => []),
   skillsRead: vi.fn(async (): Promise<SkillSource | null> => ({ description: 'Когда', instructions: 'Тело' })),
   skillsUpdate: vi.fn(async (): Promise<SkillSaved> => ({ ok: true, slug: 'review', dir: '' })),
   skillsSetReach: vi.fn(async (): Promise<ReachReply> => ({ ok: false, error: 'Отказ' })),
@@ -225,6 +227,14 @@ test('a whole workspace covers its panes, and a refusal keeps the ticks', async 
   )
   expect(screen.getByRole('alert').textContent).toBe('Отказ')
   expect(tick('b (архив)').checked).toBe(true)
+})
+
+test('a skill that an agent or another window has made shows when the user comes back', async () => {
+  await renderPage(<MySkills onToast={() => {}} />)
+  expect(screen.queryByText('Своих скиллов пока нет')).not.toBeNull()
+  bridge.skillsList.mockResolvedValueOnce([skill])
+  await act(async () => void dispatchEvent(new Event('focus')))
+  expect(screen.queryByRole('article', { name: skill.slug })).not.toBeNull()
 })
 
 test.each([

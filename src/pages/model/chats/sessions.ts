@@ -16,6 +16,7 @@ import {
 } from '#shared/programs/chats'
 import { keepStreamed, mergeLoaded } from './merge.ts'
 import { useChatMetas } from './metas.ts'
+import { answersIn, forgetTyped } from './typed.ts'
 import { dropMessage, keepMessage, keptMessages, type Message, withReturned } from './unsent.ts'
 
 /** Turns kept of a chat that was opened or shown, and of one that only runs somewhere. */
@@ -251,6 +252,7 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   forget(chatId) {
     for (const chats of [buffers, hydrated, viewed]) chats.delete(chatId)
     forgetReturned(chatId)
+    forgetTyped((place) => place.startsWith(answersIn(chatId)))
     const ofInput = ['drafts', 'attachments', 'sending'] as const
     const maps = ['views', 'metas', 'truncated', 'live', 'lastError', 'notes', ...ofInput] as const
     set(Object.fromEntries(maps.map((name) => [name, without(get()[name], chatId)])))

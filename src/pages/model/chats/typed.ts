@@ -17,6 +17,9 @@ export function shareTyped(): () => void {
   }
 }
 
+/** What was begun in the cards of a chat is at places below this one. */
+export const answersIn = (chatId: string): string => `answer:${chatId}:`
+
 export const typedIn = (place: string): string => useTyped.getState()[place] ?? ''
 
 export function setTyped(place: string, text: string): void {

@@ -6,8 +6,8 @@ import { useStore } from '#pages/model/workspaces'
 /** A new object for every time that somebody asks for the file. */
 export interface ShownFile {
   path: string
-  /** The editor goes there. */
-  line?: number
+  /** The editor goes there, and has the keyboard. `last`: where the user was in it. */
+  line?: number | 'last'
 }
 
 /** By files pane. */
@@ -15,7 +15,7 @@ export const useShownFiles = create<Readonly<Record<string, ShownFile>>>(() => (
 
 let common: Common<string> | undefined
 
-export function showFile(paneId: string, path: string, line?: number): void {
+export function showFile(paneId: string, path: string, line?: ShownFile['line']): void {
   useShownFiles.setState({ [paneId]: { path, ...(line !== undefined && { line }) } })
   common?.set(paneId, path)
 }

@@ -118,9 +118,11 @@ export const useAgents = create<Agents>()((set, get) => ({
     const { agents, activeId, select } = get()
     set({ agents: agents.filter((agent) => agent.id !== id) })
     if (activeId === id) select(null)
+    const chats = chatsOf(useChatMetas.getState().metas, id).map((chat) => chat.id)
     try {
       await yelto.agentDelete(id)
       ofWindow.write(`yelto.agentChat.${id}`, null)
+      for (const key of [`agent:${id}`, ...chats]) useChatSessions.getState().forget(key)
     } catch (failure) {
       // The agent is still there with all that belongs to it.
       await loadAgents()

@@ -15,7 +15,7 @@ const CONFLICTS = {
   gone: 'Файл удалён снаружи или больше не читается как текст. Ваш черновик сохранён в редакторе.',
 }
 
-const { edit, reload, save, discard } = useFiles.getState()
+const { edit, agree, reload, save, discard, follow } = useFiles.getState()
 
 async function takeDisk(path: string) {
   const text = 'Загрузить файл с диска и заменить черновик?'
@@ -28,6 +28,10 @@ async function takeDraft(path: string) {
 }
 
 async function createAnew(path: string) {
+  await follow(path)
+  const { conflict, disk } = useFiles.getState().docs[path] ?? {}
+  // It is there again, and the user sees now what stands in it.
+  if (!conflict || disk) return
   const { exists } = await yelto.fsStat(path)
   await (exists ? takeDraft(path) : save(path, true))
 }
@@ -72,7 +76,7 @@ function Trouble({ doc, comparing, onCompare }: TroubleProps) {
 interface BodyProps {
   doc: FilesDoc
   comparing: boolean
-  goTo: { line?: number } | undefined
+  goTo: Partial<ShownFile> | undefined
   onWent(): void
 }
 
@@ -104,6 +108,7 @@ function Body({ doc, comparing, goTo, onWent }: BodyProps) {
         onWent={onWent}
         onChange={(draft) => edit(path, draft)}
         onSave={() => save(path)}
+        onAgree={() => agree(path)}
       />
       <div className="files-message files-editor-awaited" role="status">
         Загружаю редактор…
@@ -123,7 +128,7 @@ export function DocumentView({ doc, wanted, onWent }: DocumentViewProps) {
   const { path, saving, binary } = doc
   const edited = isEdited(doc)
   const [comparing, setComparing] = useState(false)
-  const [asked, setAsked] = useState<object>()
+  const [asked, setAsked] = useState<Partial<ShownFile>>()
   const went = () => {
     setAsked(undefined)
     if (wanted) onWent()

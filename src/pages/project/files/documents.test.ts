@@ -5,7 +5,7 @@ import { useFiles } from './documents.ts'
 import { watchFiles } from './watch-files.ts'
 
 const PATH = '/w/a'
-const { open, edit, save, discard, reload, follow } = useFiles.getState()
+const { open, edit, agree, save, discard, reload, follow } = useFiles.getState()
 const doc = () => useFiles.getState().docs[PATH]
 
 let disk: { text: string; mtime: number; truncated?: true } | undefined
@@ -29,7 +29,11 @@ beforeEach(async () => {
   beforeAnswer = []
   main = fakeBridge({
     fsRead: (path: string) =>
-      answer(disk ? { ok: true, path, size: 1, ...disk } : { ok: false, path, size: 0, mtime: 0, error: 'ENOENT' }),
+      answer(
+        disk
+          ? { ok: true, path, size: 1, ...disk }
+          : { ok: false, path, size: 0, mtime: 0, error: 'ENOENT', missing: true },
+      ),
     fsStat: async () => (disk ? { exists: true, kind: 'file', mtime: disk.mtime } : { exists: false }),
     async fsWrite(_: string, text: string, expected?: number) {
       if (expected !== undefined && expected !== disk?.mtime) return { ok: false, conflict: true, error: 'изменён' }
@@ -73,6 +77,27 @@ test('a file with the same text as before is no conflict, whatever its time', as
   expect(doc()).toMatchObject({ saved: 'mine too', conflict: false })
 })
 
+test('a file that was moved away and back is there again, and its draft no conflict', async () => {
+  edit(PATH, 'mine')
+  const moved = disk
+  agentDeletes()
+  await follow(PATH)
+  expect(doc()?.conflict).toBe(true)
+  disk = moved
+  await follow(PATH)
+  expect(doc()).toMatchObject({ text: 'mine', conflict: false })
+})
+
+test('a file that is away just while it is read is read when it is back', async () => {
+  agentWrites('agent')
+  const away = { ok: false, path: PATH, size: 0, mtime: 0, error: 'ENOENT', missing: true } as const
+  vi.spyOn(yelto, 'fsRead').mockResolvedValueOnce(away)
+  await follow(PATH)
+  expect(doc()).toMatchObject({ text: 'old', error: 'ENOENT' })
+  await follow(PATH)
+  expect(doc()).toMatchObject({ text: 'agent', error: undefined })
+})
+
 test('a save by force writes only over what the user could see, and leaves that as a step back', async () => {
   edit(PATH, 'mine')
   agentWrites('agent')
@@ -82,6 +107,21 @@ test('a save by force writes only over what the user could see, and leaves that 
   expect([doc()?.disk?.text, disk?.text]).toEqual(['agent, more', 'agent, more'])
   await save(PATH, true)
   expect([doc(), disk?.text]).toMatchObject([{ replaced: 'agent, more', conflict: false }, 'mine'])
+})
+
+test('a conflict ends when the user has gone through the differences, or has taken over the whole text', async () => {
+  edit(PATH, 'mine')
+  agentWrites('agent')
+  await follow(PATH)
+  edit(PATH, 'agent, mine')
+  agree(PATH)
+  await save(PATH)
+  expect([doc()?.conflict, disk?.text]).toEqual([false, 'agent, mine'])
+  edit(PATH, 'mine')
+  agentWrites('agent')
+  await follow(PATH)
+  edit(PATH, 'agent')
+  expect(doc()).toMatchObject({ saved: 'agent', mtime: disk?.mtime, conflict: false })
 })
 
 test('a draft can be given up, also when its file is gone', async () => {

@@ -35,6 +35,8 @@ interface FilesStore {
   /** The file as it is on disk now; a draft stays. */
   open(path: string): Promise<void>
   edit(path: string, text: string): void
+  /** The user has seen how his text differs from what is on disk now, and wants it so: a save may take its place. */
+  agree(path: string): void
   /** The draft as another window has it now; without one, what is on disk counts. */
   takeOver(path: string, draft: Draft | undefined): void
   /** `force` lets the disk's text replace an edited draft. Nothing else ever does. */
@@ -112,8 +114,10 @@ export const useFiles = create<FilesStore>()((set, get) => {
   function judge(path: string, read: FsReadResult | undefined): void {
     const doc = docOf(path)
     if (!isEdited(doc) || doc.saving) return
-    if (!read?.ok || read.text === undefined || read.truncated) change(path, { conflict: true, disk: undefined })
-    else if (read.text === doc.saved || read.text === doc.text) {
+    if (!read?.ok || read.text === undefined || read.truncated) {
+      tried.set(path, read?.ok ? read.mtime : undefined)
+      change(path, { conflict: true, disk: undefined })
+    } else if (read.text === doc.saved || read.text === doc.text) {
       change(path, { saved: read.text, mtime: read.mtime, ...NO_CONFLICT, error: undefined })
     } else change(path, { conflict: true, disk: { text: read.text, mtime: read.mtime } })
   }
@@ -143,10 +147,13 @@ export const useFiles = create<FilesStore>()((set, get) => {
     edit(path, text) {
       const doc = docOf(path)
       if (!isEditable(doc)) return
-      // Taken over piece by piece, it is the disk's text in the end.
-      const { disk } = doc
-      const agreed = disk?.text === text && { saved: text, mtime: disk.mtime, ...NO_CONFLICT, error: undefined }
-      asUser(() => change(path, { text, ...agreed }))
+      asUser(() => change(path, { text }))
+      if (text === doc.disk?.text) get().agree(path)
+    },
+
+    agree(path) {
+      const { disk } = docOf(path)
+      if (disk) asUser(() => change(path, { saved: disk.text, mtime: disk.mtime, ...NO_CONFLICT, error: undefined }))
     },
 
     takeOver(path, draft) {
@@ -170,6 +177,8 @@ export const useFiles = create<FilesStore>()((set, get) => {
       const read = await yelto.fsRead(path).catch((error) => ({ ok: false as const, error: messageOf(error) }))
       if (reads.get(path) !== number) return
       if (!read?.ok) {
+        // It may be back in a moment, with its old time.
+        if (read && 'missing' in read && read.missing) tried.delete(path)
         change(path, { loading: false, error: read?.error || 'Чтение файлов недоступно' })
       } else if (isEdited(docOf(path)) && (docOf(path).text !== before.text || !force)) {
         change(path, { loading: false })
@@ -215,7 +224,9 @@ export const useFiles = create<FilesStore>()((set, get) => {
       if (isBusy(doc)) toFollow.add(path)
       else if (doc.mtime !== asked) await get().follow(path)
       else if (isEdited(doc)) {
-        if (version !== (doc.disk ?? doc).mtime) await compare(path)
+        // A file that was moved away and back has its old time.
+        const known = doc.conflict ? (doc.disk?.mtime ?? tried.get(path)) : doc.mtime
+        if (version !== known) await compare(path)
       } else if (version !== (doc.error ? tried.get(path) : doc.mtime)) {
         tried.set(path, version)
         await get().reload(path)

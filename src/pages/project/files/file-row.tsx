@@ -1,5 +1,6 @@
 import type { ComponentProps } from 'react'
 import { tip } from '#pages/kit/ui'
+import type { ShownFile } from '#pages/model/files'
 
 export const ROW_HEIGHT = 24
 
@@ -10,7 +11,7 @@ export interface FileListProps {
   selected: string | undefined
   /** Raised whenever the folder may have changed. */
   revision: number
-  onOpen(path: string, line?: number): void
+  onOpen(path: string, line?: ShownFile['line']): void
 }
 
 export const FileRow = ({ tooltip, ...rest }: { tooltip: string } & ComponentProps<'button'>) => (

@@ -43,7 +43,7 @@ function Browser({ paneId, root }: { paneId: string; root: string }) {
     column.current?.querySelector<HTMLElement>('.files-list button')?.focus()
   }
 
-  const list = { root, selected, revision, onOpen: (path: string, line?: number) => showFile(paneId, path, line) }
+  const list = { root, selected, revision, onOpen: showFile.bind(undefined, paneId) }
   return (
     <div ref={column} className="files-browser">
       <header className="files-bar">

@@ -31,6 +31,9 @@ const remarkOn = (hits: number) =>
 
 const below = (root: string, path: string): string => path.slice(root.replace(/[\\/]+$/, '').length + 1)
 
+/** Who chose the file by a key, which is a click without a pointer, goes on in its text. */
+const placeAfter = (clicks: number) => (clicks === 0 ? 'last' : undefined)
+
 interface SearchResultsProps extends FileListProps {
   query: string
   inContent: boolean
@@ -46,7 +49,7 @@ export function SearchResults(props: SearchResultsProps) {
   useAsking(ask, revision, setAnswer, TYPING_PAUSE_MS)
   const openFirst = useEffectEvent((found: Found) => {
     const [first] = found.rows
-    if (first) onOpen(first.path, 'line' in first ? first.line : undefined)
+    if (first) onOpen(first.path, 'line' in first ? first.line : 'last')
     props.onEntered()
   })
   useEffect(() => {
@@ -69,7 +72,11 @@ export function SearchResults(props: SearchResultsProps) {
               </span>
             </FileRow>
           ) : (
-            <FileRow tooltip={row.path} aria-current={row.path === selected} onClick={() => onOpen(row.path)}>
+            <FileRow
+              tooltip={row.path}
+              aria-current={row.path === selected}
+              onClick={({ detail }) => onOpen(row.path, placeAfter(detail))}
+            >
               <Icon name="file" size={13} />
               <span className="files-name files-path">
                 <bdi>{below(root, row.path)}</bdi>

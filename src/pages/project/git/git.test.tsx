@@ -137,8 +137,11 @@ test('a comment sent again keeps its id, and one whose diff has moved keeps its 
     fileRevision: 'f',
     diffRevision: 'd',
   } as const
-  const show = (diffRevision: string) =>
-    renderPage(<LineReview root={root} path="a" record={record(diffRevision)} anchor={anchor} onClear={() => {}} />)
+  const picked = { anchor, quote: 'было' }
+  const show = (diffRevision: string, diff = '@@') =>
+    renderPage(
+      <LineReview root={root} path="a" record={{ ...record(diffRevision), diff }} picked={picked} onClear={() => {}} />,
+    )
   await show('d')
   const field = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Замечание к строке 3 (старая)' })
   type(field, 'раз')
@@ -151,6 +154,11 @@ test('a comment sent again keeps its id, and one whose diff has moved keeps its 
 
   expect((await show('moved')).textContent).toContain('Diff изменился. Выберите строку заново')
   expect([field.value, button('Сохранить замечание').disabled]).toEqual(['два', true])
+
+  // The agent has committed the file.
+  await show('none', '')
+  await press('Сохранить замечание')
+  expect(reviewAdd).toHaveBeenLastCalledWith(root, expect.objectContaining({ text: 'два', ...picked }))
 })
 
 test('the badge follows the release, asks for one only when none runs, and stops showing old news', async () => {

@@ -124,9 +124,10 @@ export const emptyPlan = (conversationId: string, to: HandoffPlan['to']): Handof
   warnings: [],
 })
 
-/** A program makes its session's file only with the first message. */
 export function sessionErrorText(error: unknown): string {
   const text = messageOf(error ?? '').trim()
+  if (/\b(?:ENOSPC|EDQUOT)\b/.test(text)) return 'На диске нет места: освободите его и повторите перенос.'
   if (!/\bENOENT\b/.test(text)) return text || 'неизвестная ошибка'
+  // A program makes its session's file only with the first message.
   return 'Файла этой сессии ещё нет: скажите агенту хотя бы одно сообщение и повторите перенос.'
 }

@@ -23,7 +23,7 @@ const SIGNS: readonly (readonly [FailureKind, RegExp])[] = [
   ],
   [
     'balance',
-    /credit balance|insufficient (?:credits|balance|funds|quota)|(?:status|error:?|code) 402\b|payment required/i,
+    /credit balance|workspace is out of credits|spend cap|quota exceeded|payment is past due|insufficient (?:credits|balance|funds|quota)|(?:status|error:?|code) 402\b|payment required/i,
   ],
   ['limit', /(?:hit|reached) your .{0,60}(?:limit|budget)|usage limit|out of (?:extra )?usage|limit reached/i],
   ['context', /prompt is too long|context (?:window|length|overflow)|too many tokens/i],

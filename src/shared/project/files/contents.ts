@@ -1,7 +1,7 @@
 /** `mtime` keeps its fraction: it is the version that a later write expects to find. */
 export type FsReadResult = { path: string; size: number; mtime: number } & (
   | { ok: true; text?: string; binary?: true; truncated?: true; readOnly?: true }
-  | { ok: false; error: string }
+  | { ok: false; error: string; missing?: boolean }
 )
 
 /** `conflict`: the file was changed or deleted since it was read. */

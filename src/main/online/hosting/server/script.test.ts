@@ -146,6 +146,13 @@ describe.skipIf(reason)('the host script', () => {
     await onServer({ set: { A: '2', NEW: '3' }, unset: ['STRIPE'] })
     expect(await publish({ A: '3', STRIPE: 'test', NEW: '2' })).toEqual(['A', 'NEW'])
     expect(await now()).toEqual(['A=2', 'NEW=3', 'STRIPE=test'])
+    // The former version, perhaps of another project, goes on with what it had.
+    expect(await host('deploy live', app('one', 'unbuildable'))).toMatchObject({ code: 'COMMAND_FAILED' })
+    expect(await now()).toEqual(['A=2', 'NEW=3'])
+    await publish({ LATER: '1' })
+    await host('deploy live', site('one'))
+    await host('deploy live', app('two', 'unbuildable'))
+    expect(await now()).toEqual(['A=2', 'LATER=1', 'NEW=3'])
   })
 
   it.concurrent('a site is built with its variables, and tells whose domain it is', async () => {

@@ -1,6 +1,6 @@
 import type { OnProgress } from '#main/base/timing'
 import { SESSION_STORES } from '#main/programs/sessions'
-import { messageOf } from '#shared/base'
+import { fileFailure } from '#shared/platform'
 import { buildHandshake, type CanonSession, type HandshakeOptions } from '#shared/programs/canon'
 import type {
   ConversationLink,
@@ -154,7 +154,7 @@ export async function deliverCounted(run: Run, input: DeliveryInput): Promise<De
   const total = input.prepared.messages.length
   run.progress('write', 0, total)
   const onWrite = stepProgress(run, 'writeTarget', total)
-  return deliver(run, { ...input, onWrite, onReadBack: stepProgress(run, 'readBack', total) }).catch(messageOf)
+  return deliver(run, { ...input, onWrite, onReadBack: stepProgress(run, 'readBack', total) }).catch(fileFailure)
 }
 
 /** Puts the written session into its conversation's link, in the place of the one that it replaced. */

@@ -64,6 +64,25 @@ describe('a hand-off', () => {
     expect(bytesOf(claude.path)[0]?.match(/"tool_result"/g)).toHaveLength(2)
   })
 
+  test('takes along what was typed while the program worked, and tells of it as unanswered only once', async () => {
+    const { claude, handTo } = createWorld()
+    appendRecords(claude.path, { type: 'queue-operation', operation: 'enqueue', content: 'вдогонку' })
+    const first = await handTo('codex')
+    const [note] = spokenTexts(first.path!)
+    expect([note, said(first.path)]).toEqual([expect.stringContaining('1. вдогонку'), 'в1 о1 вдогонку'])
+    addCodexTurn(first.path!, 'в2', 'о2')
+    await handTo('claude')
+    expect(said(claude.path)).toBe('в1 о1 вдогонку в2 о2')
+    claude.add(...claudeTurn('в3', 'о3'))
+    await handTo('codex')
+    expect(said(first.path)).toBe('в1 о1 вдогонку в2 о2 в3 о3')
+    expect(
+      spokenTexts(first.path!)
+        .join()
+        .match(/1\. вдогонку/g),
+    ).toHaveLength(1)
+  })
+
   test('takes the command that ended Claude Code for no turn', async () => {
     const { claude, handTo } = createWorld()
     await handTo('codex')

@@ -7,7 +7,7 @@ import { entryKey } from '../providers.ts'
 import type { Delivered } from '../store/sidecar.ts'
 
 /** To be raised with every change of what the readers make of a program's records. */
-const READING_RULES = 2
+const READING_RULES = 3
 /** Hashing so many characters takes about a millisecond. */
 const SLICE_CHARS = 262_144
 

@@ -343,8 +343,11 @@ export function openCode(major: 1 | 2, cwd: string) {
     clock = Math.max(clock + 1, Date.now())
     const time = { created: clock }
     if (major === 1) {
-      const marked =
-        role === 'user' ? parts : [{ type: 'step-start' }, ...parts, { type: 'step-finish', reason: 'stop' }]
+      const after = [
+        { type: 'step-finish', reason: 'stop' },
+        { type: 'patch', hash: 'a', files: ['/a.ts'] },
+      ]
+      const marked = role === 'user' ? parts : [{ type: 'step-start' }, ...parts, ...after]
       return { info: { id: id('msg'), role, time }, parts: marked }
     }
     if (role === 'assistant') return { id: id('msg'), type: role, time, content: parts }
@@ -395,6 +398,12 @@ export function openCode(major: 1 | 2, cwd: string) {
         const files: Json[] = entry.files ?? entry.parts ?? []
         return [...wordsIn(json), ...files.flatMap(({ url, data }) => inPicture(url ?? data))]
       }),
+    compact(sessionId) {
+      const messages = sessions.get(sessionId)?.messages
+      if (major === 2) messages?.push({ id: id('msg'), type: 'compaction', summary: 'Говорили о разном.' })
+      else messages?.push(message('user', [{ type: 'compaction', auto: true }]))
+      messages?.push(message('assistant', [{ type: 'text', text: 'Говорили о разном.' }]))
+    },
     goBack(sessionId, word) {
       const session = sessions.get(sessionId)
       const messages = major === 1 ? ordered(session?.messages ?? []) : (session?.messages ?? [])

@@ -43,6 +43,8 @@ interface Walk {
   gone: Set<string>
   /** What was taken back since the last move comes again when the session is gone. */
   wentBack?: boolean
+  /** Typed, and not taken up by the program yet. */
+  waiting: string[]
 }
 
 /** Numbers that are the same at every run. */
@@ -109,12 +111,12 @@ async function walk(seed: number) {
       at === 'claude' ? [...words.filter((_, i) => i % 2 === 0), ...words.filter((_, i) => i % 2 === 1)] : words,
     )
 
-  function work(one: Walk, calls?: number) {
-    const steps = turn(calls)
+  function write(one: Walk, steps: readonly Step[]) {
     one.sessionId = programs[one.at].work(steps, one.sessionId || undefined)
     one.said.push(...wordsOf(steps, one.at))
     vi.setSystemTime(Date.now() + 1000 * (steps.length + 1))
   }
+  const work = (one: Walk, calls?: number) => write(one, turn(calls))
 
   function begin(): Walk {
     const one: Walk = {
@@ -124,6 +126,7 @@ async function walk(seed: number) {
       inChat: random(4) === 0,
       lacks: new Map(),
       gone: new Set(),
+      waiting: [],
     }
     work(one)
     return one
@@ -142,6 +145,7 @@ async function walk(seed: number) {
     const missing = one.said.filter((each) => !has.has(each))
     const untold = missing.filter((each) => !known?.has(each) && !one.gone.has(each))
     const told = warnings.join()
+    expect(told, `a false alarm in ${at}`).not.toMatch(/не перенесён|нераспознан/)
     if (TOLD_FOR_GOOD.test(told)) one.gone = new Set([...one.gone, ...untold])
     else if (!TOLD.test(told)) expect(untold, `lost on the way to ${at}: ${told}`).toEqual([])
     one.lacks.set(sessionId, new Set(missing))
@@ -151,7 +155,7 @@ async function walk(seed: number) {
   function follow(one: Walk, branch: string) {
     trace.push('split off')
     one.conversationId = branch
-    one.said = programs[one.at].held(one.sessionId)
+    one.said = [...programs[one.at].held(one.sessionId), ...one.waiting]
   }
 
   async function move(one: Walk, to: Place, copy: boolean): Promise<Walk | undefined> {
@@ -168,7 +172,7 @@ async function walk(seed: number) {
       if (!error.message.includes('История CLI изменилась')) throw error
       // The user takes the conversation along as it is now.
       trace.push('as a branch')
-      one.said = programs[one.at].held(one.sessionId)
+      one.said = [...programs[one.at].held(one.sessionId), ...one.waiting]
       return run({ asBranch: true })
     })
     if (result.forkedTo && result.error?.startsWith('Беседа разошлась')) {
@@ -199,10 +203,11 @@ async function walk(seed: number) {
     // The other programs keep such a prompt to themselves.
     const waiting = one.at === 'claude' ? [word('p')] : []
     if (waiting.length > 0) steps.push({ kind: 'waiting', words: waiting })
-    programs[one.at].work(steps, one.sessionId)
-    one.said.push(...steps.flatMap(({ words }) => words))
+    write(one, steps)
     const { at, sessionId } = one
+    one.waiting = waiting
     const copied = await move(one, to, copy)
+    one.waiting = []
     if (copy && waiting.length > 0) programs[at].work([{ kind: 'taken', words: waiting }], sessionId)
     return copied
   }

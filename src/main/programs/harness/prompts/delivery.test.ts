@@ -12,7 +12,7 @@ const undisturbed = {
   asksHuman: false,
   asksForTrust: false,
   offScreen: false,
-  keptEnter: false,
+  lastEnter: undefined as 'taken' | 'kept' | undefined,
   atShell: false,
   isShellPane: false,
   box: '',
@@ -42,7 +42,7 @@ beforeEach(() => {
       showsTyped: (_paneId, text) => showsTyped('opencode', screen.rows, text),
       asksHuman: () => screen.asksHuman,
       asksForTrust: async () => screen.asksForTrust,
-      keptEnter: () => screen.keptEnter,
+      lastEnter: () => screen.lastEnter,
       restsWith: (_paneId, text) => !screen.asksHuman && screen.box === text,
       readBuffer: () => screen.output,
       offScreen: () => screen.offScreen,
@@ -158,8 +158,9 @@ test('what a program at work draws meanwhile does not pass for the text', async 
 
 test.each([
   { enter: 'is read late', shows: [{ input: 'free' }], after: 9000, answer: OK, enters: 1 },
-  { enter: 'became a line end', shows: [{ keptEnter: true }, { input: 'free' }], after: 200, answer: OK, enters: 2 },
-  { enter: 'always becomes one', shows: [{ keptEnter: true }], after: 0, answer: refused('не взяла'), enters: 3 },
+  { enter: 'waits for the servers', shows: [{ lastEnter: 'taken' }], after: 200, answer: OK, enters: 1 },
+  { enter: 'became a line end', shows: [{ lastEnter: 'kept' }, { input: 'free' }], after: 200, answer: OK, enters: 2 },
+  { enter: 'always becomes one', shows: [{ lastEnter: 'kept' }], after: 0, answer: refused('не взяла'), enters: 3 },
   { enter: 'has no effect', shows: [{}], after: 200, answer: refused('не взяла'), enters: 1 },
 ])('a prompt counts as sent when it has left the box: its Enter $enter', async ({ shows, after, answer, enters }) => {
   screen.input = 'free'

@@ -79,8 +79,8 @@ export interface ReadinessProbe {
   asksHuman(paneId: string): boolean
   /** The question is whether the user trusts the folder. */
   asksForTrust(paneId: string): Promise<boolean>
-  /** The text in the input box ends with an empty line: the program took the Enter behind it for a part of it. */
-  keptEnter(paneId: string): boolean
+  /** What became of an Enter whose text still stands in the input box: the program has it, or made a line end of it. */
+  lastEnter(paneId: string): 'taken' | 'kept' | undefined
   /** The program is at rest, and its input box holds exactly this text. */
   restsWith(paneId: string, text: string): boolean
   /** the pane's latest raw output */
@@ -326,7 +326,9 @@ export class PromptDelivery {
       if (this.probe.readBuffer(paneId) !== before) drawnAt ??= waited
       const isDrawn = drawnAt !== undefined && waited - drawnAt >= DRAWN_MS
       if (state === 'free' && (hadText || isDrawn)) return 'sent'
-      if (isDrawn && this.probe.keptEnter(paneId)) return 'kept'
+      const fate = this.probe.lastEnter(paneId)
+      if (fate === 'taken') return 'sent'
+      if (isDrawn && fate) return fate
       await pause(this.clock, SENT_POLL_MS)
     }
     return undefined

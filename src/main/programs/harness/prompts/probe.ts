@@ -8,7 +8,7 @@ import {
   asksInRow,
   harnessOnScreen,
   inputStateFor,
-  keptEnter,
+  lastEnter,
   offScreen,
   promptReadyFor,
   restsWith,
@@ -48,7 +48,7 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
       // The question may still be in view when its program has left, and any program may run in a shell pane.
       return asksForTrust(rows(paneId) ?? []) && !(await shellTakesInput(paneId))
     },
-    keptEnter: (paneId) => read(paneId, keptEnter) ?? false,
+    lastEnter: (paneId) => read(paneId, lastEnter) ?? undefined,
     restsWith: (paneId, text) =>
       statusOf(paneId)?.status === 'idle' &&
       (read(paneId, (harness, shown) => restsWith(harness, shown, undimmed(paneId), text)) ?? false),

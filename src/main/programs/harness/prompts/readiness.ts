@@ -17,9 +17,8 @@ export function inputStateFor(harness: string | undefined, rows: Rows, undimmed:
   return empty ? 'free' : 'draft'
 }
 
-/** Whether the program has made a line end of an Enter, which then is the last one in its input box. */
-export const keptEnter = (harness: string | undefined, rows: Rows): boolean =>
-  screenOf(harness)?.keptEnter?.(rows) ?? false
+/** What became of an Enter whose text still stands in the input box; nothing when the screen doesn't tell. */
+export const lastEnter = (harness: string | undefined, rows: Rows) => screenOf(harness)?.lastEnter?.(rows)
 
 /** Whether the program is ready and its input box holds exactly this text; only where the screen tells both. */
 export const restsWith = (harness: string | undefined, rows: Rows, undimmed: Rows, text: string): boolean =>

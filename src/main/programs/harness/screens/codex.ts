@@ -81,13 +81,15 @@ export function codexInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
 }
 
 /**
- * Whether the text in the input box ends with an empty line. Codex takes quick keys for a paste: when a busy machine lets
- * it read a text and its Enter at once, the Enter becomes a part of the text.
+ * What became of an Enter while its text stands in the input box. Codex keeps a prompt there until its servers are up. It
+ * also takes quick keys for a paste: when a busy machine lets it read a text and its Enter at once, that is a line end.
  */
-export function codexKeptEnter(rows: Rows): boolean {
+export function codexLastEnter(rows: Rows): 'taken' | 'kept' | undefined {
   const input = rows.findLastIndex((row) => isPrompt(row.trim()))
+  if (input < 0) return undefined
+  if (rows.slice(input).some((row) => WAITS_FOR_START.test(row.trim()))) return 'taken'
   const end = rows.findIndex((row, at) => at > input && isRule(row))
-  return input >= 0 && end - input > 1 && rows[end - 1]?.trim() === ''
+  return end - input > 1 && rows[end - 1]?.trim() === '' ? 'kept' : undefined
 }
 
 /** What Codex says right above its input line of how the last turn ended. */

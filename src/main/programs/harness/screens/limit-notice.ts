@@ -39,9 +39,15 @@ const CLAUDE_AUTO_WAIT = /^usage limit reached · (?:continuing|set to continue)
 const CLAUDE_CREDITS = /^you['’]?re out of (?:extra )?usage(?: credits)?(?=$|[\s.,·—–-])/i
 const CLAUDE_REACHED = /^you have reached your (?:claude |usage )?limit(?=$|[\s.,·—–-])/i
 const CLAUDE_ORG = /^your organization has disabled claude subscription access for claude code(?=$|[\s.,·—–-])/i
+/** The plan has ended, or a payment is past due. */
+const CLAUDE_ENDED = /^claude code can['’]t use your claude subscription\b/i
 const CODEX_HIT = /^you['’]?ve (?:hit|reached) your usage limit(?: for (.+?))?(?=\.(?:\s|$)|,|$)/i
 const CODEX_REACHED = /^(?:error: )?usage limit (?:has been )?(?:reached|exceeded)(?=$|[\s.,·—–-])/i
 const CODEX_OLD = /^you have reached your (?:codex )?usage limit(?=$|[\s.,·—–-])/i
+
+const CODEX_CREDITS = /^(?:your workspace is out of credits|quota exceeded)\b/i
+const CODEX_SPENT = /^you hit your spend cap\b/i
+const CODEX_NO_PLAN = /^to use codex with your chatgpt plan, upgrade\b/i
 
 const unknownWhen = (found: boolean): Limit | undefined => (found ? { kind: 'unknown' } : undefined)
 
@@ -52,7 +58,7 @@ function claudeKind(words: string): Limit {
   if (lower === 'session' || lower === 'weekly') return { kind: lower }
   if (lower === '5-hour') return { kind: 'session' }
   if (/usage credit|spend/.test(lower)) return { kind: 'credits' }
-  if (/team|shared/.test(lower)) return { kind: 'org' }
+  if (/team|shared|^org/.test(lower)) return { kind: 'org' }
   return lower === '' || lower === 'usage' ? { kind: 'unknown' } : { kind: 'model', model: name }
 }
 
@@ -84,10 +90,14 @@ const CLAUDE_MARKERS: readonly Marker[] = [
   claudeCredits,
   ({ text }) => unknownWhen(CLAUDE_REACHED.test(text)),
   ({ joined }) => (CLAUDE_ORG.test(joined) ? { kind: 'org' } : undefined),
+  ({ joined }) => unknownWhen(CLAUDE_ENDED.test(joined)),
 ]
 const CODEX_MARKERS: readonly Marker[] = [
   codexHit,
   ({ text }) => unknownWhen(CODEX_REACHED.test(text) || CODEX_OLD.test(text)),
+  ({ joined }) => (CODEX_CREDITS.test(joined) ? { kind: 'credits' } : undefined),
+  ({ joined }) => (CODEX_SPENT.test(joined) ? { kind: 'org' } : undefined),
+  ({ joined }) => unknownWhen(CODEX_NO_PLAN.test(joined)),
 ]
 
 /** The notice in one line, read together with the line below it. */

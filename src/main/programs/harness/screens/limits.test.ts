@@ -22,6 +22,8 @@ it.each([
   ["⎿ You've hit your limits", '', undefined],
   ["You're out of extra usage", '/model to switch', { kind: 'credits' }],
   ['Usage limit reached · continuing automatically at 5pm', '', { kind: 'unknown' }],
+  ["⎿ You've hit your org's monthly usage limit", '', { kind: 'org' }],
+  ["⎿ Claude Code can't use your Claude subscription, usually", 'because your plan has ended', { kind: 'unknown' }],
   ['Your organization has disabled Claude subscription', 'access for Claude Code. Ask it', { kind: 'org' }],
   ['│ ⎿ 5 limits found', '', undefined],
 ])('Claude Code: %j, then %j', (line, next, limit) => {
@@ -35,6 +37,8 @@ it.each([
   ["■ You've hit your usage limit for GPT-5.5. Try again at 5:00 PM", '', { kind: 'model', model: 'GPT-5.5' }],
   ["You've hit your usage limit in the essay", 'upgrade to', undefined],
   ['error: usage limit has been exceeded', '', { kind: 'unknown' }],
+  ['■ Your workspace is out of credits. Add credits to continue.', '', { kind: 'credits' }],
+  ['■ You hit your spend cap set by the owner of your workspace.', '', { kind: 'org' }],
 ])('Codex: %j', (line, next, limit) => {
   const found = limitLine('codex', line, next, NOW)
   if (limit) expect(found).toMatchObject(limit)

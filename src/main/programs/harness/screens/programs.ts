@@ -1,6 +1,6 @@
 import type { AgentStatus, HarnessId } from '#shared/programs/harness'
 import { claudeBusy, claudeInputEmpty, claudeInputLine, claudeInputText, claudePromptReady } from './claude.ts'
-import { codexInputEmpty, codexKeptEnter, codexScreenStatus } from './codex.ts'
+import { codexInputEmpty, codexLastEnter, codexScreenStatus } from './codex.ts'
 import { opencodeInputEmpty, opencodeScreenStatus } from './opencode.ts'
 import type { Rows } from './rows.ts'
 
@@ -19,8 +19,8 @@ export interface ProgramScreen {
   inputEmpty(rows: Rows, undimmed: Rows): boolean | null
   /** The whole text of the input box. */
   inputText?(rows: Rows, undimmed: Rows): string | null
-  /** The input box ends with an empty line, which the program makes of an Enter that follows quick keys. */
-  keptEnter?(rows: Rows): boolean
+  /** What became of an Enter whose text still stands in the input box: the program has it, or made a line end of it. */
+  lastEnter?(rows: Rows): 'taken' | 'kept' | undefined
   /** A row of the input box, with what is typed there. */
   inputRow?: RegExp
 }
@@ -46,7 +46,7 @@ export const PROGRAM_SCREENS: Readonly<Partial<Record<HarnessId, ProgramScreen>>
     ready: isIdle(codexScreenStatus),
     restarted: isIdle(codexScreenStatus),
     inputEmpty: codexInputEmpty,
-    keptEnter: codexKeptEnter,
+    lastEnter: codexLastEnter,
   },
   opencode: {
     status: opencodeScreenStatus,

@@ -8,7 +8,7 @@ import {
   claudePromptReady,
   claudeTurnStopped,
 } from './claude.ts'
-import { codexInputEmpty, codexNetFailure, codexScreenStatus } from './codex.ts'
+import { codexInputEmpty, codexLastEnter, codexNetFailure, codexScreenStatus } from './codex.ts'
 import { genericPromptReady, screenTail } from './generic.ts'
 import { codexFailureKind, netFailureKind } from './net-failure.ts'
 import { opencodeInputEmpty, opencodeScreenStatus, opencodeTerminalTitle } from './opencode.ts'
@@ -95,6 +95,17 @@ it('tells the dim hint of Codex from a draft', () => {
   expect(codexInputEmpty(CODEX.framed, CODEX.framed)).toBe(false)
   expect(codexInputEmpty(CODEX.ready, CODEX.ready)).toBe(true)
   expect(codexInputEmpty(['›', '  вторая строка'], ['›', '  вторая строка'])).toBe(false)
+})
+
+it.each([
+  [[], undefined],
+  [['  вторая строка'], undefined],
+  [[''], 'kept'],
+  [['  вторая строка', ''], 'kept'],
+])('what Codex made of an Enter, with %j below the first line of its box: %s', (more, fate) => {
+  const input = CODEX.framed.findLastIndex((row) => row.startsWith('›'))
+  expect(codexLastEnter(CODEX.framed.toSpliced(input + 1, 0, ...more))).toBe(fate)
+  expect(codexLastEnter(CODEX.heldBack)).toBe('taken')
 })
 
 it.each([

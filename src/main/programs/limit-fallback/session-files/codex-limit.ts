@@ -85,7 +85,7 @@ export async function readCodexLimit(path: string, now = Date.now()): Promise<Li
   const resetsAt = window && window.resetsAt > now ? window.resetsAt : told
   if (resetsAt !== undefined && resetsAt <= now) return undefined
   return {
-    kind: line?.kind === 'model' ? 'model' : window ? windowKind(window) : 'unknown',
+    kind: window ? windowKind(window) : (line?.kind ?? 'unknown'),
     ...(line?.model && { model: line.model }),
     ...(resetsAt !== undefined && { resetsAt }),
     text: message.slice(0, NOTICE_LENGTH),

@@ -34,6 +34,11 @@ test.each<[string, Partial<FireWaitDeps>, object]>([
     { check: async () => ({ ...free, status: 'exhausted', retryAt: later }) },
     { status: 'retry', at: later + 60_000 },
   ],
+  [
+    'would go on for credits',
+    { check: async () => ({ ...free, status: 'available-paid', retryAt: later }) },
+    { status: 'retry', at: later + 60_000 },
+  ],
   ['cannot be checked', { check: () => Promise.reject(new Error('offline')) }, { status: 'done' }],
   ['is at work', { statusOf: () => 'working' }, { status: 'retry' }],
   ['asks something', { rows: () => ['Do you trust this folder?', '› 1. Yes'] }, { status: 'retry' }],

@@ -3,6 +3,7 @@ import { asksAboutLimit, continuationReady, RESUME_TEXT } from '#main/programs/h
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { AgentStatus } from '#shared/programs/harness'
 import type { ProviderAvailability } from '#shared/programs/limits'
+import { CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import type { LimitWait, WaitOutcome } from './limit-waits.ts'
 
 /** An account's windows may be reset a moment after the time that it names. */
@@ -39,8 +40,12 @@ export async function fireLimitWait(deps: FireWaitDeps, wait: LimitWait, signal:
   // Claude Code goes on by itself too, and so may have done while the application was closed.
   if (!(await deps.standsStill(pane))) return { status: 'drop' }
   const found = await deps.check(wait, pane.cwd).catch(() => undefined)
-  const { retryAt = 0 } = found ?? {}
-  if (found?.status === 'exhausted' && retryAt > Date.now()) return { status: 'retry', at: retryAt + RESET_SLACK_MS }
+  const { status, retryAt = 0 } = found ?? {}
+  // Whoever waits for his subscription does not want to pay for what it includes.
+  const isPaid = status === 'available-paid' && wait.accountId !== CLAUDE_ROUTER_ID
+  if (isPaid || (status === 'exhausted' && retryAt > Date.now())) {
+    return { status: 'retry', at: retryAt + RESET_SLACK_MS }
+  }
 
   // The program still asks what to do about the limit that is over: its input line comes back for the next try.
   if (asksAboutLimit(deps.rows(paneId))) {

@@ -81,11 +81,10 @@ function judgeCodex(usage: unknown, all: readonly LimitItem[], model: string, no
   const note = noteOn(all.filter((item) => item.group !== group))
   const judge = (): Verdict => {
     if (reached || limits.some((item) => isUsedUp(item) || BLOCKED.test(item.severity))) {
-      if (credits) {
-        return verdict('available-paid', `Лимит подписки исчерпан, продолжение пойдёт за кредиты.${note}`)
-      }
-      const waited = reached ? limits : limits.filter(isUsedUp)
-      return verdict('exhausted', USED_UP, resetOf(waited, now))
+      const resetsAt = resetOf(reached ? limits : limits.filter(isUsedUp), now)
+      return credits
+        ? verdict('available-paid', `Лимит подписки исчерпан, продолжение пойдёт за кредиты.${note}`, resetsAt)
+        : verdict('exhausted', USED_UP, resetsAt)
     }
     if (limits.length === 0 && credits) {
       return verdict('available-paid', `Окна подписки не видны, работа пойдёт за кредиты.${note}`)

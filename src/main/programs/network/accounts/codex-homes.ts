@@ -16,7 +16,7 @@ import {
   symlink,
   writeFile,
 } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import { codexHome } from '#main/base/platform'
 import { serialQueue } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
@@ -34,12 +34,26 @@ async function copyNewer(from: string, to: string): Promise<void> {
   const [source, copy] = await Promise.all([stat(from), found(to)])
   if (copy && copy.mtimeMs >= source.mtimeMs) return
   if (source.isDirectory()) return cp(from, to, { recursive: true })
+  if (copy) await copyFile(to, `${to}.before`)
   const text = await readFile(from, 'utf8')
   await writeFile(to, text.replace(LOGIN_STORE, ''), { mode: PRIVATE_FILE })
 }
 
+/** A folder with things of its own, as the program makes one for its skills, gets the rest of the main one. */
+async function shareWithin(from: string, to: string): Promise<void> {
+  for (const name of await readdir(to)) {
+    const entry = join(to, name)
+    const isGone = (await found(entry))?.isSymbolicLink() && !(await stat(entry).catch(() => undefined))
+    if (isGone) await rm(entry)
+  }
+  for (const name of await readdir(from)) {
+    if (!(await found(join(to, name)))) await share(join(from, name), join(to, name))
+  }
+}
+
 async function share(from: string, to: string): Promise<void> {
   const there = await found(to)
+  if (there?.isDirectory()) return shareWithin(from, to)
   const isLink = there?.isSymbolicLink() === true
   const isOwn = from.endsWith('config.toml') && (await readFile(from, 'utf8')).search(LOGIN_STORE) >= 0
   if (isLink && !isOwn && resolve(await readlink(to)) === resolve(from)) return
@@ -53,7 +67,11 @@ async function share(from: string, to: string): Promise<void> {
   } catch {
     return copyNewer(from, to)
   }
-  if (there && !isLink) await rename(to, `${to}.before-${Date.now()}`)
+  if (there && !isLink) {
+    // The settings are a copy, made when the account was added. Anything else the user has written for this account alone.
+    if (basename(to) !== 'config.toml') return rm(link)
+    await rename(to, `${to}.before-${Date.now()}`)
+  }
   await rename(link, to)
 }
 

@@ -4,7 +4,13 @@ import { readTailText } from '../scan.ts'
 
 const TAIL_BYTES = 262_144
 
-/** The model that last answered in a conversation of Claude Code; nothing while none has. */
+/** As "claude-opus-5-6" or "claude-3-5-sonnet-20241022". */
+const MODEL = /^claude-(?:\d+-)*([a-z]+)/
+
+/**
+ * The family of the model that last answered in a conversation of Claude Code, which its program takes as a name; nothing
+ * while none has. The model itself may have been retired since.
+ */
 export async function servedClaudeModel(transcript: string): Promise<string | undefined> {
   const tail = await stat(transcript)
     .then(({ size }) => readTailText(transcript, size, TAIL_BYTES))
@@ -12,6 +18,5 @@ export async function servedClaudeModel(transcript: string): Promise<string | un
   const records = recordsOfLines(tail?.text ?? '')
   // What Claude Code says itself, as at a limit, is "<synthetic>"; what came from another program names that one's model.
   const answers = records.filter(({ type, isSidechain }) => type === 'assistant' && isSidechain !== true)
-  const models = answers.map(({ message }) => textOrEmpty(objectOrEmpty(message).model))
-  return models.findLast((model) => /^claude-[\w.-]+$/.test(model))
+  return answers.flatMap(({ message }) => MODEL.exec(textOrEmpty(objectOrEmpty(message).model))?.[1] ?? []).at(-1)
 }

@@ -183,6 +183,7 @@ it('reads the exports of both versions, whatever they hold', async () => {
     tool('c', { status: 'running', input: { command: 'sleep' } }),
     { type: 'file', mime: 'image/png', filename: 'b.png', url: 'data:image/png;base64,BB' },
     { type: 'step-finish' },
+    { type: 'patch', hash: 'a', files: ['/a.ts'] },
   ]
   const failed = {
     type: 'tool',
@@ -203,13 +204,18 @@ it('reads the exports of both versions, whatever they hold', async () => {
     { type: 'x' },
     { type: 'x' },
     { type: 'assistant', content: [failed] },
+    { info: { role: 'user' }, parts: [{ type: 'compaction', auto: true }] },
+    { info: { role: 'user' }, parts: [{ type: 'subtask', prompt: 'проверь', agent: 'review' }] },
   ]
   const session = await parseExport({ info: { id: ID, model: { modelID: 'm' } }, messages }, '/p')
   expect(session.messages.map(({ blocks }) => blocksText(blocks))).toEqual([
     'bash\n{"n":1}\nbash\nнет прав\nbash: {"command":"sleep"}\n[вложение: b.png]',
     'вот\n[вложение: a.png]',
     'shell\nсбой',
+    'OpenCode сжал контекст: дальше его сводка',
+    'проверь',
   ])
+  expect(session.messages.map(({ role }) => role)).toEqual(['assistant', 'user', 'assistant', 'system', 'user'])
   const pictures = session.messages.flatMap(({ blocks }) => blocks.filter((block) => block.type === 'attachment'))
   expect(pictures).toMatchObject(['BB', 'AA'].map((data) => ({ kind: 'image', url: `data:image/png;base64,${data}` })))
   expect(session.messages[2]?.blocks[1]).toMatchObject({ callId: 'd', isError: true })

@@ -21,8 +21,8 @@ function placeOf({ url, path, uri, data, source }: Json, mime = 'application/oct
   return place && /^(?:data|https?):/i.test(place) ? { url: place } : { path: place }
 }
 
-/** 1.x puts these around each step of an answer. */
-const MARKS: readonly unknown[] = ['step-start', 'step-finish']
+/** What 1.x notes beside that which was said: each step of an answer, the state of the files, who was mentioned. */
+const MARKS: readonly unknown[] = ['step-start', 'step-finish', 'snapshot', 'patch', 'agent', 'retry']
 
 export function attachmentOf(file: Json): CanonBlock {
   const mime = firstText(file.mime, file.mediaType)
@@ -68,6 +68,8 @@ function toolBlocks(part: Json, shape: 1 | 2, fallbackId: string): CanonBlock[] 
   return [call, { type: 'tool_result', ...tool, text, ...(state.status === 'error' && { isError: true }) }]
 }
 
+const COMPACTED = 'OpenCode сжал контекст: дальше его сводка'
+
 /** `key` names the message in the ids of calls that have none. */
 export function partsToBlocks(parts: unknown, shape: 1 | 2, key: string): CanonBlock[] {
   return onlyObjects(parts).flatMap((part, at): CanonBlock[] => {
@@ -76,6 +78,9 @@ export function partsToBlocks(parts: unknown, shape: 1 | 2, key: string): CanonB
     if (type === 'text') return part.ignored === true ? [] : [{ type, text: textOrEmpty(part.text) }]
     if (type === 'reasoning') return [{ type, text: textOrEmpty(part.text) }]
     if (type === 'file' && shape === 1) return [attachmentOf(part)]
+    // A command of the user's that a sub-agent was to do.
+    if (type === 'subtask') return [{ type: 'text', text: textOrEmpty(part.prompt) }]
+    if (type === 'compaction') return [{ type: 'system_note', channel: 'other', text: COMPACTED }]
     if (type === 'tool') return toolBlocks(part, shape, `${key}#${at}`)
     return [{ type: 'raw', providerType: idOrNothing(type) ?? 'part', payload: part }]
   })

@@ -43,7 +43,16 @@ async function messagesOf(entries: unknown, sessionId: string) {
     const unknown = blocks.filter(({ type }) => type === 'raw').length
     if (unknown > 0) dropped.push(`opencode-parts:${unknown}`)
     const origin = { provider: 'opencode' as const, sessionId: textOnly(record.sessionID) ?? sessionId, nativeId }
-    messages.push(readMessage({ role, seq, ts: timeOrNothing(objectOrEmpty(record.time).created), blocks, origin }))
+    const isNote = blocks.length > 0 && blocks.every(({ type }) => type === 'system_note')
+    messages.push(
+      readMessage({
+        role: isNote ? 'system' : role,
+        seq,
+        ts: timeOrNothing(objectOrEmpty(record.time).created),
+        blocks,
+        origin,
+      }),
+    )
   })
   return { messages, dropped: [...dropped, ...skipped.dropped('opencode-')] }
 }

@@ -87,7 +87,7 @@ async function appendAtOnce(path: string, chunks: Buffer[]): Promise<void> {
     if (bytesWritten < bytes) {
       // The part that fitted is taken back, unless the program has written after it.
       if ((await stat(path)).size === before + bytesWritten) await file.truncate(before)
-      throw new Error(`не хватило места на диске, чтобы дописать ${path}`)
+      throw new Error('на диске нет места')
     }
     await file.sync()
   } finally {

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { useShownWorkspace } from '#pages/model/workspaces'
 import type { InstalledSnapshot } from '#shared/library/items'
+import { onReturn } from './on-return.ts'
 
 const EMPTY_INSTALLED: InstalledSnapshot = {
   ids: [],
@@ -31,7 +32,11 @@ export function useInstalled() {
     },
     [root],
   )
-  useEffect(() => void refresh(false), [refresh])
+  useEffect(() => {
+    const read = () => void refresh(false)
+    read()
+    return onReturn(read)
+  }, [refresh])
 
   return { installed, root, refresh }
 }

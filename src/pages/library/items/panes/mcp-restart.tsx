@@ -26,7 +26,7 @@ export function McpRestartModal({ itemName, kind, panes, onClose }: McpRestartPr
   const [outcomes, setOutcomes] = useState<ReadonlyMap<string, Outcome>>(new Map())
   const [restarting, setRestarting] = useState(false)
   const left = panes.filter(({ paneId }) => outcomes.get(paneId) !== 'restarted')
-  const working = panes.filter((pane) => pane.working).length
+  const working = left.filter((pane) => pane.working).length
   const installed = kind === 'install'
 
   async function restart() {
@@ -82,7 +82,7 @@ export function McpRestartModal({ itemName, kind, panes, onClose }: McpRestartPr
             </ul>
           </section>
         )}
-        {working > 0 && left.length > 0 && <Notice kind="warn">{interrupted(working)}</Notice>}
+        {working > 0 && <Notice kind="warn">{interrupted(working)}</Notice>}
       </div>
     </Dialog>
   )

@@ -4,6 +4,7 @@ import { askUser, useLoad } from '#pages/kit/ui'
 import { messageOf } from '#shared/base'
 import type { MySkill, SkillAgent } from '#shared/library/items'
 import { HARNESS_CAPS } from '#shared/programs/harness'
+import { onReturn } from '../catalog/on-return.ts'
 import { useProjectRoots } from '../catalog/projects.ts'
 import { keyOf, placeOf, withoutRepeats } from './my-skill.ts'
 
@@ -17,7 +18,10 @@ type Answer = { ok: true } | { ok: false; error: string }
 /** The user's own skills and what can be done with them. Each change is told, and the list is read anew after it. */
 export function useMySkills(tell: (text: string) => void) {
   const roots = useProjectRoots()
-  const load = useLoad(useCallback(async () => withoutRepeats((await yelto.skillsList(roots)) ?? []), [roots]))
+  const load = useLoad(
+    useCallback(async () => withoutRepeats((await yelto.skillsList(roots)) ?? []), [roots]),
+    { watch: onReturn },
+  )
   const [pending, setPending] = useState<Pending>()
   const switching = useRef(false)
   const [switchError, setSwitchError] = useState('')

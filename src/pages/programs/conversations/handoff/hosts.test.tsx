@@ -91,6 +91,14 @@ test('a conversation whose history was rewritten moves as a branch, and a refusa
   expect(paneOf('a')?.agent).toBe('codex')
 })
 
+test('what a branch has lost is told once it has moved: no plan could say it before', async () => {
+  sessionPlan.mockResolvedValue({ ...PLAN, ok: false, rewritten: true, error: 'История изменилась', messages: 0 })
+  write.mockResolvedValue({ ...MOVED, warnings: ['от ранней части — только сводка'] })
+  await handOff('codex')
+  await press('Перенести веткой')
+  expect(said()).toContain('Что учесть: от ранней части — только сводка.')
+})
+
 test('without history the pane leaves its conversation behind', async () => {
   await handOff('opencode')
   await press('Без истории')

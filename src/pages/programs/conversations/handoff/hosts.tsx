@@ -7,7 +7,7 @@ import { findPane } from '#pages/model/records'
 import { usePaneStatus } from '#pages/model/statuses'
 import { followChange, useStore } from '#pages/model/workspaces'
 import { restartPane } from '#pages/programs/terminal'
-import type { HandoffResult } from '#shared/programs/conversations'
+import type { HandoffPlan, HandoffResult } from '#shared/programs/conversations'
 import { providerOfPane } from '#shared/programs/sessions'
 import type { Pane } from '#shared/window/state'
 import { providerLabel } from '../programs.ts'
@@ -55,12 +55,14 @@ function Outcome({ title, note, onClose }: { title: string; note: string; onClos
 }
 
 /** Restarts the pane. Answers what the user must know after that; nothing when all is as the plan has said. */
-async function restarted(paneId: string, name: string, result?: HandoffResult): Promise<string> {
+async function restarted(paneId: string, name: string, result?: HandoffResult, plan?: HandoffPlan): Promise<string> {
   const isRestarted = await restartPane(paneId)
   if (!isRestarted) return `Беседа перенесена, но ${name} открыт в другом окне — перезапустите его там.`
   // The plan has promised a first prompt that tells the program of the conversation.
   const untold = result?.provider === 'generic' && !result.patch?.seedPrompt
-  return untold ? `Программа ещё не знает о беседе. ${result.warnings.join('; ')}.` : ''
+  const warnings = result && (untold || !plan) ? result.warnings : []
+  const told = warnings.length > 0 ? `${warnings.join('; ').replace(/\.$/, '')}.` : ''
+  return untold ? `Программа ещё не знает о беседе. ${told}` : told && `Что учесть: ${told}`
 }
 
 function HandoffModal({ request }: { request: PaneHandoffRequest }) {
@@ -71,9 +73,9 @@ function HandoffModal({ request }: { request: PaneHandoffRequest }) {
   const close = () => withdraw('requested', request)
   const target = targetFor(provider)
 
-  async function finish(result?: HandoffResult) {
+  async function finish(result?: HandoffResult, plan?: HandoffPlan) {
     switchPane(workspaceId, paneId, target, result)
-    const note = await restarted(paneId, 'этот терминал', result)
+    const note = await restarted(paneId, 'этот терминал', result, plan)
     if (note) return setTold(note)
     if (isShown('requested', request)) followChange(workspaceId)
     close()
@@ -129,11 +131,11 @@ function TransferDialog({ request }: { request: PaneTransferRequest }) {
   if (told) return <Outcome title="Перенос выполнен" note={told} onClose={close} />
 
   const target = transferTarget(source, pane)
-  const finish = async (result?: HandoffResult) => {
+  const finish = async (result?: HandoffResult, plan?: HandoffPlan) => {
     switchPane(workspace.id, pane.id, target, result)
     useStore.getState().setActivePane(workspace.id, pane.id)
     record('session_transfer_drop', { from: source.agent, agent: target.agent, count: result?.messages ?? 0 })
-    const note = await restarted(pane.id, `«${pane.title}»`, result)
+    const note = await restarted(pane.id, `«${pane.title}»`, result, plan)
     if (note) return setTold(note)
     if (isShown('transfer', request)) followChange(workspace.id)
     close()

@@ -15,8 +15,11 @@ export interface Handoff {
   paneId: string
   /** The pane whose conversation is copied, instead of `conversationId`. */
   fromPaneId?: string
-  /** No result: the user goes on without history. Called also when the view has gone meanwhile. */
-  onDone(result?: HandoffResult): void | Promise<void>
+  /**
+   * No result: the user goes on without history. Without a plan nobody has told him what is lost. Called also when the view
+   * has gone meanwhile.
+   */
+  onDone(result?: HandoffResult, plan?: HandoffPlan): void | Promise<void>
 }
 
 interface Planning {
@@ -74,7 +77,7 @@ export function useHandoff({ conversationId = '', target, paneId, fromPaneId, on
   /** The pane may have to be restarted where this window does not show it, which takes a moment. */
   async function finish(result?: HandoffResult): Promise<void> {
     setRunning(true)
-    await onDone(result)
+    await onDone(result, planning.plan)
     setRunning(false)
   }
 

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import type { ShownFile } from '#pages/model/files'
 import { createWidget, type EditorSetup } from './widget.ts'
 
 interface CodeEditorProps extends EditorSetup {
@@ -9,7 +10,7 @@ interface CodeEditorProps extends EditorSetup {
   /** A text that the user's took the place of. */
   replaced?: string
   /** A line to go to, or to ask for. */
-  goTo?: { line?: number }
+  goTo?: Partial<ShownFile>
   onWent(): void
 }
 
@@ -20,6 +21,7 @@ export function CodeEditor(props: CodeEditorProps) {
   const wasEdited = useRef(edited)
   const changed = useEffectEvent(props.onChange)
   const save = useEffectEvent(props.onSave)
+  const agree = useEffectEvent(props.onAgree)
   const went = useEffectEvent(props.onWent)
   const presentText = useEffectEvent(() => text)
 
@@ -30,6 +32,7 @@ export function CodeEditor(props: CodeEditorProps) {
       text: presentText(),
       onChange: changed,
       onSave: save,
+      onAgree: agree,
     })
     return widget.current.destroy
   }, [path, readOnly])

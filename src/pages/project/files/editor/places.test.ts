@@ -13,7 +13,7 @@ async function openWindow() {
   const { createWidget } = await import('./widget.ts')
   const { EditorView } = await import('@codemirror/view')
   const parent = document.createElement('div')
-  const setup = { path: PATH, text: 'черновик', readOnly: false, onChange() {}, onSave() {} }
+  const setup = { path: PATH, text: 'черновик', readOnly: false, onChange() {}, onSave() {}, onAgree() {} }
   onTestFinished(createWidget(parent, setup).destroy)
   return { places, view: EditorView.findFromDOM(parent)! }
 }

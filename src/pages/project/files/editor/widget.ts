@@ -1,9 +1,10 @@
 import { historyField, isolateHistory } from '@codemirror/commands'
-import { unifiedMergeView } from '@codemirror/merge'
+import { getChunks, unifiedMergeView } from '@codemirror/merge'
 import { gotoLine } from '@codemirror/search'
-import { Compartment, EditorSelection, EditorState, StateEffect, Transaction } from '@codemirror/state'
+import { Compartment, EditorSelection, EditorState, type Extension, StateEffect, Transaction } from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
 import { reportCrash } from '#pages/kit/system'
+import type { ShownFile } from '#pages/model/files'
 import { indentation } from './indentation.ts'
 import { language } from './language.ts'
 import { type Place, places } from './places.ts'
@@ -18,13 +19,15 @@ export interface EditorSetup {
   /** With the whole text, in the form that the file has. */
   onChange(text: string): void
   onSave(): void
+  /** The user has gone through all that differs from the other text. */
+  onAgree(): void
 }
 
 /** By path: the text with its steps, as its last editor left them. Who looks at another file can still undo. */
 const left = new Map<string, unknown>()
 const STEPS = { history: historyField }
 
-export function createWidget(parent: HTMLElement, { path, text, readOnly, onChange, onSave }: EditorSetup) {
+export function createWidget(parent: HTMLElement, { path, text, readOnly, onChange, onSave, onAgree }: EditorSetup) {
   /** The text that was last given or reported. */
   let known = text
   let form = formOf(text)
@@ -131,6 +134,18 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
       ],
     })
 
+  function differencesFrom(other: string): Extension {
+    const count = (state: EditorState) => getChunks(state)?.chunks.length ?? 0
+    // Other line breaks are a difference that nobody sees here.
+    const isWhole = formOf(other).lineBreak === form.lineBreak
+    return [
+      unifiedMergeView({ original: plainLines(other), mergeControls: !readOnly, gutter: true }),
+      EditorView.updateListener.of(({ startState, state }) => {
+        if (isWhole && count(startState) > 0 && count(state) === 0) onAgree()
+      }),
+    ]
+  }
+
   return {
     /** Takes a text from elsewhere. What others wrote into the file is no step that the user would take back. */
     show(next: string, undoable: boolean): void {
@@ -150,18 +165,14 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
 
     /** Marks what differs from the other text, which may be taken over piece by piece. */
     compare(other: string | undefined): void {
-      const original = other === undefined ? undefined : plainLines(other)
-      view.dispatch({
-        effects: comparison.reconfigure(
-          original === undefined ? [] : unifiedMergeView({ original, mergeControls: !readOnly, gutter: true }),
-        ),
-      })
+      view.dispatch({ effects: comparison.reconfigure(other === undefined ? [] : differencesFrom(other)) })
     },
 
     /** Without a number it asks for one. */
-    goTo(line: number | undefined): void {
-      isPlaceless = false
+    goTo(line: ShownFile['line']): void {
       view.focus()
+      if (line === 'last') return
+      isPlaceless = false
       if (line === undefined) gotoLine(view)
       else {
         const { from } = view.state.doc.line(Math.max(1, Math.min(line, view.state.doc.lines)))

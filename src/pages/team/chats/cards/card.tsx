@@ -1,7 +1,7 @@
 import { createContext, type FocusEvent, type ReactNode, use } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { FIRST_CLICK_ONLY } from '#pages/kit/ui'
-import { useTypedText } from '#pages/model/chats'
+import { answersIn, useTypedText } from '#pages/model/chats'
 import type { ChatItem, PermissionDecision } from '#shared/programs/chats'
 import './cards.css'
 
@@ -21,7 +21,7 @@ export function useBegun({ id, title, questions = [] }: ChatItem<'permission'>) 
   const chat = use(ChatOfCards)
   // Programs count their requests anew after a restart.
   const asked = questions.map(({ question }) => question).join(' ') || title
-  return useTypedText(`answer:${chat}:${id}:${asked}`)
+  return useTypedText(`${answersIn(chat)}${id}:${asked}`)
 }
 
 /** For a text field that opens at the end of a card: the buttons, which it pushes down, stay in view. */

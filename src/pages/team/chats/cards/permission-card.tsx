@@ -1,11 +1,12 @@
-import { useEffect, useState } from 'react'
+import { use, useEffect, useState } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Badge, Button, TextArea, tip } from '#pages/kit/ui'
+import { useChatSessions, withReturned } from '#pages/model/chats'
 import type { ChatItem, PermissionDecision, PermissionKind, ResolvedBy } from '#shared/programs/chats'
-import { Card, type Decide, keepButtonsInView, type RequestProps, useBegun } from './card.tsx'
+import { Card, ChatOfCards, type Decide, keepButtonsInView, type RequestProps, useBegun } from './card.tsx'
 import { PlanApproval } from './plan-cards.tsx'
 import { previewInput, toolLabel } from './preview.ts'
-import { QuestionCard } from './question-card.tsx'
+import { QuestionCard, remarksIn } from './question-card.tsx'
 
 type Request = ChatItem<'permission'>
 
@@ -100,11 +101,18 @@ interface PermissionCardProps {
 
 export function PermissionCard({ item, expired, decide }: PermissionCardProps) {
   const { title, permKind, resolved, resolvedBy = 'human' } = item
+  const chat = use(ChatOfCards)
   const [begun, setBegun] = useBegun(item)
   const isOver = resolved !== undefined || expired
+  const isUnread = !resolved || resolvedBy !== 'human'
   useEffect(() => {
-    if (isOver && begun) setBegun('')
-  }, [isOver, begun, setBegun])
+    if (!isOver || !begun) return
+    setBegun('')
+    const words = permKind === 'question' ? remarksIn(begun) : begun
+    const { drafts, setDraft } = useChatSessions.getState()
+    // The turn has ended under the user's hands: what he was writing goes on in the input.
+    if (isUnread && words) setDraft(chat, withReturned(words, drafts[chat]))
+  }, [isOver, isUnread, begun, setBegun, permKind, chat])
   if (resolved) {
     const text = outcome(item, resolved) + RESOLVED_BY[resolvedBy]
     return <Resolved title={title} allowed={resolved.behavior === 'allow'} text={text} />

@@ -24,6 +24,12 @@ const readReplies = (begun: string): [id: string, reply: Reply][] =>
     return [id, { labels: onlyTexts(labels), free: textOrEmpty(free) }]
   })
 
+/** What the user has written himself, and not merely chosen. */
+export const remarksIn = (begun: string): string =>
+  readReplies(begun)
+    .flatMap(([, { free }]) => free.trim() || [])
+    .join('\n')
+
 interface QuestionBlockProps {
   question: ChatQuestion
   reply: Reply

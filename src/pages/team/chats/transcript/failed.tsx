@@ -5,7 +5,7 @@ import type { ChatEngineId, ChatTurn } from '#shared/programs/chats'
 import { programCan, RESUME_TEXT } from '#shared/programs/harness'
 import type { AccountProvider } from '#shared/programs/network'
 import { sendBeside } from '../screens/implement-plan.ts'
-import { useSignIn } from '../use-sign-in.ts'
+import { useSignIn } from '../use-sign-in.tsx'
 
 /** The chat of a transcript as long as it takes messages. */
 export const OpenChat = createContext<{ id: string; engine: ChatEngineId } | undefined>(undefined)

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { fireEvent, screen } from '@testing-library/react'
+import { cleanup, fireEvent, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
@@ -150,7 +150,10 @@ test('an answer that was begun is there when the user comes back, a secret is no
   await renderPage(null)
   await show(asked)
   expect(given()).toEqual([true, false, 'версии 17', ''])
+  useChatSessions.getState().setDraft('c', 'и ещё')
   await show(asked, END)
+  // Nobody has read it.
+  expect(useChatSessions.getState().drafts.c).toBe('версии 17\n\nи ещё')
   await show(asked)
   expect(given()).toEqual([false, false, '', ''])
 })
@@ -173,17 +176,27 @@ test('the last turn that failed can be sent again, and one that was cut off goes
 })
 
 test('who is not signed in does that from the chat, and then sends his question again', async () => {
+  let finish = (_: { ok: true }) => {}
   const programSignIn = vi
     .fn()
     .mockResolvedValueOnce({ ok: false, error: 'Вход отменён' })
-    .mockResolvedValueOnce({ ok: true })
-  fakeBridge({ programSignIn })
+    .mockReturnValueOnce(new Promise((resolve) => (finish = resolve)))
+  const programSignInLink = vi.fn().mockResolvedValueOnce(undefined).mockResolvedValueOnce('https://login.example')
+  const clipboardWrite = vi.fn(async () => {})
+  fakeBridge({ programSignIn, programSignInLink, clipboardWrite })
   useChatMetas.getState().setAll([thread('c', { engine: 'codex' })])
   const failed = { ...FAILED, error: 'Codex не подключён.', failure: { kind: 'login' } } as const
   await show(failed)
   press('Войти')
   await screen.findByText('Codex не подключён. Вход отменён')
   press('Войти')
+  // He looks at another chat meanwhile.
+  cleanup()
+  await show(failed)
+  screen.getByText(/Завершите вход/)
+  press('Скопировать ссылку')
+  expect(clipboardWrite).toHaveBeenCalledExactlyOnceWith('https://login.example')
+  finish({ ok: true })
   await screen.findByText('Вход выполнен.')
   screen.getByRole('button', { name: 'Повторить' })
   expect(programSignIn.mock.calls).toEqual([['codex'], ['codex']])

@@ -21,7 +21,7 @@ const eventful = sessionOf(
       openToolCalls: [{ callId: '2', name: 'Read', inputPreview: 'a\nb' }],
       queuedUserMessages: [HANDOFF_MARKER],
     },
-    report: { warnings: ['внимание'], dropped: ['images:3', 'a:b:4', 'странное:x'], truncated: [] },
+    report: { warnings: ['внимание'], dropped: ['images:3', 'codex:event_msg:4', 'странное:x'], truncated: [] },
   },
 )
 
@@ -44,7 +44,7 @@ test('the handshake has the sections that there is something to say in', () => {
     '- Не перенесено дословно сообщений: 5 из 9.',
     `> ${'я'.repeat(599)}…\n`,
     '- Read (2): a b',
-    '- изображения: 3\n- a:b: 4\n- странное:x\n- внимание',
+    '- изображения: 3\n- странное:x\n- внимание',
   ]) {
     expect(full).toContain(part)
   }

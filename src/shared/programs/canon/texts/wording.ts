@@ -26,6 +26,7 @@ export const ROLE_TITLE: Readonly<Record<CanonRole, string>> = {
 /** Where a text calls a program otherwise than its label does. */
 const PROVIDER_LABEL: Readonly<Partial<Record<ProviderId, string>>> = { codex: 'Codex CLI', generic: 'другой CLI' }
 
+/** What a program notes for itself has no label: it is counted too, but nobody misses it. */
 const DROP_LABEL: Readonly<Record<string, string>> = {
   reasoning: 'блоки рассуждений (thinking)',
   thinking: 'блоки рассуждений (thinking)',
@@ -35,6 +36,9 @@ const DROP_LABEL: Readonly<Record<string, string>> = {
   messages: 'сообщения из середины беседы',
   system_notes: 'служебные врезки прошлого CLI',
   service: 'служебные записи прошлого CLI',
+  unparsable: 'повреждённые записи',
+  'codex:unparsable': 'повреждённые записи',
+  'opencode-parts': 'части сообщений неизвестного вида',
 }
 
 const TRUNC_LABEL: Readonly<Record<string, string>> = {
@@ -84,13 +88,15 @@ export function realMessages(session: CanonSession): { messages: CanonMessage[];
   return { messages, turns: messages.filter(({ role }) => role === 'user').length }
 }
 
-function droppedLine(entry: string): string {
+function droppedLines(entry: string): string[] {
   const [, kind, count] = /^(.+):\s*(\d+)\s*$/s.exec(entry) ?? []
-  return scrub(kind ? `- ${labelOf(DROP_LABEL, kind)}: ${count}` : `- ${entry}`)
+  if (!kind) return [scrub(`- ${entry}`)]
+  const label = labelOf(DROP_LABEL, kind, '')
+  return label ? [`- ${label}: ${count}`] : []
 }
 
 const lossLines = ({ dropped, truncated, warnings }: CanonReport): string[] => [
-  ...dropped.map(droppedLine),
+  ...dropped.flatMap(droppedLines),
   ...truncated.map(
     ({ kind, count, savedChars }) =>
       `- усечено: ${labelOf(TRUNC_LABEL, kind)} — ${count} шт., срезано ${savedChars} симв.`,

@@ -16,7 +16,7 @@ from .sites import build_static, served_release, site_path, switch_static
 from .starting import drain, end_leftovers, known_kind, start_ready, wake
 from .state import app_lock, app_path, check_name, find_app, load_app, save_app, write_file
 from .upload import receive_project
-from .variables import read_env
+from .variables import keep_variables, read_env, take_variables_back
 
 KEEP_RELEASES = 3
 GIB = 1024**3
@@ -183,6 +183,7 @@ def publish(record, release, folder):
         notice = start_release(record, release, plan)
     record.update(former, runtime=plan["runtime"], release=release, stopped=False, source=folder)
     go_live(record)
+    keep_variables(name)
     return notice
 
 
@@ -212,6 +213,7 @@ def cmd_deploy(args):
                 notice = publish(record, release, args.source)
         except BaseException:
             discard(name, release)
+            take_variables_back(name)
             raise
         prune_releases(record)
     result = dict(hosted_app(record), notice=notice)

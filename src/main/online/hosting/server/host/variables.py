@@ -4,7 +4,7 @@ import os
 import re
 
 from .output import Failure
-from .state import app_path, write_file
+from .state import app_path, read_json, write_file, write_json
 
 ENV_KEY_RE = re.compile(r"[A-Za-z_][A-Za-z0-9_]{0,127}")
 LONGEST_VALUE = 32_768
@@ -12,6 +12,8 @@ LONGEST_VALUE = 32_768
 LONGEST_LINE_BYTES = 65_535
 # The variables as publications of the project have set them: one with another value by now was changed on the server.
 PUBLISHED = "env.published"
+# Both as they were before the publication that is under way: when it fails, the former version runs on with them.
+BEFORE = "env.before"
 
 
 def read_env(name, which="env"):
@@ -28,6 +30,33 @@ def write_env(name, variables, which="env"):
     os.makedirs(app_path(name), exist_ok=True)
     text = "".join("{}={}\n".format(*variable) for variable in sorted(variables.items()))
     write_file(app_path(name, which), text, 0o600)
+    if which == "env":
+        keep_variables(name)
+
+
+def variables_now(name):
+    return {which: read_env(name, which) for which in ("env", PUBLISHED) if os.path.exists(app_path(name, which))}
+
+
+def note_before(name, variables):
+    write_json(app_path(name, BEFORE), variables, 0o600)
+
+
+def keep_variables(name):
+    if os.path.exists(app_path(name, BEFORE)):
+        os.unlink(app_path(name, BEFORE))
+
+
+def take_variables_back(name):
+    before = read_json(app_path(name, BEFORE))
+    if before is None:
+        return
+    for which in ("env", PUBLISHED):
+        if which in before:
+            write_env(name, before[which], which)
+        elif os.path.exists(app_path(name, which)):
+            os.unlink(app_path(name, which))
+    keep_variables(name)
 
 
 def ensure_env_file(name):

@@ -3,7 +3,7 @@ import { idOrNothing, messageOf, objectOrEmpty, text, textOrEmpty } from '#share
 import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chats'
 import { type ChatEngine, type ChatEngineConfig, COMPACT, type EngineTurn } from '../../engine.ts'
 import { retryText } from '../../failures.ts'
-import { firstText, textsOf } from '../fields.ts'
+import { type Fields, firstText, textsOf } from '../fields.ts'
 import { applyOptions } from '../options.ts'
 import { createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
@@ -22,7 +22,8 @@ interface Turn {
   nativeTurn?: string
   /** The program was killed under it. */
   killed?: boolean
-  hasRetried?: boolean
+  /** Whether anybody is signed in, which is asked when a request fails. */
+  account?: Promise<Fields | undefined>
   toldOfRetry?: boolean
 }
 
@@ -101,17 +102,17 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
 
   /** Codex repeats requests for ever, also when nobody is signed in. */
   async function retried(current: Turn, attempt: string, why: string) {
-    // An isolated helper has nobody to tell, and would take it for the end.
-    if (!current.toldOfRetry && !config.taskContext && LONG_RETRY.test(attempt)) {
-      current.toldOfRetry = true
-      emit({ type: 'error', message: retryText('codex', why || attempt) })
+    current.account ??= server?.request('account/read', {}).catch(() => undefined)
+    const { account, requiresOpenaiAuth } = (await current.account) ?? {}
+    if (turn !== current) return
+    if (account === null && requiresOpenaiAuth) {
+      finish('error', 'Not logged in')
+      return kill()
     }
-    if (current.hasRetried) return
-    current.hasRetried = true
-    const { account, requiresOpenaiAuth } = (await server?.request('account/read', {}).catch(() => undefined)) ?? {}
-    if (turn !== current || account !== null || !requiresOpenaiAuth) return
-    finish('error', 'Not logged in')
-    kill()
+    // An isolated helper has nobody to tell, and would take it for the end.
+    if (current.toldOfRetry || config.taskContext || !LONG_RETRY.test(attempt)) return
+    current.toldOfRetry = true
+    emit({ type: 'error', message: retryText('codex', why || attempt) })
   }
 
   function notice(current: Turn, { method, params }: ServerMessage) {
