@@ -129,7 +129,7 @@ test('an agent keeps its tools when the application dies, and loses them with th
   user.makeRepository()
   let page = await user.start()
   await installExtension({ page, pageWith: user.pageWith }, NOTES, user.agents.project)
-  const { paneId } = (await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1' })).value
+  const { paneId } = (await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1', title: 'Раз' })).value
   const url = await toolsOf(paneId)
   await until('the program', () => user.sessions('claude').length === 1)
   await user.crashMain()
@@ -151,7 +151,7 @@ test('an agent keeps its tools when the application dies, and loses them with th
   // The chat is gone, and holds up nothing.
   const kept = manage(page, 'disable', { id: NOTES.id })
   const question = await answerBox(application, 'Отмена')
-  expect([question.includes(paneId), question.includes('chat:')]).toEqual([true, false])
+  expect([question.includes('Терминал «Раз»'), question.includes('Чат')]).toEqual([true, false])
   expect(await kept).toContain('Выключение отменено')
 
   const late = addNote(url, 'Поздно')

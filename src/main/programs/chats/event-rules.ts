@@ -90,9 +90,9 @@ export function attentionFor(meta: ChatMeta, event: ChatEvent<'permission.reques
   return attentionOf(meta, hasFailed ? 'error' : 'done', text.slice(0, ATTENTION_TEXT_LENGTH), event.ts)
 }
 
-/** The turn in which the events end. It may have begun before the first of them. */
+/** The turn in which the events end. It may have begun before the first of them, or its beginning may be lost. */
 export function openTurnId(events: readonly ChatEvent[]): string | undefined {
-  const border = events.findLast(({ type }) => type === 'turn.start' || type === 'turn.end')
-  const last = border ?? events.findLast((event) => 'turnId' in event)
-  return last && last.type !== 'turn.end' && 'turnId' in last ? last.turnId : undefined
+  const last = events.findLast((event) => 'turnId' in event && event.turnId)
+  const turnId = last && 'turnId' in last ? last.turnId : undefined
+  return events.some((event) => event.type === 'turn.end' && event.turnId === turnId) ? undefined : turnId
 }

@@ -2,7 +2,8 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { blocksText, type CanonSession } from '#shared/programs/canon'
-import { INTERRUPTED, reduceChatEvents } from '#shared/programs/chats'
+import { type ChatEvent, INTERRUPTED, reduceChatEvents } from '#shared/programs/chats'
+import { openTurnId } from './event-rules.ts'
 import { createDataFolder, createTestManager } from './testing.ts'
 
 let data: string
@@ -152,6 +153,19 @@ test('after an approved plan the chat has the rights that it had before', async 
   config.onModeChange?.('default')
   expect(manager.get(id)).toMatchObject({ permissionMode: 'acceptEdits' })
   expect(setOptions.mock.calls).toEqual([[{ permissionMode: 'acceptEdits' }]])
+})
+
+test.each([
+  ['start 1, end 1, start 2, text 2', '2'],
+  ['start 1, end 1, text 2', '2'],
+  ['text 1', '1'],
+  ['start 1, end 1, text 1', undefined],
+])('after "%s" turn %s is open', (history, open) => {
+  const events = history.split(', ').map((entry) => {
+    const [what, turnId] = entry.split(' ')
+    return { type: what === 'text' ? 'text.final' : `turn.${what}`, turnId } as ChatEvent
+  })
+  expect(openTurnId(events)).toBe(open)
 })
 
 test('no two events of a chat have the same time', async () => {
