@@ -1,4 +1,4 @@
-import { defineConfig } from 'vitest/config'
+import { configDefaults, defineConfig, type TestProjectInlineConfiguration } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 import { directImports } from './tests/direct-imports.ts'
 
@@ -25,23 +25,28 @@ class LongFirst extends BaseSequencer {
   }
 }
 
+const PAGES = 'src/pages/**/*.test.{ts,tsx}'
+
+const unit: TestProjectInlineConfiguration['test'] = {
+  include: ['src/**/*.test.{ts,tsx}', 'tests/windows/*.test.ts', 'scripts/*.test.mjs'],
+  expect: { poll: { timeout: 30_000 } },
+  setupFiles: ['tests/unit-setup.ts'],
+  testTimeout: 90_000,
+  hookTimeout: 60_000,
+}
+
 const plugins = [directImports(import.meta.dirname)]
 
 export default defineConfig({
   test: {
     sequence: { sequencer: LongFirst },
+    // The contexts of past files stay in a process: a fresh one takes over in time.
+    vmMemoryLimit: '1GB',
     projects: [
-      {
-        plugins,
-        test: {
-          name: 'unit',
-          include: ['src/**/*.test.{ts,tsx}', 'tests/windows/*.test.ts', 'scripts/*.test.mjs'],
-          expect: { poll: { timeout: 30_000 } },
-          setupFiles: ['tests/unit-setup.ts'],
-          testTimeout: 90_000,
-          hookTimeout: 60_000,
-        },
-      },
+      { plugins, test: { ...unit, name: 'unit', exclude: [...configDefaults.exclude, PAGES] } },
+      // `--project unit` means this one too: it doesn't heed the case. Most of the time of these tests went into loading
+      // the page's packages, so a process reads them once and gives each file a context of its own.
+      { plugins, test: { ...unit, name: 'Unit', include: [PAGES], pool: 'vmForks' } },
       {
         plugins,
         test: {

@@ -1,6 +1,7 @@
 import { chmodSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { BroadcastChannel, MessageChannel } from 'node:worker_threads'
 import { afterAll, afterEach } from 'vitest'
 import { quietBridge } from '../src/bridge/quiet.ts'
 import { PATIENCE_MS } from './patience.ts'
@@ -21,6 +22,15 @@ afterAll(() => {
 globalThis.yelto = quietBridge({})
 
 if (typeof document !== 'undefined') {
+  /** Files that share a process must not hear each other. */
+  class OwnChannel extends BroadcastChannel {
+    constructor(name: string) {
+      super(`${leftovers}:${name}`)
+    }
+  }
+  // Browsers have the channels, the simulated one hasn't. Bytes of its files and of Node are of the same kind.
+  const bytes = { Uint8Array: Object.getPrototypeOf(Buffer) }
+  Object.assign(globalThis, { BroadcastChannel: OwnChannel, MessageChannel, ...bytes })
   Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
   const { cleanup, configure } = await import('@testing-library/react')
   configure({ asyncUtilTimeout: PATIENCE_MS })

@@ -29,51 +29,16 @@ async function say(page: Page, text: string) {
 const answered = (page: Page, text: string) =>
   page.getByRole('region', { name: 'Беседа' }).getByText(text, { exact: true }).waitFor()
 
-test('a chat works without a stranger’s settings until the user trusts the project', async () => {
+/** Presses real keys and buttons: they go to the window that has the keyboard, or lies under the pointer. */
+const press = (...args: string[]) => onScreen(journey.display, 'xdotool', ...args)
+
+test('a chat works without a stranger’s settings until the user trusts the project, and the question takes no letter', async () => {
   const { project, home } = journey.agents
   initRepo(project, { 'a.txt': '' })
   const { marks } = hostileProject(project, `${home}/marks`)
   journey.place.write('app/settings.json', { ...SETTLED, uiMode: 'chat' })
   journey.place.write('app/state.json', savedState(workspace('shop', project, [])))
-
   let page = await start()
-  await page.getByRole('main').getByRole('button', { name: 'Новый тред в «shop»' }).click()
-  await say(page, 'ответь раз')
-  const question = await answerBox(journey.application, 'Работать без них')
-  for (const part of ['Доверяете папке «project»?', '.claude', '.mcp.json', project]) expect(question).toContain(part)
-  await answered(page, 'раз')
-  await page.getByText(NOTE).waitFor()
-  await say(page, 'ответь два')
-  await answered(page, 'два')
-  await page.getByText(NOTE).waitFor()
-
-  const { id } = await page.evaluate((cwd) => yelto.threadCreate({ engine: 'codex', cwd, title: 'Codex' }), project)
-  await page.evaluate((chatId) => yelto.chatSend({ chatId, text: 'ответь три' }), id)
-  await expect
-    .poll(() => page.evaluate((chatId) => yelto.chatLoad(chatId).then((chat) => chat.meta.lastText), id))
-    .toBe('три')
-  expect(marks()).toEqual([])
-  const ofCodex = `${home}/.codex/config.toml`
-  expect(existsSync(ofCodex) && readFileSync(ofCodex, 'utf8')).not.toContain('trust_level')
-  await journey.application.quit()
-
-  page = await start()
-  await page.locator('.sidebar').getByText('ответь раз').click()
-  await say(page, 'ответь четыре')
-  await answerBox(journey.application, 'Доверяю')
-  await answered(page, 'четыре')
-  expect(marks()).toEqual(['claude SessionStart', 'claude server'])
-})
-
-/** Presses real keys and buttons: they go to the window that has the keyboard, or lies under the pointer. */
-const press = (...args: string[]) => onScreen(journey.display, 'xdotool', ...args)
-
-test('who types on while the question opens loses no letter, answers nothing, and sees his message', async () => {
-  const { project, home } = journey.agents
-  const { marks } = hostileProject(project, `${home}/marks`)
-  journey.place.write('app/settings.json', { ...SETTLED, uiMode: 'chat' })
-  journey.place.write('app/state.json', savedState(workspace('shop', project, [])))
-  const page = await start()
   await page.getByRole('main').getByRole('button', { name: 'Новый тред в «shop»' }).click()
   const input = page.getByLabel('Сообщение', { exact: true })
   const talk = page.getByRole('region', { name: 'Беседа' })
@@ -118,9 +83,30 @@ test('who types on while the question opens loses no letter, answers nothing, an
   await until('the end of the question', () => dialogs().length === 0)
   await until('the message again', async () => (await input.inputValue()) === 'ответь раз')
   await input.press('Enter')
-  await answerBox(journey.application, 'Работать без них')
+  const question = await answerBox(journey.application, 'Работать без них')
+  for (const part of ['Доверяете папке «project»?', '.claude', '.mcp.json', project]) expect(question).toContain(part)
   await answered(page, 'раз')
+  await page.getByText(NOTE).waitFor()
+  await say(page, 'ответь два')
+  await answered(page, 'два')
+  await page.getByText(NOTE).waitFor()
+
+  const { id } = await page.evaluate((cwd) => yelto.threadCreate({ engine: 'codex', cwd, title: 'Codex' }), project)
+  await page.evaluate((chatId) => yelto.chatSend({ chatId, text: 'ответь три' }), id)
+  await expect
+    .poll(() => page.evaluate((chatId) => yelto.chatLoad(chatId).then((chat) => chat.meta.lastText), id))
+    .toBe('три')
   expect(marks()).toEqual([])
+  const ofCodex = `${home}/.codex/config.toml`
+  expect(existsSync(ofCodex) && readFileSync(ofCodex, 'utf8')).not.toContain('trust_level')
+  await journey.application.quit()
+
+  page = await start()
+  await page.locator('.sidebar').getByText('ответь раз').click()
+  await say(page, 'ответь четыре')
+  await answerBox(journey.application, 'Доверяю')
+  await answered(page, 'четыре')
+  expect(marks()).toEqual(['claude SessionStart', 'claude server'])
 })
 
 const attached = (page: Page) => page.getByRole('main').locator('.composer .chat-file')
@@ -142,34 +128,10 @@ async function inputHolds(page: Page, text: string, pictures: number) {
   await expect.poll(held, { timeout: 20_000 }).toEqual([text, pictures])
 }
 
-test('a message whose question is left open comes back whole, wherever the user has looked meanwhile', async () => {
+test('while the question is open the chat waits, and neither restarts nor other chats lose the message', async () => {
   const { project, home } = journey.agents
-  hostileProject(project, `${home}/marks`)
-  journey.place.write('app/settings.json', { ...SETTLED, uiMode: 'chat' })
-  const page = await start()
-  await page.evaluate(async (cwd) => {
-    for (const title of ['Первый', 'Второй']) await yelto.threadCreate({ cwd, title })
-  }, project)
-  const open = (title: string) => page.locator('.sidebar').getByText(title, { exact: true }).click()
-
-  await open('Первый')
-  await pastePicture(page)
-  await say(page, 'ответь раз')
-  const question = await journey.application.pageWith('/dialog')
-  await page.getByLabel('Сообщение', { exact: true }).fill('и ещё')
-  await open('Второй')
-  await inputHolds(page, '', 0)
-  await until('the end of the question', async () => {
-    await question.keyboard.press('Escape').catch(() => {})
-    return question.isClosed()
-  })
-  await open('Первый')
-  await inputHolds(page, 'ответь раз\n\nи ещё', 1)
-})
-
-test('the chat waits for the user while the question is open, and a restart does not lose his message', async () => {
-  const { project, home } = journey.agents
-  hostileProject(project, `${home}/marks`)
+  const other = `${home}/other`
+  for (const folder of [project, other]) hostileProject(folder, `${home}/marks`)
   journey.place.write('app/settings.json', { ...SETTLED, uiMode: 'chat' })
   journey.place.write('app/state.json', savedState(workspace('shop', project, [])))
   let page = await start()
@@ -197,10 +159,30 @@ test('the chat waits for the user while the question is open, and a restart does
   await answered(page, 'раз')
   await inputHolds(page, '', 0)
   expect(await page.evaluate(() => yelto.attentionList())).not.toMatchObject([{ reason: 'question' }])
+
+  // The question of the next project is left open while he looks at another chat.
+  await page.evaluate(async (cwd) => {
+    for (const title of ['Первый', 'Второй']) await yelto.threadCreate({ cwd, title })
+  }, other)
+  const open = (title: string) => page.locator('.sidebar').getByText(title, { exact: true }).click()
+
+  await open('Первый')
+  await pastePicture(page)
+  await say(page, 'ответь раз')
+  const question = await journey.application.pageWith('/dialog')
+  await page.getByLabel('Сообщение', { exact: true }).fill('и ещё')
+  await open('Второй')
+  await inputHolds(page, '', 0)
+  await until('the end of the question', async () => {
+    await question.keyboard.press('Escape').catch(() => {})
+    return question.isClosed()
+  })
+  await open('Первый')
+  await inputHolds(page, 'ответь раз\n\nи ещё', 1)
 })
 
-test('in a folder that the user began here, or chose while it was empty, nothing is asked', async () => {
-  const { home } = journey.agents
+test('nothing is asked in a folder that the user began here, or chose while it was empty; elsewhere, each by itself', async () => {
+  const { project, home } = journey.agents
   journey.place.write('app/settings.json', SETTLED)
   journey.place.write('app/state.json', savedState({ ...workspace('w1', '', []), folderSetupPending: true }))
   const page = await start()
@@ -224,17 +206,13 @@ test('in a folder that the user began here, or chose while it was empty, nothing
     }
     expect(await page.evaluate(send, cwd)).toMatchObject({ ok: true })
   }
-})
 
-test('a double click answers one question, not the one behind it', async () => {
-  const { project, home } = journey.agents
+  // A double click answers one question, not the one behind it.
   const folders = ['one', 'two'].map((name) => `${project}/${name}`)
   for (const folder of folders) {
     initRepo(folder, { 'a.txt': '' })
     hostileProject(folder, `${home}/marks`)
   }
-  journey.place.write('app/settings.json', SETTLED)
-  const page = await start()
   await page.evaluate(async (all) => {
     for (const cwd of all) {
       const { id } = await yelto.threadCreate({ cwd })

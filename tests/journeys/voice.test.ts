@@ -86,6 +86,15 @@ test('a held key takes the whole word, wherever the user looks meanwhile, and th
   await page.keyboard.press('Enter')
   const screen = await screenShows(page, 't1', /command not found|не найдена/)
   expect(screen.match(new RegExp(TEXT, 'g'))).toHaveLength(1)
+
+  // What is missing is told with the way to get it.
+  await page.evaluate(() => yelto.settingsSave({ voiceWhisperModel: 'small' }))
+  const problem = page.locator('.ptt[role=alert]')
+  await (await holdTalkKey(page))()
+  await problem.getByText(/Положите файл ggml-small\.bin в папку/).waitFor()
+  await page.evaluate(() => yelto.settingsSave({ voiceRecognition: 'cloud' }))
+  await page.getByRole('button', { name: 'Голосовой ввод', exact: true }).click()
+  await problem.getByText(/в этой сборке нет адреса службы/).waitFor()
 })
 
 test('a sentence stands in the composer until the user sends it, and teaches the corrected name', async () => {
@@ -128,16 +137,6 @@ test('a stream breaks in mid-sentence, and the next recogniser hears all of it',
   // A long gap ends an utterance, and the next one follows.
   const heard = services.uploads.flatMap((upload) => loudness(upload).levels)
   expect(likeness(heard, speech.levels)).toBeGreaterThan(0.85)
-})
-
-test('what is missing is told with the way to get it', async () => {
-  const { page } = await start('Готово', { voiceWhisperModel: 'small' })
-  const problem = page.locator('.ptt[role=alert]')
-  await (await holdTalkKey(page))()
-  await problem.getByText(/Положите файл ggml-small\.bin в папку/).waitFor()
-  await page.evaluate(() => yelto.settingsSave({ voiceRecognition: 'cloud' }))
-  await page.getByRole('button', { name: 'Голосовой ввод', exact: true }).click()
-  await problem.getByText(/в этой сборке нет адреса службы/).waitFor()
 })
 
 test('without a microphone the user hears of that', async () => {

@@ -183,17 +183,7 @@ test('the main window does not take the unsaved files of other windows with it u
   expect(inData('app/popout-windows.json')).toContain('ws 2')
 })
 
-test('a second start brings the minimised window back', async () => {
-  const { page } = await start()
-  const window = await windowOf(page)
-  await window.change({ windowState: 'minimized' })
-  await until('the minimised window', async () => (await window.bounds()).windowState === 'minimized')
-  const second = journey.launch()
-  expect(await once(second.child, 'exit')).toEqual([0, null])
-  await until('the window', async () => (await window.bounds()).windowState === 'normal')
-})
-
-test('only harmless things are handed to other programs', async () => {
+test('only harmless things are handed to other programs, and a second start brings the minimised window back', async () => {
   const opened = join(journey.place.data, 'opened')
   writeFileSync(join(journey.place.home, '.bash_profile'), 'export PATH=$HOME:$PATH\n')
   writeFileSync(join(journey.place.home, 'xdg-open'), `#!/bin/sh\necho "$#:$*" >> '${opened}'\n`, { mode: 0o755 })
@@ -222,4 +212,11 @@ test('only harmless things are handed to other programs', async () => {
   expect(lines.sort()).toEqual(
     [`1:${journey.place.home}`, `1:${journey.place.home}`, '1:https://example.com/a?b=1&c'].sort(),
   )
+
+  const window = await windowOf(page)
+  await window.change({ windowState: 'minimized' })
+  await until('the minimised window', async () => (await window.bounds()).windowState === 'minimized')
+  const second = journey.launch()
+  expect(await once(second.child, 'exit')).toEqual([0, null])
+  await until('the window', async () => (await window.bounds()).windowState === 'normal')
 })

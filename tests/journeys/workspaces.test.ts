@@ -88,8 +88,8 @@ async function places(page: Page): Promise<Record<string, number[]>> {
   })
 }
 
-test('panes are arranged by hand, and a restart brings all of it back', async () => {
-  const page = await start()
+test('panes are arranged by hand, a restart brings all of it back, and terminals go through every layout', async () => {
+  let page = await start()
   await frame(page, 'b')
     .locator('.pane-head')
     .click({ position: { x: 150, y: 10 } })
@@ -131,14 +131,12 @@ test('panes are arranged by hand, and a restart brings all of it back', async ()
   await until('the saved window', () => savedWorkspace().canvasArranged)
 
   await journey.application.quit()
-  const again = await start()
-  expect(await places(again)).toEqual(canvas)
-  await chooseInMenu(again, 'Сплиты')
-  expect(await places(again)).toEqual(split)
-})
+  page = await start()
+  expect(await places(page)).toEqual(canvas)
+  await chooseInMenu(page, 'Сплиты')
+  expect(await places(page)).toEqual(split)
 
-test('a terminal goes through every layout as it is', async () => {
-  const page = await start()
+  // A terminal goes through every layout as it is.
   await typeLine(page, 'a', `trap 'echo resi"zed"' WINCH; echo pid-$$; seq 300; printf '\\e[2J\\e[H'`)
   const pid = (await screenShows(page, 'a', /^pid-\d+$/m)).match(/^pid-\d+$/m)?.[0]
   const widget = page.locator('[data-pane-id="a"] .xterm')

@@ -4,14 +4,16 @@ import { loginAskedBy } from '#shared/programs/harness'
 
 interface AgentFailureProps {
   text: string
+  /** When it was said: a later login counts for it. */
+  at: number
   /** Gives the command again. */
   repeat?: (() => void) | undefined
 }
 
 /** Why the own agent could not answer. When nobody is signed in to its program, the user can do so here. */
-export function AgentFailure({ text, repeat }: AgentFailureProps) {
+export function AgentFailure({ text, at, repeat }: AgentFailureProps) {
   const program = loginAskedBy(text)
-  const [told, signIn] = useSignIn(program, text)
+  const [told, signIn] = useSignIn(program, text, at)
   const action = signIn ?? (repeat && { label: 'Повторить', run: repeat })
   if (!program) return text
   return (

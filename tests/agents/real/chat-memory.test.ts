@@ -111,7 +111,7 @@ describe.each(CHAT_ENGINES)('%s', (engine) => {
     await new Promise((resolve) => application.stdout.once('data', resolve))
     const journal = () => readFileSync(join(panes.home, '.yeltocode/threads', chatId, 'events.jsonl'), 'utf8')
     if (moment === 'asked') await panes.until(() => panes.model.bodies.at(-1)?.includes('пиши ответ'))
-    if (moment === 'answering') await panes.until(() => journal().includes('Скидка'))
+    if (moment === 'answering') await panes.until(() => journal().includes('дважды'))
     const gone = new Promise((resolve) => application.once('exit', resolve))
     application.kill('SIGKILL')
     await gone

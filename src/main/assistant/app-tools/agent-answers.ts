@@ -14,6 +14,8 @@ const WITHOUT_ANSWER: Readonly<Record<TurnEnd['status'], string>> = {
   error: 'не смог ответить',
 }
 
+const tellFailure = (failure: unknown) => console.error('[agents] ответ коллеги не передан:', failure)
+
 export interface AnswersDeps {
   agents: Pick<Teammates, 'registry'>
   threads: Pick<ChatService, 'chats' | 'on'>
@@ -40,6 +42,20 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
   /** Whoever the user has stopped stays so until he goes on with him. */
   const takesAnswers = (chats: ChatManager, { id, status }: ChatMeta) => status !== 'stopped' && chats.hasPlaceFor(id)
 
+  async function bring(chats: ChatManager, chat: ChatMeta, asker: ChatMeta | undefined): Promise<void> {
+    if (asker) {
+      const { events } = await chats.load(chat.id)
+      const ends = events.filter((event) => event.type === 'turn.end')
+      const last = ends.at(-1)
+      if (last?.error === INTERRUPTED) cutOff.add(chat.id)
+      // Without any end his program is about to start.
+      if (!last || cutOff.has(chat.id)) return
+      const sent = await chats.send({ chatId: asker.id, text: answerOf(chat, last, ends) }, 'agent')
+      if (!sent.ok) return
+    }
+    await chats.update(chat.id, { answersTo: '' })
+  }
+
   async function deliver(): Promise<void> {
     const chats = await threads.chats()
     const all = chats.list({ kind: 'agent' }).filter(({ answersTo }) => answersTo)
@@ -48,17 +64,8 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
       const isWaiting = asked.some(({ answersTo }) => answersTo === chat.id)
       const asker = chats.get(chat.answersTo ?? '')
       if (isAtWork(chat.status) || cutOff.has(chat.id) || isWaiting || (asker && !takesAnswers(chats, asker))) continue
-      if (asker) {
-        const { events } = await chats.load(chat.id)
-        const ends = events.filter((event) => event.type === 'turn.end')
-        const last = ends.at(-1)
-        if (last?.error === INTERRUPTED) cutOff.add(chat.id)
-        // Without any end his program is about to start.
-        if (!last || cutOff.has(chat.id)) continue
-        const sent = await chats.send({ chatId: asker.id, text: answerOf(chat, last, ends) }, 'agent')
-        if (!sent.ok) continue
-      }
-      await chats.update(chat.id, { answersTo: '' })
+      // A chat that can't be read must not hold up the others.
+      await bring(chats, chat, asker).catch(tellFailure)
     }
   }
 
@@ -66,6 +73,6 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
     if (error === INTERRUPTED) cutOff.add(id)
     else cutOff.delete(id)
     // The program whose turn ends takes the next one only afterwards.
-    setImmediate(() => run(deliver).catch((failure) => console.error('[agents] ответ коллеги не передан:', failure)))
+    setImmediate(() => run(deliver).catch(tellFailure))
   })
 }

@@ -18,8 +18,8 @@ const folderName = (name: string) =>
     .slice(0, NAME_LENGTH) || 'workspace'
 
 /**
- * The folder in which a new project shall lie. One that is made here is empty, and the programs needn't ask whether a stranger
- * has filled it. `isUsers`: he has named it, or it lies where he keeps his projects.
+ * The folder in which a new project shall lie. One that is made here is empty, and the programs needn't ask whether a
+ * stranger has filled it. `isUsers`: the user has named it, or it lies where he keeps his projects.
  */
 export async function makeProjectFolder(path: string, isUsers: boolean): Promise<void> {
   const isNew = (await mkdir(path, { recursive: true })) !== undefined

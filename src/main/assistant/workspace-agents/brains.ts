@@ -52,12 +52,11 @@ export class WorkspaceBrains {
       engine === 'codex'
         ? await this.askCodex(workspaceId, message, stateless, signal)
         : await this.askClaude(workspaceId, message, stateless, signal)
+    if (claudeAccessDisabled(answer.ok ? answer.text : answer.error))
+      return { ok: false, error: 'Claude недоступен для этого аккаунта — выбери движок Codex в настройках YeltoAgent.' }
     if (answer.ok && !stateless)
       this.deps.records.remember(workspaceId, message.slice(0, ASKED), `ТЫ ОТВЕТИЛ: ${answer.text.slice(0, ANSWERED)}`)
-    const said = answer.ok ? answer.text : answer.error
-    return claudeAccessDisabled(said)
-      ? { ok: false, error: 'Claude недоступен для этого аккаунта — выбери движок Codex в настройках YeltoAgent.' }
-      : answer
+    return answer
   }
 
   /** Starts the program, so that the first message does not wait for it. */

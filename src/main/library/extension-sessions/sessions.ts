@@ -137,7 +137,7 @@ export function createSessions({ manager, leases, tunnels, end, isAtWork, nameOf
       } catch (error) {
         const reason = messageOf(error) || 'Не удалось подключить расширение'
         const { ai, network } = chosenFor(root, session.engine) ?? {}
-        return { ...plan, block: ai || network ? `${reason}. ${WAY_OUT}` : reason }
+        return { ...plan, block: ai || network ? `${reason.replace(/\.$/, '')}. ${WAY_OUT}` : reason }
       }
     },
 

@@ -368,7 +368,8 @@ test('a search for an opponent ends with its page, and with the application', as
 
   const played = await search('chess')
   server.act(2, { t: 'match.quick', game: 'chess' })
-  await vi.waitFor(() => expect(anna.heard.frames.at(-1)).toMatchObject({ match: { status: 'playing' } }))
+  const begun = expect.objectContaining({ match: expect.objectContaining({ id: played, status: 'playing' }) })
+  await vi.waitFor(() => expect(anna.heard.frames).toContainEqual(begun))
   pageLeaves.get('destroyed')!({ sameDocument: false })
   const last = await search('durak')
   anna.stop()

@@ -6,7 +6,11 @@ type Page = Pick<AppPage, 'isDestroyed' | 'on'>
 
 /** The user's searches for an opponent. Each ends with its page: whoever came later would sit alone at the board. */
 export function createSearches({ request }: Pick<RtClient, 'request'>) {
-  const waiting = new Set<string>()
+  /** By match: the page that shows the search. */
+  const waiting = new Map<string, Page>()
+  const followed = new WeakSet<Page>()
+  /** The match of which was last heard that it is no search any more. */
+  let over: string | undefined
 
   function end(id: string) {
     if (!waiting.delete(id)) return
@@ -18,10 +22,15 @@ export function createSearches({ request }: Pick<RtClient, 'request'>) {
     /** `answer`: what the service said to the page's wish for an opponent. */
     follow(page: Page, answer: unknown) {
       const match = matchOf(answer)
-      if (match?.status !== 'waiting') return
-      waiting.add(match.id)
-      const leave = () => end(match.id)
+      // It may have begun by the time that the answer is read.
+      if (match?.status !== 'waiting' || match.id === over) return
+      waiting.set(match.id, page)
+      const leave = () => {
+        for (const [id, shownBy] of waiting) if (shownBy === page) end(id)
+      }
       if (page.isDestroyed()) return leave()
+      if (followed.has(page)) return
+      followed.add(page)
       page.on('destroyed', leave)
       page.on('gone', leave)
       page.on('navigated', ({ sameDocument }) => sameDocument || leave())
@@ -29,8 +38,10 @@ export function createSearches({ request }: Pick<RtClient, 'request'>) {
     /** A match that has begun, or was given up, is no search any more. */
     read({ t, match: given }: RtFrame) {
       const match = t === 'match' ? matchOf(given) : null
-      if (match && match.status !== 'waiting') waiting.delete(match.id)
+      if (!match || match.status === 'waiting') return
+      waiting.delete(match.id)
+      over = match.id
     },
-    endAll: () => [...waiting].forEach(end),
+    endAll: () => [...waiting.keys()].forEach(end),
   }
 }

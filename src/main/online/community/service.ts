@@ -75,12 +75,14 @@ export function createCommunityService(deps: CommunityServiceDeps) {
 
   /** The service names a writer by itself only when his profile changes. */
   async function tell({ author, titleFor, ...notice }: MessageNews) {
-    const { name } = messages
+    const watch = messages
+    const { name, learn } = watch
     if (!name(author)) {
-      const asked = client.request({ t: 'profile.get', users: [author] }).then(messages.learn, () => {})
+      const asked = client.request({ t: 'profile.get', users: [author] }).then(learn, () => {})
       await settledWithin(asked, NAME_MS)
     }
-    deps.notify({ ...notice, title: titleFor(name(author) ?? 'Йелткодер') })
+    // The user may have signed out meanwhile.
+    if (watch === messages) deps.notify({ ...notice, title: titleFor(name(author) ?? 'Йелткодер') })
   }
 
   return {

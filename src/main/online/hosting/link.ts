@@ -124,8 +124,11 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
   const doubtScript = ({ id }: HostingServer) => ready.delete(id)
 
   /** Whether the server has ever answered, in whichever run: ssh keeps its key. */
-  const hasMet = async ({ id }: HostingServer): Promise<boolean> =>
-    (await readOptional(join(folder, 'known_hosts')))?.includes(`${aliasOf(id)} `) ?? false
+  async function hasMet({ id }: HostingServer): Promise<boolean> {
+    const known = await readOptional(join(folder, 'known_hosts')).catch(() => undefined)
+    // Earlier versions of ssh write the address behind the name, after a comma.
+    return [' ', ','].some((end) => known?.includes(aliasOf(id) + end))
+  }
 
   /** Removes what ssh remembers of a server. Never fails. */
   async function forgetKey(host: string, port: number, alias?: string): Promise<void> {

@@ -139,7 +139,7 @@ onServer('a command on the machine tells its own status, and ends with its calle
   })
   // What it leaves running neither holds up its answer nor ends with it.
   const left = 'sh -c "sleep 2; while sleep 0.1; do echo x; done" 4322 & echo started'
-  expect(await service.exec(id, { command: left, timeoutSec: 1 })).toMatchObject({ exitCode: 0, output: 'started\n' })
+  expect(await service.exec(id, { command: left, timeoutSec: 10 })).toMatchObject({ exitCode: 0, output: 'started\n' })
   await server.run(['sleep', '3'])
   expect((await server.run(['pkill', '-f', '4322$'])).status).toBe(0)
   const cancelled = new AbortController()

@@ -1,6 +1,7 @@
 import { objectOrEmpty, parsedOrNothing, textOnly } from '#shared/base'
 import type { ChatEngineId } from '#shared/programs/chats'
 import { failureText, harnessLabel, type ProgramFailure, programFailure } from '#shared/programs/harness'
+import { maskText } from '#shared/secrets'
 
 /** Some services answer with a record, which a program then shows as it is. */
 const wordsOf = (said: string): string =>
@@ -10,7 +11,8 @@ const wordsOf = (said: string): string =>
 export function explain(engine: ChatEngineId, said: string): { error: string; failure?: ProgramFailure } {
   const failure = programFailure(said, Date.now())
   if (!failure) return { error: wordsOf(said) }
-  console.warn(`[chat/${engine}] ${said}`)
+  // A service may repeat the key that it refused.
+  console.warn(`[chat/${engine}] ${maskText(said)}`)
   return { error: failureText(engine, failure), failure }
 }
 

@@ -21,7 +21,6 @@ import {
   emptyChatView,
   type MemoryMark,
 } from '#shared/programs/chats'
-import { COMPACT } from './engine.ts'
 
 // The conversation as the chat's own journal tells it, for an agent whose program has lost it.
 
@@ -147,11 +146,14 @@ const isCutOff = ({ status, items }: ChatTurn): boolean =>
   (status === 'stopped' || status === 'error') &&
   (items.some((item) => item.kind === 'text' && !item.final) || !items.some(({ kind }) => kind === 'text'))
 
+/** Such as "/compact". The programs know many of their own, and with other words around it none is one. */
+const isCommand = (text: string): boolean => /^\/[\w:-]+(?:\s|$)/.test(text)
+
 /** What a program is told of the last turns with the next one, since it may have lost them. A command takes no such words. */
 export function recallOf(turns: readonly ChatTurn[], next: string): string | undefined {
-  if (next === COMPACT) return undefined
+  if (isCommand(next)) return undefined
   const lost = turns
-    .slice(turns.findLastIndex(({ status, user }) => status === 'ok' && user.text !== COMPACT) + 1)
+    .slice(turns.findLastIndex(({ status, user }) => status === 'ok' && !isCommand(user.text)) + 1)
     .filter(isCutOff)
   const told = lost.flatMap(({ user, items }) => {
     const answer = items.flatMap((item) => (item.kind === 'text' ? [item.text] : [])).join('\n\n')

@@ -1,9 +1,12 @@
-import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { appendFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ChatEvent } from '#shared/programs/chats'
 import { ChatJournal, JOURNAL_ROTATE_BYTES } from './journal.ts'
 import { createDataFolder } from './testing.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 let dir: string
 beforeEach(() => {
@@ -21,7 +24,7 @@ async function read(journal: ChatJournal, limit?: number) {
   return { texts: events.map((event) => 'text' in event && event.text), truncated }
 }
 
-test('streamed pieces are not kept, and a reader sees exactly what was appended before it asked', async () => {
+test('what was streamed is not kept once it has come whole, and a reader sees exactly what was appended before it asked', async () => {
   const journal = new ChatJournal(join(dir, 'new'))
   journal.append({ ...turn, type: 'text.delta', text: 'а' })
   journal.append({ ...turn, type: 'tool.output', toolId: 'x', text: 'а' })
@@ -50,6 +53,23 @@ test('the file is put aside by its size in bytes', async () => {
   await journal.flush()
   expect(statSync(join(dir, 'events.1.jsonl')).size).toBe(size)
   expect(readFileSync(join(dir, 'events.jsonl'), 'utf8')).toBe(line(added))
+})
+
+test('a file that cannot be put aside loses nothing, also when the disk then refuses a line', async () => {
+  const full = 'x'.repeat(JOURNAL_ROTATE_BYTES - line('').length)
+  write('events.jsonl', [full])
+  mkdirSync(join(dir, 'events.1.jsonl'))
+  const journal = new ChatJournal(dir)
+  journal.append(said('раз'))
+  await journal.flush()
+  const failed = vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.mocked(appendFile).mockRejectedValueOnce(new Error('ENOSPC'))
+  journal.append(said('два'))
+  await journal.flush()
+  expect(failed).toHaveBeenCalledOnce()
+  journal.append(said('три'))
+  await journal.flush()
+  expect(readFileSync(join(dir, 'events.jsonl'), 'utf8') === [full, 'раз', 'два', 'три'].map(line).join('')).toBe(true)
 })
 
 test.each([

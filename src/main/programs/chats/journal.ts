@@ -181,12 +181,16 @@ export class ChatJournal {
     const text = isLineOpen ? `\n${lines}` : lines
     const bytes = Buffer.byteLength(text)
     if (size > 0 && size + bytes > JOURNAL_ROTATE_BYTES) {
-      await rename(this.path, this.previous).catch(() => {}) // the file then grows on, and nothing is lost
-      size = 0
+      const length = size
+      // Where that fails the file grows on, and nothing is lost.
+      size = await rename(this.path, this.previous).then(
+        () => 0,
+        () => length,
+      )
     }
     await appendFile(this.path, text, { mode: PRIVATE_FILE }).catch(async (error) => {
       // A full disk may have taken a part.
-      await truncate(this.path, size)
+      await truncate(this.path, size).catch(() => {})
       throw error
     })
     this.end = { size: size + bytes, isLineOpen: false }

@@ -103,7 +103,7 @@ test('what an agent was writing when the application went is kept, and it hears 
   expect(cutOff).toMatchObject({ status: 'stopped', error: INTERRUPTED, items: [{ text: 'Жил-был слон, ' }] })
   expect(cutOff.endedAt! - cutOff.startedAt).toBeLessThan(10_000)
   // A command with words behind it would be none.
-  const compacting = await crashed.say(id, '/compact')
+  const compacting = await crashed.say(id, '/compact главное')
   expect(compacting.turns[0]?.recall).toBeUndefined()
   compacting.end()
   const next = await crashed.say(id, 'Дальше')

@@ -12,6 +12,7 @@ export {
   codexHome,
   codexSessionIds,
   findCodexRollout,
+  locateCodexRollout,
 } from './codex/rollouts.ts'
 export { type CodexTurnEvent, CodexTurnLog, codexThreadOf, recentCodexRollout } from './codex/turns.ts'
 export { known } from './fields.ts'

@@ -64,9 +64,9 @@ export function createSignIn({ network }: { network: Pick<Network, 'envForProvid
       program.kill()
       throw new Error('Вход не завершён: время вышло')
     })
-    // Ended by the user, or by a login that he has begun anew.
-    if (exit.code === null) throw new Error(CANCELLED)
     if (exit.code !== 0) {
+      // Ended by the user, or by a login that he has begun anew.
+      if (signal.aborted) throw new Error(CANCELLED)
       const reason = exit.stderr.split('\n').at(-1) || 'Вход не завершён'
       const isOffline = programFailure(reason, Date.now())?.kind === 'network'
       throw new Error(isOffline ? 'Нет связи с сервисом входа.' : reason)

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { AgentContext } from '#main/programs/chats'
 import { createDataFolder, createTestManager } from '#main/programs/chats/testing'
 import type { Teammates } from '#main/team/teammates'
+import { INTERRUPTED } from '#shared/programs/chats'
 import type { Routine } from '#shared/team/teammates'
 import { isRunActive, openRoutineChat, outcomeOf } from './routine-chats.ts'
 
@@ -64,6 +65,7 @@ test('a run that cannot start says why, and leaves no empty chat', async () => {
 test.each([
   [{ status: 'ok' }, ['done']],
   [{ status: 'stopped', error: 'Остановлено' }, ['stopped']],
+  [{ status: 'stopped', error: INTERRUPTED }, ['error', INTERRUPTED]],
   [{ status: 'error', error: 'нет сети' }, ['error', 'нет сети']],
   [{ status: 'max_turns', error: 'Достигнут предел ходов' }, ['error', 'Достигнут предел ходов']],
   [{ status: 'ok', unanswered: true }, ['error', expect.stringContaining('никто не ответил')]],

@@ -1,6 +1,6 @@
 import { type ChatManager, isAtWork, MAX_AGENT_CHATS } from '#main/programs/chats'
 import type { Teammates } from '#main/team/teammates'
-import type { ChatEvent } from '#shared/programs/chats'
+import { type ChatEvent, INTERRUPTED } from '#shared/programs/chats'
 import type { Routine, RoutineRun, RunStatus } from '#shared/team/teammates'
 
 /** A start takes no longer than this to open its chat. */
@@ -66,5 +66,7 @@ export function outcomeOf({
 }: Pick<ChatEvent<'turn.end'>, 'status' | 'error' | 'unanswered'>): [status: RunStatus, error?: string] {
   if (unanswered) return ['error', UNANSWERED]
   if (status === 'ok') return ['done']
+  // Not by the user: the application was gone meanwhile.
+  if (error === INTERRUPTED) return ['error', error]
   return status === 'stopped' ? ['stopped'] : ['error', error]
 }

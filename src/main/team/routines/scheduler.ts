@@ -137,7 +137,8 @@ export class RoutineScheduler {
       const why = this.wasOff ? 'рутины были выключены' : 'приложение было закрыто или компьютер спал'
       const error = due === routine.nextRunAt ? why : 'изменился часовой пояс'
       this.record(id, { ...closed, startedAt: due, status: 'missed', error }, next)
-      if (!nextRunAt || nextRunAt - now > SOON_MS) this.deps.missed(routine, error)
+      // Who had turned routines off himself needs no call for each of them.
+      if (!this.wasOff && (!nextRunAt || nextRunAt - now > SOON_MS)) this.deps.missed(routine, error)
       return
     }
     if (this.isBusy(id)) {

@@ -80,10 +80,12 @@ test("what a teammate has noted in Claude Code's own memory is in his from the n
     join(data, 'claude/projects', home.replace(/[^A-Za-z0-9]/g, '-'), 'memory/MEMORY.md')
   for (const agent of [own, elsewhere]) write(noted(agent), 'релиз по пятницам')
   write(join(own.home, 'memory/MEMORY.md'), 'своё')
+  write(join(own.home, 'memory/Claude Code - memory.md'), 'раньше')
   const { requests } = startAgents()
   await requests['agents:list']()
-  const notes = ['Claude Code - MEMORY', 'MEMORY'].map((name) => requests['agent:memory-read'](own.id, name))
-  expect(await Promise.all(notes)).toEqual(['релиз по пятницам', 'своё'])
+  const names = ['Claude Code 2 - MEMORY', 'Claude Code - memory', 'MEMORY']
+  const notes = names.map((name) => requests['agent:memory-read'](own.id, name))
+  expect(await Promise.all(notes)).toEqual(['релиз по пятницам', 'раньше', 'своё'])
   expect([existsSync(noted(own)), existsSync(noted(elsewhere))]).toEqual([false, true])
 })
 

@@ -1,3 +1,4 @@
+import { constants } from 'node:fs'
 import { copyFile, mkdir, readdir, realpath, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { claudeProjectDir } from '#main/programs/sessions'
@@ -12,9 +13,13 @@ export async function bringProgramMemory(home: string): Promise<void> {
   const names = entries.filter((entry) => entry.isFile() && /\.md$/i.test(entry.name)).map(({ name }) => name)
   if (names.length === 0) return
   await mkdir(to, { recursive: true })
-  const taken = new Set(await readdir(to))
+  // Some disks take names that differ in their capitals for the same one.
+  const taken = new Set((await readdir(to)).map((name) => name.toLowerCase()))
   for (const name of names) {
-    await copyFile(join(from, name), join(to, taken.has(name) ? `Claude Code - ${name}` : name))
+    let free = name
+    for (let n = 1; taken.has(free.toLowerCase()); n++) free = `Claude Code${n > 1 ? ` ${n}` : ''} - ${name}`
+    taken.add(free.toLowerCase())
+    await copyFile(join(from, name), join(to, free), constants.COPYFILE_EXCL)
     await rm(join(from, name))
   }
 }

@@ -45,7 +45,7 @@ export function Messages({ messages, busy }: MessagesProps) {
         ))}
       </ol>
     ) : (
-      <Message key={block.id} message={block} />
+      <Message key={block.id} message={block} repeat={block === messages.at(-1) ? repeatLast : undefined} />
     ),
   )
 }
@@ -55,7 +55,13 @@ function repeatLast(): void {
   if (last?.kind === 'user') void useYeltChat.getState().submit(last.text)
 }
 
-function Message({ message }: { message: Exclude<YeltChatMessage, StepMessage> }) {
+interface MessageProps {
+  message: Exclude<YeltChatMessage, StepMessage>
+  /** Gives the last command again; only the newest message has it. */
+  repeat: (() => void) | undefined
+}
+
+function Message({ message, repeat }: MessageProps) {
   switch (message.kind) {
     case 'user':
       return (
@@ -88,7 +94,7 @@ function Message({ message }: { message: Exclude<YeltChatMessage, StepMessage> }
         <div className="yelt-error">
           <Icon name="info" size={14} />
           <p>
-            <AgentFailure text={message.text} repeat={repeatLast} />
+            <AgentFailure text={message.text} at={message.at} repeat={repeat} />
             {message.code === 'rate-limit' && <small>Лимит — 6 команд в минуту.</small>}
           </p>
         </div>

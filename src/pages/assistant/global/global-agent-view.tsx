@@ -197,6 +197,7 @@ function Conversation({ chat: { id, messages, tasks }, thinking }: { chat: Globa
   const last = messages.findLast(({ kind }) => kind === 'user')
   const repeat = () => void (last && globalAction(() => yelto.yeltGlobalSubmit(id, last.text)))
   const pending = tasks.filter(isPending).length
+  const places = new Map(tasks.map((task) => [task, placeOfTask(task, messages)]))
   const hasFailed = (taskId: string) => tasks.some(({ id, state }) => id === taskId && state === 'failed')
   return (
     <>
@@ -207,7 +208,7 @@ function Conversation({ chat: { id, messages, tasks }, thinking }: { chat: Globa
             failed={message.kind === 'workspace-result' && hasFailed(message.requestId)}
             repeat={message === messages.at(-1) ? repeat : undefined}
           />
-          <Tasks tasks={tasks.filter((task) => placeOfTask(task, messages) === message.id)} />
+          <Tasks tasks={tasks.filter((task) => places.get(task) === message.id)} />
         </Fragment>
       ))}
       {thinking && <Progress>YeltoAgent думает…</Progress>}

@@ -48,7 +48,7 @@ export function Message({ message, failed, repeat }: MessageProps) {
     case 'error':
       return (
         <div className="global-error">
-          {repeat && loginAskedBy(text) ? <AgentFailure text={text} repeat={repeat} /> : body}
+          {repeat && loginAskedBy(text) ? <AgentFailure text={text} at={message.at} repeat={repeat} /> : body}
         </div>
       )
     case 'workspace-result':

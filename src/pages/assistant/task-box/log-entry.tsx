@@ -64,7 +64,7 @@ export function LogEntry({ entry, onShowPane }: LogEntryProps) {
     default:
       return (
         <li data-kind={entry.kind}>
-          <AgentFailure text={entry.text} />
+          <AgentFailure text={entry.text} at={entry.at} />
         </li>
       )
   }

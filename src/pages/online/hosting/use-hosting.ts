@@ -30,6 +30,8 @@ export function useHosting() {
   const [payment, setPayment] = useState<Payment | null>(null)
   const [refreshing, setRefreshing] = useState(false)
   const inspected = useRef(new Set<string>())
+  /** Being looked at just now. One that does not answer takes longer than the pause between two looks. */
+  const looking = useRef(new Set<string>())
 
   const load = useCallback(async (force = false): Promise<HostingSnapshot | undefined> => {
     try {
@@ -52,11 +54,21 @@ export function useHosting() {
         ({ id, host, simulated, runtime }) =>
           host &&
           !simulated &&
-          (again || isAway(runtime) || (runtime.state === 'unknown' && !inspected.current.has(id))),
+          (again ||
+            (isAway(runtime) && !looking.current.has(id)) ||
+            (runtime.state === 'unknown' && !inspected.current.has(id))),
       )
       if (meant.length === 0) return
-      for (const { id } of meant) inspected.current.add(id)
-      await Promise.allSettled(meant.map(({ id }) => yelto.hostingInspect(id)))
+      const look = async ({ id }: HostingServer) => {
+        inspected.current.add(id)
+        looking.current.add(id)
+        try {
+          await yelto.hostingInspect(id)
+        } finally {
+          looking.current.delete(id)
+        }
+      }
+      await Promise.allSettled(meant.map(look))
       await load()
     },
     [load],

@@ -106,7 +106,8 @@ async function attempt(
   const ok = !noAccess && !hasFailed && !signal.aborted && (code === 0 || (summary !== undefined && code !== null))
   const result = { ok, summary: summary ?? '', toolCalls }
   if (ok) return result
-  const said = inUsersWords(engine, summary || stderr.slice(0, ERROR_LENGTH))
+  // What the agent has reported before its program was killed is no reason of the program.
+  const said = summary && !hasFailed ? summary : inUsersWords(engine, summary || stderr.slice(0, ERROR_LENGTH))
   const reason = said || `агент завершился с кодом ${code}`
   const error = stopped.aborted ? STOPPED : signal.aborted ? NO_TURNS_LEFT : noAccess ? ACCESS_DISABLED : reason
   const flagRejected = !signal.aborted && summary === undefined && toolCalls === 0 && optionRejected(stderr)

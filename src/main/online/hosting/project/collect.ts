@@ -93,7 +93,8 @@ async function withNested(root: string, paths: readonly string[], rules: readonl
     const known = existsSync(join(folder, '.git')) ? await gitFiles(folder) : undefined
     const inner = known ? await withNested(folder, known, []) : await walk(folder)
     // An empty one stays in the list, to be told.
-    found.push(...(inner.length > 0 ? inner.map((each) => `${name}/${each}`) : [name]))
+    if (inner.length === 0) found.push(name)
+    for (const each of inner) found.push(`${name}/${each}`)
   }
   return found
 }

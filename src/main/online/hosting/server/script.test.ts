@@ -151,6 +151,9 @@ describe.skipIf(reason)('the host script', () => {
     expect(await now()).toEqual(['A=2', 'NEW=3'])
     await publish({ LATER: '1' })
     await host('deploy live', site('one'))
+    // The first of these has been cut off before its files came.
+    await publish({ LATER: '2' })
+    await publish({ LATER: '3' })
     await host('deploy live', app('two', 'unbuildable'))
     expect(await now()).toEqual(['A=2', 'LATER=1', 'NEW=3'])
   })

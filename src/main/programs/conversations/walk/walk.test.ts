@@ -183,12 +183,12 @@ async function walk(seed: number) {
     expect(result.error).toBeUndefined()
     const { sessionId = '', conversationId, warnings } = result
     const moved = { ...one, at: to, sessionId, conversationId, said: [...one.said], lacks: new Map(one.lacks) }
-    moved.wentBack = false
+    if (to !== one.at) moved.wentBack = false
     check(moved, to, sessionId, warnings)
     if (copy) {
       one.gone = moved.gone
       one.conversationId = result.link?.forkedFrom?.conversationId
-      return { ...moved, inChat: false }
+      return { ...moved, inChat: false, waiting: [] }
     }
     Object.assign(one, moved)
     return undefined
@@ -211,6 +211,10 @@ async function walk(seed: number) {
     if (copy && waiting.length > 0) programs[at].work([{ kind: 'taken', words: waiting }], sessionId)
     return copied
   }
+
+  /** What has never moved is only in its session. */
+  const isKept = async ({ conversationId = '' }: Walk) =>
+    ((await conversations.getLink(conversationId))?.handoffs.length ?? 0) > 0
 
   const walks = [begin()]
   try {
@@ -252,9 +256,9 @@ async function walk(seed: number) {
         if (synced.forkedTo) follow(one, synced.forkedTo)
         for (const { provider, sessionId } of synced.delivered)
           check(one, provider as Place, sessionId, synced.warnings)
-      } else if (what < 60 && one.conversationId && !one.wentBack) {
+      } else if (what < 60 && !one.wentBack && !one.inChat && (await isKept(one))) {
         // A program forgets a session after a month. OpenCode itself says so when a pane opens one that is gone.
-        const to = oneOf(PLACES.filter((place) => place !== 'opencode' || place !== one.at || one.inChat))
+        const to = oneOf(PLACES.filter((place) => place !== 'opencode' || place !== one.at))
         note(`session is gone, move to ${to}`)
         programs[one.at].lose(one.sessionId)
         await move(one, to, false)

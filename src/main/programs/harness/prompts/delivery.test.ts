@@ -161,13 +161,28 @@ test.each([
   { enter: 'waits for the servers', shows: [{ lastEnter: 'taken' }], after: 200, answer: OK, enters: 1 },
   { enter: 'became a line end', shows: [{ lastEnter: 'kept' }, { input: 'free' }], after: 200, answer: OK, enters: 2 },
   { enter: 'always becomes one', shows: [{ lastEnter: 'kept' }], after: 0, answer: refused('не взяла'), enters: 3 },
+  { enter: 'became one late', shows: [{ lastEnter: 'kept' }, { input: 'free' }], after: 7000, answer: OK, enters: 2 },
   { enter: 'has no effect', shows: [{}], after: 200, answer: refused('не взяла'), enters: 1 },
 ])('a prompt counts as sent when it has left the box: its Enter $enter', async ({ shows, after, answer, enters }) => {
   screen.input = 'free'
   setTimeout(() => Object.assign(screen, { input: 'draft' }), 100)
   onEnter = () => void setTimeout(() => Object.assign(screen, { output: `${Date.now()}` }, shows.shift()), after)
   expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toEqual(answer)
-  expect(typed.filter(({ enter }) => enter)).toHaveLength(enters)
+  const pressed = typed.filter(({ enter }) => enter).map(({ at }) => at)
+  expect(pressed).toHaveLength(enters)
+  // He is not kept from typing until the end, and what he types at once doesn't count as one paste with our Enter.
+  const typesFrom = held![1]
+  expect(typesFrom - pressed[0]!).toBeLessThanOrEqual(2500)
+  expect(typesFrom - pressed.findLast((at) => at < typesFrom)!).toBeGreaterThanOrEqual(450)
+})
+
+test('who stops a program that has not taken a prompt gets no further Enter', async () => {
+  screen.input = 'free'
+  setTimeout(() => prompts.noteTyped('p', '\x03'), 1000)
+  setTimeout(() => Object.assign(screen, { input: 'draft' }), 100)
+  onEnter = () => Object.assign(screen, { output: `${Date.now()}`, lastEnter: 'kept' })
+  await timed(prompts.submit('p', 'задача', { skipWait: true }))
+  expect(typed.filter(({ enter }) => enter)).toHaveLength(1)
 })
 
 test.each([

@@ -22,6 +22,8 @@ const SENT_CEILING_MS = 20_000
 /** What a program draws for so long after an Enter shows what became of it. */
 const DRAWN_MS = 1000
 const MAX_ENTERS = 3
+/** The human's keys wait so long for what becomes of an Enter. */
+const ENTER_TURN_MS = 2000
 /** A program shows within this time what the human has typed. */
 const SHOWN_MS = 300
 /** The same pause for a short command. */
@@ -232,11 +234,11 @@ export class PromptDelivery {
   submitCommand(paneId: string, command: string): Promise<boolean> {
     const takes = async (text: string) => this.probe.restsWith(paneId, text) && !(await this.probe.atShell(paneId))
     return this.deliveries.run(paneId, () =>
-      this.undisturbed(paneId, async () => {
+      this.undisturbed(paneId, async (letHumanType) => {
         await this.lastKeysShown(paneId)
         if (!(await takes('')) || !this.keyboard.sendText(paneId, command, false)) return false
         await pause(this.clock, COMMAND_ENTER_DELAY_MS)
-        return (await takes(command)) && !(await this.enter(paneId))
+        return (await takes(command)) && !(await this.enter(paneId, letHumanType))
       }),
     )
   }
@@ -296,27 +298,40 @@ export class PromptDelivery {
     // After a restart the text is gone, and the Enter would go to whatever the new program shows.
     if (!this.typed.delete(paneId)) return refused(ENDED)
     if (signal?.aborted) return refused(STOPPED)
-    const obstacle = await this.enter(paneId)
+    const obstacle = await this.enter(paneId, letHumanType)
     if (obstacle) return refused(obstacle)
     const taken = this.promptTaken(paneId).finally(() => this.taking.delete(paneId))
     this.taking.set(paneId, taken)
     return { ok: true }
   }
 
-  /** Presses Enter, again when the program has made a line end of it, and answers why the text was not seen to go. */
-  private async enter(paneId: string): Promise<Obstacle | undefined> {
-    for (let presses = 0; presses < MAX_ENTERS; presses++) {
+  /**
+   * Presses Enter, and again when the program has made a line end of it, until the human types: another one could send what
+   * he writes. Answers why the text was not seen to go.
+   */
+  private async enter(paneId: string, letHumanType: () => void): Promise<Obstacle | undefined> {
+    const begun = this.clock.now()
+    const hasTyped = () => (this.typedAt.get(paneId) ?? begun) > begun
+    const waits = (waited: number) => {
+      if (waited >= SUBMIT_DELAY_MS && (hasTyped() || this.clock.now() - begun >= ENTER_TURN_MS)) letHumanType()
+    }
+    for (let presses = 0; presses < MAX_ENTERS && !hasTyped(); presses++) {
       const before = this.probe.readBuffer(paneId)
       const hasText = this.inputState(paneId) === 'draft'
       if (!this.keyboard.sendText(paneId, '', true)) return NO_PROGRAM
-      const fate = await this.textSent(paneId, before, hasText)
+      const fate = await this.textSent(paneId, before, hasText, waits)
       if (fate !== 'kept') return fate === 'sent' ? undefined : NOT_SEEN_TAKEN
     }
     return NOT_SEEN_TAKEN
   }
 
   /** What the input box shows to have become of the text after an Enter; nothing when it still stands there unread. */
-  private async textSent(paneId: string, before: string, hadText: boolean): Promise<'sent' | 'kept' | undefined> {
+  private async textSent(
+    paneId: string,
+    before: string,
+    hadText: boolean,
+    waits: (waited: number) => void,
+  ): Promise<'sent' | 'kept' | undefined> {
     let drawnAt: number | undefined
     for (let waited = 0; waited <= SENT_CEILING_MS; waited += SENT_POLL_MS) {
       const state = this.inputState(paneId)
@@ -329,6 +344,7 @@ export class PromptDelivery {
       const fate = this.probe.lastEnter(paneId)
       if (fate === 'taken') return 'sent'
       if (isDrawn && fate) return fate
+      waits(waited)
       await pause(this.clock, SENT_POLL_MS)
     }
     return undefined

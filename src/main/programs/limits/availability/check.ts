@@ -37,7 +37,7 @@ function withoutDoubles(env: Env, named: Env): Env {
   return Object.fromEntries(Object.entries(env).filter(([name]) => (names.get(name.toLowerCase()) ?? name) === name))
 }
 
-/** Finds out whether an account can serve a model now, without asking that anything. */
+/** Finds out whether an account can serve a model now, without sending the model a prompt. */
 export function createAvailability({ commands, storedSecretEnv, network, usage }: AvailabilityDeps) {
   const checks = sharedRuns<ProviderAvailability>()
   const codexProbes = sharedRuns<Awaited<ReturnType<typeof codexReport>>>()

@@ -19,11 +19,12 @@ import {
 import { basename, join, resolve } from 'node:path'
 import { codexHome } from '#main/base/platform'
 import { serialQueue } from '#shared/base'
-import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
+import { PRIVATE_FILE, PRIVATE_FOLDER, pathKey } from '#shared/platform'
 
 /** Settings and their profiles, instructions, hooks, logins to servers, approved commands and what extends the program. */
 const SETUP =
   /^(?:(?:.+\.)?config\.toml|AGENTS(?:\.override)?\.md|hooks\.json|\.credentials\.json|skills|prompts|rules|agents|plugins|themes)$/
+const CONFIG = 'config.toml'
 /** The login would go to the key ring, where nobody sees whether there is one. */
 const LOGIN_STORE = /^[ \t]*cli_auth_credentials_store[ \t]*=.*$/gm
 
@@ -35,6 +36,8 @@ async function copyNewer(from: string, to: string): Promise<void> {
   if (copy && copy.mtimeMs >= source.mtimeMs) return
   if (source.isDirectory()) return cp(from, to, { recursive: true })
   if (copy) await copyFile(to, `${to}.before`)
+  // Skills and plugins also hold files that are no texts.
+  if (!from.endsWith(CONFIG)) return copyFile(from, to)
   const text = await readFile(from, 'utf8')
   await writeFile(to, text.replace(LOGIN_STORE, ''), { mode: PRIVATE_FILE })
 }
@@ -55,7 +58,7 @@ async function share(from: string, to: string): Promise<void> {
   const there = await found(to)
   if (there?.isDirectory()) return shareWithin(from, to)
   const isLink = there?.isSymbolicLink() === true
-  const isOwn = from.endsWith('config.toml') && (await readFile(from, 'utf8')).search(LOGIN_STORE) >= 0
+  const isOwn = from.endsWith(CONFIG) && (await readFile(from, 'utf8')).search(LOGIN_STORE) >= 0
   if (isLink && !isOwn && resolve(await readlink(to)) === resolve(from)) return
   if (isLink) await rm(to)
   if (isOwn) return copyNewer(from, to)
@@ -69,7 +72,7 @@ async function share(from: string, to: string): Promise<void> {
   }
   if (there && !isLink) {
     // The settings are a copy, made when the account was added. Anything else the user has written for this account alone.
-    if (basename(to) !== 'config.toml') return rm(link)
+    if (basename(to) !== CONFIG) return rm(link)
     await rename(to, `${to}.before-${Date.now()}`)
   }
   await rename(link, to)
@@ -81,6 +84,8 @@ const sharing = serialQueue()
 export const shareCodexSetup = (home: string): Promise<void> =>
   sharing.run(async () => {
     const main = codexHome()
+    // The application was started by an agent that works in this very account: its files would become links to themselves.
+    if (pathKey(main) === pathKey(home)) return
     const names = await readdir(main).catch(() => [])
     await mkdir(home, { recursive: true, mode: PRIVATE_FOLDER })
     for (const name of names.filter((name) => SETUP.test(name))) {

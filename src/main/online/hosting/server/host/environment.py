@@ -8,7 +8,7 @@ from .addons import owned_variables
 from .output import Failure, say
 from .starting import recreate
 from .state import app_lock, app_path, check_name, find_app
-from .variables import PUBLISHED, check_variable, note_before, read_env, variables_now, write_env
+from .variables import PUBLISHED, check_variable, note_before, read_env, variables_before, write_env
 
 
 def read_change():
@@ -73,7 +73,7 @@ def cmd_env(args):
         variables = read_env(name)
         kept = []
         if change:
-            before = variables_now(name)
+            before = variables_before(name)
             kept = change_env(name, variables, *change, args.published)
             if args.published:
                 note_before(name, before)

@@ -35,8 +35,8 @@ BOT_PY = re.compile(
 )
 BOT_WORDS = ("aiogram", "telegram.ext", "telebot", "pyrogram", "telethon", "discord", "vkbottle")
 
-# Where the build of a Dockerfile gets the application's variables.
-BUILD_VARIABLES = "# variables\n"
+# Where the build gets the application's variables. No Dockerfile of a project has such a line by chance.
+BUILD_VARIABLES = "# yelto-host: variables\n"
 
 # More than any file holds that a person wrote.
 LONGEST_FILE = 400_000

@@ -34,8 +34,10 @@ def write_env(name, variables, which="env"):
         keep_variables(name)
 
 
-def variables_now(name):
-    return {which: read_env(name, which) for which in ("env", PUBLISHED) if os.path.exists(app_path(name, which))}
+def variables_before(name):
+    """Those of the version that runs: an earlier publication may have been cut off before it came to an end."""
+    now = {which: read_env(name, which) for which in ("env", PUBLISHED) if os.path.exists(app_path(name, which))}
+    return read_json(app_path(name, BEFORE), now)
 
 
 def note_before(name, variables):

@@ -1,4 +1,4 @@
-import { findCodexRollout } from '#main/programs/sessions'
+import { locateCodexRollout } from '#main/programs/sessions'
 import { wholeNumber } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
@@ -10,7 +10,7 @@ import { turnUsage } from './shared.ts'
 const TOTALS = /"total_token_usage":(\{(?:"\w+":\d+,?)+\})/g
 
 export async function storedTokens({ sessionId, env }: ChatEngineConfig): Promise<Fields> {
-  const rollout = sessionId && findCodexRollout(sessionId, env.CODEX_HOME)
+  const rollout = sessionId && (await locateCodexRollout(sessionId, env.CODEX_HOME))
   return JSON.parse((rollout && (await lastMatch(rollout, TOTALS))) || '{}')
 }
 

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { type Exit, type Program, startProgram } from '#main/base/processes'
-import { findCodexRollout } from '#main/programs/sessions'
+import { locateCodexRollout } from '#main/programs/sessions'
 import { idOrNothing, messageOf, objectOrEmpty, text, textOrEmpty } from '#shared/base'
 import { capHeadTail, type TurnEndStatus } from '#shared/programs/chats'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
@@ -76,7 +76,7 @@ export function createCodexExecEngine(path: string, given: ChatEngineConfig): Ch
 
   async function run(current: Turn, next: EngineTurn) {
     await exitOf(program, 'Codex')
-    if (!config.sessionId || !findCodexRollout(config.sessionId, config.env.CODEX_HOME)) {
+    if (!config.sessionId || !(await locateCodexRollout(config.sessionId, config.env.CODEX_HOME))) {
       config.sessionId = await config.restoreSession?.()
     }
     const { sessionId, systemPromptFile } = config
