@@ -44,6 +44,7 @@ test.each<[string, { model?: string; extras?: object; settings?: string }, strin
   ['goes on with its last model in an account', {}, 'opus'],
   ['keeps the model of its pane in an account', { model: 'sonnet' }, undefined],
   ['takes the model that the user has chosen for all in one', { settings: '{ "model": "haiku" }' }, undefined],
+  ['starts also with settings that cannot be read, in an account', { settings: '{' }, undefined],
   ['is left alone in an account that is not signed in', { extras: { env: {} } }, undefined],
 ])('a conversation of Claude Code %s by token', async (_, { model, extras, settings = '{}' }, kept) => {
   const home = mkdtempSync(join(tmpdir(), 'account-'))

@@ -19,7 +19,8 @@ async function keepModel({ options, extras }: Launch): Promise<void> {
   const isByToken = extras.env.CLAUDE_CODE_OAUTH_TOKEN && !extras.env.ANTHROPIC_MODEL
   if (!isByToken || !agentSessionId || freshSession || model || extras.model) return
   // What the user has chosen for all conversations counts in every account.
-  if ((await loadClaudeConfig()).model) return
+  const config = await loadClaudeConfig().catch(() => undefined) // Claude Code says itself what is wrong in the file
+  if (!config || config.model) return
   const { path } = await locateClaudeSession(agentSessionId, { cwd })
   extras.model = path && (await servedClaudeModel(path))
 }

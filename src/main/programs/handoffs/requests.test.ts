@@ -18,7 +18,7 @@ function serve(conversations: object, accounts: object = { listAccountsSync: () 
     { stashSeed() {} },
     accounts as CodexAccounts,
     ({ agent, accountId = '' }) => ({ [agent]: accountId }),
-    async (paneId) => panes.find(({ id }) => id === paneId) as Pane,
+    async () => panes as Pane[],
   )
 }
 

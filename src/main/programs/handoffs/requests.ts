@@ -36,11 +36,14 @@ export function sessionRequests(
   seeds: Pick<Seeds, 'stashSeed'>,
   accounts: CodexAccounts,
   accountStoreEnv: (pane: Pick<Pane, 'agent' | 'accountId'>) => Record<string, string>,
-  savedPane: (paneId: string) => Promise<Pane | undefined>,
+  savedPanes: () => Promise<readonly Pane[]>,
 ) {
   /** What the pane will run, also while nothing runs in it. A shell takes over the program of the pane dropped onto it. */
-  async function commandFor({ paneId = '', fromPaneId = '' }: HandoffRequest): Promise<string | undefined> {
-    const [target, source] = await Promise.all([paneId, fromPaneId].map(savedPane))
+  async function commandFor({ to, paneId, fromPaneId }: HandoffRequest): Promise<string | undefined> {
+    // The other programs have commands of their own.
+    if (to !== 'generic') return undefined
+    const panes = await savedPanes()
+    const [target, source] = [paneId, fromPaneId].map((wanted) => panes.find(({ id }) => id === wanted))
     return (target?.agent === 'shell' ? undefined : target?.customCommand) || source?.customCommand
   }
 

@@ -67,8 +67,7 @@ export function createHandoffs({ conversations, shell, stored, terminals, paneHa
     return { ...profileEnv(), ...(ownStore && { CODEX_HOME: network.codexHomeFor(account.id) }) }
   }
 
-  const savedPane = async (paneId: string) =>
-    (await stored.state.loadState()).workspaces?.flatMap(({ panes }) => panes).find(({ id }) => id === paneId)
+  const savedPanes = async () => (await stored.state.loadState()).workspaces?.flatMap(({ panes }) => panes) ?? []
 
   let linked: Promise<void> | undefined
   /** Links the panes whose programs outlived the last run, as their starts would have. */
@@ -90,7 +89,7 @@ export function createHandoffs({ conversations, shell, stored, terminals, paneHa
   }
 
   const subsystem = {
-    requests: sessionRequests(conversations, seeds, network, accountStoreEnv, savedPane),
+    requests: sessionRequests(conversations, seeds, network, accountStoreEnv, savedPanes),
     stages: {
       account: createAccountStage({ conversations, inPage: shell.inPage, notePane: terminals.notePane }),
     },

@@ -17,6 +17,8 @@ import { claudeCode, codexCli, openCode, type Program, type Step } from './progr
 const SEED = Number(process.env.SEED ?? 1)
 const WALKS = Number(process.env.WALKS ?? 4)
 const STEPS = Number(process.env.STEPS ?? 12)
+/** For a walk that never ends: one takes seconds. */
+const WALK_LIMIT_MS = 60_000
 /** the messages of a long stretch of work */
 const LONG = Number(process.env.LONG ?? 600)
 
@@ -289,12 +291,16 @@ async function walk(seed: number) {
   }
 }
 
-test('conversations lose nothing on their ways', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const failures: string[] = []
-  for (let seed = SEED; seed < SEED + WALKS; seed++) {
-    await walk(seed).catch((error: Error) => failures.push(error.message))
-  }
-  expect(failures.slice(0, 3).join('\n\n'), `${failures.length} of ${WALKS}`).toBe('')
-}, 86_400_000)
+test(
+  'conversations lose nothing on their ways',
+  async () => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    const failures: string[] = []
+    for (let seed = SEED; seed < SEED + WALKS; seed++) {
+      await walk(seed).catch((error: Error) => failures.push(error.message))
+    }
+    expect(failures.slice(0, 3).join('\n\n'), `${failures.length} of ${WALKS}`).toBe('')
+  },
+  WALKS * WALK_LIMIT_MS,
+)
