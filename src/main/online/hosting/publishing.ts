@@ -27,6 +27,8 @@ const MOST_SKIPPED_PATHS = 10
 /** How long a rented machine may take from "active" to its first answer. */
 const START_MS = 300_000
 const START_POLL_MS = 2_000
+/** Servers shut out whoever comes with a wrong key again and again. */
+const REFUSED_POLL_MS = 15_000
 
 export interface PublishingDeps {
   servers: Pick<Servers, 'server'>
@@ -93,14 +95,16 @@ export function createPublishing(deps: PublishingDeps) {
     if (server.source !== 'cloud' || (await link.hasMet(server))) return
     const deadline = performance.now() + START_MS
     for (let tries = 1; ; tries++) {
+      let isRefused: boolean
       try {
         await link.installedVersion(server)
         return
       } catch (error) {
         if (!(error instanceof SshError) || !STARTING.includes(error.kind) || performance.now() > deadline) throw error
+        isRefused = error.kind === 'auth'
       }
       if (tries === 1) line('Сервер ещё запускается. Жду, когда он ответит...')
-      await pause(START_POLL_MS)
+      await pause(isRefused ? REFUSED_POLL_MS : START_POLL_MS)
     }
   }
 

@@ -410,6 +410,17 @@ test('an account of Codex has all that the user sets up, and leaves its conversa
   await vi.waitFor(() => expect(readFileSync(join(own, 'sessions/2025/rollout-two.jsonl'), 'utf8')).toBe('старая'))
 })
 
+test('an account of Codex keeps its settings when the application itself was started in its home', async () => {
+  vi.stubEnv('CODEX_HOME', join(folder, '.codex'))
+  const id = await guard.addAccount('codex', '')
+  const home = guard.codexHomeFor(id)
+  writeFileSync(join(home, 'auth.json'), '{}')
+  writeFileSync(join(home, 'config.toml'), 'model = "gpt-6"\n')
+  vi.stubEnv('CODEX_HOME', home)
+  await plan('codex', { accountId: id })
+  expect(readFileSync(join(home, 'config.toml'), 'utf8')).toBe('model = "gpt-6"\n')
+})
+
 test('an account whose token was revoked counts as signed out until somebody signs in', async () => {
   const id = await guard.addAccount('claude', 'Рабочий')
   const ready = async () => (await guard.snapshot()).accounts.find((account) => account.id === id)?.ready
