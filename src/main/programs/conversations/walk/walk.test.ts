@@ -153,11 +153,19 @@ async function walk(seed: number) {
     one.lacks.set(sessionId, new Set(missing))
   }
 
+  /** The conversation is what its session has now. What that lacks may still be in our copy, and may not. */
+  function takeAsItIs(one: Walk) {
+    const lacks = one.lacks.get(one.sessionId) ?? []
+    const has = new Set([...programs[one.at].held(one.sessionId), ...lacks, ...one.waiting])
+    one.said = one.said.filter((each) => has.has(each))
+    one.gone = new Set([...one.gone, ...lacks])
+  }
+
   /** The pane goes with its session into the branch that was split off. */
   function follow(one: Walk, branch: string) {
     trace.push('split off')
     one.conversationId = branch
-    one.said = [...programs[one.at].held(one.sessionId), ...one.waiting]
+    takeAsItIs(one)
   }
 
   async function move(one: Walk, to: Place, copy: boolean): Promise<Walk | undefined> {
@@ -174,7 +182,7 @@ async function walk(seed: number) {
       if (!error.message.includes('История CLI изменилась')) throw error
       // The user takes the conversation along as it is now.
       trace.push('as a branch')
-      one.said = [...programs[one.at].held(one.sessionId), ...one.waiting]
+      takeAsItIs(one)
       return run({ asBranch: true })
     })
     if (result.forkedTo && result.error?.startsWith('Беседа разошлась')) {

@@ -140,6 +140,7 @@ describe('reading', () => {
   it('tells what was open, with ids that stay the same', async () => {
     const uuid = 'aaaaaaaa-bbbb-4ccc-8ddd-eeeeeeeeeeee'
     const { session, cursor, ctx, put, path } = await read([
+      queue('enqueue', 'forgotten when the program was ended'),
       queue('enqueue', 'taken'),
       queue('dequeue'),
       user(uuid, null, ' Почини\n вход', { cwd: '/q' }),
@@ -155,7 +156,7 @@ describe('reading', () => {
       openToolCalls: [{ callId: 't', name: 't', inputPreview: '{"command":"ls"}' }],
       queuedUserMessages: ['A', 'C'],
     })
-    expect(cursor).toMatchObject({ bytes: readFileSync(path).length, lines: 8, lastNativeId: 'u' })
+    expect(cursor).toMatchObject({ bytes: readFileSync(path).length, lines: 9, lastNativeId: 'u' })
 
     put(`projects/-p/${ID}/subagents/one.jsonl`, '')
     const again = (await claudeAdapter.read(refTo('claude', ID), ctx, { bytes: 1e6 }, { keepRaw: false })).session

@@ -13,6 +13,8 @@ export interface Transcript extends Tree {
   lastTime?: number
   /** prompts that were typed during a turn and not taken up */
   queue: string[]
+  /** the one that was taken out of the queue last */
+  unqueued?: string
   leftOut: Tally
   /** where the conversation went on from at each compaction, by its record */
   compacted: Map<string, string>
@@ -20,6 +22,9 @@ export interface Transcript extends Tree {
 
 /** What stands in our records in the place of the program's version. */
 export const OWN_VERSION = 'yelto'
+
+/** Claude Code notes so that the user has stopped a turn. */
+const INTERRUPTED = '[Request interrupted'
 
 const FACTS = ['cwd', 'version', 'gitBranch', 'permissionMode'] as const
 
@@ -38,14 +43,21 @@ function noteFact({ facts }: Transcript, name: keyof Transcript['facts'], record
   facts[name] = idOrNothing(record[name]) ?? facts[name]
 }
 
-function noteQueue(queue: string[], { operation, content }: Json) {
+function noteQueue(transcript: Transcript, { operation, content }: Json) {
+  const { queue } = transcript
   const text = textOrEmpty(content)
   if (operation === 'enqueue') {
     if (text) queue.push(text)
   } else if (text || operation === 'dequeue') {
     // "dequeue" does not repeat the prompt that it takes.
-    queue.splice(Math.max(0, queue.indexOf(text)), 1)
+    transcript.unqueued = queue.splice(Math.max(0, queue.indexOf(text)), 1)[0]
   }
+}
+
+/** Prompts that wait go before any new one. Where the user types another, their program had ended and forgotten them. */
+function forgetQueue({ queue, unqueued }: Transcript, blocks: Spoken['blocks']) {
+  const text = blocks.flatMap((block) => (block.type === 'text' ? block.text : [])).join('\n')
+  if (text && !text.startsWith(INTERRUPTED) && !(unqueued && text.includes(unqueued))) queue.length = 0
 }
 
 function noteService(transcript: Transcript, record: Json) {
@@ -53,7 +65,7 @@ function noteService(transcript: Transcript, record: Json) {
   transcript.leftOut.add(idOrNothing(type) ?? 'untyped')
   if (type === 'ai-title') noteFact(transcript, 'aiTitle', record)
   if (type === 'mode') noteFact(transcript, 'mode', record)
-  if (type === 'queue-operation') noteQueue(transcript.queue, record)
+  if (type === 'queue-operation') noteQueue(transcript, record)
   if (type === 'system' && record.subtype === 'compact_boundary') {
     const { anchorUuid, uuids } = objectOrEmpty(objectOrEmpty(record.compactMetadata).preservedMessages)
     const anchor = idOrNothing(anchorUuid)
@@ -100,6 +112,7 @@ export function noteLine(transcript: Transcript, record: unknown, keepRaw: boole
   }
   if (type === 'user' && isLocalCommand(message.content)) return transcript.leftOut.add('local-command')
   const blocks = type === 'user' ? userBlocks(message.content) : blocksFromContent(message.content)
+  if (record.type === 'user') forgetQueue(transcript, blocks)
   const raw = keepRaw ? record : undefined
   const spoken: Spoken = { type, uuid, messageId: textOrEmpty(message.id), time, blocks, raw }
   transcript.spoken.push(spoken)
