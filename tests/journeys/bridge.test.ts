@@ -43,7 +43,6 @@ const NOT_CALLED: Partial<Record<keyof Yelto, string>> = {
   shotStart: 'covers the whole screen',
   netEngineInstall: 'downloads a program',
   fsDelete: 'moves to the trash whatever it is told',
-  programSignIn: 'waits until the user has signed in in his browser',
 }
 
 /** What stands in every argument, and in every field of records. */

@@ -20,7 +20,7 @@ function prepare(script: string, route: Record<string, string> | null = {}) {
 
 test.each([
   ['[ "$*" = "auth login" ] && [ "$HTTPS_PROXY" = http://proxy ]', { ok: true }],
-  ['echo "Login failed" >&2; exit 1', { ok: false, error: 'Login failed' }],
+  ['echo "Login failed" >&2; exit 1', { ok: false, error: 'Вход не завершён: Login failed' }],
   ['echo "connect ECONNREFUSED 1.2.3.4" >&2; exit 1', { ok: false, error: 'Нет связи с сервисом входа.' }],
 ])('the login %j ends with %j', async (script, result) => {
   const requests = prepare(script, { HTTPS_PROXY: 'http://proxy' })

@@ -67,9 +67,11 @@ export function createSignIn({ network }: { network: Pick<Network, 'envForProvid
     if (exit.code !== 0) {
       // Ended by the user, or by a login that he has begun anew.
       if (signal.aborted) throw new Error(CANCELLED)
-      const reason = exit.stderr.split('\n').at(-1) || 'Вход не завершён'
-      const isOffline = programFailure(reason, Date.now())?.kind === 'network'
-      throw new Error(isOffline ? 'Нет связи с сервисом входа.' : reason)
+      const reason = exit.stderr.split('\n').at(-1)
+      const isOffline = reason && programFailure(reason, Date.now())?.kind === 'network'
+      throw new Error(
+        isOffline ? 'Нет связи с сервисом входа.' : ['Вход не завершён', reason].filter(Boolean).join(': '),
+      )
     }
     if (provider === 'claude') await skipGreeting()
   }
