@@ -83,7 +83,7 @@ export function createPublishing(deps: PublishingDeps) {
     line('Готовлю сервер: Docker и HTTPS для приложений (первый раз несколько минут)...')
     const args = ['setup', '--domain', domain, ...(tls ? ['--tls', tls] : []), ...(mirror ? ['--mirror', mirror] : [])]
     await link.host(server, args, { onLine: line, timeoutMs: SETUP_MS + APP_LOCK_MS })
-    await checks.run(server)
+    await checks.noteInfo(server, RUNTIME_VERSION, await ask())
   }
 
   const preparationEnd = async ({ id }: HostingServer) => {

@@ -8,6 +8,7 @@ import {
   type CanonSession,
   emptyPending,
   emptyReport,
+  renumber,
   YELTO_SESSION_SCHEMA,
 } from '#shared/programs/canon'
 import {
@@ -102,9 +103,10 @@ function fitting(turns: readonly ChatTurn[]): { turn: ChatTurn; said: Said[] }[]
     if (room < 0 && fitted.length > 0) break
     fitted.unshift({ turn, said })
   }
-  const [first, ...older] = turns.slice(0, turns.length - fitted.length).toReversed()
+  const older = turns.slice(0, turns.length - fitted.length).toReversed()
+  const [first] = older
   if (!first) return fitted
-  const prompts = [first, ...older].slice(0, OLDER_PROMPTS).map(({ user }) => `- ${cut(user.text, OLDER_PROMPT)}`)
+  const prompts = older.slice(0, OLDER_PROMPTS).map(({ user }) => `- ${cut(user.text, OLDER_PROMPT)}`)
   const text = ['Раньше в этой беседе я просил, от нового к старому:', ...prompts].join('\n')
   const said: Said[] = [
     ['user', { type: 'text', text }],
@@ -135,7 +137,7 @@ export function conversationOf(meta: ChatMeta, turns: readonly ChatTurn[]): Cano
     schema: YELTO_SESSION_SCHEMA,
     conversationId: meta.conversationId ?? '',
     meta: { sourceProvider: provider, sourceSessionId: sessionId, cwd, title, updatedAt, createdAt, model },
-    messages: messages.map((message, seq) => ({ ...message, seq })),
+    messages: renumber(messages),
     pending: emptyPending(),
     report: { ...emptyReport(), warnings: carried[0]?.turn === turns[0] ? [] : [TOO_LONG] },
   }

@@ -1,9 +1,9 @@
 import type { Clock } from '#main/base/timing'
-import { isTurnAgent, RESUME_TEXT, type TurnResume, waitForPrompt } from '#main/programs/harness'
+import { isTurnAgent, type TurnResume, waitForPrompt } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { TurnAgent } from '#shared/programs/harness'
-import { harnessOf } from '#shared/programs/harness'
+import { harnessOf, RESUME_TEXT } from '#shared/programs/harness'
 
 const HIDDEN_ATTEMPTS = 3
 const HIDDEN_RETRY_MS = 10_000

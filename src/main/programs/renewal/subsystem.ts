@@ -1,8 +1,9 @@
 import type { Subsystem } from '#main/base/subsystem'
-import { afterKeys, type Harness, RESUME_TEXT } from '#main/programs/harness'
+import { afterKeys, type Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { Terminals } from '#main/programs/terminals'
+import { RESUME_TEXT } from '#shared/programs/harness'
 
 const CUT_OFF = 'Защита сети: агент ходил в сеть в обход неё, поэтому перезапускается. Беседа сохранится.'
 const SHELL_OUTSIDE =

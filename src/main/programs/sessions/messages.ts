@@ -5,6 +5,7 @@ import { onlyObjects } from '#shared/base'
 import {
   type CanonBlock,
   type CanonMessage,
+  type CanonRole,
   type CanonSession,
   isHandshake,
   messageFingerprint,
@@ -60,6 +61,10 @@ export function ownRecords({ origin, synthetic, blocks }: CanonMessage, provider
   const changed = synthetic || blocks.some((block) => block.type === 'tool_result' && block.truncated)
   return origin.provider === provider && !changed ? onlyObjects(origin.raw) : []
 }
+
+/** Notes of a program are nobody's words, in whosever name it records them. */
+export const roleOf = (role: CanonRole, blocks: readonly CanonBlock[]): CanonRole =>
+  blocks.length > 0 && blocks.every(({ type }) => type === 'system_note') ? 'system' : role
 
 /** What a program told its own model. Another program gets nothing of it, so it would arrive as an empty prompt. */
 export const isProgramNote = ({ role, blocks }: CanonMessage): boolean =>

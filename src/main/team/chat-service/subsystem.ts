@@ -11,7 +11,7 @@ import {
   SlashCommands,
 } from '#main/programs/chats'
 import type { Conversations } from '#main/programs/conversations'
-import { type Harness, RESUME_TEXT } from '#main/programs/harness'
+import type { Harness } from '#main/programs/harness'
 import type { Skills } from '#main/programs/skills'
 import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
@@ -24,6 +24,7 @@ import type {
   LoadedChat,
   PermissionDecision,
 } from '#shared/programs/chats'
+import { RESUME_TEXT } from '#shared/programs/harness'
 import { isTaskWorktree } from '#shared/project/git'
 import { isExecutorChat } from '#shared/team/executor'
 import { createListNews } from './list-news.ts'

@@ -4,6 +4,7 @@ import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { Button, IconButton, Notice, Progress, useHomeField } from '#pages/kit/ui'
 import { setTyped, typedIn, useTypedText } from '#pages/model/chats'
 import type { GlobalChat, GlobalTask } from '#shared/assistant'
+import { RESUME_TEXT } from '#shared/programs/harness'
 import { Message, TaskCard } from './messages.tsx'
 import { globalAction, isPending, useGlobalAgentStore } from './store.ts'
 import './global.css'
@@ -194,8 +195,10 @@ const Tasks = ({ tasks }: { tasks: readonly GlobalTask[] }) =>
   )
 
 function Conversation({ chat: { id, messages, tasks }, thinking }: { chat: GlobalChat; thinking: boolean }) {
-  const last = messages.findLast(({ kind }) => kind === 'user')
-  const repeat = () => void (last && globalAction(() => yelto.yeltGlobalSubmit(id, last.text)))
+  const before = messages.at(-2)
+  // A report that could not be read is no reason to give its task again.
+  const words = before?.kind === 'user' ? before.text : RESUME_TEXT
+  const repeat = () => void globalAction(() => yelto.yeltGlobalSubmit(id, words))
   const pending = tasks.filter(isPending).length
   const places = new Map(tasks.map((task) => [task, placeOfTask(task, messages)]))
   const hasFailed = (taskId: string) => tasks.some(({ id, state }) => id === taskId && state === 'failed')

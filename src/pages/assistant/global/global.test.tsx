@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
 
+import { act } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { press, renderPage } from '#pages/kit/ui/testing'
 import { withParts } from '#pages/model/parts/testing'
 import type { GlobalChat, GlobalMessage, GlobalTask } from '#shared/assistant'
-import { failureText } from '#shared/programs/harness'
+import { failureText, RESUME_TEXT } from '#shared/programs/harness'
 import { GlobalAgentView } from './global-agent-view.tsx'
 import { useGlobalAgentStore } from './store.ts'
 
@@ -45,4 +46,12 @@ test('who is not signed in does so in the chat, and gives the command again', as
   expect(programSignIn).toHaveBeenCalledExactlyOnceWith('claude')
   await press('Повторить')
   expect(yeltGlobalSubmit).toHaveBeenCalledExactlyOnceWith('c', 'создай проект')
+
+  // A report that could not be read is no reason to give its task again.
+  const report = say('3', 'готово', { kind: 'workspace-result', requestId: 'r', workspaceId: 'w', workspaceName: 'М' })
+  const [chat] = useGlobalAgentStore.getState().chats
+  const messages = [chat!.messages[0]!, report, error]
+  act(() => useGlobalAgentStore.setState({ chats: [{ ...chat!, messages }] }))
+  await press('Повторить')
+  expect(yeltGlobalSubmit).toHaveBeenLastCalledWith('c', RESUME_TEXT)
 })

@@ -3,8 +3,8 @@ import {
   type HostingCheckout,
   type HostingServer,
   type HostingSnapshot,
-  NO_ANSWER,
-  type ServerRuntime,
+  isAway,
+  isUsable,
 } from '#shared/online/hosting'
 import { errText } from './format.ts'
 import { type Jobs, mergeJobs, withProgress } from './jobs.ts'
@@ -13,9 +13,6 @@ import { type Jobs, mergeJobs, withProgress } from './jobs.ts'
 const POLL_MS = { waiting: 4_000, resting: 20_000 }
 
 export type Payment = Extract<HostingCheckout, { kind: 'payment' }>
-
-/** It may have been starting just then. Whom it has refused it would refuse again, and some lock him out for that. */
-const isAway = ({ state, error }: ServerRuntime) => state === 'unreachable' && error === NO_ANSWER
 
 /** Does what the user asked for under a name that keeps the button from doing it twice. */
 export type Run = (key: string, action: () => Promise<unknown> | undefined, done?: string) => Promise<void>
@@ -51,12 +48,11 @@ export function useHosting() {
   const inspect = useCallback(
     async (servers: readonly HostingServer[] = [], again = false) => {
       const meant = servers.filter(
-        ({ id, host, simulated, runtime }) =>
-          host &&
-          !simulated &&
+        (server) =>
+          isUsable(server) &&
           (again ||
-            (isAway(runtime) && !looking.current.has(id)) ||
-            (runtime.state === 'unknown' && !inspected.current.has(id))),
+            (isAway(server.runtime) && !looking.current.has(server.id)) ||
+            (server.runtime.state === 'unknown' && !inspected.current.has(server.id))),
       )
       if (meant.length === 0) return
       const look = async ({ id }: HostingServer) => {

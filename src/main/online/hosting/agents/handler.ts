@@ -3,7 +3,7 @@ import { basename, isAbsolute, resolve } from 'node:path'
 import type { ToolCaller } from '#main/base/rpc'
 import { originOf } from '#main/project/copies'
 import { isRecord, numberOnly } from '#shared/base'
-import { type EnvChange, type HostingServer, hostingAppName, nameTaken } from '#shared/online/hosting'
+import { type EnvChange, type HostingServer, hostingAppName, isAway, isUsable, nameTaken } from '#shared/online/hosting'
 import { isInside } from '#shared/platform'
 import type { HostedAddon } from '../apps.ts'
 import { sourceOf } from '../publishing.ts'
@@ -50,12 +50,9 @@ const status: HostingTool = async ({ args, service, signal }) => {
   const refresh = args.refresh === true
   const isMeant = ({ id, name }: HostingServer) => !hint || id === hint || name === hint
   let snapshot = await service.snapshot(refresh)
-  /** One that did not answer may have been starting just then. */
-  const isStale = ({ runtime: { state, checkedAt = 0 } }: HostingServer) =>
-    refresh || state === 'unknown' || (state === 'unreachable' && Date.now() - checkedAt > AWAY_MS)
-  const stale = snapshot.servers.filter(
-    (server) => !server.simulated && server.host && isMeant(server) && isStale(server),
-  )
+  const isStale = ({ runtime }: HostingServer) =>
+    refresh || runtime.state === 'unknown' || (isAway(runtime) && Date.now() - (runtime.checkedAt ?? 0) > AWAY_MS)
+  const stale = snapshot.servers.filter((server) => isUsable(server) && isMeant(server) && isStale(server))
   if (stale.length > 0) {
     await within(Promise.allSettled(stale.map(({ id }) => service.inspect(id))), INSPECT_MS, signal)
     snapshot = await service.snapshot()

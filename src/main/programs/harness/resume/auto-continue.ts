@@ -1,6 +1,6 @@
 import type { Clock } from '#main/base/timing'
+import { RESUME_TEXT } from '#shared/programs/harness'
 import { type NetFailureKind, netFailureKind } from '../screens/net-failure.ts'
-import { RESUME_TEXT } from './turn-resume.ts'
 
 const PROBE_MS = 3000
 /** The online check may be wrong: after this time the turn is continued regardless. */

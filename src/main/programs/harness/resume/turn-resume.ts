@@ -3,8 +3,6 @@ import { objectOrEmpty } from '#shared/base'
 import type { AgentStatus, TurnAgent, TurnOffer } from '#shared/programs/harness'
 import { HARNESS_CAPS, isHarnessId } from '#shared/programs/harness'
 
-export { RESUME_TEXT } from '#shared/programs/harness'
-
 /** A turn cut off by an update goes on by itself for an hour; after that the user is asked. */
 const RESUME_TTL_MS = 60 * 60_000
 const OFFER_TTL_MS = 3 * 24 * 60 * 60_000

@@ -1,5 +1,5 @@
 import { isHandshake } from '#shared/programs/canon'
-import { RESUME_TEXT } from '../resume/turn-resume.ts'
+import { RESUME_TEXT } from '#shared/programs/harness'
 
 /** What an agent program is told that takes over a conversation at a usage limit. */
 export const LIMIT_CONTINUATION_PROMPT =

@@ -3,7 +3,7 @@ import { forEachPaced } from '#main/base/timing'
 import { type CanonMessage, type CanonSession, newConversationId, YELTO_SESSION_SCHEMA } from '#shared/programs/canon'
 import { cursorOf } from '../cursor.ts'
 import { ifAnyKnown, known, Tally } from '../fields.ts'
-import { pendingOf, readMessage, titleFrom } from '../messages.ts'
+import { pendingOf, readMessage, roleOf, titleFrom } from '../messages.ts'
 import { readJsonLines } from '../stream/read-lines.ts'
 import type { SessionAdapter } from '../types.ts'
 import { chainOf, groupsOf, type Spoken, type Tree } from './chain.ts'
@@ -17,11 +17,10 @@ async function messagesOf(chain: Spoken[], { parents }: Transcript, sessionId: s
   await forEachPaced(groupsOf(chain), (group) => {
     const { type, uuid, time, raw } = group[0]
     const blocks = group.flatMap(({ blocks }) => blocks)
-    const isNote = blocks.length > 0 && blocks.every((block) => block.type === 'system_note')
     const lastId = group.at(-1)?.uuid
     messages.push(
       readMessage({
-        role: isNote ? 'system' : type,
+        role: roleOf(type, blocks),
         seq: messages.length,
         ts: group.at(-1)?.time ?? time,
         blocks,

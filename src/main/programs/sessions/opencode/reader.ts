@@ -9,7 +9,7 @@ import {
   YELTO_SESSION_SCHEMA,
 } from '#shared/programs/canon'
 import { type Json, known, Tally, timeOrNothing } from '../fields.ts'
-import { pendingOf, readMessage } from '../messages.ts'
+import { pendingOf, readMessage, roleOf } from '../messages.ts'
 import type { SessionAdapter } from '../types.ts'
 import { attachmentOf, partsToBlocks } from './blocks.ts'
 import { folderOf } from './listing.ts'
@@ -43,10 +43,9 @@ async function messagesOf(entries: unknown, sessionId: string) {
     const unknown = blocks.filter(({ type }) => type === 'raw').length
     if (unknown > 0) dropped.push(`opencode-parts:${unknown}`)
     const origin = { provider: 'opencode' as const, sessionId: textOnly(record.sessionID) ?? sessionId, nativeId }
-    const isNote = blocks.length > 0 && blocks.every(({ type }) => type === 'system_note')
     messages.push(
       readMessage({
-        role: isNote ? 'system' : role,
+        role: roleOf(role, blocks),
         seq,
         ts: timeOrNothing(objectOrEmpty(record.time).created),
         blocks,

@@ -2,7 +2,7 @@ import { knows } from '#pages/kit/system'
 import { Button, Hint, IconButton, ListItem, Progress, Row, tip } from '#pages/kit/ui'
 import { Discovery } from '#pages/library/items'
 import { keepFocus } from './mentions.tsx'
-import type { useCommands } from './use-commands.ts'
+import { CHAT_COMMANDS, type useCommands } from './use-commands.ts'
 
 const SHARED_COMMANDS = [
   { name: 'help', description: 'Общие команды и ограничения' },
@@ -12,11 +12,6 @@ const SHARED_COMMANDS = [
   { name: 'review', description: 'Подготовить запрос ревью' },
   { name: 'tests', description: 'Подготовить запрос регрессионных тестов' },
   { name: 'explain', description: 'Подготовить запрос объяснения' },
-]
-
-const CHAT_COMMANDS = [
-  { name: 'compact', description: 'Сжать беседу: агент запомнит её краткое содержание' },
-  { name: 'clear', description: 'Очистить память агента о беседе' },
 ]
 
 interface CommandListProps {

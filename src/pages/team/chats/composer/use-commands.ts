@@ -11,7 +11,10 @@ export type CommandAnswer =
   | { topic: string; root?: string }
 
 /** They change what the agent of a chat remembers, and are sent like messages. */
-const FOR_CHATS = ['compact', 'clear']
+export const CHAT_COMMANDS = [
+  { name: 'compact', description: 'Сжать беседу: агент запомнит её краткое содержание' },
+  { name: 'clear', description: 'Очистить память агента о беседе' },
+]
 
 interface CommandInput {
   /** The text is for an agent in a chat. */
@@ -70,7 +73,7 @@ export function useCommands(input: CommandInput, onFailure: (message: string) =>
   /** Answers whether the text is a command, and so no message. */
   function run(): boolean {
     const command = knows('slashPreview') && parseSlash(text)
-    if (!command || (input.inChat && FOR_CHATS.includes(command.name))) return false
+    if (!command || (input.inChat && CHAT_COMMANDS.some(({ name }) => name === command.name))) return false
     if (reading) return true
     if (command.name === 'help') setHelp(true)
     else void read(command.name, command.args)

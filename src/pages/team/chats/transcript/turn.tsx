@@ -110,10 +110,12 @@ function Ending({ turn, last }: { turn: ChatTurn; last: boolean }) {
       {status === 'max_turns' && (
         <Notice>Достигнут лимит ходов модели — напишите «продолжай», чтобы агент работал дальше</Notice>
       )}
-      {status === 'stopped' && last && error === INTERRUPTED && <Interrupted />}
-      {status === 'stopped' && !(last && error === INTERRUPTED) && (
-        <p className="chat-note">{error && error !== STOPPED ? `${STOPPED} · ${error}` : STOPPED}</p>
-      )}
+      {status === 'stopped' &&
+        (last && error === INTERRUPTED ? (
+          <Interrupted />
+        ) : (
+          <p className="chat-note">{error && error !== STOPPED ? `${STOPPED} · ${error}` : STOPPED}</p>
+        ))}
       {spent && <p className="chat-note">{spent}</p>}
     </>
   )

@@ -1,32 +1,47 @@
 import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import type { ChatEventBody } from '#shared/programs/chats'
-import { explain } from '../../failures.ts'
+import type { FailureKind } from '#shared/programs/harness'
+import { maskText } from '#shared/secrets'
 
 const DETAIL_LENGTH = 300
-const KEY_REFUSED: unknown[] = [401, 403]
+const HINTS = new Map<unknown, string>([
+  [401, 'ключ не принят'],
+  [403, 'ключ не принят'],
+  [402, 'на балансе не хватает средств'],
+  [429, 'превышен лимит запросов или квота'],
+])
+/** By the error's name or the answer's status. */
+const KINDS = new Map<unknown, FailureKind>([
+  ['ProviderAuthError', 'login'],
+  ['ContextOverflowError', 'context'],
+  [401, 'login'],
+  [403, 'login'],
+  [402, 'balance'],
+  [429, 'overload'],
+])
 
 export type Outcome = Pick<ChatEventBody<'turn.end'>, 'status' | 'error' | 'failure'>
 
-function describeOpencodeError(
-  name: unknown,
-  { message, statusCode }: Record<string, unknown>,
-): Omit<Outcome, 'status'> {
-  if (name === 'ProviderAuthError' || KEY_REFUSED.includes(statusCode)) {
-    return { error: 'Провайдер AI отклонил ключ. Проверьте ключ в настройках.', failure: { kind: 'login' } }
-  }
-  if (name === 'ContextOverflowError') return explain('opencode', 'context overflow')
-  const said = textOrEmpty(message).slice(0, DETAIL_LENGTH)
-  const { error, failure } = explain('opencode', `${statusCode ? `status ${statusCode}: ` : ''}${said}`)
-  if (failure) return { error, failure }
+function describeOpencodeError(name: unknown, { message, statusCode }: Record<string, unknown>): string {
+  // A service may repeat the key that it refused.
+  const said = maskText(textOrEmpty(message)).slice(0, DETAIL_LENGTH)
   const detail = said && `: ${said}`
-  if (name !== 'APIError')
-    return { error: `Провайдер AI не завершил задание${detail || '. Проверьте подключение и лимиты.'}` }
-  return { error: ['Провайдер AI вернул ошибку', statusCode].filter(Boolean).join(' ') + detail }
+  if (name === 'ProviderAuthError') return `Провайдер AI отклонил ключ${detail}. Проверьте ключ в настройках.`
+  if (name === 'ContextOverflowError') return 'Контекст беседы переполнен. Начните новый чат или сожмите историю.'
+  if (name !== 'APIError') {
+    return said
+      ? `Провайдер AI не завершил задание${detail}`
+      : 'Провайдер AI не завершил задание. Проверьте подключение и лимиты.'
+  }
+  const hint = HINTS.get(statusCode)
+  return ['Провайдер AI вернул ошибку', statusCode, hint && `(${hint})`].filter(Boolean).join(' ') + detail
 }
 
 /** How a turn ends that has this error of OpenCode. */
 export function outcomeOf(error: unknown): Outcome {
   const { name, data } = objectOrEmpty(error)
   if (name === 'MessageAbortedError') return { status: 'stopped' }
-  return { status: 'error', ...describeOpencodeError(name, objectOrEmpty(data)) }
+  const fields = objectOrEmpty(data)
+  const kind = KINDS.get(name) ?? KINDS.get(fields.statusCode)
+  return { status: 'error', error: describeOpencodeError(name, fields), ...(kind && { failure: { kind } }) }
 }

@@ -99,25 +99,21 @@ test('with full access a command runs at once', async () => {
   expect(mcp).toEqual({ yelto_team: { type: 'remote', url: 'http://127.0.0.1:9/mcp/t', oauth: false } })
 })
 
-const OUTCOMES: [name: string, data: object | undefined, error: string, kind?: string][] = [
+test.each<[name: string, data: object | undefined, error: string, kind?: string]>([
   [
     'APIError',
     { statusCode: 402, message: 'x' },
-    'OpenCode остановился: на балансе аккаунта не хватает средств.',
+    'Провайдер AI вернул ошибку 402 (на балансе не хватает средств): x',
     'balance',
   ],
-  ['APIError', { statusCode: 403 }, 'Провайдер AI отклонил ключ. Проверьте ключ в настройках.', 'login'],
-  ['ProviderAuthError', { message: 'x' }, 'Провайдер AI отклонил ключ. Проверьте ключ в настройках.', 'login'],
+  ['APIError', { statusCode: 403 }, 'Провайдер AI вернул ошибку 403 (ключ не принят)', 'login'],
   ['APIError', { statusCode: 400, message: 'x' }, 'Провайдер AI вернул ошибку 400: x'],
   ['APIError', {}, 'Провайдер AI вернул ошибку'],
+  ['ProviderAuthError', { message: 'x' }, 'Провайдер AI отклонил ключ: x. Проверьте ключ в настройках.', 'login'],
+  ['ContextOverflowError', {}, 'Контекст беседы переполнен. Начните новый чат или сожмите историю.', 'context'],
   ['Other', undefined, 'Провайдер AI не завершил задание. Проверьте подключение и лимиты.'],
-]
-
-test('the key is told from other failures, and those that are known are told in the common words', () => {
-  const outcomes = OUTCOMES.map(([name, data]) => outcomeOf({ name, data }))
-  expect(outcomes).toEqual(
-    OUTCOMES.map(([, , error, kind]) => ({ status: 'error', error, ...(kind && { failure: { kind } }) })),
-  )
+])('the error %s with %j', (name, data, error, kind) => {
+  expect(outcomeOf({ name, data })).toEqual({ status: 'error', error, ...(kind && { failure: { kind } }) })
 })
 
 test("the server has folders of its own, and none of the user's keys and settings", async () => {
