@@ -34,6 +34,8 @@ const noWindows = () => expect.fail('There are no windows here')
 const noBrowser = () => expect.fail('There is no browser here')
 
 export const PANE = 'p1'
+/** On a busy machine the first start of OpenCode takes more than a minute. */
+const PATIENCE_MS = 170_000
 
 interface PageCommand {
   cmd: string
@@ -159,7 +161,7 @@ export async function startPanes() {
     preview: () => requests['pane:lastResponse'](PANE),
     status: () => harness.statusOf(PANE),
     until: <T>(read: () => T) =>
-      vi.waitUntil(read, { timeout: 60_000, interval: 50 }).catch((cause) => {
+      vi.waitUntil(read, { timeout: PATIENCE_MS, interval: 50 }).catch((cause) => {
         throw new Error(`It did not come to that:\n${mirror.screen(PANE)}`, { cause })
       }),
     end,

@@ -5,7 +5,7 @@ export default defineConfig({
     fileParallelism: false,
     include: ['tests/agents/real/**/*.test.ts'],
     // The programs prepare their stores at the first start, which takes some time.
-    testTimeout: 180_000,
+    testTimeout: 360_000,
     hookTimeout: 60_000,
   },
 })

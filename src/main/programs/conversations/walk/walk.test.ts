@@ -4,6 +4,7 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { noWorkspaces } from '#main/base/platform/testing'
 import { createSessionRegistry, sessionRegistry } from '#main/programs/sessions'
 import type { CanonSession } from '#shared/programs/canon'
 import { messageOf, sessionOf } from '#shared/programs/canon/testing'
@@ -79,6 +80,7 @@ function createWorld(home: string, major: 1 | 2) {
     createConversations({
       sessionsDir: join(home, 'sessions'),
       settings: { current: () => settings },
+      state: noWorkspaces,
       adapters: createSessionRegistry(sessionRegistry.ADAPTERS),
       isPaneAlive: () => false,
       isLimitLine: () => false,
@@ -113,12 +115,17 @@ async function walk(seed: number) {
       at === 'claude' ? [...words.filter((_, i) => i % 2 === 0), ...words.filter((_, i) => i % 2 === 1)] : words,
     )
 
-  function write(one: Walk, steps: readonly Step[]) {
-    one.sessionId = programs[one.at].work(steps, one.sessionId || undefined)
-    one.said.push(...wordsOf(steps, one.at))
+  /** The program works, and time passes. */
+  function work(at: Place, steps: readonly Step[], sessionId?: string): string {
+    const id = programs[at].work(steps, sessionId)
     vi.setSystemTime(Date.now() + 1000 * (steps.length + 1))
+    return id
   }
-  const work = (one: Walk, calls?: number) => write(one, turn(calls))
+  function write(one: Walk, steps: readonly Step[]) {
+    one.sessionId = work(one.at, steps, one.sessionId || undefined)
+    one.said.push(...wordsOf(steps, one.at))
+  }
+  const takeTurn = (one: Walk, calls?: number) => write(one, turn(calls))
 
   function begin(): Walk {
     const one: Walk = {
@@ -130,7 +137,7 @@ async function walk(seed: number) {
       gone: new Set(),
       waiting: [],
     }
-    work(one)
+    takeTurn(one)
     return one
   }
 
@@ -218,7 +225,7 @@ async function walk(seed: number) {
     one.waiting = waiting
     const copied = await move(one, to, copy)
     one.waiting = []
-    if (copy && waiting.length > 0) programs[at].work([{ kind: 'taken', words: waiting }], sessionId)
+    if (copy && waiting.length > 0) work(at, [{ kind: 'taken', words: waiting }], sessionId)
     return copied
   }
 
@@ -234,10 +241,10 @@ async function walk(seed: number) {
       const note = (text: string) => trace.push(`${one.at} ${walks.indexOf(one)}: ${text}`)
       if (what < 30) {
         note('work')
-        work(one)
+        takeTurn(one)
       } else if (what < 33) {
         note('long work')
-        work(one, LONG / 2)
+        takeTurn(one, LONG / 2)
       } else if (what < 40) {
         note('compact')
         programs[one.at].compact?.(one.sessionId)
@@ -253,7 +260,7 @@ async function walk(seed: number) {
           note(`go back to ${back}`)
           one.said = one.said.slice(0, one.said.indexOf(back))
           one.wentBack = true
-          work(one)
+          takeTurn(one)
         }
       } else if (what < 52) {
         note('restart')
