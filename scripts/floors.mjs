@@ -125,6 +125,7 @@ export const FLOORS = {
     'model/extensions',
     'model/parts',
     'model/panes',
+    'model/programs',
     'model/headers',
     'model/actions',
     'model/community',

@@ -1,18 +1,20 @@
 // `npm start`: sets up what is missing, then runs the application in the foreground.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
-import { ensureBrowser, ensureBuild, ensureModules, root } from './setup.mjs'
+import { copyToRun, ensureBrowser, ensureBuild, ensureModules } from './setup.mjs'
 
+let copy
 try {
   ensureModules()
   ensureBrowser()
   ensureBuild()
+  copy = copyToRun()
 } catch (error) {
   console.error(error.message)
   process.exit(1)
 }
 
-const application = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...process.argv.slice(2)], {
+const application = spawn(process.execPath, [join(copy, 'main.js'), ...process.argv.slice(2)], {
   stdio: 'inherit',
 })
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => application.kill(signal))

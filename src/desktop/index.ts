@@ -13,6 +13,7 @@ export {
 export { startDesktop } from './start.ts'
 export { takeInstanceLock } from './system/instance-lock.ts'
 export { openKeychain } from './system/keychain.ts'
+export { connectNotifications } from './system/notifications.ts'
 export { systemOpener } from './system/opener.ts'
 export * from './types.ts'
 export type * from './web-types.ts'

@@ -37,10 +37,14 @@ import type { PageQuestion } from './windows/page.ts'
 import { pageScript } from './windows/page-script.ts'
 import { createWindow, type EngineWindow, windowName } from './windows/window.ts'
 
-/** A browser that dies more often than this within a minute has lost its display or is broken. */
-const REVIVALS = 5
-const REVIVAL_WINDOW_MS = 60_000
+/**
+ * A display may be started again, and a browser that is being updated is missing for seconds: with these growing pauses
+ * the tries take a little more than a minute. One that goes on dying after them is broken.
+ */
+const REVIVALS = 11
+const REVIVAL_WINDOW_MS = 120_000
 const REVIVAL_STEP_MS = 300
+const REVIVAL_LONGEST_STEP_MS = 10_000
 
 const NO_BRIDGE = 'const bridge = { installBridge() {} }'
 const NO_MESSAGES: PageMessages = {
@@ -87,6 +91,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   let lastId = 0
   let closing = false
   let deaths: number[] = []
+  let reviving = false
 
   const values = { platform: process.platform, windowsBuild: windowsBuild() }
   const script = pageScript(readFileSync(bridgeScript, 'utf8'), values)
@@ -145,7 +150,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   }
 
   const onExit = (details: { code: number | null; signal: string | null }) => {
-    if (closing) return
+    // One that ends while it starts has failed to come back; whoever tries it knows.
+    if (closing || reviving) return
     forgetHelper()
     // A browser ends by itself with its last window. That is no death, and mostly the application is quitting.
     if (details.code === 0 && windows.length === 0) {
@@ -154,27 +160,31 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     }
     events.emit('helperGone', { type: 'browser', ...details })
     for (const window of [...windows, ...webWindows]) window.detach()
-    const now = Date.now()
-    deaths = [...deaths.filter((at) => now - at < REVIVAL_WINDOW_MS), now]
-    const revival = revive()
-    running = revival
-    revival
+    running = revive()
+    running
       .then(() => Promise.all([...windows, ...webWindows].map(openSafely)))
       .catch((error) => {
-        // A browser that died while it started has caused a new revival already.
-        if (running === revival) giveUp(error)
+        if (closing) return
+        console.error('[desktop] окна не вернуть:', error.message)
+        events.emit('lost')
       })
   }
-  const revive = async () => {
-    if (deaths.length > REVIVALS) throw new Error('Браузер, который рисует окна, раз за разом завершается.')
-    await sleep(REVIVAL_STEP_MS * (deaths.length - 1))
-    return start()
-  }
-  /** No window can be shown any more: the application hears that all are closed, and ends in order. */
-  const giveUp = (error: Error) => {
-    if (closing) return
-    console.error('[desktop]', error.message)
-    for (const window of [...windows]) window.gone()
+  const revive = async (): Promise<Engine> => {
+    reviving = true
+    for (;;) {
+      const now = performance.now()
+      deaths = [...deaths.filter((at) => now - at < REVIVAL_WINDOW_MS), now]
+      if (deaths.length > REVIVALS) throw new Error('Браузер, который рисует окна, раз за разом завершается.')
+      await sleep(Math.min(REVIVAL_STEP_MS * (2 ** (deaths.length - 1) - 1), REVIVAL_LONGEST_STEP_MS))
+      try {
+        const engine = await start()
+        reviving = false
+        return engine
+      } catch (error) {
+        if (closing) throw error
+        console.error('[desktop] окна пока не вернуть:', (error as Error).message)
+      }
+    }
   }
 
   let running: Promise<Engine> | undefined = start(first)

@@ -46,6 +46,8 @@ export interface WindowHostEvents {
   focusChanged: [focused: DesktopWindow | undefined]
   /** A helper process of the browser ended. */
   helperGone: [details: Record<string, unknown>]
+  /** No window can be shown any more, though none was closed. */
+  lost: []
 }
 
 export interface DesktopWindow {
@@ -304,8 +306,8 @@ export interface Keychain {
 
 /** Hands things to the system's other programs. */
 export interface SystemOpener {
-  openAddress(url: string): void
-  /** Opens with the default program; the system's error text, or empty when it opened. */
+  /** Both open with the default program; the system's error text, or empty when it opened. */
+  openAddress(url: string): Promise<string>
   openPath(path: string): Promise<string>
   showInFolder(path: string): void
   /** Fails rather than deletes when the system has no trash for the path. */

@@ -77,7 +77,7 @@ test('a thread: folded tools, a permission card, a picture without words', async
   expect(await transcript().locator('.chat-row').allTextContents()).toEqual([
     '+5 предыдущих инструментов · 2 с ошибкой',
     // On a busy machine it has a duration too.
-    expect.stringMatching(/^Выполняюf/),
+    expect.stringMatching(/^Командаf/),
     'Выполняюnpm test -- --run',
   ])
 

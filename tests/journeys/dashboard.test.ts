@@ -179,7 +179,7 @@ test('achievements unlock from the first start on and outlive a quit; the usage 
   await page.keyboard.press('Escape')
 
   await page.keyboard.press('Control+Alt+U')
-  await page.getByRole('region', { name: 'Всего' }).getByText('claude 1.2k').waitFor()
+  await page.getByRole('region', { name: 'Всего' }).getByText('claude 1,2k').waitFor()
   await button(page, 'PNG').click()
   await page.getByText('Сохранено: yeltocode-usage.png').waitFor()
   const drawn = await sharp(user.path('Downloads/yeltocode-usage.png')).metadata()

@@ -18,7 +18,7 @@ const resultOf = async (page: Page) =>
 
 async function openGames(page: Page) {
   await button(page, /^Игры$/).click()
-  await page.getByRole('heading', { name: 'Игры' }).waitFor()
+  await page.getByRole('radiogroup', { name: 'Раздел игр' }).waitFor()
 }
 
 /** Bots answer at once: their pause is for people. */

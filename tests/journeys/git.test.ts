@@ -167,7 +167,7 @@ test('the worktree dialog opens a pane in each new worktree, and removes one wit
   await page.keyboard.press('Control+Alt+G')
   await dialog.getByLabel('удалять ветку').check()
   await press('🗑 Удалить')
-  await dialog.getByText('В копии 1 незакоммиченных изменений.').waitFor()
+  await dialog.getByText('В копии есть незакоммиченные изменения (1).').waitFor()
   await press('Удалить принудительно')
   const question = page.getByRole('alertdialog')
   expect(await question.innerText()).toContain('Безвозвратно пропадут незакоммиченные файлы (1): черновик.txt')

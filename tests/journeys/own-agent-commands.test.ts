@@ -61,7 +61,7 @@ test('the workspace of an unknown folder asks for trust first, and both agents g
   const { told, ended } = await follow(page)
   expect(await submit(page, `сравни claude и codex на одной задаче в ${folder}`)).toHaveProperty('plan')
 
-  const question = 'step: терминал спрашивает тебя — ответь ему, и я отправлю задачу'
+  const question = 'step: терминал спрашивает вас — ответьте ему, и я отправлю задачу'
   await until('the question', async () => (await told()).includes(question))
   const [planner, claude] = await until('the program', () => {
     const runs = user.agents.runs('claude').filter(({ args }) => !args.includes('--version'))

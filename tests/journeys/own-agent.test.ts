@@ -7,7 +7,7 @@ import { until } from './support/application.ts'
 import { savedState, shellPane, workspace } from './support/terminal.ts'
 
 const user = createAgentUser()
-const CHATS = '.yeltocode/global-agent/chats.json'
+const CHATS = '.yeltocode/global-agent/chats'
 
 const typed = (run: AgentRun | undefined) => run?.input().map(({ data }) => data) ?? []
 const brains = () => user.sessions('claude').filter(({ args }) => args.includes('-p'))
@@ -108,15 +108,17 @@ test('a crash and a failed save are told, and lose nothing', async () => {
   await button(next, 'Общий YeltoAgent').click()
   await next.getByText('Прервано', { exact: true }).waitFor()
   await next.getByText('Приложение было закрыто. Отправьте задачу повторно после проверки воркспейса.').waitFor()
-  const messages = () => user.read(CHATS).chats[0].messages
+  const [name] = readdirSync(user.path(CHATS)).filter((file) => file.endsWith('.json'))
+  const chat = `${CHATS}/${name}`
+  const messages = () => user.read(chat).messages
   const before = messages()
-  rmSync(user.path(CHATS))
-  mkdirSync(user.path(CHATS))
+  rmSync(user.path(chat))
+  mkdirSync(user.path(chat))
   await input(next).fill('ещё')
   await input(next).press('Enter')
   await next.getByText(/^Не удалось сохранить чаты: /).waitFor()
   expect(await input(next).inputValue()).toBe('ещё')
-  rmSync(user.path(CHATS), { recursive: true, maxRetries: 5 })
+  rmSync(user.path(chat), { recursive: true, maxRetries: 5 })
   await button(next, 'Повторить сохранение').click()
   await next.getByText(/^Не удалось сохранить чаты: /).waitFor({ state: 'detached' })
   expect(messages()).toEqual(before)

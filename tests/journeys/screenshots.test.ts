@@ -218,7 +218,7 @@ test('secrets on the screen are masked in the picture and stay out of the prompt
   await drag({ x: left.x + pane.x + 10, y: left.y + pane.y + 30, width: 640, height: 180 })
   await page.getByText('Замазал возможные секреты').waitFor()
   await xdotool('key', 'Return')
-  await page.getByText('сначала проверь замазанные секреты').waitFor()
+  await page.getByText('сначала проверьте замазанные секреты').waitFor()
   await click(page.getByRole('button', { name: 'Ок', exact: true }))
   await finish(page, 'В агента')
 
@@ -240,7 +240,7 @@ test('Escape leads out step by step, and also while another program has the keyb
   // Until the main process has heard of the drag, Escape is its own and ends everything. It tells the other display.
   await (await journey.application.pageWith('#shot=1')).locator('.shot-outline').waitFor()
   await xdotool('key', 'Escape')
-  await page.getByText('Выдели область').waitFor()
+  await page.getByText('Выделите область').waitFor()
   await xdotool('key', 'Escape')
   await gone(page)
 

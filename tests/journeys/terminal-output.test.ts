@@ -113,6 +113,28 @@ test('a selection keeps its text in another width', async () => {
   await expect.poll(() => page.evaluate(() => main.clipboard), LIMIT).toBe('chosen')
 })
 
+test('a selection ends when the program draws other text in its place after a resize', async () => {
+  await open('claude')
+  const draw = (text: string) => print(page, `\x1b[?1049h\x1b[2J\x1b[H\r\n${text}`)
+  await draw('chosen words')
+  await select(1, 0, 6)
+  await page.evaluate(() => show({ width: 500 }))
+  await expect.poll(() => page.evaluate(() => main.resized.length), LIMIT).toBeGreaterThan(0)
+  const copied = async () => {
+    await page.evaluate(() => {
+      main.clipboard = ''
+    })
+    await page.keyboard.press('Control+Shift+KeyC')
+    return page.evaluate(() => main.clipboard)
+  }
+  expect(await copied()).toBe('chosen')
+  await select(1, 0, 6)
+  await page.evaluate(() => show({ width: 700 }))
+  await expect.poll(() => page.evaluate(() => main.resized.length), LIMIT).toBeGreaterThan(1)
+  await draw('others are here')
+  await expect.poll(copied, LIMIT).toBe('')
+})
+
 test('a path that exists is a link with a menu; a marked link to another host asks', async () => {
   await open('shell')
   await print(page, 'src/main.ts:12 src/none.ts\r\n\x1b]8;;https://example.org/x\x07github.com\x1b]8;;\x07\r\n$ ')
@@ -159,10 +181,16 @@ test('a picture in the output fits its box, and a press shows its own file', asy
     return canvas.toDataURL('image/png').split(',')[1]!
   })
   const size = Buffer.from(file, 'base64').length
-  await print(page, `text\r\n\x1b]1337;File=inline=1;size=${size};width=20;height=20:${file}\x07`)
+  // What the terminal parses in steps must not part the picture from its box.
+  const before = `${'x'.repeat(30)}\r\n`.repeat(12) + '\x1b[?25h'.repeat(15)
+  await print(page, `${before}\x1b[2;1H\x1b]1337;File=inline=1;size=${size};width=20;height=20:${file}\x07`)
   const isDrawn = (canvas: HTMLCanvasElement) =>
     canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height).data.some(Boolean)
   await expect.poll(() => page.locator('canvas.xterm-image-layer').evaluate(isDrawn), LIMIT).toBe(true)
+  // Below the picture, which is flatter than its box.
+  await select(10, 30, 0)
+  await page.keyboard.press('Control+KeyC')
+  await expect.poll(() => page.evaluate(() => main.clipboard), LIMIT).toBe(' '.repeat(20) + 'x'.repeat(10))
   const inside = await cell(2, 10)
   await page.mouse.click(inside.x, inside.y)
   const shown = page.locator('.lightbox img')

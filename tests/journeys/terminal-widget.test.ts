@@ -163,6 +163,47 @@ test('another place in the layout keeps the terminal, its scroll position and it
   expect(await page.evaluate(() => [main.watched, main.resized])).toEqual([['+p1'], []])
 })
 
+test.each([true, false])('a closed terminal leaves nothing in the page (with a graphics card: %s)', async (hasGpu) => {
+  await page.evaluate((hasGpu) => {
+    const { prototype } = HTMLCanvasElement
+    const { getContext } = prototype
+    prototype.getContext = function (this: HTMLCanvasElement, kind: string, ...rest: []) {
+      return kind === 'webgl2' && !hasGpu ? null : getContext.call(this, kind, ...rest)
+    } as typeof getContext
+  }, hasGpu)
+  const session = await page.context().newCDPSession(page)
+  const listeners = async () => {
+    const { result } = await session.send('Runtime.evaluate', { expression: 'window' })
+    return (await session.send('DOMDebugger.getEventListeners', { objectId: result.objectId! })).listeners.length
+  }
+  const terminals = (count: number) => expect.poll(() => page.locator('.xterm').count(), LIMIT).toBe(count)
+  const close = async () => {
+    await page.evaluate(() => {
+      const all = globalThis as unknown as { views?: WeakRef<Element>[] }
+      all.views = [...(all.views ?? []), new WeakRef(document.querySelector('.xterm')!)]
+      show({ side: 'none' })
+    })
+    await terminals(0)
+    return listeners()
+  }
+  const before = await close()
+  for (let n = 0; n < 4; n++) {
+    await page.evaluate(() => show({ side: 'left' }))
+    await terminals(1)
+    expect(await listeners()).toBeGreaterThan(before)
+    expect(await close()).toBe(before)
+  }
+  // The page knows its last terminal, and the one with which it learned that there is no graphics card.
+  const inMemory = async () => {
+    await session.send('HeapProfiler.collectGarbage')
+    return page.evaluate(() => {
+      const { views = [] } = globalThis as unknown as { views?: WeakRef<Element>[] }
+      return views.slice(2, -1).filter((view) => view.deref()).length
+    })
+  }
+  await expect.poll(inMemory, LIMIT).toBe(0)
+})
+
 test('output after the history was cleared is followed to its end', async () => {
   const lines = (count: number) => Array.from({ length: count }, (_, n) => `line ${n}\r\n`).join('')
   const fromEnd = () =>

@@ -9,7 +9,7 @@ import { createJourney } from './support/journey.ts'
 import { activeWindow, onScreen, showTrueFocus } from './support/screen.ts'
 import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
-const EXECUTABLE_SHOWN = 'исполняемый файл не открываем — показали его в проводнике'
+const EXECUTABLE_SHOWN = 'исполняемый файл не открываем — показали его в папке'
 
 const journey = createJourney()
 

@@ -38,11 +38,7 @@ const shape = (node: LayoutNode | null): string => {
   const inside = node.children.map(shape).join(' ')
   return node.direction === 'row' ? `[${inside}]` : `{${inside}}`
 }
-const laidOut = (wanted: string) =>
-  until(`the layout ${wanted}`, () => {
-    const { layout, layoutAuto } = savedWorkspace()
-    return shape(layout) === wanted && layoutAuto === undefined
-  })
+const laidOut = (wanted: string) => until(`the layout ${wanted}`, () => shape(savedWorkspace().layout) === wanted)
 
 const frame = (page: Page, id: string) => page.locator(`.pane-frame[data-pane-id="${id}"]`)
 const boxOf = async (element: Locator) => (await element.boundingBox())!
@@ -55,7 +51,12 @@ async function drag(page: Page, from: Locator, fromAt: [number, number], to: Loc
   await page.mouse.down()
   await page.mouse.move(source.x + fromAt[0] + 8, source.y + fromAt[1] + 8, { steps: 2 })
   await page.mouse.move(target.x + toAt[0], target.y + toAt[1], { steps: 5 })
+  // The page hears of an element that a drag has reached before it hears of a place on it.
+  for (const step of [1, 0]) await page.mouse.move(target.x + toAt[0] + step, target.y + toAt[1])
+  const mark = page.locator('.split-landing')
+  const marked = (await mark.isVisible()) ? await boxOf(mark) : undefined
   await page.mouse.up()
+  return marked && [marked.x, marked.y, marked.width, marked.height]
 }
 
 async function chooseInMenu(page: Page, entry: string) {
@@ -94,30 +95,33 @@ test('panes are arranged by hand, a restart brings all of it back, and terminals
     .locator('.pane-head')
     .click({ position: { x: 150, y: 10 } })
   await laidOut('{[a b] c}')
-  const { width, height } = await boxOf(page.locator('.terminals-area'))
+  const grid = await places(page)
   await frame(page, 'b').getByRole('button', { name: 'Действия панели' }).click()
-  await page.getByText('Разделить вправо').click()
+  await page.getByText('Разделить вниз').click()
   await until('four panes', async () => Object.keys(await places(page)).length === 4)
-  const sizes = Object.values(await places(page)).map((box) => box.slice(2))
-  for (const [w, h] of sizes) {
-    expect(Math.abs(w! - (width - 10) / 2)).toBeLessThan(1)
-    expect(Math.abs(h! - (height - 10) / 2)).toBeLessThan(1)
-  }
+  const { a, b, c, ...fresh } = await places(page)
+  const [left, top, width, height] = grid.b as [number, number, number, number]
+  const half = (height - 10) / 2
+  expect([a, b, c]).toEqual([grid.a, [left, top, width, Math.ceil(half)], grid.c])
+  expect(Object.values(fresh)).toEqual([[left, top + Math.ceil(half) + 10, width, Math.floor(half)]])
   await page.locator('.pane-frame.active').getByRole('button', { name: 'Закрыть панель' }).click()
   await laidOut('{[a b] c}')
 
-  const grid = await places(page)
+  await typeLine(page, 'c', `sh -c 'echo at-w"or"k; exec sleep 1000'`)
+  await screenShows(page, 'c', /^at-work$/m)
+  await frame(page, 'c').getByRole('button', { name: 'Закрыть панель' }).click()
+  const question = page.getByRole('alertdialog', { name: /ещё выполняется (sh|sleep)\. Закрыть\?/ })
+  await question.getByRole('button', { name: 'Отмена' }).click()
+  await page.keyboard.press('Control+C')
+
   const target = await boxOf(frame(page, 'a'))
   const middle: [number, number] = [target.width / 2, target.height / 2]
-  await drag(page, frame(page, 'c').locator('.pane-head'), [200, 12], frame(page, 'a'), middle)
-  await page
-    .getByRole('dialog', { name: 'Перенос беседы между терминалами' })
-    .getByRole('button', { name: 'Отмена' })
-    .click()
-  expect(await places(page)).toEqual(grid)
-  await drag(page, frame(page, 'c').locator('.pane-head'), [200, 12], frame(page, 'a'), [50, target.height / 2])
+  const exchanged = await drag(page, frame(page, 'c').locator('.pane-head'), [200, 12], frame(page, 'a'), middle)
+  await laidOut('{[c b] a}')
+  expect([(await places(page)).c, exchanged]).toEqual([grid.a, grid.a])
+  const beside = await drag(page, frame(page, 'a').locator('.pane-head'), [200, 12], frame(page, 'b'), [50, middle[1]])
   await laidOut('[c a b]')
-  await places(page)
+  expect((await places(page)).a).toEqual(beside)
   const bar = page.locator('.split-bar').first()
   await drag(page, bar, [5, 100], bar, [95, 100])
   const split = await places(page)

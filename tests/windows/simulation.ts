@@ -3,6 +3,7 @@ import { normalizeWorkspaces, pruneMainCanvas } from '#pages/model/records'
 import type { LoadedState, Pane, Workspace } from '#shared/window/state'
 import { quietBridge } from '../../src/bridge/quiet.ts'
 import { storedRequests } from '../../src/main/window/profile-data/requests.ts'
+import { WindowStates } from '../../src/main/window/profile-data/window-states.ts'
 import { createWorkspaceStore } from '../../src/pages/model/workspaces/store.ts'
 import { ACTIONS, type Chosen } from './actions.ts'
 import { Expected } from './expected.ts'
@@ -90,6 +91,7 @@ export class Simulation {
       },
       settingsFile: {} as never,
       settings: {} as never,
+      keychain: {} as never,
       lasting: {} as never,
       shell: {
         ui: () => ({ pages: { kindOf: (window: Window) => window.popout ?? '' } }) as never,
@@ -103,6 +105,7 @@ export class Simulation {
           }
         },
       },
+      windows: new WindowStates(),
       accepted() {},
     })
     for (const popout of [undefined, ...popouts]) await this.open(popout)

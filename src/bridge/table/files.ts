@@ -78,6 +78,8 @@ export const files = {
   fsStat: request('fs:stat', list({ path: path('path') })).answers<FsStatResult>(),
   /** `isProject`: the user begins a project of his own there. */
   fsMkdir: request('fs:mkdir', list({ path: path('path') }, { isProject: optional(flag) })).answers<void>(),
+  /** Leaves a folder alone that has anything in it. */
+  fsRemoveEmpty: request('fs:remove-empty', list({ path: path('path') })).answers<void>(),
   fsRename: request('fs:rename', list({ from: path('from') }, { to: path('to') })).answers<void>(),
   fsDelete: request('fs:delete', list({ path: path('path') })).answers<void>(),
   /** Answers once changes are being noticed. */

@@ -3,6 +3,7 @@ import type {
   AgentCommand,
   AgentCommandUnderWay,
   AgentRunEvent,
+  GlobalAgentNews,
   GlobalAgentState,
   GlobalChat,
   OwnAgentStatus,
@@ -52,7 +53,7 @@ export const ownAgent = {
   openYeltAgent: request('yelt:openAgent').answers<void>(),
   onOpenYeltAgent: signal('yelt:openAgent'),
   onYeltEvent: event('yelt:event').carries<AgentRunEvent>(),
-  onYeltGlobal: event('yelt:global').carries<GlobalAgentState>(),
+  onYeltGlobal: event('yelt:global').carries<GlobalAgentNews>(),
   onYeltWs: event('yelt:ws').carries<WorkspaceAgentEvent>(),
   /** A line of the agent as speech; null ends what is being said. */
   onYeltSay: event('yelt:say').carries<TtsAudio | null>(),

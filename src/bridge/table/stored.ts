@@ -30,7 +30,12 @@ const lastingName = oneOf(LASTING_VALUES, LASTING_VALUES[0])
 const textOrNull = (value: unknown) => textOnly(value) ?? null
 const newProfile = fields<NewProfile>({ name: text, emoji: textOrEmpty, copyFrom: textOnly, categories: texts })
 const profileRename = fields<ProfileRename>({ id: text, name: text, emoji: textOnly })
-const copyOrder = fields<ProfileCopyOrder>({ from: text, to: text, categories: texts })
+const copyOrder = fields<ProfileCopyOrder>({
+  from: text,
+  to: text,
+  categories: texts,
+  collisions: (value) => (value === 'replace' || value === 'keep' ? value : undefined),
+})
 
 export const stored = {
   loadState: request('state:load').answers<LoadedState>(),

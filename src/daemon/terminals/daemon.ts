@@ -12,6 +12,9 @@ const MAX_CLIENT_QUEUE = 16 * 1024 * 1024
 /** How long the programs of a profile outlive the loss of its application: a crash or an update, not a day. */
 const ORPHAN_GRACE_MS = 60_000
 
+/** After the application has lost its display: the user may find out only when he is back at his desk. */
+const LONG_GRACE_MS = 12 * 60 * 60_000
+
 const IDLE_EXIT_MS = 30_000
 
 /** The last answer is still on its way to the client. */
@@ -22,6 +25,7 @@ interface Client {
   profile: string
   /** The client asked to shut down, so its disconnect is expected. */
   leaving: boolean
+  graceMs: number
   /** Bytes of answers on their way. A list of many panes is longer than `MAX_CLIENT_QUEUE`, and was asked for. */
   answering: number
 }
@@ -77,7 +81,7 @@ export class TerminalDaemon {
     if (hello.op !== 'hello' || !known) return undefined
 
     const profile = profileOf(hello) ?? DEFAULT_PROFILE
-    const client: Client = { socket, profile, leaving: false, answering: 0 }
+    const client: Client = { socket, profile, leaving: false, graceMs: ORPHAN_GRACE_MS, answering: 0 }
     this.clients.add(client)
     this.active()
     // Resumes the output that the profile's previous connection had paused.
@@ -132,6 +136,9 @@ export class TerminalDaemon {
         break
       case 'list':
         this.reply(client, { id, ok: true, sessions: this.of(profile).map((listed) => listed.list()) })
+        break
+      case 'linger':
+        client.graceMs = LONG_GRACE_MS
         break
       case 'ping':
         this.reply(client, { id, ok: true, version: this.host.version, sessions: this.sessions.size })
@@ -212,13 +219,13 @@ export class TerminalDaemon {
     if (!client) return
     this.clients.delete(client)
     this.release((session) => session.resume(client))
-    const { profile } = client
+    const { profile, graceMs } = client
     const served = [...this.clients].some((other) => other.profile === profile)
     if (!client.leaving && !served && !this.graces.has(profile)) {
-      this.host.log(`profile ${profile} lost its app: grace ${ORPHAN_GRACE_MS} ms`)
+      this.host.log(`profile ${profile} lost its app: grace ${graceMs} ms`)
       this.graces.set(
         profile,
-        setTimeout(() => void this.endOrphans(profile), ORPHAN_GRACE_MS),
+        setTimeout(() => void this.endOrphans(profile), graceMs),
       )
     }
     // Without a client, output only fills the replay buffers.

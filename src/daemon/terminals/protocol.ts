@@ -54,6 +54,8 @@ export type DaemonRequest = { id?: number } & (
   | { op: 'pause' | 'resume' | 'kill'; paneId: string }
   | { op: 'saved'; paneId: string; total: number }
   | { op: 'killAll' | 'list' | 'shutdown'; profile?: string }
+  // The application goes, and nobody can start it again at once.
+  | { op: 'linger' }
   | { op: 'ping' }
 )
 

@@ -103,12 +103,13 @@ function listen(server: Server): Promise<boolean> {
 async function writeInfo(info: DaemonInfo): Promise<void> {
   const text = JSON.stringify(info, null, 2)
   const draft = `${paths.info}.${process.pid}.tmp`
-  writeFileSync(draft, text, { mode: PRIVATE_FILE })
   try {
+    writeFileSync(draft, text, { mode: PRIVATE_FILE })
     await renameWithRetry(draft, paths.info)
   } catch {
     rmSync(draft, { force: true })
-    writeFileSync(paths.info, text, { mode: PRIVATE_FILE })
+    // A full disk still takes what fits into the place of the last daemon's file.
+    writeFileSync(paths.info, text.padEnd(statSync(paths.info).size), { flag: 'r+' })
   }
 }
 

@@ -55,6 +55,8 @@ const FLAGS = [
   '--no-proxy-server',
   '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1',
   '--disable-pinch',
+  // Times and dates in fields are as in our texts, also where the browser came without its Russian translation.
+  '--enable-blink-features=LangAttributeAwareFormControlUI',
   // Hidden windows go on acknowledging terminal output.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
@@ -143,7 +145,8 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   const profileTag = createHash('sha256').update(dataFolder).digest('hex').slice(0, 8)
   const markOf = ({ name }: FirstLook) => `yelto-${profileTag}-${name}-`
   const addressOf = (look: FirstLook) => firstDocument(look, markOf(look))
-  const env = { ...process.env, ...ENVIRONMENT, TMPDIR: socketTmpdir() }
+  // Nothing that our pages need comes over the session bus, and one that hangs would keep the window from opening.
+  const env = { ...process.env, ...ENVIRONMENT, DBUS_SESSION_BUS_ADDRESS: 'disabled:', TMPDIR: socketTmpdir() }
   const flags = [
     ...FLAGS,
     ...sandboxFlags(),

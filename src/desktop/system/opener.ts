@@ -64,7 +64,7 @@ async function showInFolder(path: string) {
 }
 
 export const systemOpener: SystemOpener = {
-  openAddress: (url) => void open(url).then(report),
+  openAddress: open,
   openPath: (path) => open(resolve(path)),
   showInFolder: (path) => void showInFolder(resolve(path)),
   moveToTrash,

@@ -3,12 +3,12 @@ import { existsSync, lstatSync, mkdirSync, realpathSync, renameSync, rmSync } fr
 import { join } from 'node:path'
 import Sqlite, { type Database } from 'better-sqlite3'
 import { PRIVATE_FOLDER } from '#shared/platform'
+import { EXECUTOR_LOCK } from '#shared/team/executor'
 
-const OWNER = 'owner.sqlite'
 const OPERATIONS = 'operations.sqlite'
 const OWN_FILES = [
-  OWNER,
-  `${OWNER}-journal`,
+  EXECUTOR_LOCK,
+  `${EXECUTOR_LOCK}-journal`,
   OPERATIONS,
   `${OPERATIONS}-wal`,
   `${OPERATIONS}-shm`,
@@ -28,7 +28,7 @@ export function ownFolder(path: string): string {
 
 /** Holds the folder for one executor. The lock ends with the process, however that ends. */
 export function lockFolder(folder: string): Database {
-  const owner = new Sqlite(join(folder, OWNER), { timeout: 0 })
+  const owner = new Sqlite(join(folder, EXECUTOR_LOCK), { timeout: 0 })
   try {
     owner.pragma('journal_mode = DELETE')
     owner.exec('BEGIN EXCLUSIVE')

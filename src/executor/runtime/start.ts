@@ -1,6 +1,7 @@
 import { ExecutionCoordinator, ExecutionServer, ExecutionStore } from '#executor/operations'
 import { yeltoPath } from '#main/base/platform'
 import { stackOf } from '#shared/base'
+import { EXECUTOR_FOLDER } from '#shared/team/executor'
 import { HeadlessTaskRuntime } from './runtime.ts'
 
 /** Short, because whoever asks the executor to end waits for it. */
@@ -10,7 +11,7 @@ const WATCH_MS = 10_000
 const DESKTOP_GONE_MS = 5 * 60 * 1000
 
 async function start(): Promise<void> {
-  const store = new ExecutionStore(yeltoPath('execution'))
+  const store = new ExecutionStore(yeltoPath(EXECUTOR_FOLDER))
   const runtime = new HeadlessTaskRuntime(store)
   const coordinator = new ExecutionCoordinator(store, runtime.handlers())
   const server = new ExecutionServer(coordinator, (method, params) => runtime.read(method, params))

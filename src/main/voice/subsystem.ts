@@ -14,7 +14,7 @@ import { createSpeaker } from './speech/speaker.ts'
 import { WhisperAssets } from './whisper/assets.ts'
 import { whisperRelease } from './whisper/releases.ts'
 
-const GREETING = 'Привет! Я YeltoAgent. Скажи, что сделать — и я сделаю.'
+const GREETING = 'Привет! Я YeltoAgent. Скажите, что сделать — и я сделаю.'
 
 export interface VoiceDeps {
   userData: string

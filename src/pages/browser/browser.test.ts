@@ -18,14 +18,16 @@ const workspaceWith = (...panes: Pane[]) =>
 const shown = () => useStore.getState().workspaces[0]!
 const browser = () => shown().panes.find(({ agent }) => agent === 'browser')
 
-test('an address opens a browser pane beside its terminal', () => {
+test('an address opens a browser pane beside its terminal, which comes into view', () => {
   workspaceWith()
+  useStore.setState({ screen: 'canvas' })
   expect(openUrlInPane('javascript:alert(1)', {})).toBe(false)
   openUrlInPane('ya.ru', { paneId: 'p' })
   expect(browser()).toMatchObject({
     title: 'Браузер · Сборка',
     browser: { scope: 'pane', boundPaneId: 'p', tabs: [{ url: 'https://ya.ru' }] },
   })
+  expect(useStore.getState().screen).toBe('workspace')
 })
 
 test('an address from the main window opens in the window of its workspace', () => {

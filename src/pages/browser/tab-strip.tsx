@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState, type WheelEvent } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { FIRST_CLICK_ONLY, IconButton, Spinner, tip } from '#pages/kit/ui'
+import { IconButton, Spinner, tip } from '#pages/kit/ui'
 import { type BrowserTabView, readableUrl } from '#shared/browser'
 import { hostOf } from './address.ts'
 import { KEEPS_FOCUS } from './keys.ts'
@@ -84,13 +84,7 @@ export function BrowserTabStrip({ tabs, activeTabId, agentName, onActivate, onCl
                 <Icon name="moon" size={11} />
               </span>
             )}
-            <IconButton
-              icon="close"
-              size={12}
-              label="Закрыть вкладку"
-              {...FIRST_CLICK_ONLY}
-              onClick={() => onClose(tab.id)}
-            />
+            <IconButton icon="close" size={12} label="Закрыть вкладку" onClick={() => onClose(tab.id)} />
           </div>
         ))}
       </div>

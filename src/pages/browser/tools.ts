@@ -43,7 +43,7 @@ export function usePaneTools(root: string) {
       (tool): MenuItem => ({
         icon: tool.icon,
         label: (open.includes(tool) && tool.openLabel) || tool.label,
-        disabled: tool.needsFolder && !root,
+        disabled: tool.needsFolder && !root && 'Сначала выберите папку проекта',
         run: () => toggle(tool),
       }),
     ),

@@ -95,7 +95,12 @@ export function Chooser({ view }: { view: ChooserView }) {
         ))}
       </List>
       <header>
-        <IconButton icon="arrow-up" label="Папка выше" disabled={listing.parent === undefined} onClick={goUp} />
+        <IconButton
+          icon="arrow-up"
+          label="Папка выше"
+          disabled={listing.parent === undefined && 'Выше папок нет'}
+          onClick={goUp}
+        />
         <TextInput
           label="Путь"
           value={typed}
@@ -106,7 +111,12 @@ export function Chooser({ view }: { view: ChooserView }) {
           onEnter={() => open(typed)}
         />
         {view.folders && (
-          <Button icon="plus" kind="quiet" disabled={Boolean(listing.error)} onClick={() => setCreating(true)}>
+          <Button
+            icon="plus"
+            kind="quiet"
+            disabled={Boolean(listing.error) && 'Эту папку не удалось открыть'}
+            onClick={() => setCreating(true)}
+          >
             Новая папка
           </Button>
         )}
@@ -144,7 +154,13 @@ export function Chooser({ view }: { view: ChooserView }) {
           <TextInput className="chooser-name" label="Имя файла" value={name} onChange={setName} onEnter={choose} />
         )}
         <Button onClick={() => close({})}>Отмена</Button>
-        <Button kind="primary" disabled={!canChoose} onClick={choose}>
+        <Button
+          kind="primary"
+          disabled={
+            !canChoose && (name === undefined || name.trim() ? 'Сначала выберите файл' : 'Сначала введите имя файла')
+          }
+          onClick={choose}
+        >
           {name !== undefined ? 'Сохранить' : view.folders ? 'Выбрать папку' : 'Открыть'}
         </Button>
       </footer>

@@ -38,12 +38,16 @@ interface ToolbarProps {
   menu(): readonly MenuItem[]
 }
 
-function PhoneName({ phone, phones, onChoose }: Pick<ToolbarProps, 'phone' | 'phones' | 'onChoose'>) {
-  if (!phone || phones.length < 2) {
-    const about = [phone?.model, phone?.osVersion].filter(Boolean).join(' · ')
+interface PhoneNameProps extends Pick<ToolbarProps, 'phones' | 'onChoose'> {
+  phone: PhoneDevice
+}
+
+function PhoneName({ phone, phones, onChoose }: PhoneNameProps) {
+  if (phones.length < 2) {
+    const about = [phone.model, phone.osVersion].filter(Boolean).join(' · ')
     return (
       <span className="phone-name" {...(about && tip(about))}>
-        {phone?.name ?? 'Телефон'}
+        {phone.name}
       </span>
     )
   }
@@ -54,7 +58,7 @@ function PhoneName({ phone, phones, onChoose }: Pick<ToolbarProps, 'phone' | 'ph
 export function Toolbar({ phone, phones, onChoose, onKey, onScreenshot, menu }: ToolbarProps) {
   return (
     <header className="phone-bar">
-      <PhoneName phone={phone} phones={phones} onChoose={onChoose} />
+      {phone && <PhoneName phone={phone} phones={phones} onChoose={onChoose} />}
       {phone && <Badge tone={TONE[phone.state]}>{stateLabel(phone)}</Badge>}
       {phone?.state === 'ready' && (
         <div className="phone-keys">

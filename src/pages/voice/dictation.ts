@@ -6,7 +6,7 @@ import { openMicrophone } from './capture/microphone.ts'
 import { createSpeechGate, loudnessOf } from './capture/speech-gate.ts'
 import { bargeIn } from './speech/say.ts'
 
-const OLD_APPLICATION = 'Обнови приложение установщиком: голосовой ввод требует новой версии.'
+const OLD_APPLICATION = 'Обновите приложение установщиком: голосовой ввод требует новой версии.'
 const LARGEST_SAMPLE = 0x7fff
 /** The level is shown twelve times a second. */
 const FRAMES_A_LEVEL = 4

@@ -33,7 +33,8 @@ export function VoiceControl() {
         onClick={toggle}
       />
       <IconButton
-        icon={commands ? 'compass' : 'terminal'}
+        // One sign for both, which the pressed state tells apart: the compass beside it opens YeltoAgent.
+        icon="route"
         label={
           commands
             ? 'Голос слушает YeltoAgent. Переключить на панель'

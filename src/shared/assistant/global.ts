@@ -47,6 +47,18 @@ export interface GlobalChat {
   compactedThrough: number
 }
 
+/** A chat that has changed, with its messages from that place on. */
+export interface GlobalChatChange extends GlobalChat {
+  from: number
+}
+
+/** What a page that has the state needs to stay in step. */
+export interface GlobalAgentNews extends Omit<GlobalAgentState, 'chats'> {
+  changed: GlobalChatChange[]
+  /** The ids of all chats, in their order. */
+  chatIds: string[]
+}
+
 export interface GlobalAgentState {
   /** The newest first. */
   chats: GlobalChat[]

@@ -2,7 +2,7 @@ export { settledWithin, withDeadline } from './deadline.ts'
 export { createEvents, type EventSource, type Events, type Unsubscribe } from './events.ts'
 export * from './forms.ts'
 export { without } from './keyed.ts'
-export { clamp, fmtWhen, twoDigits } from './numbers.ts'
+export { clamp, fmtDecimal, fmtSize, fmtWhen, plural, twoDigits } from './numbers.ts'
 export {
   folderKey,
   isDocPath,
@@ -18,5 +18,5 @@ export { extensionOf, IMAGE_EXTS, mimeFromExt } from './pictures.ts'
 export type * from './result.ts'
 export { serialQueue, serialQueues, stoppableQueues } from './serial-queue.ts'
 export { sharedRun, sharedRuns } from './shared-run.ts'
-export { cut, foldSpaces, searchable, words } from './texts.ts'
+export { cut, cutWords, foldSpaces, searchable, words } from './texts.ts'
 export { isRecord, messageOf, objectIn, parsedOrNothing, stackOf } from './unknown.ts'

@@ -12,3 +12,29 @@ export function fmtWhen(ts: number, now = Date.now()): string {
   const today = at.toDateString() === new Date(now).toDateString()
   return today ? clockTime(at) : `${twoDigits(at.getDate())}.${twoDigits(at.getMonth() + 1)} ${clockTime(at)}`
 }
+
+/** Made at its first use: that costs a start more than all the rest of this file. */
+let plurals: Intl.PluralRules | undefined
+
+/** The word that goes with a number: the forms are those for 1, for 2 and any fraction, and for 5. */
+export function plural(count: number, one: string, few: string, many: string): string {
+  plurals ??= new Intl.PluralRules('ru')
+  const rule = plurals.select(count)
+  if (rule === 'one') return one
+  return rule === 'many' ? many : few
+}
+
+/** With one decimal at most: "0,4". */
+export const fmtDecimal = (value: number): string => String(Math.round(value * 10) / 10).replace('.', ',')
+
+const KB = 1024
+const MB = 1024 * KB
+const GB = 1024 * MB
+
+/** Of a file or folder: "12 КБ", "4,8 МБ". Nothing for an unknown size. */
+export function fmtSize(bytes?: number): string {
+  if (!bytes) return ''
+  if (bytes < MB) return `${Math.max(1, Math.round(bytes / KB))} КБ`
+  if (bytes < GB) return `${fmtDecimal(bytes < 10 * MB ? bytes / MB : Math.round(bytes / MB))} МБ`
+  return `${fmtDecimal(bytes / GB)} ГБ`
+}

@@ -5,6 +5,13 @@ export const foldSpaces = (text: string): string => text.replace(/\s+/g, ' ').tr
 export const cut = (text: string, most: number): string =>
   text.length <= most ? text : `${text.slice(0, most - 1).toWellFormed()}…`
 
+/** The same for names, which end with a whole word where there is one. */
+export function cutWords(text: string, most: number): string {
+  if (text.length <= most) return text
+  const [whole] = /^.+(?=\s)/.exec(text.slice(0, most)) ?? []
+  return whole ? `${whole.replace(/[\s,.;:—–-]+$/, '')}…` : cut(text, most)
+}
+
 /** As texts are searched: nobody types "ё" where "е" will do, and macOS writes "й" and "ё" as two characters. */
 export const searchable = (text: string): string => text.normalize('NFC').toLowerCase().replaceAll('ё', 'е')
 

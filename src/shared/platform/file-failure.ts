@@ -1,3 +1,5 @@
+import { existsSync, mkdirSync, rmdirSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { messageOf } from '#shared/base'
 import { errorCode } from './file-retry.ts'
 
@@ -13,13 +15,32 @@ const REASONS: Readonly<Record<string, string>> = {
   EDQUOT: 'на диске нет места',
   ENAMETOOLONG: 'имя слишком длинное',
   ELOOP: 'ссылки ведут по кругу',
+  EIO: 'диск отвечает с ошибкой',
   E2BIG: 'слишком длинная команда',
   // The engine refuses names with a NUL.
   ERR_INVALID_ARG_VALUE: 'недопустимый знак в имени',
 }
 
+/** Whatever keeps the engine from making a folder with its parents, it says that there is no such folder. */
+function causeOf(error: unknown): unknown {
+  const { code, syscall, path } = error as NodeJS.ErrnoException
+  if (code !== 'ENOENT' || syscall !== 'mkdir' || !path) return error
+  let missing = path
+  while (!existsSync(dirname(missing))) missing = dirname(missing)
+  try {
+    mkdirSync(missing)
+    rmdirSync(missing)
+    return error
+  } catch (cause) {
+    return cause
+  }
+}
+
 /** Why something could not be done with a file or folder, in words for the user. */
-export const fileFailure = (error: unknown): string => REASONS[errorCode(error)] ?? messageOf(error)
+export function fileFailure(error: unknown): string {
+  const cause = causeOf(error)
+  return REASONS[errorCode(cause)] ?? messageOf(cause)
+}
 
 /** A longer path tells the user nothing. */
 const SHOWN_PATH = 300

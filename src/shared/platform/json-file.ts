@@ -14,6 +14,7 @@ import {
   writeFile,
 } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { damagedFile, lockedFile } from './damaged-files.ts'
 import { errorCode, readTextRetry, readTextRetrySync, renameWithRetry, renameWithRetrySync } from './file-retry.ts'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from './private-folders.ts'
 
@@ -79,6 +80,7 @@ type Reading = { text: string } | { error: unknown }
 /** Asks for one file after the other and judges what came; how they are read is the caller's business. */
 function* readCandidates<T>(path: string, normalize?: Normalizer<T>): Generator<string, ReadResult<T>, Reading> {
   let blocked = false
+  let isDamaged = false
   for (const candidate of [path, `${path}.bak`]) {
     const reading = yield candidate
     if ('error' in reading) {
@@ -88,10 +90,17 @@ function* readCandidates<T>(path: string, normalize?: Normalizer<T>): Generator<
       continue
     }
     const value = parseStored(reading.text, normalize)
-    if (value === null) continue
+    if (value === null) {
+      isDamaged ||= candidate === path
+      continue
+    }
     if (candidate !== path) console.warn(`[json-file] ${path} повреждён — прочитан .bak`)
+    if (isDamaged) damagedFile(path, 'backup')
+    if (blocked) lockedFile(path, 'backup')
     return { value, blocked }
   }
+  if (isDamaged) damagedFile(path)
+  if (blocked) lockedFile(path, 'nothing')
   return { value: null, blocked }
 }
 

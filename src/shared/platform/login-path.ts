@@ -3,7 +3,8 @@ const MARKER = '__YELTO_PATH__='
 /** Starts on a line of its own, also after a greeting that ended without one. */
 export const PRINT_PATH = `printf '\\n%s%s\\n' '${MARKER}' "$PATH"`
 
-function loginPath(output: string): string {
+/** The PATH that the line has printed; '' when it has not. */
+export function loginPath(output: string): string {
   const last = output
     .split('\n')
     .map((line) => line.trim())

@@ -44,6 +44,4 @@ test('a full-screen picture without a line break is no prompt', () => {
 test('what differs as data', () => {
   expect([windows, mac, linux].map((layer) => layer!.executableExtensions().size)).toEqual([76, 86, 89])
   expect([windows, mac, linux].map((layer) => layer!.fileManagerName())).toEqual(['Проводник', 'Finder', 'Файлы'])
-  expect([windows, mac].map((layer) => layer!.installHint('constructor'))).toEqual(['', ''])
-  expect(windows!.installHint('git')).toContain('winget install Git.Git')
 })

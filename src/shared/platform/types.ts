@@ -81,8 +81,12 @@ export interface Platform {
   readonly id: 'win32' | 'darwin' | 'linux'
   readonly isWindows: boolean
   readonly isMac: boolean
-  /** Completes PATH (and LANG) of this process; only the first caller may rely on the result when it resolves. */
+  /** Completes PATH (and LANG) of this process; called again, with what was installed meanwhile. */
   prepareEnvironment(): Promise<void>
+  /** Which of these commands the user's shells know as aliases or functions, though no such file is on the PATH. */
+  shellCommands(names: readonly string[]): Promise<string[]>
+  /** The user's shells find this program by its name, as far as that is known. */
+  shellsFind(name: string): boolean
   /** Known once the environment is prepared: there the user's shells find the project's programs too, perhaps first. */
   shellsSearchWorkingFolder(): boolean
   defaultShell(configured?: string, env?: Environment): ShellLaunch
@@ -110,8 +114,6 @@ export interface Platform {
   /** Patterns that are tested against one line of screen text each. */
   shellPromptPatterns(): RegExp[]
   looksLikeVpnInterface(name: string, addresses?: readonly InterfaceAddress[]): boolean
-  /** Russian text that tells how to install a program; '' for an unknown id. */
-  installHint(tool: string): string
   /** Claude Code's sign-in record as text, where the system keeps it outside the config folder. */
   readClaudeCredentials(configDir?: string): Promise<string | null>
   fileManagerName(): string

@@ -2,7 +2,6 @@ import { win32 } from 'node:path'
 import { defaultDeps } from './deps.ts'
 import { isPid, linesOf, pickEnv } from './environment.ts'
 import { EXECUTABLE_EXTS } from './executables.ts'
-import { hintFor, WINDOWS_HINTS } from './install-hints.ts'
 import { WINDOWS_PROMPTS } from './prompt-patterns.ts'
 import type { Environment, Platform, PlatformDeps, ProcessRow } from './types.ts'
 import { nameLooksLikeVpn } from './vpn-names.ts'
@@ -107,6 +106,15 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
 
     // What cmd would find there is kept from agents by other means.
     shellsSearchWorkingFolder: () => false,
+    shellsFind: () => true,
+
+    async shellCommands(names) {
+      const list = names.map((name) => `'${name}'`).join(',')
+      // With the user's profile, which defines them.
+      const command = `Get-Command ${list} -ErrorAction SilentlyContinue | ForEach-Object Name`
+      const known = linesOf(await run('powershell.exe', ['-NoLogo', '-NonInteractive', '-Command', command]))
+      return names.filter((name) => known.includes(name))
+    },
 
     async prepareEnvironment() {
       // A second call means that something was installed, which may have changed the PATH.
@@ -167,7 +175,6 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
 
     shellPromptPatterns: () => WINDOWS_PROMPTS,
     looksLikeVpnInterface: nameLooksLikeVpn,
-    installHint: (tool) => hintFor(WINDOWS_HINTS, tool),
     readClaudeCredentials: async () => null,
     fileManagerName: () => 'Проводник',
     executableExtensions: () => new Set(EXECUTABLE_EXTS),

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakePage, listed } from '#bridge/testing'
 import { createGlobalAgent } from '#main/assistant/global-agent'
 import { createWorkspaceAgents } from '#main/assistant/workspace-agents'
+import { noWorkspaces } from '#main/base/platform/testing'
 import { testSettings } from '#main/programs/terminals/testing'
 import { silentSpeaker } from '#main/voice/testing'
 import { type RealPanes, startPanes } from './panes.ts'
@@ -73,6 +74,7 @@ test.each([
 ] as const)("$engine goes on with a workspace's conversation after $after", async ({ engine, ...rest }) => {
   async function turn(request: string, reply: string) {
     const { requests, quit } = createWorkspaceAgents({
+      stored: { on: () => () => {}, state: noWorkspaces },
       settings: testSettings({ yeltEngine: engine }),
       shell: windows(),
       terminals: place.terminals,

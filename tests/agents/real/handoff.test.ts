@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { noWorkspaces } from '#main/base/platform/testing'
 import { type Conversations, createConversations } from '#main/programs/conversations'
 import { contextFor, sessionRegistry } from '#main/programs/sessions'
 import { conversationOf, said } from '#main/programs/sessions/testing'
@@ -17,6 +18,7 @@ beforeEach(async () => {
   conversations = createConversations({
     sessionsDir: join(panes.home, 'conversations'),
     settings: { current: () => panes.settings },
+    state: noWorkspaces,
     adapters: sessionRegistry,
     isPaneAlive: () => false,
     isLimitLine: () => false,

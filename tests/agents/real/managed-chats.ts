@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { noWorkspaces } from '#main/base/platform/testing'
 import { ChatManager, profileChatStorage } from '#main/programs/chats'
 import { createConversations } from '#main/programs/conversations'
 import { sessionRegistry } from '#main/programs/sessions'
@@ -16,6 +17,7 @@ export function startChats({ home, settings, modelUrl }: ChatsPlace) {
   const conversations = createConversations({
     sessionsDir: join(home, '.yeltocode', 'sessions'),
     settings: { current: () => settings },
+    state: noWorkspaces,
     adapters: sessionRegistry,
     isPaneAlive: () => false,
     isLimitLine: () => false,

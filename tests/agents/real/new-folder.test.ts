@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakePage, listed } from '#bridge/testing'
 import { createOwnAgent } from '#main/assistant/own-agent'
 import { createWorkspaceAgents } from '#main/assistant/workspace-agents'
+import { noWorkspaces } from '#main/base/platform/testing'
 import { createPaneHands } from '#main/programs/pane-hands'
 import { testSettings } from '#main/programs/terminals/testing'
 import { silentSpeaker } from '#main/voice/testing'
@@ -88,6 +89,7 @@ test.each([
     })
     const shell = { broadcast() {}, inPage }
     const { requests, quit } = createWorkspaceAgents({
+      stored: { on: () => () => {}, state: noWorkspaces },
       settings: testSettings({}),
       shell,
       terminals: place.terminals,

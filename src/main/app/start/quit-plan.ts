@@ -6,10 +6,26 @@ import type { Subsystems } from './subsystems.ts'
 
 const log = (step: string, error: unknown) => console.error(`[quit] ${step}:`, error)
 
+const stepsIn = (all: Subsystems['all'], phase: QuitPhase) => all.flatMap(({ quit }) => quit?.[phase] ?? [])
+
+/**
+ * The end when no window can be shown any more. The user has not asked for it: the programs of panes go on, and the
+ * instance mark stays, so that the next start treats it as one after a crash.
+ */
+export const abandonPlan = ({ all, terminals }: Subsystems, life: Life): QuitPlan => ({
+  hide: terminals.linger,
+  kills: [],
+  saves: stepsIn(all, 'saves'),
+  sweep: [],
+  finals: [],
+  exit: () => life.leave(1),
+  log,
+})
+
 /** Everything that happens at the end. */
 export function quitPlan({ all, shell, stored }: Subsystems, life: Life): QuitPlan {
   const asked = Date.now()
-  const stepsOf = (phase: QuitPhase) => all.flatMap(({ quit }) => quit?.[phase] ?? [])
+  const stepsOf = (phase: QuitPhase) => stepsIn(all, phase)
   const runAtOnce = (phase: 'first' | 'last') => {
     for (const { name, run } of stepsOf(phase)) {
       try {

@@ -1,17 +1,17 @@
-import { QUIT_DEADLINES, type QuitStep } from '#main/base/subsystem'
+import { QUIT_DEADLINES, type Step } from '#main/base/subsystem'
 import { settledWithin } from '#shared/base'
 
 export interface QuitPlan {
   /** Hides every window at once: what follows happens out of sight. */
   hide(): void
   /** Stop everything that runs. */
-  kills: readonly QuitStep[]
+  kills: readonly Step[]
   /** Write what must survive. */
-  saves: readonly QuitStep[]
+  saves: readonly Step[]
   /** Kill what is left over. */
-  sweep: readonly QuitStep[]
+  sweep: readonly Step[]
   /** Remove the instance marker and the servers' port files, one after the other. */
-  finals: readonly QuitStep[]
+  finals: readonly Step[]
   exit(code: number): void
   log?(step: string, error: unknown): void
 }
@@ -26,14 +26,14 @@ export async function runQuit(plan: QuitPlan, deadlines = QUIT_DEADLINES): Promi
   }
   const hard = setTimeout(exit, deadlines.hardMs)
 
-  const run = async ({ name, run: action }: QuitStep) => {
+  const run = async ({ name, run: action }: Step) => {
     try {
       await action()
     } catch (error) {
       plan.log?.(name, error)
     }
   }
-  const runAll = (steps: readonly QuitStep[], ms: number) => settledWithin(Promise.all(steps.map(run)), ms)
+  const runAll = (steps: readonly Step[], ms: number) => settledWithin(Promise.all(steps.map(run)), ms)
 
   try {
     plan.hide()

@@ -1,8 +1,7 @@
-import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { type InstanceLock, launchDesktop, takeInstanceLock, takeTestPort } from '#desktop'
-import { activateProfile, stripNestedSessionMarkers } from '#main/base/platform'
+import { activateProfile, activeProfileId, launchProfileProcess, stripNestedSessionMarkers } from '#main/base/platform'
 import { syncBrowserSkill } from '#main/browser/tools'
 import { syncPhoneSkill } from '#main/phone'
 import { syncClaudeHooks } from '#main/programs/harness'
@@ -60,11 +59,12 @@ export async function runMain(dist: string): Promise<void> {
   }
 
   let application: Application | undefined
-  let relaunch = false
+  /** What a start was to do that came while this process was quitting. */
+  let next: string[] | undefined
   let lock: InstanceLock | undefined
   try {
     lock = takeInstanceLock(userData, (commandLine) => {
-      if (application?.quitting()) relaunch = true
+      if (application?.quitting()) next = commandLine.slice(2)
       else application?.secondStart(commandLine)
     })
   } catch (error) {
@@ -88,8 +88,7 @@ export async function runMain(dist: string): Promise<void> {
   const { startApplication } = await import('./application.ts')
   application = startApplication({ dist, userData }, openDesktop, () => {
     lock?.release()
-    if (!relaunch) return
-    const [program, ...args] = process.argv
-    spawn(program!, args, { detached: true, stdio: 'ignore' }).unref()
+    if (!next) return
+    launchProfileProcess(activeProfileId(), next).catch((error) => console.error('[startup] новый запуск:', error))
   })
 }

@@ -65,6 +65,7 @@ let main: MemoryWindow
 let browser: ReturnType<typeof createTestWeb>
 let table: PageMessages
 const running = new Set<string>()
+let starts = 0
 
 const put = (path: string, text: string) => {
   mkdirSync(dirname(join(agents.home, path)), { recursive: true })
@@ -87,6 +88,8 @@ function answer({ id, cmd }: ControlInvoke) {
 
 /** Another start of the application, with the files of the last one. */
 async function start() {
+  // What an application reports tells by it from which start it comes.
+  vi.spyOn(configuration, 'version', 'get').mockReturnValue(`1.0.${++starts}`)
   app = createSubsystems({ dist: agents.home, userData: agents.home }, { quitting: () => false, quit() {}, leave() {} })
   const memory = createMemoryDesktop()
   browser = createTestWeb(memory)
@@ -397,7 +400,7 @@ const EFFECTS: EffectsIn<'application'> = {
     async look() {
       await openPane({ agent: 'shell' })
       closePane()
-      return account.asked.map(({ action }) => action)
+      return account.asked.filter(({ body }) => body.version === configuration.version).map(({ action }) => action)
     },
     seen: expect.arrayContaining(['telemetry']),
   },

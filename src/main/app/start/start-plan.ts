@@ -8,9 +8,11 @@ import {
   yeltoPath,
 } from '#main/base/platform'
 import type { StartStep } from '#main/base/subsystem'
+import { withDeadline } from '#shared/base'
 import { platform } from '#shared/platform'
 import { removeRunLeftovers } from './run-leftovers.ts'
 import type { ApplicationPlace, Subsystems } from './subsystems.ts'
+import { startUpkeep } from './upkeep.ts'
 
 /** The user may take his time over a question. */
 const limitMs = Number.POSITIVE_INFINITY
@@ -23,10 +25,16 @@ export const startPlan = (
   { dist, userData }: ApplicationPlace,
   openDesktop: OpenDesktop,
 ): StartStep[] => [
-  { name: 'desktop', limitMs: DESKTOP_LIMIT_MS, run: () => shell.openDesktop(openDesktop) },
+  {
+    name: 'desktop',
+    limitMs,
+    run: () =>
+      withDeadline(shell.openDesktop(openDesktop), DESKTOP_LIMIT_MS, () => {
+        throw new Error('Браузер, который рисует окна, не ответил за минуту. Попробуйте ещё раз.')
+      }),
+  },
   { name: 'environment', run: () => platform.prepareEnvironment() },
   { name: 'instance', run: () => markInstanceAlive(configuration.version) },
-  { name: 'crash-log', run: shell.crashLog.rotate },
   { name: 'keychain', run: stored.openKeys },
   { name: 'settings', after: ['keychain'], run: stored.loadSettings },
   { name: 'store', needs: ['desktop'], limitMs, run: stored.loadWorkspaces },
@@ -46,6 +54,11 @@ export const startPlan = (
     name: 'run-leftovers',
     after: ['window'],
     run: () => removeRunLeftovers([userData, yeltoPath('browser-run'), yeltoPath('global-agent', 'brain')]),
+  },
+  {
+    name: 'upkeep',
+    after: ['window'],
+    run: () => configuration.smoke || startUpkeep(all.flatMap(({ upkeep = [] }) => upkeep)),
   },
   ...all.flatMap(({ start = [] }) => start),
 ]

@@ -117,6 +117,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     createConversations({
       sessionsDir: yeltoPath('sessions'),
       settings,
+      state: stored.state,
       adapters: sessionRegistry,
       isPaneAlive: terminals.has,
       isLimitLine: (provider, line, next) => limitLine(provider, line, next, Date.now()) !== undefined,
@@ -242,6 +243,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   const workspaceAgents = add(
     createWorkspaceAgents({
       settings,
+      stored,
       shell,
       terminals,
       network,
@@ -340,6 +342,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     network.stages.plan,
     handoffs.stages.account,
     continuation.stages.locate,
+    harness.stages.installed,
     harness.stages.opencodeVersion,
     harness.stages.untrusted,
     browserTools.stages.browserTools,

@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { copyFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { GlobalChat, GlobalMessage } from '#shared/assistant'
-import { messageOf, objectOrEmpty, onlyObjects, serialQueue } from '#shared/base'
-import { readWithBackup, writeJsonAtomic } from '#shared/platform'
+import { messageOf, objectOrEmpty, serialQueue } from '#shared/base'
+import { damagedFile, readWithBackup, writeJsonAtomic } from '#shared/platform'
 
 const CLOSED = 'Приложение было закрыто. Отправьте задачу повторно после проверки воркспейса.'
 
@@ -14,22 +16,40 @@ export const withMessage = (chat: GlobalChat, message: NewMessage, id: string = 
   return { ...chat, messages: [...chat.messages, added], ...(message.kind !== 'note' && { updatedAt: at }) }
 }
 
-function storedChats(value: unknown): GlobalChat[] | null {
-  const { chats } = objectOrEmpty(value)
-  if (!Array.isArray(chats)) return null
-  const sound = onlyObjects(chats).filter(
-    ({ id, messages, tasks }) => typeof id === 'string' && Array.isArray(messages) && Array.isArray(tasks),
-  ) as unknown as GlobalChat[]
-  return sound.map((chat) => ({
+function storedChat(value: unknown): GlobalChat | null {
+  const { id, messages, tasks } = objectOrEmpty(value)
+  if (typeof id !== 'string' || !Array.isArray(messages) || !Array.isArray(tasks)) return null
+  const chat = value as GlobalChat
+  return {
     ...chat,
     tasks: chat.tasks.map((task) =>
       task.state === 'queued' || task.state === 'running' ? { ...task, state: 'interrupted', error: CLOSED } : task,
     ),
-  }))
+  }
+}
+
+/** Earlier versions had all chats in one file, which every message wrote anew. */
+function storedTogether(value: unknown): GlobalChat[] | null {
+  const { chats } = objectOrEmpty(value)
+  return Array.isArray(chats) ? chats.flatMap((chat) => storedChat(chat) ?? []) : null
+}
+
+const newestFirst = (one: GlobalChat, other: GlobalChat) => other.createdAt - one.createdAt
+
+async function removeFile(path: string) {
+  for (const file of [`${path}.bak`, path]) await rm(file, { force: true })
+}
+
+/** What makes no sense stays beside as a copy, so the user hears of it once and not at every start. */
+async function readFile<T>(path: string, normalize: (value: unknown) => T | null): Promise<T | null> {
+  const { value, blocked } = await readWithBackup(path, normalize)
+  if (!value && !blocked && existsSync(path) && damagedFile(path)) await removeFile(path)
+  return value
 }
 
 export interface GlobalChatsDeps {
-  path: string
+  /** Has a file for each chat. */
+  folder: string
   /** After every change, and after a save that failed. */
   changed(): void
 }
@@ -40,8 +60,6 @@ export class GlobalChats {
   private chats: readonly GlobalChat[] = []
   private readonly edits = serialQueue()
   private readonly loading: Promise<void>
-  /** The file is there and cannot be read: nothing may take its place. */
-  private blocked = false
 
   constructor(private readonly deps: GlobalChatsDeps) {
     this.loading = this.load()
@@ -66,8 +84,7 @@ export class GlobalChats {
       await this.loading
       const next = change(this.chats)
       try {
-        if (this.blocked) throw new Error('файл чатов не читается')
-        await writeJsonAtomic(this.deps.path, { chats: next })
+        await this.save(next)
         this.chats = next
         this.saveError = undefined
       } catch (error) {
@@ -86,12 +103,40 @@ export class GlobalChats {
     })
   }
 
+  /** Writes only what differs from the present chats. */
+  private async save(next: readonly GlobalChat[]) {
+    const changed = next.filter((chat) => !this.chats.includes(chat))
+    for (const chat of changed) await writeJsonAtomic(this.fileOf(chat), chat, { pretty: false })
+    const kept = new Set(next.map(({ id }) => id))
+    for (const chat of this.chats) if (!kept.has(chat.id)) await removeFile(this.fileOf(chat))
+  }
+
+  private fileOf({ id }: GlobalChat): string {
+    return join(this.deps.folder, `${id.replace(/[^\w-]/g, '')}.json`)
+  }
+
   private async load() {
-    const { path } = this.deps
-    const { value, blocked } = await readWithBackup(path, storedChats)
-    this.blocked = blocked
-    this.chats = value ?? []
-    // A damaged file is kept: the first change takes its place.
-    if (!value && !blocked) await copyFile(path, `${path}.broken-${Date.now()}`).catch(() => {})
+    const { folder } = this.deps
+    const present = await readdir(folder).catch(() => []) // no chats yet
+    // A chat may have lost its file and still have its backup.
+    const names = new Set(present.map((name) => name.replace(/\.bak$/, '')))
+    const files = [...names].filter((name) => name.endsWith('.json')).map((name) => join(folder, name))
+    const found = await Promise.all(files.map((file) => readFile(file, storedChat)))
+    this.chats = found.filter((chat) => chat !== null).sort(newestFirst)
+    await this.takeApart(`${folder}.json`)
+  }
+
+  private async takeApart(together: string) {
+    const value = await readFile(together, storedTogether)
+    if (!value) return
+    const added = value.filter(({ id }) => !this.chats.some((chat) => chat.id === id))
+    const all = [...this.chats, ...added].sort(newestFirst)
+    try {
+      await this.save(all)
+      await removeFile(together)
+    } catch (error) {
+      console.error('[YeltoAgent/global] чаты остаются в одном файле:', error)
+    }
+    this.chats = all
   }
 }

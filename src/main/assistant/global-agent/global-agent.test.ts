@@ -1,9 +1,10 @@
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GlobalAgentState } from '#shared/assistant'
 import { GlobalAgent } from './global-agent.ts'
+import { followChats } from './news.ts'
 import { globalContext, parseRoutes } from './route.ts'
 
 let folder: string
@@ -18,7 +19,7 @@ const delegated: { requestId: string; workspaceId: string; text: string }[] = []
 
 const start = () =>
   new GlobalAgent({
-    path: join(folder, 'chats.json'),
+    folder: join(folder, 'chats'),
     enabled: () => true,
     catalog: async () => workspaces,
     projectsRoot: async () => folder,
@@ -44,6 +45,7 @@ const start = () =>
     pathKey: (path) => path,
   })
 
+const fileOf = (id: string) => join(folder, 'chats', `${id}.json`)
 const chat = async () => (await agent.view()).chats[0]!
 const eventually = (check: () => unknown) => vi.waitFor(check, 10_000)
 const said = async () => (await chat()).messages.map(({ kind, text }) => `${kind}: ${text}`)
@@ -166,20 +168,22 @@ test('a chat can be removed while its tasks wait, and nothing seems to fail', as
 
 test('what cannot be saved does not count, and is told', async () => {
   const { id } = await agent.create()
-  rmSync(join(folder, 'chats.json'))
-  mkdirSync(join(folder, 'chats.json'))
+  const file = fileOf(id)
+  rmSync(file)
+  mkdirSync(file)
   await expect(agent.submit(id, 'раз')).rejects.toThrow()
   expect((await agent.view()).saveError).toContain('Не удалось сохранить чаты: ')
   expect((await chat()).messages).toEqual([])
-  rmSync(join(folder, 'chats.json'), { recursive: true, maxRetries: 5 })
+  await expect(agent.retrySave()).rejects.toThrow()
+  rmSync(file, { recursive: true, maxRetries: 5 })
   await agent.retrySave()
   expect((await agent.view()).saveError).toBeUndefined()
-  expect(JSON.parse(readFileSync(join(folder, 'chats.json'), 'utf8')).chats).toHaveLength(1)
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ id })
 })
 
 test('what waited for a save goes on as soon as anything can be saved', async () => {
   const { id } = await agent.create()
-  const file = join(folder, 'chats.json')
+  const file = fileOf(id)
   const breakFile = () => {
     rmSync(file)
     mkdirSync(file)
@@ -204,6 +208,50 @@ test('what waited for a save goes on as soon as anything can be saved', async ()
   await agent.rename(id, 'имя')
   await eventually(() => expect(prompts).toHaveLength(2))
   expect(await said()).toEqual(['user: раз', 'workspace-result: сделал'])
+})
+
+test('a message costs only its own chat: one file is written, and the pages get what is new', async () => {
+  const [old, other] = [await agent.create(), await agent.create()]
+  await agent.submit(old.id, 'раз')
+  await eventually(async () => expect((await agent.view()).busy).toEqual([]))
+  const newsIn = followChats()
+  newsIn(await agent.view())
+  const written = statSync(fileOf(other.id)).mtimeMs
+  await agent.submit(old.id, 'два')
+  await eventually(async () => expect((await agent.view()).busy).toEqual([]))
+  const { changed, chatIds } = newsIn(await agent.view())
+  expect(changed).toMatchObject([{ id: old.id, from: 1, messages: [{ text: 'два' }] }])
+  expect([chatIds, statSync(fileOf(other.id)).mtimeMs]).toEqual([[other.id, old.id], written])
+  await agent.remove(other.id)
+  expect(readdirSync(join(folder, 'chats'))).toEqual([expect.stringContaining(old.id), expect.stringContaining(old.id)])
+})
+
+test('a damaged chat is put aside, and costs no other', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const [{ id }, other] = [await agent.create(), await agent.create()]
+  writeFileSync(fileOf(id), '{"id":')
+  rmSync(`${fileOf(id)}.bak`, { force: true })
+  for (const _ of [1, 2]) {
+    agent = start()
+    expect((await agent.view()).chats).toEqual([other])
+    expect(readdirSync(join(folder, 'chats')).filter((name) => name.startsWith(id))).toEqual([
+      expect.stringContaining('.broken-'),
+    ])
+  }
+})
+
+test('chats of a version that kept all in one file are taken over once', async () => {
+  const { id } = await agent.create()
+  await agent.submit(id, 'раз')
+  await eventually(async () => expect((await agent.view()).busy).toEqual([]))
+  const { chats } = await agent.view()
+  rmSync(join(folder, 'chats'), { recursive: true })
+  writeFileSync(join(folder, 'chats.json'), JSON.stringify({ chats }))
+  for (const _ of [1, 2]) {
+    agent = start()
+    expect((await agent.view()).chats).toEqual(chats)
+    expect(readdirSync(folder)).toEqual(['chats'])
+  }
 })
 
 test('after a restart tasks under way are marked as broken off', async () => {

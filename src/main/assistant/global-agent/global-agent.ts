@@ -17,7 +17,8 @@ const REPORT_MAX = 6000
 const NEW_CHAT = 'Новый чат'
 
 export interface GlobalAgentDeps {
-  path: string
+  /** Of the chats. */
+  folder: string
   enabled(): boolean
   catalog(): Promise<CatalogWorkspace[]>
   projectsRoot(): Promise<string>
@@ -53,10 +54,12 @@ export class GlobalAgent {
   /** Two chats that want the same new project make it once. */
   private readonly selection = serialQueue()
   private readonly dispatched = new Map<string, Dispatched>()
+  /** In characters. Chats are never changed in place. */
+  private readonly contextSizes = new WeakMap<GlobalChat, number>()
   private isDisposed = false
 
   constructor(private readonly deps: GlobalAgentDeps) {
-    this.chats = new GlobalChats({ path: deps.path, changed: () => this.chatsChanged() })
+    this.chats = new GlobalChats({ folder: deps.folder, changed: () => this.chatsChanged() })
   }
 
   async view(): Promise<GlobalAgentState> {
@@ -119,8 +122,9 @@ export class GlobalAgent {
       .catch((error) => console.error('[YeltoAgent/global]', error))
   }
 
+  /** Writes all chats, since any of them may have been the one that could not be saved. */
   retrySave(): Promise<void> {
-    return this.chats.edit((chats) => chats)
+    return this.chats.edit((chats) => chats.map((chat) => ({ ...chat })))
   }
 
   /** What a workspace made of its task. Rejects when that could not be saved. */
@@ -161,9 +165,15 @@ export class GlobalAgent {
     return {
       chats: [...chats],
       busy: chats.filter(isBusy).map(({ id }) => id),
-      contextChars: Object.fromEntries(chats.map((chat) => [chat.id, globalContext(chat).length])),
+      contextChars: Object.fromEntries(chats.map((chat) => [chat.id, this.contextSize(chat)])),
       ...(this.chats.saveError && { saveError: this.chats.saveError }),
     }
+  }
+
+  private contextSize(chat: GlobalChat): number {
+    const size = this.contextSizes.get(chat) ?? globalContext(chat).length
+    this.contextSizes.set(chat, size)
+    return size
   }
 
   private publish() {

@@ -9,6 +9,7 @@ import type { Shell } from '#main/window/shell'
 import { pathKey } from '#shared/platform'
 import { GlobalBrain } from './brain.ts'
 import { GlobalAgent } from './global-agent.ts'
+import { followChats } from './news.ts'
 
 export interface GlobalAgentSubsystemDeps {
   settings: Settings
@@ -21,6 +22,8 @@ export interface GlobalAgentSubsystemDeps {
 export function createGlobalAgent({ settings, shell, network, harness, workspaceAgents }: GlobalAgentSubsystemDeps) {
   let agent: GlobalAgent | undefined
 
+  const newsIn = followChats()
+
   /** Made when a page first asks. */
   function global(): GlobalAgent {
     if (agent) return agent
@@ -32,7 +35,7 @@ export function createGlobalAgent({ settings, shell, network, harness, workspace
       discoverModels: () => harness.listModels('codex', true),
     })
     agent = new GlobalAgent({
-      path: yeltoPath('global-agent', 'chats.json'),
+      folder: yeltoPath('global-agent', 'chats'),
       enabled: () => settings.current().yeltEnabled,
       catalog: async () => (await shell.inPage('list', {})).workspaces,
       projectsRoot,
@@ -45,7 +48,7 @@ export function createGlobalAgent({ settings, shell, network, harness, workspace
       },
       delegate: workspaceAgents.delegate,
       ask: (...question) => brain.ask(...question),
-      publish: (state) => shell.broadcast('yelt:global', state),
+      publish: (state) => shell.broadcast('yelt:global', newsIn(state)),
       pathKey,
     })
     return agent

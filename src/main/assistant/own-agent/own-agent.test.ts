@@ -110,7 +110,7 @@ test('who asks who works hears it, and a name that he gives stays', async () => 
 
 test.each([
   [true, 'done', 'Показать терминал «b»'],
-  [false, 'error', 'шаг 1/1: ты печатаешь — экран не переключаю'],
+  [false, 'error', 'шаг 1/1: вы печатаете — экран не переключаю'],
 ])('a pane that the user wants to see: shown %s', async (shown, phase, text) => {
   const inPage = fakePage({ list, focusPane: () => ({ shown, workspaceId: 'w' }) })
   const { agent, events } = start({ inPage })
@@ -281,7 +281,7 @@ test('a new program that asks first gets its task after the answer', async () =>
   const { agent, told } = start({ submit })
   await agent.submit(say('новый клод проверь тесты'))
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(told().at(-1)).toBe('step 2: терминал спрашивает тебя — ответь ему, и я отправлю задачу')
+  expect(told().at(-1)).toBe('step 2: терминал спрашивает вас — ответьте ему, и я отправлю задачу')
   answer()
   await vi.runAllTimersAsync()
   expect(told().at(-1)).toMatch(/^done/)
@@ -294,13 +294,13 @@ test.each<[name: string, command: string, fakes: Fakes, error: string]>([
     'nobody answers the new program',
     'новый клод проверь тесты',
     { submit: refused('открыт список'), asksHuman: () => true },
-    'шаг 2/2: терминал ждёт твоего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог',
+    'шаг 2/2: терминал ждёт вашего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог',
   ],
   [
     'the program asks something',
     'терминал 1: проверь тесты',
     { asksHuman: () => true },
-    'шаг 1/1: терминал ждёт твоего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог',
+    'шаг 1/1: терминал ждёт вашего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог',
   ],
   [
     "the human's own text stands in the pane",
@@ -332,7 +332,7 @@ test.each<[name: string, fakes: Fakes, answer: object]>([
     'the program is missing',
     { settings: { yeltMode: 'plan' }, runEngine: async () => ({ ok: false, code: 'no-cli' }) },
     {
-      error: 'Claude Code не найден в системе — выбери другой движок YeltoAgent в настройках или установи CLI',
+      error: 'Claude Code не найден в системе — выберите другой движок YeltoAgent в настройках или установите CLI',
       code: 'no-cli',
     },
   ],

@@ -28,7 +28,7 @@ export async function makeProjectFolder(path: string, isUsers: boolean): Promise
 
 /** A new, empty folder for a workspace of that name; answers its path. */
 export async function createProjectFolder(name: string, base: string): Promise<string> {
-  if (!isAbsolute(base)) throw new Error('Укажи в настройках YeltoAgent полный путь к папке для новых проектов')
+  if (!isAbsolute(base)) throw new Error('Укажите в настройках YeltoAgent полный путь к папке для новых проектов')
   const wanted = folderName(name)
   await mkdir(base, { recursive: true })
   for (let number = 1; number <= TRIES; number++) {

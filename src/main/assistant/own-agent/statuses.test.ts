@@ -22,7 +22,7 @@ function describe(statuses: Record<string, AgentStatus | undefined>, chats: Part
 test('all agents that run are told of, and no others', async () => {
   const statuses = { Корзина: 'working', Оплата: 'waiting', Логи: undefined } as const
   const chats = [{ title: 'Витрина', status: 'working' } as const, { title: 'Старый', status: 'idle' } as const]
-  expect(await describe(statuses)).toBe('«Магазин»: Корзина — работает, Оплата — ждёт тебя')
+  expect(await describe(statuses)).toBe('«Магазин»: Корзина — работает, Оплата — ждёт вас')
   expect(await describe({}, chats)).toBe('в чатах: Витрина — работает')
   expect(await describe({ Логи: undefined })).toBe('запущенных агентов нет')
 })

@@ -12,9 +12,9 @@ export interface StatusesDeps {
   threads: Pick<ChatService, 'list'>
 }
 
-const OF_PANES: Readonly<Record<AgentStatus, string>> = { working: 'работает', waiting: 'ждёт тебя', idle: 'свободен' }
+const OF_PANES: Readonly<Record<AgentStatus, string>> = { working: 'работает', waiting: 'ждёт вас', idle: 'свободен' }
 /** A chat that is at rest runs no agent. */
-const OF_CHATS: { readonly [Status in ChatStatus]?: string } = { working: 'работает', needs_you: 'ждёт тебя' }
+const OF_CHATS: { readonly [Status in ChatStatus]?: string } = { working: 'работает', needs_you: 'ждёт вас' }
 
 /** All agents that run, whoever has started them, by the project in which they do. */
 export async function describeAgents({ inPage, terminals, harness, threads }: StatusesDeps): Promise<string> {

@@ -53,7 +53,10 @@ export class WorkspaceBrains {
         ? await this.askCodex(workspaceId, message, stateless, signal)
         : await this.askClaude(workspaceId, message, stateless, signal)
     if (claudeAccessDisabled(answer.ok ? answer.text : answer.error))
-      return { ok: false, error: 'Claude недоступен для этого аккаунта — выбери движок Codex в настройках YeltoAgent.' }
+      return {
+        ok: false,
+        error: 'Claude недоступен для этого аккаунта — выберите движок Codex в настройках YeltoAgent.',
+      }
     if (answer.ok && !stateless)
       this.deps.records.remember(workspaceId, message.slice(0, ASKED), `ТЫ ОТВЕТИЛ: ${answer.text.slice(0, ANSWERED)}`)
     return answer
@@ -72,11 +75,11 @@ export class WorkspaceBrains {
 
   /** Lets the program write its session first. */
   close(workspaceId: string): void {
-    const place = this.of(workspaceId)
-    place.idle?.cancel()
-    if (place.brain?.busy) place.brain.kill()
-    else place.brain?.close()
-    place.brain = undefined
+    const { idle, brain } = this.of(workspaceId)
+    this.running.delete(workspaceId)
+    idle?.cancel()
+    if (brain?.busy) brain.kill()
+    else brain?.close()
   }
 
   closeAll(): void {
@@ -107,7 +110,7 @@ export class WorkspaceBrains {
     const { dir, settings, findEngine, envForProvider, records } = this.deps
     const { model, effort } = settings()
     const bin = await findEngine('claude')
-    if (!bin) return 'Claude Code не найден — установи его или выбери Codex в настройках YeltoAgent'
+    if (!bin) return 'Claude Code не найден — установите его или выберите Codex в настройках YeltoAgent'
     const network = await envForProvider('claude')
     if (!network) return `Claude Code ${NO_ROUTE}`
     const briefingPath = await this.writeBriefing()
@@ -177,7 +180,7 @@ export class WorkspaceBrains {
     const { dir, settings, findEngine, envForProvider, records } = this.deps
     const { model, effort } = settings()
     const bin = await findEngine('codex')
-    if (!bin) return { ok: false, error: 'Codex не найден — выбери другой движок YeltoAgent в настройках' }
+    if (!bin) return { ok: false, error: 'Codex не найден — выберите другой движок YeltoAgent в настройках' }
     const network = await envForProvider('codex')
     if (!network) return { ok: false, error: `Codex ${NO_ROUTE}` }
     await this.writeBriefing()

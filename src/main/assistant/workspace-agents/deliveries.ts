@@ -18,7 +18,7 @@ const PENDING_TTL_MS = 3 * 60 * 60_000
 const IDLE_MIN_AFTER_SEND_MS = 5000
 const IDLE_GRACE_MS = 20_000
 const RESULT = 1200
-const ASKS = 'спрашивает тебя — ответь ему там, и я отправлю задачу'
+const ASKS = 'спрашивает вас — ответьте ему там, и я отправлю задачу'
 /** For a failure without a word, which must not pass for a delivery. */
 const NOT_TAKEN = 'терминал не принял текст'
 const TURN_ENDS: Record<TurnEnd, string> = {

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { copyFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Clock } from '#main/base/timing'
 import type { WorkspaceAgentEntry, WorkspaceAgentMode } from '#shared/assistant'
 import { isRecord, objectOrEmpty, onlyObjects, onlyTexts, serialQueue, textOrEmpty } from '#shared/base'
-import { readJsonSync, writeJsonAtomic } from '#shared/platform'
+import { readJsonSync, readWithBackupSync, writeJsonAtomic } from '#shared/platform'
 
+const STATE = 'workspaces.json'
 const PENDING = 'pending.json'
 const LOG_MAX = 200
 const HISTORY_MAX = 24
@@ -48,6 +48,10 @@ const freshRecord = (): WorkspaceAgentRecord => ({
   codexHistory: [],
 })
 
+/** Looking at a workspace's agent makes a record too. */
+const hasContent = ([, { mode, sessionStarted, log, codexHistory }]: [string, WorkspaceAgentRecord]) =>
+  mode !== 'agent' || sessionStarted || log.length > 0 || codexHistory.length > 0
+
 const LOST = { state: 'failed', error: 'приложение перезапущено — не отправлено' } as const
 
 function storedRecord(value: unknown): WorkspaceAgentRecord {
@@ -73,17 +77,17 @@ export class AgentRecords {
   private saving?: { cancel(): void }
   private readonly stateFile: string
   private readonly pendingFile: string
-  /** The state file is there and cannot be read: the first save must not take its place unnoticed. */
-  private damaged = false
+  /** The state file is there and cannot be read: nothing takes its place. */
+  private readonly isLocked: boolean
 
   constructor(
     dir: string,
     private readonly clock: Clock,
   ) {
-    this.stateFile = join(dir, 'workspaces.json')
+    this.stateFile = join(dir, STATE)
     this.pendingFile = join(dir, PENDING)
-    const stored = readJsonSync<Record<string, unknown>>(this.stateFile)
-    this.damaged = !stored && existsSync(this.stateFile)
+    const { value: stored, blocked } = readWithBackupSync<Record<string, unknown>>(this.stateFile)
+    this.isLocked = blocked
     for (const [id, value] of Object.entries(stored ?? {}))
       if (isRecord(value)) this.records.set(id, storedRecord(value))
     for (const [paneId, tasks] of Object.entries(readJsonSync<Record<string, unknown>>(this.pendingFile) ?? {})) {
@@ -95,6 +99,11 @@ export class AgentRecords {
       )
       if (known.length > 0) this.pending.set(paneId, known)
     }
+  }
+
+  /** Some workspace's agent was used, in this run or in an earlier one. */
+  static isUsed(dir: string): boolean {
+    return existsSync(join(dir, STATE))
   }
 
   /** Panes owed answers when the application was closed. */
@@ -133,6 +142,15 @@ export class AgentRecords {
     this.change(workspaceId, { codexHistory: [...codexHistory, ...lines].slice(-HISTORY_MAX) })
   }
 
+  forget(workspaceId: string): void {
+    if (this.records.delete(workspaceId)) this.persist()
+  }
+
+  /** The workspaces in which nothing has happened since then. */
+  restingSince(time: number): string[] {
+    return [...this.records].flatMap(([id, { log }]) => ((log.at(-1)?.at ?? 0) < time ? id : []))
+  }
+
   reset(workspaceId: string): void {
     this.change(workspaceId, { ...freshRecord(), mode: this.of(workspaceId).mode })
   }
@@ -146,10 +164,9 @@ export class AgentRecords {
     this.saving = undefined
     return this.writes.run(async () => {
       try {
-        if (this.damaged) await copyFile(this.stateFile, `${this.stateFile}.broken-${Date.now()}`)
-        this.damaged = false
+        if (this.isLocked) throw new Error(`${this.stateFile} не прочитан`)
         const compact = { pretty: false, backup: false }
-        await writeJsonAtomic(this.stateFile, Object.fromEntries(this.records), compact)
+        await writeJsonAtomic(this.stateFile, Object.fromEntries([...this.records].filter(hasContent)), compact)
         await writeJsonAtomic(this.pendingFile, Object.fromEntries(this.pending), compact)
       } catch (error) {
         console.warn('[YeltoAgent/ws] состояние не записано:', error)

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -162,7 +162,7 @@ test.each([40_000, 10 * 60_000])('a question that the human answers after %i ms 
   await service.submit({ workspaceId: 'w', text: 'раз' })
   await until(() => expect(kinds()).toEqual(['user', 'reply', 'route sending', 'note']))
   expect(service.view('w').log.at(-1)).toMatchObject({
-    text: '«Пан a» спрашивает тебя — ответь ему там, и я отправлю задачу',
+    text: '«Пан a» спрашивает вас — ответьте ему там, и я отправлю задачу',
   })
   await wait(ms)
   expect(typed).toEqual([])
@@ -283,4 +283,23 @@ test('log and open tasks outlive a restart, and a damaged file is kept', async (
   expect(service.view('w').log).toEqual([])
   await service.dispose()
   expect(readdirSync(dir).filter((name) => name.includes('.broken-'))).toHaveLength(1)
+})
+
+test('of a deleted workspace nothing stays, also when its agent was at work; one that is merely missing has a week', async () => {
+  const stored = () => Object.keys(JSON.parse(readFileSync(join(dir, 'workspaces.json'), 'utf8')))
+  service.setMode('other', 'terminals')
+  service.view('looked-at')
+  answers = [sends('раз')]
+  await service.submit({ workspaceId: 'w', text: 'раз' })
+  await delivered()
+  await service.submit({ workspaceId: 'w', text: 'два' })
+  await until(() => expect(heard).toHaveLength(2))
+  service.forget('w')
+  await until(() => expect(stored()).toEqual(['other']))
+  service.forgetLost(new Set())
+  await wait(8 * 86_400_000)
+  service.forgetLost(new Set(['other']))
+  expect(service.status('other').mode).toBe('terminals')
+  service.forgetLost(new Set())
+  await until(() => expect(stored()).toEqual([]))
 })

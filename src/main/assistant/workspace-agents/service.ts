@@ -49,6 +49,7 @@ interface Turn {
 }
 
 const GONE = 'Воркспейс больше недоступен'
+const LOST_MS = 7 * 86_400_000
 
 /**
  * The dispatchers of all workspaces. Each hands its human's tasks to the panes that fit, and tells what came of them;
@@ -129,7 +130,7 @@ export class WorkspaceAgents {
       if (!this.turns.stateOf(workspaceId).running) this.brains.close(workspaceId)
       const text =
         mode === 'agent'
-          ? 'Режим «через агента»: своя сессия — твои запросы и ответы терминалов'
+          ? 'Режим «через агента»: своя сессия — ваши запросы и ответы терминалов'
           : 'Режим «терминалы»: без истории — каждый запрос вместе с сутью открытых терминалов'
       this.log.add(workspaceId, { kind: 'note', text })
     }
@@ -154,6 +155,21 @@ export class WorkspaceAgents {
     this.deps.emit({ workspaceId, status, reset: true })
     this.log.add(workspaceId, { kind: 'note', text: 'Новая сессия YeltoAgent' })
     return status
+  }
+
+  /** The workspace has been deleted, and what was said to its agent goes too. */
+  forget(workspaceId: string): void {
+    this.turns.stop(workspaceId)
+    this.jobs.finishAll(workspaceId, GONE)
+    this.deliveries.forgetTasksOf(workspaceId)
+    this.brains.close(workspaceId)
+    this.records.forget(workspaceId)
+  }
+
+  /** Forgets workspaces that must have been deleted unseen. A damaged file may have cost the user his list for a while. */
+  forgetLost(workspaceIds: ReadonlySet<string>): void {
+    const resting = this.records.restingSince(this.deps.clock.now() - LOST_MS)
+    for (const id of resting) if (!workspaceIds.has(id)) this.forget(id)
   }
 
   warm(workspaceId: string): void {
@@ -244,7 +260,7 @@ export class WorkspaceAgents {
     const decision = parseDecision(answer, new Set(routablePanes(workspace.panes).map(({ id }) => id)))
     if (!decision) {
       console.warn('[YeltoAgent/ws] ответ не JSON:', answer.slice(0, 300))
-      this.log.add(workspaceId, { kind: 'error', text: 'YeltoAgent ответил не по формату — повтори запрос.' })
+      this.log.add(workspaceId, { kind: 'error', text: 'YeltoAgent ответил не по формату — повторите запрос.' })
       if (requestId) throw new Error('Агент воркспейса ответил не по формату')
       return
     }
@@ -284,7 +300,7 @@ export class WorkspaceAgents {
       agent,
       text: oneLine(action.text, 280),
       state: 'failed',
-      error: 'терминал ждёт твоего ответа — задачу не отправил',
+      error: 'терминал ждёт вашего ответа — задачу не отправил',
     })
     return undefined
   }

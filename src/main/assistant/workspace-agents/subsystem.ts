@@ -1,6 +1,6 @@
 import type { ListedWorkspace } from '#bridge'
 import { resolveBrain } from '#main/assistant/own-agent'
-import { type Settings, yeltoPath } from '#main/base/platform'
+import { type Settings, type StateStore, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { Harness } from '#main/programs/harness'
@@ -9,15 +9,18 @@ import { findEngine } from '#main/programs/one-shot'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { Terminals } from '#main/programs/terminals'
 import type { Voice } from '#main/voice'
+import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import type { WorkspaceReport } from '#shared/assistant'
 import { createEvents } from '#shared/base'
 import { harnessCaps, programCan, programCommand } from '#shared/programs/harness'
+import type { LoadedState } from '#shared/window/state'
 import { AgentRecords } from './records.ts'
 import { WorkspaceAgents, type WorkspaceAgentsDeps } from './service.ts'
 
 export interface WorkspaceAgentsSubsystemDeps {
   settings: Settings
+  stored: Pick<ProfileData, 'on'> & { state: Pick<StateStore, 'loadState'> }
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   terminals: Pick<Terminals, 'has' | 'on'>
   network: Pick<Network, 'envForProvider'>
@@ -32,7 +35,7 @@ interface WorkspaceAgentsEvents {
 }
 
 export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
-  const { settings, shell, terminals, network, harness, paneHands, speaker } = deps
+  const { settings, stored, shell, terminals, network, harness, paneHands, speaker } = deps
   const events = createEvents<WorkspaceAgentsEvents>('workspace-agents')
   const dir = yeltoPath('yelt-agent')
   let service: WorkspaceAgents | undefined
@@ -76,6 +79,17 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     return service
   }
 
+  let workspaceIds: ReadonlySet<string> = new Set()
+  const idsOf = ({ workspaces }: LoadedState) => new Set(workspaces.map(({ id }) => id))
+  stored.on('workspacesLoaded', (state) => {
+    workspaceIds = idsOf(state)
+  })
+  stored.on('workspacesSaved', (state) => {
+    const before = workspaceIds
+    workspaceIds = idsOf(state)
+    for (const id of before) if (!workspaceIds.has(id) && AgentRecords.isUsed(dir)) agents().forget(id)
+  })
+
   harness.on('answered', (paneId, answer, endedAt, startedAt) =>
     service?.deliveries.onCompletion(paneId, answer, endedAt, startedAt),
   )
@@ -110,6 +124,12 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
         name: 'wsAgents',
         needs: ['window'],
         run: () => void (AgentRecords.awaitsAnswers(dir) && agents()),
+      },
+    ],
+    upkeep: [
+      {
+        name: 'wsAgents',
+        run: async () => AgentRecords.isUsed(dir) && agents().forgetLost(idsOf(await stored.state.loadState())),
       },
     ],
     quit: { kills: [{ name: 'wsAgents', run: () => service?.dispose() }] },

@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fakePage, listed } from '#bridge/testing'
+import { noWorkspaces } from '#main/base/platform/testing'
 import { syncClaudeHooks } from '#main/programs/harness'
 import { createTestHarness, receiveHooks } from '#main/programs/harness/testing'
 import { createPaneHands } from '#main/programs/pane-hands'
@@ -54,6 +55,7 @@ beforeAll(async () => {
   })
   const shell = { ...test.shell, inPage }
   service = createWorkspaceAgents({
+    stored: { on: () => () => {}, state: noWorkspaces },
     ...test,
     settings,
     shell,

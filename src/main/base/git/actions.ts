@@ -1,22 +1,27 @@
 import { randomUUID } from 'node:crypto'
 import { copyFile, lstat, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { objectOrEmpty } from '#shared/base'
+import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import type { GitAction, GitActionResult } from '#shared/project/git'
 import type { OwnStep } from './guard.ts'
 import { runGitWithoutHooks } from './hooks.ts'
 import { gitHunkPatches, textDiff } from './hunks.ts'
 import { requireNoObstacle } from './obstacles.ts'
+import { GitError, lacksAuthor } from './process.ts'
 import { push } from './push.ts'
 import { discardDirOf, headOf } from './repository.ts'
 import { gitFileRevision, gitRevision, MISSING, pathIn, safeFile } from './revisions.ts'
-import { gitFailure, gitLine, runGit, runGitOnPaths, runGitWithHooks } from './runner.ts'
+import { eachRecord, gitFailure, gitLine, runGit, runGitOnPaths, runGitWithHooks } from './runner.ts'
+import { isMerging } from './unasked.ts'
+import { conflictedFiles } from './working-tree.ts'
 import { withGitWrite } from './write-lock.ts'
 
 const MOST_PATHS = 1000
 const MESSAGE_LENGTH = 10_000
 const ERROR_LENGTH = 1500
+/** Of an error that is longer: a hook tells at its end why it has failed. */
+const ERROR_START = 300
 const WANTS_TERMINAL = /\/dev\/tty/
 
 interface Running {
@@ -49,7 +54,7 @@ async function moveHunk(running: Running, staged: boolean) {
 async function pathsOf({ repo, action: { paths } }: Running): Promise<string[]> {
   if (!Array.isArray(paths) || paths.length === 0 || paths.length > MOST_PATHS) throw new Error('Выберите файлы')
   const checked = paths.map((path) => pathIn(repo, path))
-  for (const path of checked) await safeFile(repo, path)
+  await Promise.all(checked.map((path) => safeFile(repo, path)))
   return checked
 }
 
@@ -57,10 +62,10 @@ async function stage(running: Running) {
   const { repo } = running
   const paths = await pathsOf(running)
   // The earlier name of a renamed file is neither on disk nor in the index, and git would refuse all for its sake.
-  const known: string[] = []
-  for (const path of paths) {
-    if (await lstat(join(repo, path)).catch(() => gitLine(repo, ['ls-files', '--', path]))) known.push(path)
-  }
+  const isThere = await Promise.all(paths.map((path) => lstat(join(repo, path)).catch(() => false)))
+  const unknown = new Set(paths.filter((_, at) => !isThere[at]))
+  if (unknown.size > 0) await eachRecord(repo, ['ls-files', '-z'], (path) => void unknown.delete(path))
+  const known = paths.filter((path) => !unknown.has(path))
   await runGitOnPaths(repo, ['add'], known.length > 0 ? known : paths)
 }
 
@@ -70,19 +75,36 @@ async function unstage(running: Running) {
   await runGitOnPaths(running.repo, command, paths)
 }
 
+/** Git gives a reason for whatever it refuses itself. */
+const isSilent = (error: unknown) => error instanceof GitError && !error.stderr.trim()
+
 async function commit({ repo, action: { message }, done }: Running) {
   if (typeof message !== 'string' || !message.trim() || message.length > MESSAGE_LENGTH || message.includes('\0')) {
     throw new Error('Введите сообщение коммита')
   }
-  if (!(await runGit(repo, ['diff', '--cached', '--name-only']))) throw new Error('В индексе нет изменений')
+  const hasStaged = (await runGit(repo, ['diff', '--cached', '--name-only'])) !== ''
+  // A merge that kept our side everywhere changes no file, and still has to be concluded.
+  if (!hasStaged && !(await isMerging(repo))) throw new Error('В индексе нет изменений')
   await requireNoObstacle(repo)
   const args = ['commit', '-m', message.trim()]
   await runGitWithHooks(repo, args).catch((error: unknown) => {
-    if (!WANTS_TERMINAL.test(gitFailure(error))) throw error
+    if (!WANTS_TERMINAL.test(gitFailure(error))) {
+      throw isSilent(error) ? new Error('Коммит остановил хук проекта. Почему, он не сказал.') : error
+    }
     // Such a hook asks for the message, which is there already.
     return runGitWithoutHooks(repo, ['prepare-commit-msg'], args)
   })
   done.committed = await headOf(repo)
+}
+
+const NAME = /^[^-<>\p{Cc}][^<>\p{Cc}]{0,99}$/u
+const EMAIL = /^[^-\s<>@][^\s<>@]*@[^\s<>@]+$/
+
+async function setAuthor({ repo, action }: Running) {
+  const [name, email] = [action.name, action.email].map((value) => textOrEmpty(value).trim())
+  if (!name || !email || !NAME.test(name) || !EMAIL.test(email)) throw new Error('Укажите имя и почту автора коммитов')
+  await runGit(repo, ['config', 'user.name', name])
+  await runGit(repo, ['config', 'user.email', email])
 }
 
 async function discard(running: Running) {
@@ -116,7 +138,15 @@ async function revert({ repo, action: { commit: id }, done }: Running) {
   const [, ...parents] = (await gitLine(repo, ['rev-list', '--parents', '-n', '1', id])).split(' ')
   if (parents.length > 1) throw new Error('Для merge-коммита требуется выбор основного родителя')
   await requireNoObstacle(repo)
-  await runGitWithHooks(repo, ['revert', '--no-edit', id])
+  try {
+    await runGitWithHooks(repo, ['revert', '--no-edit', id])
+  } catch (error) {
+    const files = await conflictedFiles(repo)
+    // Nothing was changed before, so nothing but the half-done revert is lost.
+    await runGit(repo, ['revert', '--abort']).catch(() => {})
+    if (files.length === 0) throw error
+    throw new Error(`Коммит не отменён: те же строки изменили и позже (${files.join(', ')}). Файлы остались как были.`)
+  }
   done.committed = await headOf(repo)
 }
 
@@ -128,6 +158,7 @@ const ACTIONS: Record<GitAction['kind'], (running: Running) => Promise<void>> = 
   commit,
   'commit-push': (running) => commit(running).then(() => push(running.repo)),
   push: ({ repo }) => push(repo),
+  'set-author': setAuthor,
   discard,
   revert,
 }
@@ -142,6 +173,11 @@ const STEPS: Partial<Record<GitAction['kind'], readonly OwnStep[]>> = {
 /** The steps of an action for which the repository may name programs of its own. */
 export const stepsOf = (action: unknown): readonly OwnStep[] =>
   Object.entries(STEPS).find(([kind]) => kind === objectOrEmpty(action).kind)?.[1] ?? []
+
+function shortened(text: string): string {
+  if (text.length <= ERROR_LENGTH) return text
+  return `${text.slice(0, ERROR_START)}\n…\n${text.slice(ERROR_START + 3 - ERROR_LENGTH)}`
+}
 
 /** Carries out one action of the changes panel, unless the repository moved since the user saw it. Never rejects. */
 export async function gitAction(request: unknown): Promise<GitActionResult> {
@@ -162,6 +198,6 @@ export async function gitAction(request: unknown): Promise<GitActionResult> {
     })
     return { ok: true, ...done }
   } catch (error) {
-    return { ok: false, ...done, error: gitFailure(error).slice(0, ERROR_LENGTH) }
+    return { ok: false, ...done, error: shortened(gitFailure(error)), ...(lacksAuthor(error) && { lacksAuthor: true }) }
   }
 }

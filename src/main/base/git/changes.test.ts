@@ -92,7 +92,9 @@ describe('status', () => {
       hunkIds: [],
       diff: expect.stringContaining('+Subproject'),
     })
-    expect((await act(repo, { kind: 'commit', message: 'x' })).error).toMatch(/unmerged files/)
+    const [conflict] = parseUnifiedDiff((await diffOf(repo, 'a.txt')).diff)
+    expect(conflict?.hunks[0]?.lines).toContainEqual(expect.objectContaining({ type: 'add', text: '=======' }))
+    expect((await act(repo, { kind: 'commit', message: 'x' })).error).toMatch(/^Сначала разрешите конфликты/)
     expect((await discard(repo, 'lib')).error).toBe('Действие доступно для обычных файлов до 32 МБ')
   })
 })
@@ -227,13 +229,60 @@ describe('actions', () => {
     await trustFolder(repo.root)
     repo.write({ 'a.txt': 'новое' })
     repo.git('add', '-A')
-    expect((await act(repo, { kind: 'commit', message: 'x' })).error).toMatch('Git не знает, от чьего имени коммит.')
-    withIdentity(repo)
+    expect(await act(repo, { kind: 'commit', message: 'x' })).toMatchObject({
+      lacksAuthor: true,
+      error: expect.stringContaining('Git не знает, от чьего имени коммит.'),
+    })
+    expect((await act(repo, { kind: 'set-author', name: '--global', email: 'a@b' })).error).toMatch('Укажите имя')
+    await act(repo, { kind: 'set-author', name: ' Аня ', email: 'anya@example.invalid' })
     repo.hook('prepare-commit-msg', 'exec < /dev/tty && echo спросил > "$1"')
     repo.hook('commit-msg', `grep -q '^feat' "$1" || { echo 'без типа' >&2; exit 1; }`)
     expect((await act(repo, { kind: 'commit', message: 'x' })).error).toBe('без типа')
     expect(await act(repo, { kind: 'commit', message: 'feat: x' })).toMatchObject({ ok: true })
-    expect(repo.git('log', '-1', '--format=%s')).toBe('feat: x')
+    expect(repo.git('log', '-1', '--format=%an: %s')).toBe('Аня: feat: x')
+  })
+
+  test('a merge that kept our side is concluded, one with conflicts refused; a revert that conflicts leaves no trace', async () => {
+    const repo = withIdentity(testRepo({ 'a.txt': '1\n' }))
+    const commit = (text: string) => {
+      repo.write({ 'a.txt': text })
+      repo.git('commit', '-qam', text)
+      return repo.head()
+    }
+    repo.git('switch', '-qc', 'other')
+    commit('other\n')
+    repo.git('switch', '-q', 'main')
+    const first = commit('2\n')
+    const last = commit('3\n')
+    expect((await act(repo, { kind: 'revert', commit: first })).error).toMatch(
+      /те же строки изменили и позже \(a\.txt\)/,
+    )
+    expect([repo.head(), repo.read('a.txt'), await gitStatus(repo.root)]).toEqual([
+      last,
+      '3\n',
+      expect.not.objectContaining({ operation: expect.anything() }),
+    ])
+
+    expect(() => repo.git('merge', '-q', 'other')).toThrow()
+    expect(await gitStatus(repo.root)).toMatchObject({ operation: 'merge', files: [{ status: 'conflict' }] })
+    repo.write({ 'b.txt': '' })
+    await act(repo, { kind: 'stage', paths: ['b.txt'] })
+    expect((await act(repo, { kind: 'commit', message: 'x' })).error).toMatch('Сначала разрешите конфликты')
+    await act(repo, { kind: 'unstage', paths: ['b.txt'] })
+    repo.write({ 'a.txt': '3\n' })
+    await act(repo, { kind: 'stage', paths: ['a.txt'] })
+    expect(await act(repo, { kind: 'commit', message: 'merge' })).toMatchObject({ ok: true })
+    expect((await gitStatus(repo.root)).operation).toBeUndefined()
+  })
+
+  test('of a long refusal the end is told too, where a hook says what is wrong', async () => {
+    const repo = withIdentity(testRepo(A))
+    await trustFolder(repo.root)
+    repo.write({ 'a.txt': 'новое' })
+    repo.git('add', '-A')
+    repo.hook('pre-commit', 'seq 1000; echo "3 ошибки"; exit 1')
+    const { error = '' } = await act(repo, { kind: 'commit', message: 'x' })
+    expect([error.length, error.slice(0, 4), error.slice(-8)]).toEqual([1500, '1\n2\n', '3 ошибки'])
   })
 
   test('a push sends one commit and no tag; a refused one keeps the commit, which can be reverted', async () => {

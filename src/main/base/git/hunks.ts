@@ -25,9 +25,12 @@ const HUNK_HEAD = /^@@ -\d+(?:,\d+)? \+\d+(?:,\d+)? @@/
 /** Not `^` with the flag m, for which a carriage return inside a line would begin a new one. */
 const FOREIGN_LINE = /\n[^ +\-\\\n]/
 
+/** Of a file in conflict git compares both sides at once, in a form of its own. Asked for our side, it says this first. */
+const UNMERGED = /^\* Unmerged path .*\n/
+
 export interface TextDiff {
   text: string
-  /** False for a file in another encoding: its text, staged, would damage it. */
+  /** False where no part of it can be staged: in another encoding, which that would damage, and amid a conflict. */
   exact: boolean
 }
 
@@ -38,8 +41,11 @@ export interface HunkPatch {
 }
 
 export async function textDiff(repo: string, path: string, staged: boolean, options?: GitOptions): Promise<TextDiff> {
-  const bytes = await runGitBytes(repo, [...TEXT_DIFF_ARGS, ...(staged ? ['--cached'] : []), '--', path], options)
-  return { text: bytes.toString(), exact: isUtf8(bytes) }
+  const read = (...side: string[]) => runGitBytes(repo, [...TEXT_DIFF_ARGS, ...side, '--', path], options)
+  const bytes = await read(...(staged ? ['--cached'] : []))
+  const text = bytes.toString()
+  if (!text.startsWith('diff --cc ')) return { text, exact: isUtf8(bytes) }
+  return { text: (await read('--ours')).toString().replace(UNMERGED, ''), exact: false }
 }
 
 /** No hunks unless the diff is that of one changed text file. A change anywhere in the diff changes every id. */

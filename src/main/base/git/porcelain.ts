@@ -6,6 +6,7 @@ interface StatusEntry {
   /** the letters of the index and of the working file */
   letters: string
   unmerged?: boolean
+  changedInside?: boolean
   renamedFrom?: string
 }
 
@@ -54,7 +55,10 @@ export function parsePorcelainV2(text: string): Porcelain {
     if (kind === '#') readHeader(status, fields[1], fields.slice(2).join(' '))
     else if (before && fields.length > before) {
       const renamedFrom = kind === '2' ? records.next().value : undefined
-      status.entries.push({ path: fields.slice(before).join(' '), letters, unmerged: kind === 'u', renamedFrom })
+      // Of a submodule: whether another commit is checked out in it, and whether its files have changed.
+      const changedInside = /^S\.(?!\.\.)/.test(fields[2] ?? '')
+      const path = fields.slice(before).join(' ')
+      status.entries.push({ path, letters, unmerged: kind === 'u', changedInside, renamedFrom })
     }
   }
   return status
@@ -74,13 +78,22 @@ export function parseNumstat(text: string): Map<string, LineCounts> {
   return counts
 }
 
-function changeOf({ path, letters, unmerged, renamedFrom }: StatusEntry, counts?: LineCounts): ChangedFile {
+function changeOf(entry: StatusEntry, counts?: LineCounts): ChangedFile {
+  const { path, letters, unmerged, changedInside, renamedFrom } = entry
   if (letters === '??') return { path, status: 'untracked', staged: false, unstaged: true }
   if (unmerged) return { path, status: 'conflict', staged: false, unstaged: true }
   const inIndex = STATUS_OF[letters.charAt(0)]
   const onDisk = STATUS_OF[letters.charAt(1)]
   const status = onDisk ?? inIndex ?? 'modified'
-  return { path, status, staged: !!inIndex, unstaged: !!onDisk, ...(renamedFrom && { renamedFrom }), ...counts }
+  return {
+    path,
+    status,
+    staged: !!inIndex,
+    unstaged: !!onDisk,
+    ...(renamedFrom && { renamedFrom }),
+    ...(changedInside && { changedInside }),
+    ...counts,
+  }
 }
 
 /** One entry for each path. The working file wins over the index: it is what the user sees. */

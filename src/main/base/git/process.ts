@@ -76,20 +76,50 @@ const ANOTHER_USER =
 
 export const isOfAnotherUser = (said: string): boolean => OF_ANOTHER_USER.test(said)
 
-const NO_IDENTITY =
-  'Git не знает, от чьего имени коммит. Выполните в терминале и повторите: ' +
-  'git config --global user.name "Ваше имя" и git config --global user.email "ваша@почта"'
+const NO_AUTHOR = /^(?:Author|Committer) identity unknown|^fatal: (?:empty ident name|unable to auto-detect email)/m
 
-const NO_KEY =
-  'Коммит не удалось подписать: ключ недоступен. Его должен разблокировать пользователь (gpg-agent или ssh-agent).'
+export const lacksAuthor = (error: unknown): boolean => error instanceof GitError && NO_AUTHOR.test(error.stderr)
 
-/** What git says most often, in words for the user; all else as it is. */
+/** What git says most often, in words for the user. The first that fits counts. */
+const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
+  [/^fatal: not a git repository/m, 'Папка не является git-репозиторием.'],
+  [/^fatal: ref HEAD is not a symbolic ref/m, 'В репозитории не выбрана ветка (detached HEAD).'],
+  [
+    NO_AUTHOR,
+    'Git не знает, от чьего имени коммит. Выполните в терминале и повторите: ' +
+      'git config --global user.name "Ваше имя" и git config --global user.email "ваша@почта"',
+  ],
+  [
+    /failed to sign the data|No private key found for |^error: Load key |Couldn't load public key/m,
+    'Коммит не удалось подписать: ключ недоступен. Его должен разблокировать пользователь (gpg-agent или ssh-agent).',
+  ],
+  [
+    /^fatal: either user\.signingkey or gpg\.ssh\.defaultKeyCommand/m,
+    'Коммиты нужно подписывать, но ключ не указан: задайте user.signingkey в настройках git.',
+  ],
+  [
+    /^fatal: Exiting because of an unresolved conflict/m,
+    'Сначала разрешите конфликты: уберите из файлов метки <<<<<<< и >>>>>>> и добавьте файлы в индекс.',
+  ],
+  [
+    /! \[rejected\].*\((?:fetch first|non-fast-forward)\)/,
+    'На сервере есть коммиты, которых у вас ещё нет. Получите их (git pull) и повторите публикацию.',
+  ],
+  [
+    /^fatal: could not read (?:Username|Password) for|^fatal: Authentication failed/m,
+    'Сервер не принял вход: git не знает пароля или токена для этого адреса.',
+  ],
+  [/Permission denied \(publickey/, 'Сервер не принял ваш SSH-ключ.'],
+  [
+    /^fatal: unable to access .*(?:Could ?n[o']t (?:resolve|connect)|Failed to connect)|^ssh: (?:connect to host|Could not resolve)/m,
+    'Нет связи с сервером репозитория. Проверьте сеть и адрес (git remote -v).',
+  ],
+]
+
+/** All else stays as git says it. */
 export function inWords(said: string): string {
-  if (/^fatal: not a git repository/m.test(said)) return 'Папка не является git-репозиторием.'
-  if (/^fatal: ref HEAD is not a symbolic ref/m.test(said)) return 'В репозитории не выбрана ветка (detached HEAD).'
-  if (/^(?:Author|Committer) identity unknown|^fatal: (?:empty ident name|unable to auto-detect email)/m.test(said))
-    return NO_IDENTITY
-  if (/failed to sign the data|No private key found for |^error: Load key /m.test(said)) return NO_KEY
+  const known = SAYINGS.find(([pattern]) => pattern.test(said))?.[1]
+  if (known) return known
   const allow = OF_ANOTHER_USER.exec(said)?.[1]
   if (allow) return `${ANOTHER_USER} ${allow}`
   const lock = LOCKED.exec(said)?.[1]

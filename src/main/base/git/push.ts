@@ -2,16 +2,25 @@ import { gitToTrust } from './obstacles.ts'
 import { branchOf, headOf } from './repository.ts'
 import { gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 
+/** The command that links a branch with a server. */
+async function firstPush(repo: string, branch: string): Promise<string> {
+  const [remote] = (await gitLineOrEmpty(repo, ['remote'])).split('\n')
+  return remote ? `git push -u ${remote} ${branch}` : `git remote add origin АДРЕС, затем git push -u origin ${branch}`
+}
+
 /** Sends the present commit to the branch's upstream and nothing else: no tags, no other branches, no force. */
 export async function push(repo: string): Promise<void> {
   const toTrust = await gitToTrust(repo, ['push'])
   if (toTrust.length > 0)
     throw new Error(`Публикация требует доверия к папке проекта. Его ждут: ${toTrust.join(', ')}.`)
   const setting = (...args: string[]) => gitLineOrEmpty(repo, ['config', ...args])
-  if (!(await gitLineOrEmpty(repo, ['rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}']))) {
-    throw new Error('Ветка ещё не связана с remote. Настройте upstream в терминале перед публикацией.')
-  }
   const branch = await branchOf(repo)
+  if (!branch) throw new Error('В репозитории не выбрана ветка (detached HEAD).')
+  if (!(await gitLineOrEmpty(repo, ['rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}']))) {
+    throw new Error(
+      `Ветка ещё не связана с remote. Настройте upstream в терминале перед публикацией. Команда: ${await firstPush(repo, branch)}`,
+    )
+  }
   const remote = await setting('--get', `branch.${branch}.remote`)
   const target = await setting('--get', `branch.${branch}.merge`)
   if (!remote || /[\r\n\0]/.test(remote) || !target.startsWith('refs/heads/'))

@@ -31,6 +31,9 @@ export const topLevelOrNone = (root: string): Promise<string> =>
 export const prefixOf = async (root: string): Promise<string> =>
   (await gitLine(root, ['rev-parse', '--show-prefix'])).replace(/\/$/, '')
 
+export const gitDirOf = async (repo: string): Promise<string> =>
+  (await placeOf(repo))?.gitDir ?? gitLine(repo, ['rev-parse', '--absolute-git-dir'])
+
 /** The git folder that a repository shares with all its worktrees. */
 export const commonDirOf = async (repo: string): Promise<string> =>
   realpath((await placeOf(repo))?.common ?? resolve(repo, await gitLine(repo, ['rev-parse', '--git-common-dir'])))

@@ -1,10 +1,10 @@
-import { realpath } from 'node:fs/promises'
-import { relative, sep } from 'node:path'
+import { access, realpath } from 'node:fs/promises'
+import { join, relative, sep } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { GitLogEntry, GitStatusSnapshot } from '#shared/project/git'
+import type { GitLogEntry, GitOperation, GitStatusSnapshot } from '#shared/project/git'
 import { riskForStatus } from './guard.ts'
 import { mergeChanges, parseNumstat, parsePorcelainV2 } from './porcelain.ts'
-import { topLevelOrNone } from './repository.ts'
+import { gitDirOf, topLevelOrNone } from './repository.ts'
 import { gitRevision } from './revisions.ts'
 import { briefFailure, runGit } from './runner.ts'
 
@@ -19,6 +19,25 @@ const refusal = (risky: readonly string[]) =>
   `В .git/config проекта есть команды (${risky.slice(0, 3).join(', ')}): автоматический статус отключён. ` +
   'Проверьте файл или задайте YELTO_GIT_TRUST_LOCAL=1.'
 
+/** By what git leaves in its folder meanwhile. A rebase also picks commits, so it comes first. */
+const TRACES: readonly (readonly [file: string, operation: GitOperation])[] = [
+  ['rebase-merge', 'rebase'],
+  ['rebase-apply', 'rebase'],
+  ['MERGE_HEAD', 'merge'],
+  ['REVERT_HEAD', 'revert'],
+  ['CHERRY_PICK_HEAD', 'cherry-pick'],
+]
+
+async function operationIn(gitDir: string): Promise<GitOperation | undefined> {
+  const isThere = (file: string) =>
+    access(join(gitDir, file)).then(
+      () => true,
+      () => false,
+    )
+  const found = await Promise.all(TRACES.map(([file]) => isThere(file)))
+  return TRACES[found.indexOf(true)]?.[1]
+}
+
 async function readStatus(root: string, toplevel: string, withSubmodules: boolean) {
   const before = await gitRevision(toplevel)
   // Without the submodules' own changes git starts nothing in them.
@@ -28,7 +47,13 @@ async function readStatus(root: string, toplevel: string, withSubmodules: boolea
     runGit(toplevel, [...NUMSTAT, ...limits], READ),
     runGit(toplevel, [...NUMSTAT, ...limits, '--cached'], READ),
   ])
-  const [after, realTop, realRoot] = await Promise.all([gitRevision(toplevel), realpath(toplevel), realpath(root)])
+  const gitDir = await gitDirOf(toplevel)
+  const [after, realTop, realRoot, operation] = await Promise.all([
+    gitRevision(toplevel),
+    realpath(toplevel),
+    realpath(root),
+    operationIn(gitDir),
+  ])
   const { head, entries, ...branch } = parsePorcelainV2(status)
   // Without an ignore file the list holds all of node_modules: keys have their turn between its steps.
   await pause(0)
@@ -37,6 +62,8 @@ async function readStatus(root: string, toplevel: string, withSubmodules: boolea
   return {
     ...branch,
     branch: head ?? (branch.hasCommits ? 'HEAD' : '(initial)'),
+    gitDir,
+    ...(operation && { operation }),
     prefix: relative(realTop, realRoot).replaceAll(sep, '/'),
     files,
     ...(before === after && { revision: before }),

@@ -56,7 +56,8 @@ interface NewFile {
   size: number
 }
 
-const isMerging = async (dir: string) => !!(await gitLineOrEmpty(dir, ['rev-parse', '-q', '--verify', 'MERGE_HEAD']))
+export const isMerging = async (dir: string): Promise<boolean> =>
+  !!(await gitLineOrEmpty(dir, ['rev-parse', '-q', '--verify', 'MERGE_HEAD']))
 
 /** The folders of a path, from the top. */
 function* foldersOf(path: string): Generator<string> {

@@ -27,8 +27,8 @@ import { LONG_PATHS } from './working-tree.ts'
 /** Programs that were just closed may still hold files of the folder. */
 const REMOVE_AGAIN_MS = 450
 const NO_REPOSITORY =
-  'Папка воркспейса не является git-репозиторием. Открой проект под git (или сделай git init), чтобы создавать worktree.'
-const NO_COMMITS = 'В репозитории ещё нет ни одного коммита — сначала сделай первый коммит, потом worktree.'
+  'Папка воркспейса не является git-репозиторием. Откройте проект под git (или сделайте git init), чтобы создавать worktree.'
+const NO_COMMITS = 'В репозитории ещё нет ни одного коммита — сначала сделайте первый коммит, потом worktree.'
 
 const gitError = (error: unknown) => briefFailure(error, 4, 400)
 

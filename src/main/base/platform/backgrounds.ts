@@ -11,7 +11,7 @@ const BACKGROUNDS: LibraryKind = {
   idPrefix: 'b',
   extensions: ['png', 'jpg', 'jpeg', 'webp', 'avif'],
   maxMiB: 24,
-  dialogTitle: 'Выбери картинку для фона',
+  dialogTitle: 'Выберите картинку для фона',
   filterName: 'Изображения',
   fallbackName: 'Фон',
 }

@@ -1,22 +1,30 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { platform } from '#shared/platform'
+import type { FolderRules } from './copy-items.ts'
+import type { Joining } from './copy-join.ts'
 import { claudeJsonOf, type ProfilePaths, pathsFor } from './data-roots.ts'
-import { parseJsonObject } from './json-object.ts'
+import { type JsonObject, parseJsonObject } from './json-object.ts'
 
 /** The same function gives the item's place in the source and in the target profile. */
 type Place = (paths: ProfilePaths, id: string) => string
 
-export type CopyItem = { from: Place } & (
+export type CopyItem = {
+  from: Place
+  /** Only goes along with the rest of its category: alone it is no data of that kind. */
+  along?: true
+} & (
   | {
       kind: 'file'
-      /** holds values sealed with the system's keychain */
-      sealed?: true
       /** a running profile keeps its server's port and token under the same name: that is not user data */
       sharedWithServer?: true
     }
-  | { kind: 'dir'; skipTokens?: true }
-  | { kind: 'json-keys'; keys: readonly string[] }
+  | {
+      kind: 'list'
+      rules: Joining
+      /** the values of older versions may be unsealed */
+      sealed?: true
+    }
+  | { kind: 'dir'; rules?: FolderRules }
 )
 
 export interface CopyCategory {
@@ -28,8 +36,24 @@ export interface CopyCategory {
 }
 
 const file = (from: Place): CopyItem => ({ kind: 'file', from })
-const sealedFile = (from: Place): CopyItem => ({ kind: 'file', from, sealed: true })
-const dir = (from: Place): CopyItem => ({ kind: 'dir', from })
+const list = (from: Place, lists: readonly string[], more: Omit<Joining, 'lists'> = {}): CopyItem => ({
+  kind: 'list',
+  from,
+  rules: { lists, ...more },
+})
+const sealedList = (...given: Parameters<typeof list>): CopyItem => ({ ...list(...given), sealed: true }) as CopyItem
+const dir = (from: Place, rules?: FolderRules): CopyItem => ({ kind: 'dir', from, rules })
+
+const MEDIA: FolderRules = { lists: { 'index.json': { lists: ['items'] } } }
+
+const PLUGINS: FolderRules = {
+  lists: { 'installed_plugins.json': { lists: ['plugins'] }, 'known_marketplaces.json': { lists: [''] } },
+  whole: /^(marketplaces\/[^/]+|cache(\/[^/]+){3})/,
+}
+
+/** Saving a password replaces the one of the same name and site, whatever its id is. */
+const loginKey = ({ profileId, origin, username }: JsonObject) =>
+  `${profileId}|${origin}|${String(username).toLowerCase()}`
 
 export const COPY_CATEGORIES: readonly CopyCategory[] = [
   {
@@ -43,13 +67,15 @@ export const COPY_CATEGORIES: readonly CopyCategory[] = [
     label: 'Воркспейсы и панели',
     hint: 'Вместе с путями к вашим проектам — в чистом профиле они будут видны',
     sensitive: true,
-    items: [file(({ app }) => join(app, 'state.json'))],
+    items: [
+      list(({ app }) => join(app, 'state.json'), ['workspaces', 'mainCanvas', 'paneUsedAt', 'mainCanvasAutoHidden']),
+    ],
   },
   {
     id: 'prompts',
     label: 'Библиотека промптов',
     hint: 'Сохранённые заготовки промптов',
-    items: [file(({ app }) => join(app, 'prompts.json'))],
+    items: [list(({ app }) => join(app, 'prompts.json'), [''])],
   },
   {
     id: 'stats',
@@ -61,7 +87,7 @@ export const COPY_CATEGORIES: readonly CopyCategory[] = [
     id: 'backgrounds',
     label: 'Фоны и звуки',
     hint: 'Картинки фона и импортированные звуки уведомлений',
-    items: [dir(({ yelto }) => join(yelto, 'backgrounds')), dir(({ yelto }) => join(yelto, 'sounds'))],
+    items: [dir(({ yelto }) => join(yelto, 'backgrounds'), MEDIA), dir(({ yelto }) => join(yelto, 'sounds'), MEDIA)],
   },
   {
     id: 'skills',
@@ -73,7 +99,16 @@ export const COPY_CATEGORIES: readonly CopyCategory[] = [
     id: 'plugins',
     label: 'Плагины Claude Code',
     hint: 'Установленные плагины и их реестр',
-    items: [dir(({ claude }) => join(claude, 'plugins'))],
+    items: [
+      dir(({ claude }) => join(claude, 'plugins'), PLUGINS),
+      // Without these the program takes a plugin for switched off.
+      {
+        ...list(({ claude }) => join(claude, 'settings.json'), ['enabledPlugins', 'extraKnownMarketplaces'], {
+          listsOnly: true,
+        }),
+        along: true,
+      },
+    ],
   },
   {
     id: 'claude-md',
@@ -93,8 +128,8 @@ export const COPY_CATEGORIES: readonly CopyCategory[] = [
     label: 'MCP-серверы',
     hint: 'Только список серверов из ~/.claude.json — без истории проектов',
     items: [
-      { kind: 'json-keys', from: (_paths, id) => claudeJsonOf(id), keys: ['mcpServers'] },
-      sealedFile(({ yelto }) => join(yelto, 'secrets.bin')),
+      list((_paths, id) => claudeJsonOf(id), ['mcpServers'], { listsOnly: true }),
+      sealedList(({ yelto }) => join(yelto, 'secrets.bin'), ['values', 'owners']),
     ],
   },
   {
@@ -109,8 +144,10 @@ export const COPY_CATEGORIES: readonly CopyCategory[] = [
     hint: 'Туннели, сценарий защиты и свои аккаунты агентов (вход Codex в аккаунтах — заново)',
     sensitive: true,
     items: [
-      sealedFile(({ yelto }) => join(yelto, 'network.json')),
-      { kind: 'dir', from: ({ yelto }) => join(yelto, 'accounts'), skipTokens: true },
+      list(({ yelto }) => join(yelto, 'network.json'), ['proxies', 'accounts'], {
+        choices: { policy: 'сценарий защиты' },
+      }),
+      dir(({ yelto }) => join(yelto, 'accounts'), { skipTokens: true }),
     ],
   },
   {
@@ -119,8 +156,8 @@ export const COPY_CATEGORIES: readonly CopyCategory[] = [
     hint: 'Сохранённые входы встроенного браузера',
     sensitive: true,
     items: [
-      sealedFile(({ yelto }) => join(yelto, 'browser-credentials.json')),
-      file(({ yelto }) => join(yelto, 'browser-profiles.json')),
+      sealedList(({ yelto }) => join(yelto, 'browser-credentials.json'), ['items', 'never'], { keyOf: loginKey }),
+      list(({ yelto }) => join(yelto, 'browser-profiles.json'), ['profiles']),
       { kind: 'file', from: ({ yelto }) => join(yelto, 'browser.json'), sharedWithServer: true },
     ],
   },
@@ -134,7 +171,7 @@ export function categoryHasData(categoryId: string, profileId: string): boolean 
   const paths = pathsFor(profileId)
   return (categoryOf.get(categoryId)?.items ?? []).some((item) => {
     const path = item.from(paths, profileId)
-    return existsSync(path) && !isServerFile(item, path)
+    return !item.along && existsSync(path) && !isServerFile(item, path)
   })
 }
 
@@ -144,15 +181,5 @@ export function isServerFile(item: CopyItem, path: string): boolean {
     return 'pid' in parseJsonObject(readFileSync(path, 'utf8'))
   } catch {
     return false
-  }
-}
-
-/** Windows ties sealed values to the profile that sealed them: a copy could not be opened. */
-export function sealedForOtherProfile(path: string, isWindows = platform.isWindows): boolean {
-  if (!isWindows || !existsSync(path)) return false
-  try {
-    return parseJsonObject(readFileSync(path, 'utf8')).encrypted !== false
-  } catch {
-    return true
   }
 }

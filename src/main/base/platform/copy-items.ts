@@ -1,11 +1,27 @@
 import type { Stats } from 'node:fs'
-import { copyFile as copyBytes, mkdir, readdir, readFile, realpath, rm, stat, symlink } from 'node:fs/promises'
-import { basename, dirname, join, relative } from 'node:path'
-import { isRecord } from '#shared/base'
-import { isInside, renameWithRetry } from '#shared/platform'
-import { type JsonObject, parseJsonObject, reviseJson } from './json-object.ts'
+import { mkdir, readdir, readFile, realpath, rm, stat, symlink } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join, relative } from 'node:path'
+import { copyFileAtomic, fileDigest, isInside, writeJsonAtomic } from '#shared/platform'
+import { type Joining, joinFiles } from './copy-join.ts'
+import { inFileTurn, latestRevision } from './foreign-file.ts'
+import { parseJsonText } from './json-object.ts'
 
-// Each copy function returns whether there was anything to copy.
+/** An item of one profile on its way into another. */
+export interface Copy {
+  /** By name, what the target has too, and differently. The empty name: the whole item. */
+  collisions: string[]
+  /** Brings what the target lacks, and with `replace` also what it has differently. */
+  carryOut(replace: boolean): Promise<void>
+}
+
+export interface FolderRules {
+  /** The agent programs' sign-ins stay behind. */
+  skipTokens?: true
+  /** Files of the folder that list what is in it, and may name it by its full path. */
+  lists?: Readonly<Record<string, Joining>>
+  /** Finds the part of a path that is taken whole or not at all. Otherwise that is what lies directly in the folder. */
+  whole?: RegExp
+}
 
 /** Refresh tokens are single-use: a copied sign-in would sign one of the two profiles out. */
 const LOGIN_FILES = new Set(['auth.json', '.credentials.json'])
@@ -22,32 +38,123 @@ async function orMissing<T>(reading: Promise<T>): Promise<T | undefined> {
   }
 }
 
-export async function copyFile(src: string, dst: string): Promise<boolean> {
-  const source: Stats | undefined = await orMissing(stat(src))
-  if (!source?.isFile()) return false
-  await mkdir(dirname(dst), { recursive: true })
-  await replaceFile(src, dst)
-  return true
+/** Nothing when there is no file to copy; so with the other kinds of items. */
+export async function copyOfFile(src: string, dst: string): Promise<Copy | undefined> {
+  if (!(await orMissing(stat(src)))?.isFile()) return undefined
+  const differs = (await orMissing(stat(dst))) !== undefined && !(await sameContent(src, dst))
+  return {
+    collisions: differs ? [''] : [],
+    async carryOut(replace) {
+      if (!differs || replace) await replaceFile(src, dst)
+    },
+  }
 }
 
 /** The old file stays whole until the new one is; a link keeps leading to the file it names. */
 async function replaceFile(src: string, dst: string): Promise<void> {
-  const target = (await orMissing(realpath(dst))) ?? dst
-  const fresh = `${target}.${process.pid}.copy.tmp`
-  try {
-    await copyBytes(src, fresh)
-    await renameWithRetry(fresh, target)
-  } catch (error) {
-    await rm(fresh, { force: true })
-    throw error
+  await mkdir(dirname(dst), { recursive: true })
+  await copyFileAtomic(src, (await orMissing(realpath(dst))) ?? dst)
+}
+
+async function sameContent(one: string, other: string): Promise<boolean> {
+  const [a, b] = await Promise.all([stat(one), stat(other)])
+  if (!a.isFile() || !b.isFile() || a.size !== b.size) return false
+  const [digest, otherDigest] = await Promise.all([fileDigest(one), fileDigest(other)])
+  return digest === otherDigest
+}
+
+/** `prepare` gets both files before they are joined. */
+export async function copyOfList(
+  src: string,
+  dst: string,
+  rules: Joining,
+  prepare: (value: unknown, other: unknown) => unknown = (value) => value,
+): Promise<Copy | undefined> {
+  const source = await readStored(src, 'исходном профиле')
+  if (source === undefined) return undefined
+  const joined = async (replace: boolean) => {
+    const target = await readStored(dst, 'профиле-приёмнике')
+    return joinFiles(prepare(target, source), prepare(source, target), rules, replace)
+  }
+  if (rules.listsOnly && JSON.stringify(joinFiles(undefined, source, rules, false).value) === '{}') return undefined
+  const { collisions } = await joined(false)
+  return {
+    collisions,
+    carryOut: (replace) =>
+      inFileTurn(dst, async () => {
+        const { value } = await latestRevision(dst, () => joined(replace))
+        await writeJsonAtomic(dst, value, { backup: false })
+      }),
   }
 }
 
-export async function copyDir(src: string, dst: string, skipTokens = false): Promise<boolean> {
+async function readStored(path: string, where: string): Promise<unknown> {
+  const text = await orMissing(readFile(path, 'utf8'))
+  if (text === undefined) return undefined
+  try {
+    const value = parseJsonText(text)
+    if (typeof value !== 'object' || value === null) throw new Error('не JSON-объект')
+    return value
+  } catch (error) {
+    throw new Error(`${basename(path)} в ${where} не разобрался (${(error as Error).message}), не трогаю`)
+  }
+}
+
+export async function copyOfFolder(src: string, dst: string, rules: FolderRules = {}): Promise<Copy | undefined> {
+  const { lists = {}, skipTokens = false, whole = /^[^/]+/ } = rules
   const root = await orMissing(realpath(src))
-  if (!root || !(await stat(root)).isDirectory()) return false
-  await copyTree({ root, entered: [root], skipTokens }, root, dst)
-  return true
+  if (!root || !(await stat(root)).isDirectory()) return undefined
+  const partOf = (path: string) => whole.exec(path)?.[0] ?? path
+  const isList = (path: string) => Object.hasOwn(lists, path.replace(/\.bak$/, ''))
+
+  const copies: Copy[] = []
+  for (const [name, joining] of Object.entries(lists)) {
+    const copy = await copyOfList(join(src, name), join(dst, name), joining, (value) => moved(value, src, dst))
+    if (copy) copies.push(copy)
+  }
+  const differing = new Set<string>()
+  await compare({ src: root, dst, entered: new Set() }, '', (path) => {
+    if (!isList(path) && !(skipTokens && isLoginFile(path))) differing.add(partOf(path))
+  })
+
+  return {
+    collisions: [...new Set([...copies.flatMap(({ collisions }) => collisions), ...differing])],
+    async carryOut(replace) {
+      const skips = (path: string) => isList(path) || (!replace && differing.has(partOf(path)))
+      await copyTree({ root, entered: [root], skipTokens, skips }, root, dst)
+      // Last: what they list is there by then.
+      for (const copy of copies) await copy.carryOut(replace)
+    },
+  }
+}
+
+/** The value with the paths that led into one folder leading into the other. */
+function moved(value: unknown, from: string, to: string): unknown {
+  if (typeof value === 'string') {
+    return isAbsolute(value) && isInside(from, value) ? join(to, relative(from, value)) : value
+  }
+  if (Array.isArray(value)) return value.map((item) => moved(item, from, to))
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, moved(inner, from, to)]))
+}
+
+/** Tells the files, by their paths with "/", that both folders have and that differ. */
+async function compare(
+  folders: { src: string; dst: string; entered: Set<string> },
+  path: string,
+  differs: (path: string) => void,
+): Promise<void> {
+  const real = await orMissing(realpath(join(folders.dst, path)))
+  if (!real || folders.entered.has(real)) return
+  folders.entered.add(real) // links may lead in a circle
+  for (const name of await readdir(real)) {
+    const inner = path ? `${path}/${name}` : name
+    const [source, target] = [join(folders.src, inner), join(folders.dst, inner)]
+    const [theirs, own] = await Promise.all([orMissing(stat(source)), orMissing(stat(target))])
+    if (!theirs || !own) continue
+    if (theirs.isDirectory() && own.isDirectory()) await compare(folders, inner, differs)
+    else if (!(await sameContent(source, target))) differs(inner)
+  }
 }
 
 interface Tree {
@@ -56,30 +163,34 @@ interface Tree {
   /** folders entered through links, so that links in a circle end */
   entered: string[]
   skipTokens: boolean
+  /** gets the path in the copied folder, with "/" */
+  skips(path: string): boolean
 }
 
 /**
  * What a link reaches outside the tree is copied as files: a profile whose skills lead into another profile would
  * change them for both.
  */
-async function copyTree(tree: Tree, from: string, to: string): Promise<void> {
+async function copyTree(tree: Tree, from: string, to: string, path = ''): Promise<void> {
   await mkdir(to, { recursive: true })
   for (const name of await readdir(from)) {
-    const path = join(from, name)
-    const real = await orMissing(realpath(path))
+    const inner = path ? `${path}/${name}` : name
+    if (tree.skips(inner)) continue
+    const place = join(from, name)
+    const real = await orMissing(realpath(place))
     if (!real) continue // a dangling symlink
-    if (tree.skipTokens && (isLoginFile(path) || isLoginFile(real))) continue
+    if (tree.skipTokens && (isLoginFile(place) || isLoginFile(real))) continue
 
     const target = join(to, name)
     const kind = await stat(real)
-    const isLink = real !== path
+    const isLink = real !== place
     if (isLink && isInside(tree.root, real) && (await relink(relative(from, real), target, kind))) continue
     if (kind.isFile()) await replaceFile(real, target)
     else if (!kind.isDirectory())
       continue // sockets and pipes belong to running programs
-    else if (!isLink) await copyTree(tree, real, target)
+    else if (!isLink) await copyTree(tree, real, target, inner)
     else if (!tree.entered.includes(real)) {
-      await copyTree({ ...tree, root: real, entered: [...tree.entered, real] }, real, target)
+      await copyTree({ ...tree, root: real, entered: [...tree.entered, real] }, real, target, inner)
     }
   }
 }
@@ -93,39 +204,3 @@ async function relink(to: string, place: string, kind: Stats): Promise<boolean> 
     return false // a folder stands there, or the system lets no ordinary user make links: the content is copied
   }
 }
-
-/** Lays chosen top-level keys of one JSON file over another; everything else in the target stays as it is. */
-export async function copyJsonKeys(src: string, dst: string, keys: readonly string[]): Promise<boolean> {
-  const text = await orMissing(readFile(src, 'utf8'))
-  if (text === undefined) return false
-  let source: JsonObject
-  try {
-    source = parseJsonObject(text)
-  } catch {
-    return false
-  }
-  const present = keys.filter((key) => Object.hasOwn(source, key))
-  return reviseJson(
-    dst,
-    () => readTarget(dst),
-    (target) => {
-      if (present.length === 0) return undefined
-      const merged = { ...target }
-      for (const key of present) merged[key] = overlay(target[key], source[key])
-      return merged
-    },
-  )
-}
-
-async function readTarget(path: string): Promise<JsonObject> {
-  const text = await orMissing(readFile(path, 'utf8'))
-  if (text === undefined) return {}
-  try {
-    return parseJsonObject(text)
-  } catch (error) {
-    throw new Error(`${basename(path)} в профиле-приёмнике не разобрался (${(error as Error).message}), не трогаю`)
-  }
-}
-
-const overlay = (old: unknown, value: unknown): unknown =>
-  isRecord(value) ? { ...(isRecord(old) ? old : {}), ...value } : value

@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
-import { closeToOthers, PRIVATE_FOLDER } from '#shared/platform'
+import { closeToOthers, PRIVATE_FOLDER, readJsonSync } from '#shared/platform'
 import { closeChosenDataFolder } from './private-data.ts'
 
 export const DEFAULT_PROFILE_ID = 'default'
@@ -105,19 +105,12 @@ export function defaultProfileUserData(): string {
   return shellUserData
 }
 
-/** The registry file as parsed; nothing when it is missing, damaged or lists no profiles. */
-export function readProfilesFile(): ProfilesFile | undefined {
-  try {
-    return parseProfilesFile(readFileSync(profilesFile(), 'utf8'))
-  } catch {
-    return undefined // reads as an empty registry; a change of the registry looks closer before it writes
-  }
-}
+export const asProfilesFile = (value: unknown): ProfilesFile | null =>
+  Array.isArray((value as Partial<ProfilesFile>).profiles) ? (value as ProfilesFile) : null
 
-export function parseProfilesFile(text: string): ProfilesFile | undefined {
-  const parsed = JSON.parse(text) as Partial<ProfilesFile> | null
-  return Array.isArray(parsed?.profiles) ? (parsed as ProfilesFile) : undefined
-}
+/** Nothing when it is missing, damaged or locked; a change of the registry looks closer before it writes. */
+export const readProfilesFile = (): ProfilesFile | undefined =>
+  readJsonSync(profilesFile(), asProfilesFile) ?? undefined
 
 /** The profile that this process serves: settled by the first call, for the life of the process. */
 export function activeProfileId(): string {

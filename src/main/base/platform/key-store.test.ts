@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -81,15 +81,21 @@ describe('key store', () => {
     expect(open().storedSecretEnv()).toEqual({ KEY: 'one', MORE: 'three' })
   })
 
-  it.each(['{"version": 1, "encrypted": true, "val', '[]', ''])('leaves the unreadable file %j as it is', (damaged) => {
-    writeFileSync(path(), damaged)
-    const store = open()
-    expect(store.storedSecretEnv()).toEqual({})
-    expect(store.rememberSecrets('a', { KEY: 'x' })).toBe(false)
-    expect(() => store.rememberSecureSecrets('a', { KEY: 'x' })).toThrow(CONFLICT)
-    store.forgetSecrets('a')
-    expect(readFileSync(path(), 'utf8')).toBe(damaged)
-  })
+  it.each(['{"version": 1, "encrypted": true, "val', '[]', ''])(
+    'only the user replaces the damaged file %j',
+    (damaged) => {
+      writeFileSync(path(), damaged)
+      const store = open()
+      expect(store.storedSecretEnv()).toEqual({})
+      expect(() => store.rememberSecureSecrets('a', { KEY: 'x' })).toThrow(CONFLICT)
+      store.forgetSecrets('a')
+      expect(readFileSync(path(), 'utf8')).toBe(damaged)
+      expect(store.rememberSecrets('a', { KEY: 'x' })).toBe(true)
+      expect(open().storedSecretEnv()).toEqual({ KEY: 'x' })
+      const kept = readdirSync(folder).filter((name) => name.startsWith('secrets.bin.broken-'))
+      expect(kept.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual(damaged ? [damaged] : [])
+    },
+  )
 
   it('skips keys that another keychain sealed', () => {
     const file = { version: 1, encrypted: true, values: { FOREIGN: base64('???') }, owners: {} }

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
 import { isRecord } from '#shared/base'
-import { writeJsonAtomicSync } from '#shared/platform'
+import { damagedFile, writeJsonAtomicSync } from '#shared/platform'
 import { NO_KEYCHAIN, openText, sealText } from './sealing.ts'
 
 const FILE_VERSION = 1
@@ -88,9 +88,19 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
   const readDisk = (parse: (text: string) => Store): Store =>
     existsSync(path) ? parse(readFileSync(path, 'utf8')) : emptyStore()
 
+  /** Of a damaged file, whose copy is kept, nothing is left. */
+  const parseOrKeep = (text: string): Store => {
+    try {
+      return parseStore(text)
+    } catch {
+      damagedFile(path)
+      return emptyStore()
+    }
+  }
+
   const read = (): Store => {
     try {
-      known ??= readDisk(parseStore)
+      known ??= readDisk(parseOrKeep)
     } catch {
       known = emptyStore() // agents start without library keys; the writers look at the file again themselves
     }
@@ -150,7 +160,7 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
       if (added.length === 0) return true
       if (!keychain.available()) throw new Error(NO_KEYCHAIN)
       try {
-        const store = readDisk(parseStore)
+        const store = readDisk(parseOrKeep)
         const owners = new Map(store.owners).set(
           itemId,
           added.map(([name]) => name),

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto'
-import { copyFile, mkdir, readFile, rm, stat } from 'node:fs/promises'
+import { copyFile, mkdir, rm, stat } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import type { DesktopWindow, Dialogs } from '#desktop'
-import { foldSpaces, type Result, serialQueue } from '#shared/base'
-import { extensionOf, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
+import { foldSpaces, objectOrEmpty, type Result, serialQueue } from '#shared/base'
+import { extensionOf, PRIVATE_FOLDER, readWithBackup, writeJsonAtomic } from '#shared/platform'
 
 const MAX_NAME_LENGTH = 48
 const MIB = 1024 * 1024
@@ -33,8 +33,8 @@ const isStoredItem = (value: unknown): value is StoredItem => {
   return typeof item?.id === 'string' && typeof item.file === 'string'
 }
 
-function parseManifest(text: string): StoredItem[] {
-  const items = (JSON.parse(text) as { items?: unknown } | null)?.items
+const storedItems = (value: unknown): StoredItem[] => {
+  const { items } = objectOrEmpty(value)
   return Array.isArray(items) ? items.filter(isStoredItem) : []
 }
 
@@ -47,22 +47,14 @@ export function createMediaLibrary<Details extends object>(folder: string, kind:
   const maxBytes = kind.maxMiB * MIB
   const changes = serialQueue()
 
-  const readItems = async (): Promise<StoredItem[]> => {
-    try {
-      return parseManifest(await readFile(manifest, 'utf8'))
-    } catch {
-      return [] // shown as empty; a change of the library reads the manifest strictly before it writes
-    }
-  }
+  const readItems = async (): Promise<StoredItem[]> => (await readWithBackup(manifest, storedItems)).value ?? []
 
   /** One read-change-write at a time; a manifest that cannot be read is never replaced. */
   const changeItems = (change: (items: StoredItem[]) => StoredItem[]): Promise<void> => {
     const run = async () => {
-      const text = await readFile(manifest, 'utf8').catch((error: NodeJS.ErrnoException) => {
-        if (error.code === 'ENOENT') return '{}'
-        throw error
-      })
-      await writeJsonAtomic(manifest, { items: change(parseManifest(text)) }, { backup: false })
+      const { value, blocked } = await readWithBackup(manifest, storedItems)
+      if (blocked) throw new Error('Список файлов сейчас не читается. Проверьте доступ к папке данных и повторите.')
+      await writeJsonAtomic(manifest, { items: change(value ?? []) })
     }
     return changes.run(run)
   }

@@ -1,9 +1,8 @@
-import { mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Dialogs } from '#desktop'
 import { createBackgrounds } from './backgrounds.ts'
 import { createSounds } from './sounds.ts'
@@ -38,7 +37,7 @@ describe('sounds', () => {
     await sounds.deleteSound('unknown')
     await sounds.deleteSound(result.sound.id)
     expect(await sounds.listSounds()).toEqual([])
-    expect(readdirSync(join(folder, 'sounds'))).toEqual(['index.json'])
+    expect(readdirSync(join(folder, 'sounds'))).toEqual(['index.json', 'index.json.bak'])
   })
 
   it('refuses other formats and large files', async () => {
@@ -52,15 +51,21 @@ describe('sounds', () => {
     expect(await sounds.importSound()).toMatchObject({ ok: true })
   })
 
-  it('keeps every one of several imports, and a damaged manifest', async () => {
+  it('keeps every one of several imports, and all but the last when its manifest is damaged', async () => {
     const sounds = createSounds({ folder, dialogs })
     choose('a.wav')
     await Promise.all([sounds.importSound(), sounds.importSound(), sounds.importSound()])
     expect(await sounds.listSounds()).toHaveLength(3)
     const manifest = join(folder, 'sounds', 'index.json')
+    vi.spyOn(console, 'error').mockReturnValue()
+    vi.spyOn(console, 'warn').mockReturnValue()
     writeFileSync(manifest, '{"items": [')
-    expect(await sounds.importSound()).toMatchObject({ ok: false })
-    expect(await readFile(manifest, 'utf8')).toBe('{"items": [')
+    expect(await sounds.listSounds()).toHaveLength(2)
+    expect(await sounds.importSound()).toMatchObject({ ok: true })
+    expect(await sounds.listSounds()).toHaveLength(3)
+    rmSync(manifest)
+    mkdirSync(manifest)
+    expect(await sounds.importSound()).toMatchObject({ ok: false, error: expect.stringContaining('не читается') })
   })
 
   it('never reads outside its folder', async () => {

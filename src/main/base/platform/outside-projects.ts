@@ -6,7 +6,7 @@ import { mkdir, open, realpath } from 'node:fs/promises'
 import { basename, delimiter, dirname, isAbsolute, join, resolve } from 'node:path'
 import { PRIVATE_FOLDER, platform } from '#shared/platform'
 import { globalPath } from './data-roots.ts'
-import { outputOf } from './program-check.ts'
+import { outputOf } from './programs.ts'
 
 /** What is started in projects by itself; `npm` and `npx` lie beside `node`. */
 const PROGRAMS = ['node', 'claude', 'codex', 'opencode']

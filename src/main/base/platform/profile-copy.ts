@@ -1,12 +1,11 @@
-import { basename } from 'node:path'
-import { platform } from '#shared/platform'
-import type { ProfileCopy, ProfileEntry } from '#shared/window/profiles'
-import { type CopyItem, copyCategory, isServerFile, sealedForOtherProfile } from './copy-categories.ts'
-import { copyDir, copyFile, copyJsonKeys } from './copy-items.ts'
+import type { Keychain } from '#desktop'
+import { isRecord } from '#shared/base'
+import type { CollisionChoice, ProfileCopy, ProfileEntry } from '#shared/window/profiles'
+import { type CopyCategory, type CopyItem, copyCategory, isServerFile } from './copy-categories.ts'
+import { type Copy, copyOfFile, copyOfFolder, copyOfList } from './copy-items.ts'
 import { ensureProfileDirs, type ProfilePaths, pathsFor } from './data-roots.ts'
 import { addProfile, readRegistry } from './profile-registry.ts'
-
-const SEALED = 'не перенесён — секреты зашифрованы ключом исходного профиля и в этом не откроются. Введите их заново.'
+import { NO_KEYCHAIN, sealText } from './sealing.ts'
 
 export interface NewProfile {
   name: string
@@ -15,19 +14,22 @@ export interface NewProfile {
   categories?: string[]
 }
 
+const nothing = (): ProfileCopy => ({ copied: [], empty: [], errors: [], collisions: [] })
+
 /** The profile exists even when parts of the copy fail: the report tells which. */
-export async function createProfile({
-  name,
-  emoji,
-  copyFrom,
-  categories = [],
-}: NewProfile): Promise<{ entry: ProfileEntry; copy: ProfileCopy }> {
+export async function createProfile(
+  { name, emoji, copyFrom, categories = [] }: NewProfile,
+  keychain: Keychain,
+): Promise<{ entry: ProfileEntry; copy: ProfileCopy }> {
   const entry = addProfile(name, emoji)
-  const copy =
-    copyFrom && categories.length > 0
-      ? await copyBetween(copyFrom, entry.id, categories)
-      : { copied: [], empty: [], errors: [] }
+  const copy = copyFrom ? await copyBetween(copyFrom, entry.id, categories, { keychain }) : nothing()
   return { entry, copy }
+}
+
+export interface CopyOptions {
+  keychain: Keychain
+  /** What to do with what both profiles have and what differs. Without it, nothing is copied when there is such a thing. */
+  collisions?: CollisionChoice
 }
 
 /** Categories are told by their ids. Never rejects: what could not be copied is told in the report, and the rest is copied. */
@@ -35,9 +37,9 @@ export async function copyBetween(
   fromId: string,
   toId: string,
   categoryIds: readonly string[],
-  isWindows = platform.isWindows,
+  { keychain, collisions: choice }: CopyOptions,
 ): Promise<ProfileCopy> {
-  const report: ProfileCopy = { copied: [], empty: [], errors: [] }
+  const report = nothing()
   if (fromId === toId) return report
   const listed = new Set(readRegistry().profiles.map(({ id }) => id))
   const missing = [fromId, toId].find((id) => !listed.has(id))
@@ -50,31 +52,68 @@ export async function copyBetween(
     return { ...report, errors: [(error as Error).message] }
   }
   const source = pathsFor(fromId)
-  for (const id of categoryIds) {
-    const category = copyCategory(id)
-    if (!category) continue
-    let copied = false
-    for (const item of category.items) {
-      try {
-        if (await copyItem(item, item.from(source, fromId), item.from(target, toId), isWindows)) copied = true
-      } catch (error) {
-        report.errors.push(`${category.label}: ${(error as Error).message}`)
-      }
+  const attempt = async <T>({ label }: CopyCategory, step: () => Promise<T>): Promise<T | undefined> => {
+    try {
+      return await step()
+    } catch (error) {
+      report.errors.push(`${label}: ${(error as Error).message}`)
+      return undefined
     }
-    report[copied ? 'copied' : 'empty'].push(id)
   }
-  return report
+
+  const categories = categoryIds.flatMap((id) => copyCategory(id) ?? [])
+  const copies = new Map<CopyCategory, Copy[]>()
+  for (const category of categories) {
+    const found: Copy[] = []
+    for (const item of category.items) {
+      const [src, dst] = [item.from(source, fromId), item.from(target, toId)]
+      const copy = await attempt(category, () => copyOf(item, src, dst, keychain))
+      if (copy) found.push(copy)
+    }
+    copies.set(category, found)
+    const names = [...new Set(found.flatMap(({ collisions }) => collisions))]
+    if (names.length > 0) report.collisions.push({ category: category.label, names: names.filter(Boolean) })
+  }
+  if (report.collisions.length > 0 && !choice) return { ...report, errors: [] }
+
+  for (const [category, found] of copies) {
+    let copied = false
+    for (const copy of found) {
+      await attempt(category, async () => {
+        await copy.carryOut(choice === 'replace')
+        copied = true
+      })
+    }
+    report[copied ? 'copied' : 'empty'].push(category.id)
+  }
+  return { ...report, collisions: [] }
 }
 
-async function copyItem(item: CopyItem, src: string, dst: string, isWindows: boolean): Promise<boolean> {
+async function copyOf(item: CopyItem, src: string, dst: string, keychain: Keychain): Promise<Copy | undefined> {
   switch (item.kind) {
     case 'dir':
-      return copyDir(src, dst, item.skipTokens)
-    case 'json-keys':
-      return copyJsonKeys(src, dst, item.keys)
+      return copyOfFolder(src, dst, item.rules)
+    case 'list':
+      return copyOfList(src, dst, item.rules, item.sealed && ((file, other) => sealedLike(other, file, keychain)))
     case 'file':
-      if (isServerFile(item, src)) return false
-      if (item.sealed && sealedForOtherProfile(src, isWindows)) throw new Error(`${basename(src)} ${SEALED}`)
-      return copyFile(src, dst)
+      return isServerFile(item, src) ? undefined : copyOfFile(src, dst)
+  }
+}
+
+/** Older versions kept secrets unsealed, and one file holds them all in one form. */
+function sealedLike(other: unknown, file: unknown, keychain: Keychain): unknown {
+  if (!isRecord(file) || !isRecord(other) || file.encrypted === true || other.encrypted !== true) return file
+  if (!keychain.available()) throw new Error(NO_KEYCHAIN)
+  const seal = (secret: unknown) => secret && sealText(keychain, Buffer.from(String(secret), 'base64').toString())
+  const { values, items } = file
+  return {
+    ...file,
+    encrypted: true,
+    ...(isRecord(values) && {
+      values: Object.fromEntries(Object.entries(values).map(([name, value]) => [name, seal(value)])),
+    }),
+    ...(Array.isArray(items) && {
+      items: items.map((item) => (isRecord(item) ? { ...item, secret: seal(item.secret) } : item)),
+    }),
   }
 }

@@ -10,12 +10,12 @@ const UP_TIMEOUT_MS = 25_000
 const OWN_VARIABLES = { YELTO_BACKGROUND: undefined }
 
 /**
- * Starts the application once more, for another profile. The process outlives this one. What this process was asked
- * to do at its start (a screenshot, say) is not asked again.
+ * Starts the application once more. The process outlives this one. What this process was asked to do at its start (a
+ * screenshot, say) is not asked again: `args` tell what the new one is to do.
  */
-export function launchProfileProcess(id: string): Promise<void> {
+export function launchProfileProcess(id: string, args: readonly string[] = []): Promise<void> {
   const program = process.argv.slice(1, 2)
-  const child = spawn(process.execPath, [...process.execArgv, ...program], {
+  const child = spawn(process.execPath, [...process.execArgv, ...program, ...args], {
     detached: true,
     stdio: 'ignore',
     env: { ...process.env, ...OWN_VARIABLES, YELTO_PROFILE: id },

@@ -1,15 +1,18 @@
-import { copyFileSync, existsSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { hasLeft } from '#desktop'
 import { numberOnly, textOrEmpty } from '#shared/base'
-import { isMissing, readTextRetrySync, writeJsonAtomicSync } from '#shared/platform'
+import { readWithBackupSync, writeJsonAtomicSync } from '#shared/platform'
+import { EXECUTOR_FOLDER, EXECUTOR_LOCK } from '#shared/team/executor'
 import type { ProfileEntry } from '#shared/window/profiles'
 import {
   activeProfileId,
+  asProfilesFile,
   DEFAULT_PROFILE_ID,
   ensureProfileDirs,
+  type ProfilePaths,
   type ProfilesFile,
-  parseProfilesFile,
   pathsFor,
   profileRoot,
   profilesFile,
@@ -106,30 +109,33 @@ export function normalizeRegistry(file: ProfilesFile | undefined): ProfileRegist
 }
 
 /**
- * The registry as the base of a change. A file that is locked or damaged for a moment reads as an empty registry
- * elsewhere; writing that back would lose every profile, so here a locked file refuses and a damaged one is kept.
+ * The registry as the base of a change. A file that is locked for a moment reads as an empty registry elsewhere; writing
+ * that back would lose every profile.
  */
 function registryToChange(): ProfileRegistry {
-  const path = profilesFile()
-  let content: string
-  try {
-    content = readTextRetrySync(path)
-  } catch (error) {
-    if (isMissing(error)) return normalizeRegistry(undefined)
-    throw new Error(`Список профилей сейчас не читается (${(error as Error).message}). Повторите через минуту.`)
-  }
-  let file: ProfilesFile | undefined
-  try {
-    file = parseProfilesFile(content)
-  } catch {
-    // damaged: kept below
-  }
-  if (!file) copyFileSync(path, `${path}.broken-${Date.now()}`)
-  return normalizeRegistry(file)
+  const { value, blocked } = readWithBackupSync(profilesFile(), asProfilesFile)
+  if (blocked) throw new Error('Список профилей сейчас не читается. Повторите через минуту.')
+  return normalizeRegistry(value ?? undefined)
 }
 
 function writeRegistry(registry: ProfileRegistry): void {
-  writeJsonAtomicSync(profilesFile(), { ...registry, version: PROFILES_VERSION }, { backup: false })
+  writeJsonAtomicSync(profilesFile(), { ...registry, version: PROFILES_VERSION }, { normalize: asProfilesFile })
+}
+
+/** The executor holds this database while it runs, and after a crash of the application it runs on for some minutes. */
+async function hasExecutor({ yelto }: ProfilePaths): Promise<boolean> {
+  const lock = join(yelto, EXECUTOR_FOLDER, EXECUTOR_LOCK)
+  if (!existsSync(lock)) return false
+  const { default: Sqlite } = await import('better-sqlite3')
+  const database = new Sqlite(lock, { timeout: 0 })
+  try {
+    database.exec('BEGIN EXCLUSIVE')
+    return false
+  } catch (error) {
+    return error instanceof Sqlite.SqliteError && error.code.startsWith('SQLITE_BUSY')
+  } finally {
+    database.close()
+  }
 }
 
 /** A free id that still tells the name: "Для видео" becomes "dlya-video". */
@@ -175,6 +181,11 @@ export async function deleteProfile(id: string): Promise<void> {
   if (!readRegistry().profiles.some((profile) => profile.id === id)) return
   if (liveProfiles().has(id) || !(await hasLeft(pathsFor(id).app, LEAVE_MS))) {
     throw new Error('Профиль открыт в другом окне — закройте его и повторите')
+  }
+  if (await hasExecutor(pathsFor(id))) {
+    throw new Error(
+      'В профиле ещё работают фоновые задачи. Откройте его и закройте снова, или повторите через пять минут.',
+    )
   }
   // Read after the wait, in one step with the write: other profiles may have been made or renamed meanwhile.
   const registry = registryToChange()

@@ -1,6 +1,6 @@
-import type { DesktopWindow, SystemOpener } from '#desktop'
+import type { DesktopWindow, Keychain, SystemOpener } from '#desktop'
 import type { Result } from '#shared/base'
-import type { NewProfile, ProfileCopy, ProfilesSnapshot } from '#shared/window/profiles'
+import type { NewProfile, ProfileCopy, ProfileCopyOrder, ProfilesSnapshot } from '#shared/window/profiles'
 import { copyCategory } from './copy-categories.ts'
 import { activeProfileId } from './data-roots.ts'
 import { liveProfiles } from './instance-markers.ts'
@@ -12,21 +12,23 @@ import { profileSize, profilesSnapshot } from './profile-snapshot.ts'
 export interface ProfileRequestDeps {
   mainWindow(): Pick<DesktopWindow, 'isMinimized' | 'restore' | 'focus'> | undefined
   openPath: SystemOpener['openPath']
+  keychain: Keychain
   launch?: typeof launchProfileProcess
   waitUp?: typeof waitProfileUp
 }
 
 const failure = (error: unknown) => ({ ok: false as const, error: (error as Error).message })
 
-const withLabels = ({ copied, empty, errors }: ProfileCopy): ProfileCopy => {
+const withLabels = ({ copied, empty, ...report }: ProfileCopy): ProfileCopy => {
   const labels = (ids: string[]) => ids.map((id) => copyCategory(id)?.label ?? id)
-  return { copied: labels(copied), empty: labels(empty), errors }
+  return { copied: labels(copied), empty: labels(empty), ...report }
 }
 
 /** What pages may ask about profiles, one member for each channel of the family "profiles:". */
 export function createProfileRequests({
   mainWindow,
   openPath,
+  keychain,
   launch = launchProfileProcess,
   waitUp = waitProfileUp,
 }: ProfileRequestDeps) {
@@ -35,7 +37,7 @@ export function createProfileRequests({
     size: profileSize,
 
     async create(wanted: NewProfile) {
-      const { entry, copy } = await createProfile(wanted)
+      const { entry, copy } = await createProfile(wanted, keychain)
       return { ok: true as const, id: entry.id, snapshot: profilesSnapshot(), copy: withLabels(copy) }
     },
 
@@ -53,13 +55,14 @@ export function createProfileRequests({
       }
     },
 
-    async copy(order: { from: string; to: string; categories: string[] }): Promise<ProfileCopy & { ok: boolean }> {
+    async copy(order: ProfileCopyOrder): Promise<ProfileCopy & { ok: boolean }> {
       if (order.to === activeProfileId() || liveProfiles().has(order.to)) {
         const refusal = 'Профиль запущен: закройте его окно и импортируйте из другого профиля'
-        return { ok: false, copied: [], empty: [], errors: [refusal] }
+        return { ok: false, copied: [], empty: [], errors: [refusal], collisions: [] }
       }
-      const report = withLabels(await copyBetween(order.from, order.to, order.categories))
-      return { ok: report.errors.length === 0, ...report }
+      const { from, to, categories, collisions } = order
+      const report = withLabels(await copyBetween(from, to, categories, { keychain, collisions }))
+      return { ok: report.errors.length + report.collisions.length === 0, ...report }
     },
 
     async reveal(id: string): Promise<boolean> {

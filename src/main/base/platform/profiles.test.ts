@@ -1,19 +1,11 @@
 import { spawn } from 'node:child_process'
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  readlinkSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
+import Sqlite from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { takeInstanceLock } from '#desktop'
+import { createMemoryKeychain, takeInstanceLock } from '#desktop'
+import { EXECUTOR_FOLDER, EXECUTOR_LOCK } from '#shared/team/executor'
 // Loaded once here, so that no test spends its time on the first translation of the modules.
 import './profile-requests.ts'
 
@@ -68,7 +60,7 @@ function openElsewhere(id: string, startedAt = Date.now()) {
   put(join(dir, 'instance.json'), { profile: id, pid: child.pid, version: '1', startedAt })
 }
 
-const noWindow = { mainWindow: () => undefined, openPath: async () => '' }
+const noWindow = { mainWindow: () => undefined, openPath: async () => '', keychain: createMemoryKeychain() }
 
 test('each profile has its own folders', async () => {
   const work = await processOf(' work ')
@@ -272,79 +264,27 @@ test('the shared copy of an instance file belongs to the first live process', as
   expect([existsSync(own), existsSync(shared)]).toEqual([true, false])
 })
 
-async function twoProfiles() {
-  const app = await processOf()
-  app.addProfile('from', '')
-  app.addProfile('to', '')
-  return { app, from: join(data, 'profiles/from'), to: join(data, 'profiles/to') }
-}
-
-test('sign-ins stay behind, and sealed files where their key does', async () => {
-  const { app, from, to } = await twoProfiles()
-  put(join(from, 'yelto/network.json'), { encrypted: true })
-  put(join(from, 'yelto/accounts/one/Auth.json'), 'token')
-  put(join(from, 'yelto/accounts/one/config.toml'), 'model = 1')
-  const onWindows = await app.copyBetween('from', 'to', ['network', 'no such'], true)
-  expect(onWindows).toEqual({
-    copied: ['network'],
-    empty: [],
-    errors: [expect.stringMatching(/^Прокси и аккаунты: network\.json не перенесён — секреты/)],
-  })
-  expect(readdirSync(join(to, 'yelto/accounts/one'))).toEqual(['config.toml'])
-  expect((await app.copyBetween('from', 'to', ['network'], false)).errors).toEqual([])
-  expect(readJson(join(to, 'yelto/network.json'))).toEqual({ encrypted: true })
-})
-
-test('MCP servers join those of the target, whose file is never guessed at', async () => {
-  const { app, from, to } = await twoProfiles()
-  const target = join(to, 'claude/.claude.json')
-  put(join(from, 'claude/.claude.json'), { mcpServers: { a: 1 }, projects: { secret: 1 } })
-  put(target, `\uFEFF${JSON.stringify({ projects: { mine: 1 }, mcpServers: { a: 0, b: 2 } })}`)
-  expect(await app.copyBetween('from', 'to', ['mcp'])).toEqual({ copied: ['mcp'], empty: [], errors: [] })
-  expect(readJson(target)).toEqual({ projects: { mine: 1 }, mcpServers: { a: 1, b: 2 } })
-
-  writeFileSync(target, '{ half')
-  const { empty, errors } = await app.copyBetween('from', 'to', ['mcp'])
-  expect([empty, errors]).toEqual([
-    ['mcp'],
-    [expect.stringMatching(/^MCP-серверы: \.claude\.json в профиле-приёмнике/)],
-  ])
-  expect(read(target)).toBe('{ half')
-})
-
-test('copied folders lead nowhere into the source', async () => {
-  const { app, from, to } = await twoProfiles()
-  const skills = join(from, 'claude/skills')
-  put(join(from, 'agents/skills/shared/SKILL.md'), 'shared')
-  put(join(skills, 'own/tool.sh'), 'own')
-  symlinkSync('../../agents/skills/shared', join(skills, 'shared'))
-  symlinkSync(join(skills, 'own'), join(skills, 'alias'))
-  symlinkSync('..', join(from, 'agents/skills/shared/circle'))
-  symlinkSync('nowhere', join(skills, 'dangling'))
-  for (const _again of [1, 2]) {
-    expect(await app.copyBetween('from', 'to', ['skills'])).toEqual({ copied: ['skills'], empty: [], errors: [] })
-  }
-  const copied = join(to, 'claude/skills')
-  expect(readdirSync(copied).sort()).toEqual(['alias', 'own', 'shared'])
-  expect(readlinkSync(join(copied, 'alias'))).toBe('own')
-  writeFileSync(join(copied, 'shared/SKILL.md'), 'changed')
-  expect(read(join(from, 'agents/skills/shared/SKILL.md'))).toBe('shared')
-})
-
-test('the coordinates of a running browser server are no user data', async () => {
-  const { app, from } = await twoProfiles()
-  put(join(from, 'yelto/browser.json'), { port: 1, pid: 5 })
-  expect(app.profilesSnapshot().profiles[1]).toMatchObject({ id: 'from', hasData: [] })
-  expect(await app.copyBetween('from', 'to', ['browser'])).toEqual({ copied: [], empty: ['browser'], errors: [] })
-})
-
 test('a size counts each file once', async () => {
-  const { app, from } = await twoProfiles()
+  const app = await processOf()
+  const from = join(data, 'profiles', app.addProfile('from', '').id)
   put(join(from, 'claude/log'), 'x'.repeat(1000))
   put(join(data, 'app/state.json'), 'x'.repeat(500))
   const registry = statSync(join(data, 'profiles.json')).size
   expect(await app.profileSize('from')).toBe(1000)
   expect(await app.profileSize('default')).toBe(1500 + registry)
+})
+
+test('a profile is not deleted while its executor works', async () => {
+  const { addProfile, deleteProfile, pathsFor, profileRoot } = await processOf()
+  const { id } = addProfile('busy', '')
+  const folder = join(pathsFor(id).yelto, EXECUTOR_FOLDER)
+  mkdirSync(folder)
+  const executor = new Sqlite(join(folder, EXECUTOR_LOCK))
+  executor.exec('BEGIN EXCLUSIVE')
+  await expect(deleteProfile(id)).rejects.toThrow('ещё работают фоновые задачи')
+  executor.close()
+  await deleteProfile(id)
+  expect(existsSync(profileRoot(id))).toBe(false)
 })
 
 test('a profile whose application is still on its way out is deleted once that has left, and no other with it', async () => {

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { platform } from '#shared/platform'
-import { checkDeps, extractVersion } from './program-check.ts'
+import { checkDeps } from './program-check.ts'
+import { extractVersion } from './programs.ts'
 
 const realTimeout = setTimeout
 

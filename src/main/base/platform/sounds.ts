@@ -22,7 +22,7 @@ const SOUNDS: LibraryKind = {
   idPrefix: 's',
   extensions: Object.keys(MIME),
   maxMiB: 8,
-  dialogTitle: 'Выбери звук уведомления',
+  dialogTitle: 'Выберите звук уведомления',
   filterName: 'Аудио',
   fallbackName: 'Звук',
 }

@@ -16,6 +16,8 @@ export const STATE_VERSION = 2
 const SAVE_DELAY_MS = 300
 /** Changes that never pause are on disk within two seconds, of which the write itself may take a part. */
 const LONGEST_SAVE_DELAY_MS = 1500
+/** A disk may be full for a while. */
+const RETRY_MS = 10_000
 /** Removable drives keep times to two seconds: closer ones say nothing about which copy is newer. */
 const COARSE_CLOCK_MS = 2000
 
@@ -126,7 +128,10 @@ export function createStateStore(folder: string): StateStore {
       }
       await writeJsonAtomic(path, JSON.parse(text), { normalize: acceptValid })
     } catch (error) {
-      if (revision === written && !pending) pending = { text, revision: written }
+      if (revision === written && !pending) {
+        pending = { text, revision: written }
+        timer = flushAfter(RETRY_MS)
+      }
       console.error('[store] не удалось сохранить state.json:', error)
       report(NOT_WRITTEN)
       throw error

@@ -11,7 +11,9 @@ export interface Subsystem {
   /** Stages of a pane's launch. The application puts all stages in order, and does not start when one is left out. */
   stages?: Record<string, { name: string }>
   start?: readonly StartStep<Milestone>[]
-  quit?: { [Phase in QuitPhase]?: readonly QuitStep[] }
+  /** Removes what nobody needs any more: soon after the start, and daily, since the application may run for weeks. */
+  upkeep?: readonly Step[]
+  quit?: { [Phase in QuitPhase]?: readonly Step[] }
 }
 
 /** The steps of the start plan that a subsystem's own steps can wait for. */
@@ -37,7 +39,8 @@ export interface StartStep<Earlier extends string = string> {
  */
 export type QuitPhase = 'first' | 'kills' | 'saves' | 'finals' | 'last'
 
-export interface QuitStep {
+/** One of quitting or of the upkeep. */
+export interface Step {
   name: string
   run(): unknown
 }

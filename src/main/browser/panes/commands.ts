@@ -5,6 +5,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { DesktopWindow, SystemOpener, WebHost } from '#desktop'
 import { ownTempFolder } from '#main/base/platform'
+import type { Opener } from '#main/window/shell'
 import { isWebUrl, resolveNavigation, typedSearchFallback, type ZoomAction } from '#shared/browser'
 import { type WindowHandlersDeps, windowHandlers } from './popups.ts'
 import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, type TabPlace } from './records.ts'
@@ -24,7 +25,7 @@ export interface CommandsDeps extends WindowHandlersDeps {
   reports: Pick<Reports, 'broadcast'>
   views: Pick<Views, 'on' | 'ensureView' | 'mountActive'>
   web: Pick<WebHost, 'openWindow'>
-  system: Pick<SystemOpener, 'openAddress' | 'openPath'>
+  system: Pick<SystemOpener, 'openPath'> & Pick<Opener, 'openAddress'>
   searchTemplate(): string
 }
 

@@ -1,4 +1,5 @@
-import type { Dialogs, SystemOpener } from '#desktop'
+import type { Dialogs } from '#desktop'
+import type { Opener } from '#main/window/shell'
 import { noteForAgent } from './agents/notes.ts'
 import { type BrowserPaneRecord, humanFacing, type TabPlace } from './records.ts'
 
@@ -27,7 +28,7 @@ export const unlessAsked = (asked: boolean | undefined, harmless: number) =>
 
 export interface ExternalDeps {
   dialogs: Dialogs
-  system: Pick<SystemOpener, 'openAddress'>
+  system: Pick<Opener, 'openAddress'>
   showNotice(pane: BrowserPaneRecord, text: string): void
 }
 

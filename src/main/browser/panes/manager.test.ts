@@ -72,9 +72,21 @@ test('an address whose page never finishes loading is saved, at the end at once'
   expect(sent('browser:persist')).toMatchObject([{ tabs: [{ url: sites(1)[0] }] }])
 
   browser.manager.commands.navigate(pane, 'https://next.example/')
-  browser.manager.persistNow()
+  const keep = vi.fn()
+  browser.manager.persistNow(keep)
   vi.runOnlyPendingTimers()
   expect(sent('browser:persist').slice(1)).toMatchObject([{ tabs: [{ url: 'https://next.example/' }] }])
+  expect(keep).not.toHaveBeenCalled()
+})
+
+test('tabs whose window has closed before it could save them are kept by the application itself', () => {
+  const { pane, window } = browser.show('p', ...sites(1))
+  browser.manager.tabs.openTab(pane, 'https://next.example/')
+  window.destroy()
+  const keep = vi.fn()
+  browser.manager.persistNow(keep)
+  const tabs = [{ url: sites(1)[0] }, { url: 'https://next.example/' }]
+  expect(keep.mock.calls).toEqual([[{ paneId: 'p', tabs, activeIndex: 1 }]])
 })
 
 test('a path that begins in the home folder is typed as in a shell', () => {
@@ -364,6 +376,7 @@ test('a service of the application is kept from pages as soon as it listens', as
   const { desktop, web } = browser
   await startBrowser({
     desktop: { ...desktop, web: async () => web },
+    opener: { openAddress: vi.fn() },
     settings: createSettingsInForce(),
     keychain: createMemoryKeychain(),
     ownPorts: loopbackPorts,

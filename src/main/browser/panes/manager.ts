@@ -1,4 +1,5 @@
 import type { Clipboard, DesktopWindow, Dialogs, PartitionRules, SystemOpener, WebHost } from '#desktop'
+import type { Opener } from '#main/window/shell'
 import type { PickRecord } from '#shared/browser'
 import { createAgents } from './agents/agents.ts'
 import { createAnswers } from './answers.ts'
@@ -25,7 +26,7 @@ export interface ManagerDeps {
   credentials: Credentials
   dialogs: Dialogs
   clipboard: Pick<Clipboard, 'writeText'>
-  system: Pick<SystemOpener, 'openAddress' | 'openPath'>
+  system: Pick<SystemOpener, 'openPath'> & Pick<Opener, 'openAddress'>
   searchTemplate(): string
   homepage(): string
   offersToSave(): boolean

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { copyFile } from 'node:fs/promises'
 import { foldSpaces, objectOrEmpty, textOrEmpty } from '#shared/base'
 import type { BrowserProfile, BrowserProfiles, LocalSite } from '#shared/browser'
 import { atomicJsonFile } from '#shared/platform'
@@ -49,32 +48,43 @@ function normalizeProfiles(value: unknown): BrowserProfiles | null {
   return byDefault ? { profiles: kept, defaultId: byDefault.id } : null
 }
 
-/** A change that cannot be written holds for this run. */
+/** What the user sets up counts once it is written; an answer or a deletion that cannot be written holds for this run. */
 export async function loadProfiles(path: string) {
-  let unread = false
+  let isNew = false
   const store = atomicJsonFile<BrowserProfiles>(path, {
     normalize: normalizeProfiles,
     fallback() {
-      unread = true
+      isNew = true
       return makeDefault()
     },
   })
   let file = await store.load()
 
-  async function save(next: BrowserProfiles): Promise<BrowserProfiles> {
+  async function hold(next: BrowserProfiles): Promise<BrowserProfiles> {
     file = next
     await store
       .write(next)
       .catch((error) => console.error('[browser] не удалось сохранить browser-profiles.json:', error))
     return file
   }
-  // Where there is no file, there is nothing to keep.
-  if (unread) await copyFile(path, `${path}.broken-${Date.now()}`).catch(() => {})
-  if (unread) await save(file)
+  async function save(next: BrowserProfiles): Promise<BrowserProfiles> {
+    const before = file
+    file = next
+    try {
+      await store.write(next)
+    } catch (error) {
+      if (file === next) file = before
+      throw error
+    }
+    return file
+  }
+  if (isNew) await hold(file)
 
   const has = (id: string | undefined) => file.profiles.some((profile) => profile.id === id)
-  const change = (id: string, changed: (profile: BrowserProfile) => Partial<BrowserProfile>) =>
-    save({ ...file, profiles: file.profiles.map((each) => (each.id === id ? { ...each, ...changed(each) } : each)) })
+  const withProfile = (id: string, changed: (profile: BrowserProfile) => Partial<BrowserProfile>) => ({
+    ...file,
+    profiles: file.profiles.map((each) => (each.id === id ? { ...each, ...changed(each) } : each)),
+  })
 
   return {
     list: () => file,
@@ -93,21 +103,26 @@ export async function loadProfiles(path: string) {
       })
     },
 
-    renameProfile: (id: string, name: string) => change(id, (profile) => ({ name: cleanName(name) || profile.name })),
+    renameProfile: async (id: string, name: string) =>
+      save(withProfile(id, (profile) => ({ name: cleanName(name) || profile.name }))),
 
     localSites: (id: string): readonly LocalSite[] => file.profiles.find((each) => each.id === id)?.localSites ?? [],
     /** Without `allowed` the site is forgotten, and the user is asked again. */
     setLocalSite: (id: string, origin: string, allowed?: boolean) =>
-      change(id, ({ localSites = [] }) => {
-        const others = localSites.filter((site) => site.origin !== origin)
-        return { localSites: allowed === undefined ? others : [...others, { origin, allowed }].slice(-MAX_LOCAL_SITES) }
-      }),
+      hold(
+        withProfile(id, ({ localSites = [] }) => {
+          const others = localSites.filter((site) => site.origin !== origin)
+          return {
+            localSites: allowed === undefined ? others : [...others, { origin, allowed }].slice(-MAX_LOCAL_SITES),
+          }
+        }),
+      ),
 
     setDefaultProfile: async (id: string) => (has(id) ? save({ ...file, defaultId: id }) : file),
 
     forget(id: string) {
       const profiles = file.profiles.filter((profile) => profile.id !== id)
-      return save({ profiles, defaultId: file.defaultId === id ? profiles[0]!.id : file.defaultId })
+      return hold({ profiles, defaultId: file.defaultId === id ? profiles[0]!.id : file.defaultId })
     },
   }
 }

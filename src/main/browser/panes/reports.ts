@@ -1,6 +1,6 @@
 // What pages learn of a pane: its state at most ten times a second, and its tabs to keep once they have settled.
 
-import type { BrowserPaneState, BrowserTabView } from '#shared/browser'
+import type { BrowserPaneState, BrowserTabs, BrowserTabView } from '#shared/browser'
 import { pickView } from './agents/pick-record.ts'
 import { hostOf } from './external.ts'
 import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, type Panes } from './records.ts'
@@ -80,18 +80,22 @@ export function createReports(panes: Panes) {
     setTimeout(sendState, STATE_THROTTLE_MS, pane).unref()
   }
 
-  function persist(pane: BrowserPaneRecord) {
-    clearTimeout(persists.get(pane)?.timer)
-    persists.delete(pane)
-    const { paneId, owner } = pane
-    if (!isLive(pane) || !owner) return
+  function tabsToKeep(pane: BrowserPaneRecord): BrowserTabs {
     const keptTabs = pane.tabs.filter(isKept)
     const tabs = keptTabs.map(({ url, title, agent }) => ({
       url,
       ...(title && { title }),
       ...(agent && { agent: { paneId: agent.paneId } }),
     }))
-    const kept = { paneId, tabs, activeIndex: Math.max(0, keptTabs.indexOf(activeTab(pane))) }
+    return { paneId: pane.paneId, tabs, activeIndex: Math.max(0, keptTabs.indexOf(activeTab(pane))) }
+  }
+
+  function persist(pane: BrowserPaneRecord) {
+    clearTimeout(persists.get(pane)?.timer)
+    persists.delete(pane)
+    const { owner } = pane
+    if (!isLive(pane) || !owner) return
+    const kept = tabsToKeep(pane)
     const key = `${owner.id}|${JSON.stringify(kept)}`
     if (key === persistedKeys.get(pane)) return
     persistedKeys.set(pane, key)
@@ -109,9 +113,15 @@ export function createReports(panes: Panes) {
       persists.set(pane, { timer: setTimeout(persist, wait, pane).unref(), dueAt })
     },
 
-    /** For the last moment in which pages can still save them. A page that is still loading has planned nothing yet. */
-    persistNow(): void {
-      for (const pane of panes.values()) persist(pane)
+    /**
+     * For the last moment in which pages can still save them. A page that is still loading has planned nothing yet.
+     * `keep` gets those whose window has closed.
+     */
+    persistNow(keep: (tabs: BrowserTabs) => void): void {
+      for (const pane of panes.values()) {
+        if (pane.owner) persist(pane)
+        else if (pane.hasSavedTabs) keep(tabsToKeep(pane))
+      }
     },
 
     showNotice(pane: BrowserPaneRecord, text: string): void {

@@ -3,6 +3,7 @@
 import { existsSync } from 'node:fs'
 import { type Desktop, downloadsFolder, type Keychain, systemOpener } from '#desktop'
 import { globalPath, onLoopbackPort, paneFile, type Settings, yeltoPath } from '#main/base/platform'
+import type { Opener } from '#main/window/shell'
 import { DEFAULT_HOMEPAGE } from '#shared/browser'
 import { harden } from './hardening.ts'
 import { autofillScript } from './logins/autofill.ts'
@@ -12,6 +13,7 @@ import { loadProfiles } from './profiles.ts'
 
 export interface StartDeps extends Pick<ManagerDeps, 'hotkeysOf' | 'callHuman' | 'announcePick'> {
   desktop: Desktop
+  opener: Pick<Opener, 'openAddress'>
   settings: Settings
   keychain: Keychain
   ownPorts(): readonly number[]
@@ -19,6 +21,7 @@ export interface StartDeps extends Pick<ManagerDeps, 'hotkeysOf' | 'callHuman' |
 
 export async function startBrowser({
   desktop,
+  opener,
   settings,
   keychain,
   ownPorts,
@@ -42,7 +45,7 @@ export async function startBrowser({
     rules: harden(() => [settings.current().controlPort, ...ownPorts()], [autofillScript]),
     dialogs: desktop.dialogs,
     clipboard: desktop.clipboard,
-    system: systemOpener,
+    system: { openAddress: opener.openAddress, openPath: systemOpener.openPath },
     searchTemplate: () => settings.current().browserSearchUrl,
     homepage: () => settings.current().browserHomepage || DEFAULT_HOMEPAGE,
     offersToSave: () => settings.current().browserSavePasswords,

@@ -20,14 +20,12 @@ import { toolbarActionOf } from './toolbar-keys.ts'
 
 const MAX_COMBOS = 300
 const COMBO_LENGTH = 64
-/** Tidying waits until the start is long over. */
-const TRIM_AFTER_MS = 60_000
 /** By then the removed pane's program has ended, and its tabs are closed. */
 const PURGE_AFTER_MS = 8000
 
 export interface BrowserDeps {
   settings: Settings
-  stored: Pick<ProfileData, 'on' | 'keychain'>
+  stored: Pick<ProfileData, 'on' | 'keychain' | 'keepBrowserTabs'>
   terminals: Pick<Terminals, 'on'>
   shell: Pick<Shell, 'ui' | 'broadcast' | 'inPage'>
   quitting: Life['quitting']
@@ -55,12 +53,13 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
   const callHuman = createHumanCalls(shell, (paneId, reason) => events.emit('humanCalled', paneId, reason))
   let started: Promise<BrowserTabManager> | undefined
   let running: BrowserTabManager | undefined
-  let stateAtStart: LoadedState | undefined
+  let saved: LoadedState | undefined
 
   function manager(): Promise<BrowserTabManager> {
     started ??= import('./start.ts').then(async ({ startBrowser }) => {
       running = await startBrowser({
         desktop: shell.ui().desktop,
+        opener: shell.ui().opener,
         settings,
         keychain: stored.keychain,
         ownPorts,
@@ -102,15 +101,17 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
   async function tidyStorages() {
     if (!existsSync(yeltoPath('browser-profiles.json'))) return
     const { upkeep } = await manager()
-    if (stateAtStart) await upkeep.sweepOrphanIsoPartitions(stateAtStart)
+    if (saved) await upkeep.sweepOrphanIsoPartitions(saved)
     await upkeep.trimIdlePartitionCaches()
   }
 
-  stored.on('workspacesLoaded', (state) => {
-    stateAtStart = state
-  })
+  for (const event of ['workspacesLoaded', 'workspacesSaved'] as const) {
+    stored.on(event, (state) => {
+      saved = state
+    })
+  }
   terminals.on('exited', ({ paneId }) => void started?.then(({ agents }) => agents.owners.releaseAgentTabs(paneId)))
-  // What a run without a browser leaves, the next one tidies up.
+  // What a run without a browser leaves, the upkeep removes.
   terminals.on('removed', (paneId) => {
     if (started)
       setTimeout(async () => {
@@ -200,17 +201,9 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
         return true
       },
     },
-    start: [
-      {
-        name: 'browser-caches',
-        needs: ['window'],
-        run: () =>
-          configuration.smoke ||
-          setTimeout(() => tidyStorages().catch((error) => console.error('[browser]', error)), TRIM_AFTER_MS).unref(),
-      },
-    ],
+    upkeep: [{ name: 'browser-storages', run: tidyStorages }],
     quit: {
-      first: [{ name: 'browser-tabs', run: () => running?.persistNow() }],
+      first: [{ name: 'browser-tabs', run: () => running?.persistNow(stored.keepBrowserTabs) }],
       saves: [{ name: 'browser', run: () => started?.then((tabs) => tabs.dispose()) }],
     },
   } satisfies Subsystem

@@ -73,7 +73,7 @@ export function createUpkeep({ panes, tabs, web, sessionFor, profiles, credentia
         if (idle)
           await sessionFor(profileIn(name))
             .trimCaches()
-            .catch(() => {}) // tried again at the next start
+            .catch(() => {}) // tried again the next day
       }
     },
 
@@ -89,10 +89,10 @@ export function createUpkeep({ panes, tabs, web, sessionFor, profiles, credentia
 
     /**
      * An agent pane may have been removed while its storage was in use, or right before the application ended.
-     * `atStart`: the workspaces as this run has found them.
+     * `saved`: the workspaces as they are now.
      */
-    async sweepOrphanIsoPartitions(atStart: LoadedState): Promise<void> {
-      const kept = new Set(keptAgentPanes(atStart).map((id) => partitionFor(isoProfileId(id)).toLowerCase()))
+    async sweepOrphanIsoPartitions(saved: LoadedState): Promise<void> {
+      const kept = new Set(keptAgentPanes(saved).map((id) => partitionFor(isoProfileId(id)).toLowerCase()))
       let erased = 0
       for (const { name, usedAt } of await web.stored()) {
         const isOrphan = name.startsWith(ISOLATED) && !kept.has(name.toLowerCase()) && Date.now() - usedAt >= ORPHAN_MS

@@ -9,7 +9,7 @@ import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
 import { createEvents, objectOrEmpty } from '#shared/base'
 import { pidAlive, readJsonSync, writeJsonAtomic } from '#shared/platform'
 import { programCan } from '#shared/programs/harness'
-import type { ExecutorEndpoint } from '#shared/team/executor'
+import { EXECUTOR_FOLDER, type ExecutorEndpoint } from '#shared/team/executor'
 import { codexOverrides, withKeyCommand } from './plan.ts'
 import { createProgramStart, type ProgramStartDeps } from './program-start.ts'
 import type { Session, Sessions } from './sessions.ts'
@@ -87,7 +87,7 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
   /** The program has outlived the last run, and so may the tasks of the executor have. */
   function outlived(session: string): boolean {
     if (!session.startsWith('executor:')) return terminals.has(session)
-    const { pid } = readJsonSync<Partial<ExecutorEndpoint>>(yeltoPath('execution', 'endpoint.json')) ?? {}
+    const { pid } = readJsonSync<Partial<ExecutorEndpoint>>(yeltoPath(EXECUTOR_FOLDER, 'endpoint.json')) ?? {}
     return pid !== undefined && pidAlive(pid)
   }
 

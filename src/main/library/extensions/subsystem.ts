@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { type AppPage, systemOpener } from '#desktop'
+import type { AppPage } from '#desktop'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { ProfileData } from '#main/window/profile-data'
@@ -41,7 +41,7 @@ export function createExtensions({ dist, settings, shell, stored, stopDependents
       import('./packages/index.ts'),
       import('./runtime/index.ts'),
     ])
-    const { desktop, windows } = shell.ui()
+    const { desktop, windows, opener } = shell.ui()
     const manager = await openExtensionManager({
       folder,
       checks: checksInThread(dist),
@@ -49,7 +49,7 @@ export function createExtensions({ dist, settings, shell, stored, stopDependents
       createRuntimes: (rpc) => createExtensionRuntimes({ desktop, rpc }),
       keychain: stored.keychain,
       mainWindow: windows.main,
-      openAddress: systemOpener.openAddress,
+      openAddress: opener.openAddress,
       theme: () => (LIGHT_THEMES.includes(settings.current().themeId) ? 'light' : 'dark'),
       changed: () => shell.broadcast('extensions:changed', null),
       stopDependents,

@@ -326,7 +326,7 @@ test('two processes add their servers to one list, and a damaged list is kept as
   writeFileSync(path, '{')
   rmSync(`${path}.bak`, { force: true })
   await createOwnServers(path).change((servers) => [...servers, entry('c')])
-  expect(readdirSync(dirname(path)).some((name) => name.includes('damaged'))).toBe(true)
+  expect(readdirSync(dirname(path)).some((name) => name.includes('.broken-'))).toBe(true)
 })
 
 let cloud: Awaited<ReturnType<typeof startCloud>>

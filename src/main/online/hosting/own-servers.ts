@@ -1,5 +1,3 @@
-import { existsSync } from 'node:fs'
-import { rename } from 'node:fs/promises'
 import { objectOnly, onlyObjects, serialQueue, text } from '#shared/base'
 import { readWithBackup, withFileLock, writeJsonAtomic } from '#shared/platform'
 
@@ -46,8 +44,6 @@ export function createOwnServers(path: string) {
         withFileLock(path, async () => {
           const { value, blocked } = await readWithBackup(path, serversOf)
           if (blocked) throw new Error(`Список серверов не читается: ${path}. Проверьте доступ к файлу и повторите.`)
-          // A damaged list may still help somebody to find his servers again.
-          if (!value && existsSync(path)) await rename(path, `${path}.damaged-${Date.now()}`)
           const servers = change(value ?? known)
           await writeJsonAtomic(path, { version: 1, servers })
           known = servers

@@ -3,7 +3,7 @@ import { realpath } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { originOf } from '#main/project/copies'
-import { objectOrEmpty, text, texts } from '#shared/base'
+import { fmtSize, objectOrEmpty, text, texts } from '#shared/base'
 import {
   type DeployRequest,
   type DeployResult,
@@ -152,7 +152,7 @@ export function createPublishing(deps: PublishingDeps) {
     try {
       const { files, bytes, env, envFiles, envSkipped, skipped, skippedPaths, left } = project.summary
       const secrets = skipped.secret > 0 ? `, пропущено ключей: ${skipped.secret}` : ''
-      line(`Файлов: ${files}, ${(bytes / 1_048_576).toFixed(1)} МБ${secrets}`)
+      line(`Файлов: ${files}, ${fmtSize(bytes) || '0 КБ'}${secrets}`)
       if (skippedPaths.length > 0) {
         const more = skippedPaths.length > MOST_SKIPPED_PATHS ? ' и др.' : ''
         const named = skippedPaths.slice(0, MOST_SKIPPED_PATHS).join(', ')

@@ -1,5 +1,3 @@
-import { existsSync } from 'node:fs'
-import { rename } from 'node:fs/promises'
 import type { Keychain } from '#desktop'
 import { openText, sealText } from '#main/base/platform'
 import { createEvents, objectOrEmpty, serialQueue, textOrEmpty } from '#shared/base'
@@ -26,7 +24,6 @@ export function createRouterStore({ path, keychain }: RouterStoreDeps) {
   const writes = serialQueue()
   const opened: Partial<Secrets> = {}
   let known: Stored | undefined
-  let damaged = false
 
   /** A file that cannot be read now is tried again the next time. */
   function read(): Stored {
@@ -34,7 +31,6 @@ export function createRouterStore({ path, keychain }: RouterStoreDeps) {
     const { value, blocked } = readWithBackupSync(path, storedOf)
     const record = value ?? storedOf({ encrypted: true })
     if (blocked) return record
-    damaged = !value && existsSync(path)
     known = record
     return record
   }
@@ -57,8 +53,6 @@ export function createRouterStore({ path, keychain }: RouterStoreDeps) {
   }
 
   async function write(): Promise<void> {
-    if (damaged) await rename(path, `${path}.broken-${Date.now()}`)
-    damaged = false
     await writeJsonAtomic(path, { version: 1, ...known }, { backup: false, mode: PRIVATE_FILE })
   }
 

@@ -38,9 +38,9 @@ export function requireRoom(chats: readonly ChatMeta[], made: ChatMeta): void {
   const own = chats.filter((chat) => chat.agentId === agentId)
   const isOwnThread = ({ cwd, gitBranch }: ChatMeta) => !isTaskWorktree(cwd, gitBranch)
   if (!agentId && isOwnThread(made) && own.filter(isOwnThread).length >= MAX_THREADS)
-    throw new Error(`тредов уже ${MAX_THREADS} — удали старые`)
+    throw new Error(`тредов уже ${MAX_THREADS} — удалите старые`)
   if (agentId && own.filter((chat) => !chat.routineRunId === !routineRunId).length >= MAX_AGENT_CHATS) {
-    throw new Error(`у агента уже ${MAX_AGENT_CHATS} чатов — удали старые`)
+    throw new Error(`у агента уже ${MAX_AGENT_CHATS} чатов — удалите старые`)
   }
 }
 

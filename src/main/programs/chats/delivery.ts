@@ -77,6 +77,9 @@ export class Delivery {
         await engine.send(turn)
       } catch (error) {
         return this.fail(chatId, error)
+      } finally {
+        // Its pictures would stay in memory as long as the program runs.
+        place.turn = undefined
       }
       // In the turn, whose start clears the errors of before.
       for (const warning of warnings) this.events.emitLocal(chatId, { type: 'error', message: `вложение: ${warning}` })

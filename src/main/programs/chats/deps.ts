@@ -31,6 +31,8 @@ export interface ChatManagerDeps {
   netPlan(request: { chatId: string; cwd: string; project: string; engine: ChatEngineId }): Promise<NetPlan>
   /** What `netPlan` has given to the chat's program is needed no more. */
   programEnded?(chatId: string): void
+  /** The disk takes nothing of some chat, or all is written again. */
+  onStuck?(isAny: boolean): void
   handoff: Conversations['handoff']
   attention(item: ChatAttention, meta: ChatMeta): void
   /** The chat no longer waits for the human. */

@@ -1,3 +1,4 @@
+import { cutWords } from '#shared/base'
 import {
   addUsage,
   type ChatEvent,
@@ -26,8 +27,8 @@ const STATUS_AFTER: Record<TurnEndStatus, ChatStatus> = {
 export type ChatAttention = Omit<AttentionItem, 'id' | 'seen'>
 
 function titleAfter({ title, kind }: ChatMeta, text: string): string {
-  const firstLine = text.trim().split('\n', 1)[0]
-  return (title === DEFAULT_TITLES[kind] && shortText(firstLine, FIRST_TITLE_LENGTH)) || title
+  const firstLine = text.trim().split('\n', 1)[0] ?? ''
+  return (title === DEFAULT_TITLES[kind] && cutWords(firstLine.trim(), FIRST_TITLE_LENGTH)) || title
 }
 
 /** A program may also ask between turns, and no turn's end follows the answer then. */

@@ -44,6 +44,17 @@ test('a line that a crash cut costs no other', async () => {
   expect(await read(journal)).toEqual({ texts: ['раз', 'три'], truncated: false })
 })
 
+test.each([
+  ['of a newer version', { ...turn, type: 'picture', text: 'x' }, undefined],
+  ['without its text', { ...turn, type: 'text.final' }, undefined],
+  ['with a list that is none', { ...turn, type: 'turn.start', text: 'а', attachments: 7 }, { text: 'а' }],
+  ['with odd entries', { ...turn, type: 'turn.start', text: 'а', attachments: [null] }, { text: 'а' }],
+])('an event %s harms neither the others nor the view', async (_, event, left) => {
+  writeFileSync(join(dir, 'events.jsonl'), `${line('раз')}${JSON.stringify(event)}\n${line('два')}`)
+  const { events } = await new ChatJournal(dir).read()
+  expect(events).toEqual([said('раз'), ...(left ? [{ ...turn, type: 'turn.start', ...left }] : []), said('два')])
+})
+
 test('the file is put aside by its size in bytes', async () => {
   const added = 'я'.repeat(100)
   const size = JOURNAL_ROTATE_BYTES - line(added).length - 10
@@ -94,14 +105,20 @@ test('lines longer than a block, and letters on its border, are read whole', asy
 test('what a full disk refuses is there all the same, and written as soon as there is room', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const logged = vi
+    .spyOn(console, 'error')
+    .mockClear()
+    .mockImplementation(() => {})
   writeFileSync(join(dir, 'file'), '')
   const journal = new ChatJournal(join(dir, 'file', 'chat'))
   journal.append(said('раз'))
   expect(await read(journal)).toEqual({ texts: ['раз'], truncated: false })
   expect(logged).toHaveBeenCalledWith('[chat/journal] запись не удалась:', expect.any(Error))
+  journal.append(said('два'))
+  expect(await read(journal)).toEqual({ texts: ['раз', 'два'], truncated: false })
+  expect(logged).toHaveBeenCalledOnce()
   rmSync(join(dir, 'file'))
   await vi.advanceTimersByTimeAsync(3000)
-  expect(await read(journal)).toEqual({ texts: ['раз'], truncated: false })
-  expect(readFileSync(join(dir, 'file', 'chat', 'events.jsonl'), 'utf8')).toBe(line('раз'))
+  expect(await read(journal)).toEqual({ texts: ['раз', 'два'], truncated: false })
+  expect(readFileSync(join(dir, 'file', 'chat', 'events.jsonl'), 'utf8')).toBe(line('раз') + line('два'))
 })

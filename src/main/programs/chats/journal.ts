@@ -1,8 +1,8 @@
 import { appendFile, type FileHandle, mkdir, open, rename, truncate } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isRecord, parsedOrNothing, serialQueue } from '#shared/base'
+import { parsedOrNothing, serialQueue } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
-import type { ChatEvent } from '#shared/programs/chats'
+import { type ChatEvent, storedEvent } from '#shared/programs/chats'
 
 const JOURNAL_NAME = 'events.jsonl'
 const PREVIOUS_NAME = 'events.1.jsonl'
@@ -22,6 +22,8 @@ export interface JournalTail {
 const PIECES_MS = 3000
 /** A disk may be full for a while. */
 const RETRY_MS = 3000
+/** Characters that may wait for it; beyond that the outputs of tools are left out. */
+const WAITING_MAX = 50_000_000
 
 /** Streamed pieces are left out: the tool's result and the end of a thought come in events of their own. */
 function journalRecord(event: ChatEvent): ChatEvent | undefined {
@@ -31,10 +33,7 @@ function journalRecord(event: ChatEvent): ChatEvent | undefined {
 }
 
 /** Nothing for a line that is blank, or was cut by a crash. */
-function parseEvent(line: string): ChatEvent | undefined {
-  const value = parsedOrNothing(line)
-  return isRecord(value) && typeof value.type === 'string' ? (value as ChatEvent) : undefined
-}
+const parseEvent = (line: string): ChatEvent | undefined => storedEvent(parsedOrNothing(line))
 
 async function withFile<T>(path: string, use: (file: FileHandle, size: number) => Promise<T>): Promise<T> {
   const file = await open(path)
@@ -99,7 +98,11 @@ export class ChatJournal {
   private unwritten = ''
   private retryTimer?: NodeJS.Timeout
 
-  constructor(private readonly dir: string) {
+  /** `onStuck`: lines wait for the disk, or wait no more. */
+  constructor(
+    private readonly dir: string,
+    private readonly onStuck: (stuck: boolean) => void = () => {},
+  ) {
     this.path = join(dir, JOURNAL_NAME)
     this.previous = join(dir, PREVIOUS_NAME)
   }
@@ -120,7 +123,7 @@ export class ChatJournal {
   async flush(): Promise<void> {
     this.writePieces()
     await this.write()
-    clearTimeout(this.retryTimer)
+    this.stopRetry()
   }
 
   /** Holds exactly the events that were appended before this call: it takes its turn among the appends. */
@@ -154,23 +157,32 @@ export class ChatJournal {
   }
 
   private writeRecord(record: ChatEvent) {
-    void this.write(`${JSON.stringify(record)}\n`)
+    const isTooMuch = record.type === 'tool.finish' && this.unwritten.length > WAITING_MAX
+    void this.write(`${JSON.stringify(isTooMuch ? { ...record, text: undefined } : record)}\n`)
   }
 
-  /** Takes its turn. What the disk refuses goes with the next lines, or alone. */
+  /** Takes its turn. What the disk refuses is tried again after a while. */
   private write(line = ''): Promise<void> {
     return this.queue.run(async () => {
       this.unwritten += line
-      if (!this.unwritten) return
-      clearTimeout(this.retryTimer)
+      // A full disk is not asked anew with each line, for all that waits.
+      if (!this.unwritten || (line && this.retryTimer)) return
+      this.stopRetry()
       try {
         await this.appendLines(this.unwritten)
         this.unwritten = ''
+        this.onStuck(false)
       } catch (error) {
         console.error('[chat/journal] запись не удалась:', error)
+        this.onStuck(true)
         this.retryTimer = setTimeout(() => void this.write(), RETRY_MS).unref()
       }
     })
+  }
+
+  private stopRetry() {
+    clearTimeout(this.retryTimer)
+    this.retryTimer = undefined
   }
 
   private async appendLines(lines: string) {

@@ -15,7 +15,7 @@ export interface LiveChat {
   release?(): void
   /** A turn is on its way in. Its program may be neither alive nor busy yet. */
   isReserved: boolean
-  /** The last one that was sent. */
+  /** The one that is on its way to the program. */
   turn?: EngineTurn
   /** The program runs with other options than the chat shows, perhaps with wider rights. */
   isBehind?: boolean
@@ -159,7 +159,7 @@ export class LiveChats {
     const resting = this.resting()
     const surplus = this.held() + 1 - limit
     if (surplus > resting.length)
-      throw new Error(`уже ${limit} чатов работают одновременно — дождись или останови один`)
+      throw new Error(`уже ${limit} чатов работают одновременно — дождитесь или остановите один`)
     for (const { chatId } of resting.slice(0, Math.max(surplus, 0))) this.sleep(chatId)
   }
 

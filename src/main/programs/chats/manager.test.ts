@@ -54,9 +54,9 @@ test('there is a limit to threads, and to each kind of chats of an agent', async
   const ann = { kind: 'agent', agentId: 'ann' } as const
   const storage = { ...profileChatStorage, scan: async () => [...many(5000, {}), ...many(200, ann)] }
   const { manager } = createTestManager({ storage, agentContext })
-  await expect(manager.create({})).rejects.toThrow('тредов уже 5000 — удали старые')
+  await expect(manager.create({})).rejects.toThrow('тредов уже 5000 — удалите старые')
   const task = await manager.create({ gitBranch: 'yelto/task-1' })
-  await expect(manager.create(ann)).rejects.toThrow('у агента уже 200 чатов — удали старые')
+  await expect(manager.create(ann)).rejects.toThrow('у агента уже 200 чатов — удалите старые')
   await expect(manager.create({ ...ann, agentId: 'bob' })).rejects.toThrow('агент не найден')
   await manager.create({ ...ann, routineRunId: 'run' })
   expect(await manager.removeAgentChats('ann')).toBe(201)

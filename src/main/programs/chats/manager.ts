@@ -56,7 +56,7 @@ export class ChatManager {
   private isDisposed = false
 
   constructor(private readonly deps: ChatManagerDeps) {
-    this.records = new ChatRecords(deps.storage, (chats) => deps.broadcast('chats:changed', chats))
+    this.records = new ChatRecords(deps.storage, (chats) => deps.broadcast('chats:changed', chats), deps.onStuck)
     const onSleep = (chatId: string) => {
       const status = this.get(chatId)?.status ?? 'idle'
       this.events.emitLocal(chatId, { type: 'status', status: isAtWork(status) ? 'idle' : status })
@@ -157,7 +157,7 @@ export class ChatManager {
     const text = input.text.replaceAll('\r\n', '\n').trim()
     const attachments = input.attachments?.filter(Boolean) ?? []
     if (!text && attachments.length === 0) return refuse('пустой ход')
-    if (this.isBusy(chatId)) return refuse('агент ещё отвечает — дождись конца хода или нажми «Стоп»')
+    if (this.isBusy(chatId)) return refuse('агент ещё отвечает — дождитесь конца хода или нажмите «Стоп»')
 
     const options = changedOptions(input, meta)
     const deliver = async () => {

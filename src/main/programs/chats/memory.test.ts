@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { blocksText, type CanonSession } from '#shared/programs/canon'
 import { type ChatEvent, INTERRUPTED, reduceChatEvents } from '#shared/programs/chats'
 import { openTurnId } from './event-rules.ts'
-import { createDataFolder, createTestManager } from './testing.ts'
+import { createDataFolder, createTestManager, FakeEngine } from './testing.ts'
 
 let data: string
 beforeEach(() => {
@@ -77,12 +77,21 @@ test('of a conversation that no agent could hold it gets the end, and what was a
 
 test('where no session can be written, the agent hears of the conversation with the next message', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { id, deps, say, events } = await afterRestart()
+  const { id, deps, say, events, engines } = await afterRestart()
   deps.handoff.mockRejectedValue(new Error('нет места'))
-  const { config, turns } = await say(id, 'Какой пароль?')
-  expect(await config.restoreSession?.()).toBeUndefined()
+  deps.createEngine.mockImplementationOnce((engine, config) => {
+    const made = new FakeEngine(engine, config)
+    const send = made.send.bind(made)
+    made.send = async (turn) => {
+      expect(await config.restoreSession?.()).toBeUndefined()
+      return send(turn)
+    }
+    engines.push(made)
+    return made
+  })
+  const { turns } = await say(id, 'Какой пароль?')
   expect(turns[0]?.recall).toContain('Пароль: слон')
-  expect(events.at(-1)).toMatchObject({ type: 'status', detail: expect.stringContaining('в кратком пересказе') })
+  expect(events).toContainEqual(expect.objectContaining({ detail: expect.stringContaining('в кратком пересказе') }))
 })
 
 test('what an agent was writing when the application went is kept, and it hears of that once', async () => {

@@ -14,12 +14,15 @@ export class ChatRecords {
   private readonly journals = new Map<string, ChatJournal>()
   private readonly saveTimers = new Map<string, NodeJS.Timeout>()
   private readonly writes = serialQueues()
+  private readonly stuck = new Set<string>()
   private listTimer?: NodeJS.Timeout
   private loading?: Promise<void>
 
   constructor(
     private readonly storage: ChatStorage,
     private readonly onList: (chats: ChatMeta[]) => void,
+    /** The disk takes nothing of some chat, or all is written again. */
+    private readonly onStuck: (isAny: boolean) => void = () => {},
   ) {}
 
   load(): Promise<void> {
@@ -45,7 +48,9 @@ export class ChatRecords {
   }
 
   journal(meta: ChatMeta): ChatJournal {
-    const journal = this.journals.get(meta.id) ?? new ChatJournal(this.storage.dir(meta))
+    const journal =
+      this.journals.get(meta.id) ??
+      new ChatJournal(this.storage.dir(meta), (stuck) => this.noteStuck(meta.id, stuck && this.metas.has(meta.id)))
     this.journals.set(meta.id, journal)
     return journal
   }
@@ -72,6 +77,7 @@ export class ChatRecords {
     this.cancelSave(chatId)
     this.metas.delete(chatId)
     this.journals.delete(chatId)
+    this.noteStuck(chatId, false)
     this.announce()
     await written
   }
@@ -82,6 +88,13 @@ export class ChatRecords {
     this.listTimer = undefined
     for (const chatId of [...this.saveTimers.keys()]) this.saveOrLog(chatId)
     await Promise.all([...this.metas.keys()].map((chatId) => this.written(chatId)))
+  }
+
+  private noteStuck(chatId: string, stuck: boolean) {
+    const before = this.stuck.size > 0
+    if (stuck) this.stuck.add(chatId)
+    else this.stuck.delete(chatId)
+    if (this.stuck.size > 0 !== before) this.onStuck(!before)
   }
 
   private written(chatId: string) {

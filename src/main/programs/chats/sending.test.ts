@@ -7,7 +7,7 @@ import type { AgentContext } from './teammate.ts'
 import { createDataFolder, createTestManager, FakeEngine, gate } from './testing.ts'
 
 const MINUTE = 60_000
-const BUSY = { ok: false, error: 'агент ещё отвечает — дождись конца хода или нажми «Стоп»' }
+const BUSY = { ok: false, error: 'агент ещё отвечает — дождитесь конца хода или нажмите «Стоп»' }
 
 let data: string
 beforeEach(() => {
@@ -200,7 +200,7 @@ test('places are limited, also for chats that start at once, and the longest idl
   settings.chatMaxConcurrent = 2
   const [a, b, c] = [await thread(), await thread(), await thread()]
   const [first, second, refused] = await Promise.all([say(a), say(b), manager.send({ chatId: c, text: 'а' })])
-  expect(refused).toEqual({ ok: false, error: 'уже 2 чатов работают одновременно — дождись или останови один' })
+  expect(refused).toEqual({ ok: false, error: 'уже 2 чатов работают одновременно — дождитесь или остановите один' })
 
   second.end()
   await vi.advanceTimersByTimeAsync(1)

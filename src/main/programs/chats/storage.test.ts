@@ -5,6 +5,7 @@ import type { ChatMeta } from '#shared/programs/chats'
 import { normalizeChatMeta } from './meta.ts'
 import { isolatedChatStorage, profileChatStorage } from './storage.ts'
 import { createDataFolder } from './testing.ts'
+import { purgeOldTrash } from './trash.ts'
 
 let data: string
 beforeEach(() => {
@@ -63,9 +64,10 @@ test("the user's files in a thread's own folder go to the trash, from which old 
   await profileChatStorage.remove(metaOf({ cwd: profileChatStorage.defaultCwd('a') }))
 
   expect(readdirSync(join(data, 'threads'))).toEqual([])
-  const trash = () => readdirSync(join(data, 'trash')).sort()
-  await expect.poll(trash, { timeout: 10_000 }).toEqual([expect.stringMatching(/^thread-a-[\dT-]+Z$/), 'young'])
-  expect(readdirSync(join(data, 'trash', trash()[0]!))).toEqual(['итог.md'])
+  await purgeOldTrash()
+  const trash = readdirSync(join(data, 'trash')).sort()
+  expect(trash).toEqual([expect.stringMatching(/^thread-a-[\dT-]+Z$/), 'young'])
+  expect(readdirSync(join(data, 'trash', trash[0]!))).toEqual(['итог.md'])
 })
 
 test('in an older thread its files lie among those of the application', async () => {

@@ -42,7 +42,7 @@ async function chatsIn(root: string, agentId?: string): Promise<ChatMeta[]> {
   return found
 }
 
-const writeChatMeta = (dir: string, meta: ChatMeta) => writeJsonAtomic(join(dir, META_NAME), meta, { backup: false })
+const writeChatMeta = (dir: string, meta: ChatMeta) => writeJsonAtomic(join(dir, META_NAME), meta)
 const removeFolder = (dir: string) => rm(dir, { recursive: true, force: true })
 
 const threadsRoot = () => yeltoPath('threads')

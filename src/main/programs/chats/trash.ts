@@ -22,8 +22,9 @@ async function move(from: string, to: string) {
   }
 }
 
-/** What cannot go now is tried again after the next salvage. */
-async function purgeOldTrash(root: string) {
+/** What cannot go now is tried again the next day. */
+export async function purgeOldTrash(): Promise<void> {
+  const root = trashRoot()
   for (const name of await readdir(root).catch(() => [])) {
     const path = join(root, name)
     await lstat(path)
@@ -58,6 +59,5 @@ export async function salvageUserFiles(
     for (const name of moved) await move(join(target, name), join(folder, name)).catch(console.error)
     throw error
   }
-  void purgeOldTrash(trashRoot())
   return target
 }

@@ -1,4 +1,4 @@
-import type { Settings } from '#main/base/platform'
+import type { Settings, StateStore } from '#main/base/platform'
 import { profileEnv } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { SessionRegistry } from '#main/programs/sessions'
@@ -19,6 +19,7 @@ export interface ConversationsDeps extends Pick<Run, 'isPaneAlive' | 'isLimitLin
   /** Holds our copies of conversations, their links and their labels. */
   sessionsDir: string
   settings: Pick<Settings, 'current'>
+  state: Pick<StateStore, 'loadState'>
   adapters: Pick<SessionRegistry, 'adapterFor' | 'contextFor' | 'locateForPane'>
 }
 
@@ -33,7 +34,8 @@ interface ConversationEvents {
 }
 
 /** Conversations across the agent programs: where each is held, and how it moves from one program to another. */
-export function createConversations({ sessionsDir, settings, adapters, isPaneAlive, isLimitLine }: ConversationsDeps) {
+export function createConversations(deps: ConversationsDeps) {
+  const { sessionsDir, settings, state, adapters, isPaneAlive, isLimitLine } = deps
   const events = createEvents<ConversationEvents>('session')
   const sidecars = createSidecars(sessionsDir)
   const links = createLinks(sessionsDir, sidecars)
@@ -89,10 +91,19 @@ export function createConversations({ sessionsDir, settings, adapters, isPaneAli
     await links.flushLinks()
   }
 
-  const collectGarbage = () =>
-    void links.gcLinks().catch((error) => console.error('[session] уборка реестра связей не удалась:', error))
+  async function collectGarbage() {
+    const panes = (await state.loadState()).workspaces.flatMap((workspace) => workspace.panes)
+    const named = new Set(panes.flatMap(({ conversationId, agentSessionId }) => [conversationId, agentSessionId]))
+    await links.gcLinks({
+      isWanted: (link) => named.has(link.conversationId) || link.links.some(({ sessionId }) => named.has(sessionId)),
+      locate({ provider, sessionId, cwd, home, accountId }) {
+        const place = adapters.contextFor(provider, { cwd, accountId, env: profileEnv(), cmds: config().cmds })
+        return adapters.adapterFor(provider).locate?.(sessionId, home ? { ...place, home } : place)
+      },
+    })
+  }
   const subsystem = {
-    start: [{ name: 'links-gc', after: ['window'], run: collectGarbage }],
+    upkeep: [{ name: 'conversations', run: collectGarbage }],
     quit: { saves: [{ name: 'links', run: flushLinks }] },
   } satisfies Subsystem
 

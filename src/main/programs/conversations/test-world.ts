@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
+import { noWorkspaces } from '#main/base/platform/testing'
 import { createSessionRegistry, type SessionAdapter, sessionRegistry } from '#main/programs/sessions'
 import { blocksText, type CanonMessage, type CanonRole, isHandshake } from '#shared/programs/canon'
 import { messageOf, sessionOf } from '#shared/programs/canon/testing'
@@ -75,6 +76,7 @@ export function createWorld() {
   const conversations = createConversations({
     sessionsDir,
     settings: { current: () => ({ ...settings, sessionBridge: options }) },
+    state: noWorkspaces,
     adapters: createSessionRegistry({ ...sessionRegistry.ADAPTERS, opencode: opencode.adapter }),
     isPaneAlive: (paneId) => livePanes.has(paneId),
     isLimitLine: (_provider, line) => line.startsWith('Лимит'),

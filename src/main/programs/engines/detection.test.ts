@@ -20,6 +20,7 @@ function detection() {
     locate,
     version: async (path) => installed[path.slice(5)],
     laptop: async () => undefined,
+    missing: async (ids) => ids.filter((id) => id !== 'kimi' && !(id in installed)),
   })
   const pass = (ms: number) => {
     time += ms
@@ -35,7 +36,8 @@ test('each program is found, missing or broken for itself', async () => {
   expect(of('codex')).toMatchObject({ found: true, hint: 'Найден, но версию определить не удалось' })
   expect(of('opencode')).toMatchObject({ found: true, command: 'opencode --pure' })
   expect(found.flatMap(({ chatCapable }) => chatCapable ?? [])).toEqual(['claude-stream', 'codex-appserver'])
-  expect(of('gemini')).toMatchObject({ found: false, command: 'gemini', hint: platform.installHint('gemini') })
+  expect(of('gemini')).toMatchObject({ found: false, command: 'gemini', install: expect.anything() })
+  expect(of('kimi')).toMatchObject({ found: true, chatCapable: null }) // by an alias
   expect(of('amp')).toMatchObject({ found: false, hint: 'нет прав' })
 })
 

@@ -1,4 +1,4 @@
-import { globalDir, locate, programVersion } from '#main/base/platform'
+import { globalDir, installStep, locate, missingPrograms, programVersion } from '#main/base/platform'
 import { messageOf, sharedRun } from '#shared/base'
 import { platform } from '#shared/platform'
 import { type ChatTransport, codexTransport, type DetectedEngine } from '#shared/programs/engines'
@@ -6,7 +6,7 @@ import { HARNESS_CAPS, type HarnessId, KNOWN_PROGRAMS, programCommand } from '#s
 import type { AppSettings } from '#shared/programs/settings'
 import { findLaptopEngine } from './laptop.ts'
 
-type Settings = Pick<AppSettings, 'opencodeCmd'>
+type Settings = Partial<AppSettings>
 
 /** The programs that a chat starts by itself; OpenCode's chats have a server of their own. */
 const TRANSPORTS: Readonly<Partial<Record<HarnessId, (version: string | undefined) => ChatTransport>>> = {
@@ -24,6 +24,7 @@ export interface EngineDetectionDeps {
   /** The version of the program at this path; undefined when it prints none. */
   version?(path: string): Promise<string | undefined>
   laptop?(): Promise<string | undefined>
+  missing?: typeof missingPrograms
 }
 
 export interface EngineDetection {
@@ -37,16 +38,19 @@ export function createEngineDetection({
   locate: find = locate,
   version: versionOf = programVersion,
   laptop = () => findLaptopEngine(globalDir()),
+  missing = missingPrograms,
 }: EngineDetectionDeps): EngineDetection {
   let last: { engines: DetectedEngine[]; at: number } | undefined
 
-  async function look(id: HarnessId): Promise<DetectedEngine> {
-    const { label, mark, install, ownKind } = HARNESS_CAPS[id]
+  async function look(id: HarnessId, lost: readonly HarnessId[]): Promise<DetectedEngine> {
+    const { label, mark, ownKind } = HARNESS_CAPS[id]
     const command = ownKind ? undefined : programCommand(id, settings())
     const engine = { id, label, mark, bin: id, checkedAt: now(), command, chatCapable: null }
     try {
       const path = await find(id)
-      if (!path) return { ...engine, found: false, hint: platform.installHint(id) || `Установи ${label}: ${install}` }
+      if (!path && lost.includes(id)) return { ...engine, found: false, install: await installStep(id) }
+      // The user's shells can start it all the same.
+      if (!path) return { ...engine, found: true }
       const version = await versionOf(path)
       const chatCapable = TRANSPORTS[id]?.(version) ?? null
       return { ...engine, found: true, path, chatCapable, ...(version ? { version } : { hint: UNKNOWN_VERSION }) }
@@ -56,7 +60,10 @@ export function createEngineDetection({
   }
 
   async function lookForAll(): Promise<DetectedEngine[]> {
-    const [engines, launcher] = await Promise.all([Promise.all(KNOWN_PROGRAMS.map(look)), laptop()])
+    // Something may have been installed since the last look.
+    if (last) await platform.prepareEnvironment()
+    const lost = await missing(KNOWN_PROGRAMS, settings())
+    const [engines, launcher] = await Promise.all([Promise.all(KNOWN_PROGRAMS.map((id) => look(id, lost))), laptop()])
     if (launcher) engines.push(laptopEngine(launcher, now()))
     last = { engines, at: now() }
     return engines

@@ -8,7 +8,7 @@ export function createEngines({ settings }: { settings: Settings }) {
   return {
     requests: {
       'engines:detect': ({ force }) => detection.detect(force),
-      'deps:check': () => checkDeps(),
+      'deps:check': () => checkDeps(settings.current()),
     },
   } satisfies Subsystem
 }

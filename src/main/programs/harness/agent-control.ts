@@ -40,6 +40,7 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
   terminals.on('output', (paneId) => starts.noteOutput(paneId))
   terminals.on('released', (paneId) => starts.forget(paneId))
   terminals.on('suspended', (paneId) => starts.forget(paneId))
+  terminals.on('gone', (paneId) => starts.end(paneId))
 
   /** The program of the pane, when its failed turns can be tried again. */
   const retried = (paneId: string): HarnessId | undefined => {

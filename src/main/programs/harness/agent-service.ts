@@ -250,6 +250,10 @@ export function createAgentService(deps: AgentServiceDeps) {
     outlived.forget(paneId)
     attention.attentionDropWaiting('pane', paneId)
   })
+  terminals.on('gone', (paneId) => {
+    statuses.forget(paneId)
+    gate.forget(paneId)
+  })
 
   return {
     attention,

@@ -176,11 +176,10 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
     const typed = platform.isWindows ? undefined : prepared.launchCmd
     const pin = typed ? pinned({ ...extras.pinnedEnv, ...opencodeEnv }, shell.file) : undefined
     const isAgent = harness !== undefined && harness !== 'generic'
-    const searchesHere = platform.shellsSearchWorkingFolder()
+    // Installers put programs into folders that the user's shells may not search; our PATH has them.
+    const needsPath = platform.shellsSearchWorkingFolder() || (isAgent && !platform.shellsFind(harness))
     const path =
-      typed && isAgent && (searchesHere || ownPath !== (baseEnv.PATH ?? ''))
-        ? byOurPath(ownPath, shell.file)
-        : undefined
+      typed && isAgent && (needsPath || ownPath !== (baseEnv.PATH ?? '')) ? byOurPath(ownPath, shell.file) : undefined
 
     return {
       paneId,

@@ -18,10 +18,12 @@ import { createProgramChoices } from './choices/program-choices.ts'
 import { syncClaudeHooks } from './claude-hooks.ts'
 import type { HarnessEvents } from './events.ts'
 import { longCommandFile } from './long-command.ts'
+import { refuseMissing } from './missing-program.ts'
 import { createModelsList } from './models/catalog.ts'
 import { createOpenCodeConnection } from './opencode-connection.ts'
 import { awaitOpencodeVersion } from './opencode-version.ts'
 import { paneSettingsFile } from './pane-claude-settings.ts'
+import { programInShell } from './prompts/waiting-shell.ts'
 import { createVendorOnline } from './resume/vendor-online.ts'
 import { claudeInputEmpty } from './screens/claude.ts'
 import { AgentStatuses, isOpenQuestion } from './status/statuses.ts'
@@ -105,6 +107,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
   })
 
   const stages = {
+    installed: { name: 'installed', run: (launch) => refuseMissing(launch, settings.current()) },
     opencodeVersion: { name: 'opencodeVersion', run: ({ options }) => awaitOpencodeVersion(options) },
     untrusted: { name: 'untrusted', run: keepFromProject },
     attach: { name: 'attach', run: ({ options }) => void runtime.attach(options.paneId, options) },
@@ -127,6 +130,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
       },
       'pane:startStage': (paneId, known) => starts.next(paneId, known),
       'pane:command': (paneId, text) => prompts.submitCommand(paneId, text),
+      'pty:program': (paneId) => (paneId ? programInShell(paneId) : ''),
       'pty:inputEmpty'(paneId) {
         const rows = terminals.mirror.rows(paneId)
         return rows ? claudeInputEmpty(rows, terminals.mirror.undimmed(paneId)) : null

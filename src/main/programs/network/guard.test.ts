@@ -406,8 +406,14 @@ test('an account of Codex has all that the user sets up, and leaves its conversa
   expect(readFileSync(join(own, 'session_index.jsonl'), 'utf8')).toBe('{"id":"one"}\n')
   // Earlier versions put the conversations aside with the account.
   write(join(folder, 'removed-accounts/codex_old/codex/sessions/2025/rollout-two.jsonl'), 'старая')
-  await guard.start()
-  await vi.waitFor(() => expect(readFileSync(join(own, 'sessions/2025/rollout-two.jsonl'), 'utf8')).toBe('старая'))
+  await guard.tidyRemoved()
+  expect(readFileSync(join(own, 'sessions/2025/rollout-two.jsonl'), 'utf8')).toBe('старая')
+
+  const aside = () => readdirSync(join(folder, 'removed-accounts')).length
+  await guard.tidyRemoved(Date.now() + 29 * 86_400_000)
+  expect(aside()).toBe(2)
+  await guard.tidyRemoved(Date.now() + 31 * 86_400_000)
+  expect([aside(), existsSync(join(own, 'sessions/2026/05/rollout-one.jsonl'))]).toEqual([1, true])
 })
 
 test('an account of Codex keeps its settings when the application itself was started in its home', async () => {

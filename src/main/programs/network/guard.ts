@@ -169,7 +169,6 @@ export function createNetGuard(deps: GuardDeps) {
     },
 
     async start(): Promise<void> {
-      void accounts.bringRemoved()
       await tunnels.sweep()
       await startTunnels()
     },

@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { fields, flag, idOrNothing, isRecord, oneOf, serialQueue, textOrEmpty } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
 import { HARNESS_CAPS, programsWith } from '#shared/programs/harness'
@@ -140,7 +140,6 @@ export function createPolicyFile(path: string, onChange: (before: NetFile, after
         const file = structuredClone(before)
         const answer = edit(file)
         if (JSON.stringify(file) === JSON.stringify(before)) return answer
-        if (unreadable) copyFileSync(path, `${path}.broken-${Date.now()}`)
         const encrypted = [...file.proxies, ...file.accounts].some(({ secret }) => secret)
         await store.write(Object.assign({ version: 1, encrypted }, file))
         known = file

@@ -198,6 +198,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     },
     stages: { plan },
     start: [{ name: 'netGuard', after: ['settings', 'ptyd'], run: guard.start }],
+    upkeep: [{ name: 'removed-accounts', run: () => guard.tidyRemoved() }],
     quit: { kills: [{ name: 'netGuard', run: () => Promise.all([guard.shutdownNetGuard(), starts.settled()]) }] },
   } satisfies Subsystem
 

@@ -6,7 +6,7 @@ import type { EngineOutcome } from './run.ts'
 type Failure = Extract<EngineOutcome, { ok: false }>
 
 const REASONS: Readonly<Record<Failure['code'], string>> = {
-  'no-cli': 'не найден в системе — выбери другой движок YeltoAgent в настройках или установи CLI',
+  'no-cli': 'не найден в системе — выберите другой движок YeltoAgent в настройках или установите CLI',
   timeout: 'не ответил за отведённое время',
   empty: 'вернул пустой ответ',
   failed: 'не отработал',

@@ -12,14 +12,12 @@ import { sweepDrafts } from './stream/write-lines.ts'
 
 /** By then the restored panes have started. */
 const WARM_CODEX_MS = 20_000
-/** Long after the start: it looks through both stores. */
-const SWEEP_MS = 60_000
 
 /** Reads the session files of the agent programs. */
 export function createSessions({ settings }: { settings: SettingsInForce }) {
   /** Where nobody writes again, the half-written file of a killed run would stay for good. */
-  function sweep() {
-    for (const store of [projectsDir(), codexSessionsDir()]) sweepDrafts(store, true).catch(() => {}) // the user may not have the program
+  async function sweep() {
+    for (const store of [projectsDir(), codexSessionsDir()]) await sweepDrafts(store, true).catch(() => {}) // the user may not have the program
   }
   return {
     requests: {
@@ -36,7 +34,7 @@ export function createSessions({ settings }: { settings: SettingsInForce }) {
     start: [
       { name: 'session-index', after: ['window'], run: () => warmClaudeIndex() },
       { name: 'codex-sessions', after: ['window'], run: () => setTimeout(warmCodexSessionList, WARM_CODEX_MS).unref() },
-      { name: 'session-drafts', after: ['window'], run: () => setTimeout(sweep, SWEEP_MS).unref() },
     ],
+    upkeep: [{ name: 'session-drafts', run: sweep }],
   } satisfies Subsystem
 }

@@ -1,10 +1,16 @@
 import type { Readable } from 'node:stream'
-import { claudeConfigJson, folderOutsideProjects, profileEnv, reviseForeignText } from '#main/base/platform'
+import {
+  claudeConfigJson,
+  folderOutsideProjects,
+  missingProgram,
+  profileEnv,
+  reviseForeignText,
+} from '#main/base/platform'
 import { findProgram, ownEnvironment, type Program, startProgram } from '#main/base/processes'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Network } from '#main/programs/network'
 import { messageOf, objectOnly, parsedOrNothing, type Result, withDeadline } from '#shared/base'
-import { harnessLabel, programFailure } from '#shared/programs/harness'
+import { programFailure } from '#shared/programs/harness'
 import type { AccountProvider } from '#shared/programs/network'
 
 /** Each opens the browser, waits for its answer and ends. */
@@ -53,7 +59,7 @@ export function createSignIn({ network }: { network: Pick<Network, 'envForProvid
     if (!route) throw new Error('Защита сети: прокси этой программы недоступен')
     const env = { ...ownEnvironment(), ...profileEnv(), ...route }
     const path = await findProgram(provider, { env })
-    if (!path) throw new Error(`${harnessLabel(provider)} не установлен`)
+    if (!path) throw new Error(await missingProgram(provider))
     const cwd = await folderOutsideProjects()
     if (signal.aborted) throw new Error(CANCELLED)
     const program = startProgram(path, LOGIN[provider], { cwd, env })

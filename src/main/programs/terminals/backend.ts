@@ -92,6 +92,8 @@ export interface PtyBackend {
   killAll(): void
   /** The pane's history up to the batch `seq` is on the disk: to be known where programs outlive this process. */
   noteSaved?(paneId: string, seq: number): void
+  /** The application goes without the user's wish: where programs can outlive it, they do so for hours. */
+  linger?(): void
   /** The application quits: kills every pane at once and waits at most the deadline (1500 ms when not given). */
   shutdown(deadlineMs?: number): Promise<void>
 }

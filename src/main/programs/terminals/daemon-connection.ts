@@ -131,6 +131,11 @@ export class DaemonConnection {
     })
   }
 
+  /** Begins anew with the daemon, as after a lost connection. */
+  renew(): void {
+    this.socket?.destroy() // its 'close' handler reconnects
+  }
+
   /** Something waits for the daemon: looks for it, even when that was given up. */
   seek(): void {
     if (this.tries >= RECONNECT_MAX_TRIES && !this.timer && !this.reconnecting) {
@@ -259,7 +264,7 @@ export class DaemonConnection {
     if (this.closed) return void link?.socket.destroy()
     if (!link) return this.respawn()
     this.attach(link)
-    if (!(await this.events.regained())) link.socket.destroy() // the 'close' handler reconnects
+    if (!(await this.events.regained())) this.renew()
   }
 
   private respawn(): void {

@@ -384,6 +384,24 @@ describe('the daemon', () => {
     expect(launched.mock.calls).toEqual([['t1']])
   })
 
+  it('that does not tell at the start what it runs is asked again, and no program is started beside its own', async () => {
+    const before = await connected(new Panes())
+    before.spawn(shellPane('t1', 'echo first; read line; echo got $line; sleep 60'), noExtras)
+    await until(() => before.getBuffer('t1').includes('first'))
+    before.detach()
+
+    const { setTimeout: after } = globalThis
+    vi.stubGlobal('setTimeout', (action: () => void, ms: number) => after(action, ms === LIST_TIMEOUT_MS ? 0 : ms))
+    const daemon = await connected()
+    vi.unstubAllGlobals()
+    expect(daemon.has('t1')).toBe(false)
+    daemon.spawn(shellPane('t1', 'echo second'), noExtras)
+    await until(() => panes.text('t1').includes('first'))
+    daemon.write('t1', 'it\r')
+    await until(() => panes.text('t1').includes('got it'))
+    expect(panes.text('t1')).not.toContain('second')
+  })
+
   it('that stays away ends its panes, and a restart finds the program that ran on', async () => {
     const daemon = await connected()
     daemon.spawn(shellPane('t1', 'echo up; read line; echo "got $line"; sleep 60'), noExtras)

@@ -68,7 +68,7 @@ export class DaemonPty implements PtyBackend {
   /** Finds or starts the daemon and adopts this profile's sessions; false when terminals must run in this process. */
   async connect(): Promise<boolean> {
     if (!(await this.connection.open())) return false
-    await this.listSessions((sessions) => {
+    const listed = await this.listSessions((sessions) => {
       for (const session of sessions) {
         const { paneId, buffer, sizes, total, saved, modes } = session
         const savedTo = saved === undefined ? undefined : Math.max(0, buffer.length - (total - saved))
@@ -77,6 +77,8 @@ export class DaemonPty implements PtyBackend {
         this.adopted.push(paneId)
       }
     })
+    // Panes wait until it tells what it runs: a second program would start beside that of the last run.
+    if (!listed) this.connection.renew()
     return true
   }
 
@@ -169,6 +171,10 @@ export class DaemonPty implements PtyBackend {
   noteSaved(paneId: string, seq: number): void {
     const pane = this.panes.get(paneId)
     if (pane) this.connection.send({ op: 'saved', paneId, total: seq + pane.earlier })
+  }
+
+  linger(): void {
+    this.connection.send({ op: 'linger' })
   }
 
   async shutdown(deadlineMs = KILL_DEADLINE_MS): Promise<void> {
@@ -266,6 +272,9 @@ export class DaemonPty implements PtyBackend {
     }
     for (const session of sessions) {
       const pane = this.adopt(session)
+      const { paneId, modes, buffer } = session
+      // Its program outlived the last run, and the list could not be had at the start.
+      if (pane.flow.total === 0 && buffer) this.deps.emit('pty:data', { paneId, data: `${modes || ''}${buffer}` })
       pane.waiting = undefined
       // The daemon may have told so while it was out of reach.
       if (!pane.killed) this.deps.launched(session.paneId)

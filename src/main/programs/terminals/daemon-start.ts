@@ -1,4 +1,7 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { daemonPaths } from '#daemon/terminals'
 import type { Desktop } from '#desktop'
+import { fileFailure, PRIVATE_FILE } from '#shared/platform'
 import type { AdoptedOutput } from './adopted-output.ts'
 import type { PtyBackend } from './backend.ts'
 import { cleanupStaleDaemonInfo } from './daemon-link.ts'
@@ -36,14 +39,30 @@ export async function startTerminalDaemon(deps: DaemonStartDeps): Promise<boolea
   return false
 }
 
+/** Why the data folder takes no file, such as the one by which a daemon is found; nothing when it does. */
+function diskFailure(): string | undefined {
+  const probe = `${daemonPaths().info}.${process.pid}.probe`
+  try {
+    writeFileSync(probe, 'x', { mode: PRIVATE_FILE })
+  } catch (error) {
+    return fileFailure(error)
+  } finally {
+    rmSync(probe, { force: true })
+  }
+}
+
 /** The user counts on the daemon, and would otherwise learn of its absence by losing his agents. */
 export async function warnOfMissingDaemon({ dialogs }: Pick<Desktop, 'dialogs'>): Promise<void> {
+  const reason = diskFailure()
+  const cause = reason ? `В папку данных не записать файл: ${reason}` : 'Демон не ответил при запуске'
+  const remedy = reason
+    ? 'Устраните причину и перезапустите YeltoCode.'
+    : 'Чтобы подключиться к нему снова, перезапустите YeltoCode.'
   await dialogs.message({
     type: 'warning',
     title: 'YeltoCode',
     message: 'Терминалы работают без pty-демона',
-    detail:
-      'Демон не ответил при запуске, поэтому сбой приложения завершит и агентов. Программы, оставшиеся в демоне от прошлого запуска, он закроет сам. Чтобы подключиться к нему снова, перезапустите YeltoCode.',
+    detail: `${cause}, поэтому сбой приложения завершит и агентов. Программы, оставшиеся в демоне от прошлого запуска, он закроет сам. ${remedy}`,
     buttons: ['Закрыть'],
   })
 }

@@ -32,6 +32,8 @@ export interface TerminalEvents {
   suspended: [paneId: string]
   /** The human removed the pane, and its history with it. */
   removed: [paneId: string]
+  /** A removed pane's view and program are no more, and nothing comes late: what is kept by its id can go. */
+  gone: [paneId: string]
   /** Resources held for the pane's program can be freed. Follows `exited`, and a launch that was refused or called off. */
   released: [paneId: string]
 }

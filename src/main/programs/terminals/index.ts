@@ -1,4 +1,4 @@
 export type { BuildSpawnSpec, SpawnExtras, SpawnOptions } from './backend.ts'
 export { appendTermDebug } from './debug-log.ts'
-export type { Launch, LaunchStage } from './launch.ts'
+export type { Launch, LaunchStage, Refusal } from './launch.ts'
 export { createTerminals, type Terminals } from './subsystem.ts'

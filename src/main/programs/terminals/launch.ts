@@ -11,6 +11,8 @@ export interface Launch {
 /** Why the program must not start; the pane shows it. */
 export interface Refusal {
   refuse: string
+  /** The agent program that is not installed: the pane helps to install it. */
+  missing?: string
 }
 
 type StageResult = Refusal | undefined

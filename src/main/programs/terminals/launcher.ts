@@ -10,6 +10,7 @@ import { ownLine, yellow } from './notes.ts'
 import type { PageSender } from './page-watchers.ts'
 import type { PaneOutput } from './pane-output.ts'
 import { resizePane } from './pane-size.ts'
+import type { RemovedPanes } from './removed-panes.ts'
 import type { ScrollbackFiles } from './scrollback-files.ts'
 import { PaneSpawnGate } from './spawn-gate.ts'
 import { SpawnTrace } from './spawn-trace.ts'
@@ -31,14 +32,13 @@ export interface LauncherDeps {
   output: PaneOutput
   files: ScrollbackFiles
   pages: PageSender
+  removed: RemovedPanes
   events: Events<TerminalEvents>
 }
 
 /** All that happens between a page's request for a pane's program and its start. */
 export class Launcher {
   private readonly gate = new PaneSpawnGate()
-  /** The view of a closed pane lives on for a moment, in which it may still ask for a program that nobody would end. */
-  private readonly removed = new Set<string>()
   /** Panes whose next program begins a new conversation, whichever window or command starts it. */
   private readonly fresh = new Set<string>()
 
@@ -49,9 +49,9 @@ export class Launcher {
     private readonly deps: LauncherDeps,
     private readonly stages: readonly LaunchStage[],
   ) {
-    deps.events.on('removed', (paneId) => {
-      this.removed.add(paneId)
+    deps.events.on('gone', (paneId) => {
       this.fresh.delete(paneId)
+      this.measured.delete(paneId)
     })
     deps.events.on('measured', (paneId, size) => {
       if (this.gate.isTaken(paneId)) this.measured.set(paneId, size)
@@ -66,14 +66,15 @@ export class Launcher {
 
   /** The outcome shows in the pane's output and exit events. */
   async spawn(wanted: SpawnOptions, background: boolean): Promise<void> {
-    const { backend, events } = this.deps
+    const { backend, removed, events } = this.deps
     const { paneId, agent, cols = 0, rows = 0 } = wanted
     const freshSession = this.fresh.has(paneId)
     const resume = !freshSession && goesOn(wanted)
     // Without a folder of its own a pane works in the user's. The stages decide by the folder, and must know the same one.
     const options = { ...wanted, cwd: wanted.cwd || homedir(), freshSession, resume }
     if (!asPaneId(paneId)) return this.showFailure(paneId, INVALID_ID)
-    if (this.removed.has(paneId)) return
+    // Nobody would end the program of a pane that is no more.
+    if (removed.has(paneId)) return
     const isMeasured = !background && cols > 0 && rows > 0
     if (backend().has(paneId)) {
       // A program that was started out of sight has a size of its own, and its view takes the one it asked for as given.
@@ -119,7 +120,7 @@ export class Launcher {
       if (!wanted()) return
       const refusal = await stage.run(launch)
       trace.mark(stage.name)
-      if (refusal && wanted()) return this.refuse(paneId, yellow(refusal.refuse))
+      if (refusal && wanted()) return this.refuse(paneId, yellow(refusal.refuse), refusal.missing)
     }
     if (!wanted()) return
 
@@ -142,14 +143,15 @@ export class Launcher {
     events.emit('spawned', launch)
   }
 
-  private refuse(paneId: string, reason: string) {
-    this.showFailure(paneId, reason)
+  private refuse(paneId: string, reason: string, missing?: string) {
+    this.showFailure(paneId, reason, missing)
     this.deps.events.emit('released', paneId)
   }
 
-  private showFailure(paneId: string, reason: string) {
+  private showFailure(paneId: string, reason: string, missing?: string) {
     const { pages } = this.deps
-    pages.broadcast('pty:data', { paneId, data: ownLine(reason) })
-    pages.broadcast('pty:exit', { paneId, exitCode: 1 })
+    // What helps to install a program stands in the pane itself, and would be untrue above the one that starts then.
+    if (!missing) pages.broadcast('pty:data', { paneId, data: ownLine(reason) })
+    pages.broadcast('pty:exit', { paneId, exitCode: 1, ...(missing && { missing }) })
   }
 }

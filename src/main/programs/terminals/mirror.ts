@@ -1,6 +1,12 @@
 import type { SizeMark } from '#daemon/terminals'
 import { createEvents } from '#shared/base'
-import { RESTORED_SEPARATOR, resizeForFullRepaint, tagSnapshotSize, untagSnapshot } from '#shared/programs/terminals'
+import {
+  RESTORED_SEPARATOR,
+  resizeForFullRepaint,
+  resizeTerminal,
+  tagSnapshotSize,
+  untagSnapshot,
+} from '#shared/programs/terminals'
 import { type AdoptedOutput, outputSinceSave } from './adopted-output.ts'
 import {
   createEmulator,
@@ -197,7 +203,7 @@ export class ScrollbackMirror {
       if (!this.holds(paneId, entry) || (term.cols === target.cols && term.rows === target.rows)) return
       try {
         if (target.fullRepaint && entry.liveFrame) resizeForFullRepaint(term, target.cols, target.rows)
-        else term.resize(target.cols, target.rows)
+        else resizeTerminal(term, target.cols, target.rows)
       } catch (error) {
         console.error(`[mirror] размер панели ${paneId} не изменён:`, error)
       }

@@ -150,6 +150,27 @@ test.each([
   expect(order).toEqual(heard)
 })
 
+test('what comes late for a removed pane begins nothing anew, and then nothing of it is kept', () => {
+  vi.useFakeTimers()
+  const { emitPty, notePane, on, requests, backend, mirror, print } = start()
+  const gone = vi.fn()
+  on('gone', gone)
+  print('$ ')
+  requests['scrollback:delete']('t1')
+  requests['scrollback:delete']('t1')
+  requests['pty:resize']({ paneId: 't1', cols: 90, rows: 20 })
+  notePane('t1', 'late')
+  print('its last words')
+  expect(mirror.all()).toEqual([])
+  vi.advanceTimersByTime(100_000)
+  expect(gone).not.toHaveBeenCalled()
+  emitPty('pty:exit', { paneId: 't1', exitCode: 0 })
+  backend.has.mockReturnValue(false)
+  vi.advanceTimersByTime(100_000)
+  vi.useRealTimers()
+  expect(gone.mock.calls).toEqual([['t1']])
+})
+
 test('a snapshot names the last batch it holds, and the modes of the program', async () => {
   const { requests, backend, print } = start()
   print('\x1b[?1049h\x1b[?1003h\x1b[?2004hscreen', 5000)

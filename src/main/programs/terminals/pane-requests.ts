@@ -11,6 +11,7 @@ import type { PageWatchers } from './page-watchers.ts'
 import type { PaneInput } from './pane-input.ts'
 import type { PaneOutput } from './pane-output.ts'
 import { resizePane } from './pane-size.ts'
+import type { RemovedPanes } from './removed-panes.ts'
 import type { ScrollbackFiles } from './scrollback-files.ts'
 
 export interface PaneRequestDeps {
@@ -20,6 +21,7 @@ export interface PaneRequestDeps {
   output: PaneOutput
   watchers: PageWatchers
   files: ScrollbackFiles
+  removed: RemovedPanes
   events: Events<TerminalEvents>
 }
 
@@ -43,7 +45,7 @@ export function launchRequests(launcher: Launcher, kill: (paneId: string) => voi
 }
 
 /** What pages may ask about panes. */
-export function paneRequests({ backend, input, mirror, output, watchers, files, events }: PaneRequestDeps) {
+export function paneRequests({ backend, input, mirror, output, watchers, files, removed, events }: PaneRequestDeps) {
   return {
     'pty:input'({ paneId, data, binary }) {
       if (!paneId || !data) return
@@ -56,7 +58,9 @@ export function paneRequests({ backend, input, mirror, output, watchers, files, 
     },
 
     'pty:resize'({ paneId, cols, rows }) {
-      if (paneId && cols && rows) resizePane({ backend, mirror, output, events }, paneId, { cols, rows })
+      // The view of a removed pane sends its last size late, and nothing must begin anew for it.
+      if (paneId && cols && rows && !removed.has(paneId))
+        resizePane({ backend, mirror, output, events }, paneId, { cols, rows })
     },
 
     'pty:has': (paneId) => backend().has(paneId),

@@ -16,6 +16,7 @@ import { PaneInput } from './pane-input.ts'
 import { PaneOutput } from './pane-output.ts'
 import { launchRequests, paneRequests } from './pane-requests.ts'
 import { PtyManager } from './pty-manager.ts'
+import { RemovedPanes } from './removed-panes.ts'
 import { type HistoryFilter, ScrollbackFiles } from './scrollback-files.ts'
 
 /** Histories are saved periodically, so that a crash costs a minute at most. */
@@ -64,7 +65,8 @@ export function createTerminals(deps: TerminalsDeps) {
     saved: (paneId, seq) => backend().noteSaved?.(paneId, seq),
   })
   const input = new PaneInput(backend, events)
-  const parts = { backend, input, mirror, output, watchers, files, pages, events }
+  const removed = new RemovedPanes({ events, isAlive: (paneId) => backend().has(paneId) })
+  const parts = { backend, input, mirror, output, watchers, files, removed, pages, events }
   settings.on('changed', ({ scrollback }) => mirror.setScrollback(scrollback))
 
   async function savedPaneIds(): Promise<Set<string>> {
@@ -106,12 +108,10 @@ export function createTerminals(deps: TerminalsDeps) {
       {
         name: 'scrollback',
         after: ['window'],
-        run() {
-          setInterval(() => files.savePeriodic(), SCROLLBACK_SAVE_MS).unref()
-          if (!configuration.smoke) void files.sweepOrphans(savedPaneIds)
-        },
+        run: () => void setInterval(() => files.savePeriodic(), SCROLLBACK_SAVE_MS).unref(),
       },
     ],
+    upkeep: [{ name: 'scrollback', run: () => files.sweepOrphans(savedPaneIds) }],
     quit: {
       kills: [{ name: 'pty', run: () => backend().shutdown(QUIT_DEADLINES.killMs) }],
       saves: [{ name: 'mirror', run: () => files.saveOnQuit(QUIT_DEADLINES.saveMs - SAVE_RESERVE_MS) }],
@@ -150,12 +150,14 @@ export function createTerminals(deps: TerminalsDeps) {
 
     /** Writes a note into the pane without touching its process. */
     notePane(paneId: string, message: string, colour: 'yellow' | 'green' | 'dim' = 'yellow'): void {
+      if (removed.has(paneId)) return
       const data = ownLine({ yellow, green, dim }[colour](message))
       mirror.feed(paneId, data, false)
       pages.broadcast('pty:data', { paneId, data })
     },
 
     kill,
+    linger: () => backend().linger?.(),
 
     /** Ends the program of a pane that will go on later. `inPlace`: the windows that show it expect that. */
     suspend(paneId: string, inPlace: boolean): void {

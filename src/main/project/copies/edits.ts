@@ -1,3 +1,4 @@
+import { plural } from '#shared/base'
 // What is loose in the main folder goes into a copy as one commit that only the copy's branch has: the user's branch gets
 // nothing that he hasn't committed himself. A release lifts that commit out of the copy's history before it carries the
 // work over, and brings the edits anew afterwards.
@@ -95,7 +96,7 @@ export async function looseEdits(repo: string): Promise<Committable> {
   const edits = await committable(repo)
   if (edits.newFiles > MOST_NEW_FILES) {
     throw new Error(
-      `В основной папке ${edits.newFiles} новых файлов вне git — похоже на сборку или выгрузку без .gitignore. ` +
+      `В основной папке ${edits.newFiles} ${plural(edits.newFiles, 'новый файл', 'новых файла', 'новых файлов')} вне git — похоже на сборку или выгрузку без .gitignore. ` +
         'Добавьте такие папки в .gitignore.',
     )
   }

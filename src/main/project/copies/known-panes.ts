@@ -29,6 +29,12 @@ export class KnownPanes {
     if (this.find(paneId)) this.closed.add(paneId)
   }
 
+  /** The pane is no more, and its program has ended. Its title stays: work of it may still be named. */
+  forget(paneId: string): void {
+    this.opened.delete(paneId)
+    this.startedIn.delete(paneId)
+  }
+
   workspace(id: string) {
     return this.workspaces.find((workspace) => workspace.id === id)
   }

@@ -149,6 +149,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   })
   terminals.on('suspended', (paneId) => queue.programEnded(paneId))
   terminals.on('removed', (paneId) => panes.noteClosed(paneId))
+  terminals.on('gone', (paneId) => panes.forget(paneId))
   harness.on('status', ({ paneId, status, error }) => {
     const copy = registry.copies.get(paneId)
     const goesOnWithTurn = asking.delete(paneId)

@@ -1,5 +1,5 @@
 import type { BigIntStats } from 'node:fs'
-import { lstat, mkdir, rename, stat } from 'node:fs/promises'
+import { lstat, mkdir, rename, rmdir, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { assertPlainPath } from '#main/base/path-guards'
 import { fileFailure } from '#shared/platform'
@@ -26,6 +26,11 @@ function refuse(cause: unknown): never {
 
 export async function fsMkdir(path: string): Promise<void> {
   await mkdir(assertPlainPath(path), { recursive: true }).catch(refuse)
+}
+
+/** The system itself refuses to remove a folder that has something in it. */
+export async function fsRemoveEmpty(path: string): Promise<void> {
+  await rmdir(assertPlainPath(path)).catch(() => {})
 }
 
 const identity = (path: string): Promise<BigIntStats | undefined> =>

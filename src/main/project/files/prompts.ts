@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { rename } from 'node:fs/promises'
 import { idOrNothing, objectOrEmpty, onlyTexts, serialQueue, textOrEmpty } from '#shared/base'
 import { cleanTags, type SavedPrompt } from '#shared/library/items'
-import { readTextRetry, sha256, writeJsonAtomic } from '#shared/platform'
+import { readWithBackup, sha256, writeJsonAtomic } from '#shared/platform'
 
 /** An id that is the same at every reading: with a new one each time, an edit would store a second copy. */
 const idFromContent = (...content: unknown[]): string => sha256(JSON.stringify(content)).slice(0, 32)
@@ -29,21 +28,15 @@ export function createPrompts(path: string) {
   const operations = serialQueue()
 
   async function readAll(): Promise<SavedPrompt[]> {
-    const text = await readTextRetry(path).catch((error) => (error.code === 'ENOENT' ? '[]' : Promise.reject(error)))
-    try {
-      const stored: unknown = JSON.parse(text)
-      if (!Array.isArray(stored)) throw new Error('prompts.json не массив')
-      return stored.flatMap((record, place) => normalizePrompt(record, place) ?? [])
-    } catch (error) {
-      // When this fails so does the operation, which would write over what the user may still mend.
-      await rename(path, `${path}.broken-${Date.now()}`)
-      console.error('[prompts] prompts.json повреждён, отложен в .broken:', error)
-      return []
-    }
+    const { value, blocked } = await readWithBackup<unknown[]>(path, (stored) =>
+      Array.isArray(stored) ? stored : null,
+    )
+    if (blocked) throw new Error('Библиотека промптов сейчас не читается. Проверьте доступ к папке данных и повторите.')
+    return (value ?? []).flatMap((record, place) => normalizePrompt(record, place) ?? [])
   }
 
   const persist = (prompts: SavedPrompt[]) =>
-    writeJsonAtomic(path, prompts, { backup: false, tempEnding: '.tmp' }).catch((error) => {
+    writeJsonAtomic(path, prompts, { tempEnding: '.tmp' }).catch((error) => {
       console.error('[prompts] не удалось сохранить prompts.json:', error)
       throw error
     })

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { Settings } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { trustWhenEmpty } from '#main/base/trust'
-import { fsDelete, fsMkdir, fsRename, fsStat, type Trash } from './entries.ts'
+import { fsDelete, fsMkdir, fsRemoveEmpty, fsRename, fsStat, type Trash } from './entries.ts'
 import { fsTree } from './folders.ts'
 import { createPrompts } from './prompts.ts'
 import { fsFindFiles } from './quick-open.ts'
@@ -33,6 +33,7 @@ export function createFiles({ userData, settings, trash }: FilesDeps) {
         await fsMkdir(path)
         if (isProject) await trustWhenEmpty(path)
       },
+      'fs:remove-empty': fsRemoveEmpty,
       'fs:rename': fsRename,
       'fs:delete': (path) => fsDelete(path, trash),
       'fs:watch': watches.watch,

@@ -8,6 +8,7 @@ import {
   isAtWork,
   ownPrograms,
   profileChatStorage,
+  purgeOldTrash,
   SlashCommands,
 } from '#main/programs/chats'
 import type { Conversations } from '#main/programs/conversations'
@@ -36,11 +37,12 @@ const GLANCE_EVENTS = 200
 /** The panes' programs start first. */
 const RESUME_AFTER_MS = 6000
 const QUIT_GRACE_MS = 300
+const NOT_WRITTEN = 'Последние сообщения чатов не сохранены. Проверьте место на диске и права доступа.'
 const NO_ANSWER = 'Сообщение не отправлено: вы не ответили, доверяете ли папке проекта.'
 
 export interface ChatServiceDeps {
   settings: Settings
-  shell: Pick<Shell, 'broadcast' | 'trusts'>
+  shell: Pick<Shell, 'broadcast' | 'trusts' | 'tellUnwritten'>
   extensionSessions: Pick<ExtensionSessions, 'planProgram' | 'on' | 'release'>
   conversations: Pick<Conversations, 'handoff'>
   harness: Pick<Harness, 'attention' | 'openCodeConnection'>
@@ -90,6 +92,7 @@ export function createChatService(deps: ChatServiceDeps) {
     },
     settings: settings.current,
     netPlan,
+    onStuck: (isAny) => shell.tellUnwritten('chats', isAny ? NOT_WRITTEN : null),
     programEnded: (chatId) => extensionSessions.release(`chat:${chatId}`),
     handoff: conversations.handoff,
     attention(given, chat) {
@@ -227,6 +230,7 @@ export function createChatService(deps: ChatServiceDeps) {
       'opencode:removeConnection': removeOpenCodeConnection,
     },
     start: [{ name: 'chats', needs: ['window'], run: start }],
+    upkeep: [{ name: 'trash', run: purgeOldTrash }],
     // Among the saves, which get more time: after ending the programs it writes records and journals.
     quit: { saves: [{ name: 'chats', run: () => manager.dispose(QUIT_GRACE_MS) }] },
   } satisfies Subsystem

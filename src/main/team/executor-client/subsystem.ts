@@ -12,7 +12,7 @@ import { createEvents, isRecord } from '#shared/base'
 import type { ChatEngineId, ChatMeta, LoadedChat } from '#shared/programs/chats'
 import { programsWith } from '#shared/programs/harness'
 import type { CommandKind, ExecutorSnapshot } from '#shared/team/executor'
-import { isStop } from '#shared/team/executor'
+import { EXECUTOR_FOLDER, isStop } from '#shared/team/executor'
 import { isBusy, sequenceOf, type TaskModeInput, type TaskRecord, type TeamRecord } from '#shared/team/tasks'
 import { DesktopExecutionBridge, NOTHING } from './bridge.ts'
 import { approvedVariables, assertOpen, type GrantedTask, grantFor, variablesOf } from './grants.ts'
@@ -43,7 +43,7 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
   const { dist, settings, shell, harness, network, extensionSessions } = deps
   const events = createEvents<ExecutorEvents>('executor')
   const chatEvents = createEvents<{ changed: [] }>('executor')
-  const directory = yeltoPath('execution')
+  const directory = yeltoPath(EXECUTOR_FOLDER)
   let isBuilt = false
   /** Services of an earlier run, which a grant may name, are gone. */
   const run = randomUUID()

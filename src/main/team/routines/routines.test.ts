@@ -265,7 +265,7 @@ test('saving keeps the next run unless the schedule has changed, and checks what
 
   const refused = (change: object) => expect(store.save({ ...input, ...change })).rejects
   await refused({ schedule: {} }).toThrow('неизвестный тип расписания')
-  await refused({ schedule: undefined }).toThrow('укажи время в формате ЧЧ:ММ')
+  await refused({ schedule: undefined }).toThrow('укажите время в формате ЧЧ:ММ')
   await refused({ schedule: { kind: 'interval', everyMin: '30' } }).toThrow('расписание не разобрано')
   await refused({ instruction: ' ' }).toThrow('у рутины должны быть агент, имя и инструкция')
   await refused({ agentId: 'a b' }).toThrow('у рутины должны быть агент, имя и инструкция')

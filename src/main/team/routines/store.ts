@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { copyFile, readFile } from 'node:fs/promises'
 import { objectOrEmpty, text } from '#shared/base'
-import { atomicJsonFile, type JsonStore } from '#shared/platform'
+import { atomicJsonFile, damagedFile, type JsonStore } from '#shared/platform'
 import { nextRun, normalizeSchedule, type Routine, validateSchedule } from '#shared/team/teammates'
 import { keptRuns, normalizeRoutine, readRoutines, requireRoom, type StoredFile } from './record.ts'
 
@@ -136,28 +135,8 @@ export class RoutinesStore {
   }
 
   private async load() {
-    const isDamaged = await this.keepDamaged()
-    for (const routine of readRoutines(await this.file.load()).routines) this.routines.set(routine.id, routine)
-    // Written anew, or the next start would find and keep the same damage again.
-    if (isDamaged) await this.persist().catch((error) => console.error('[routines]', error))
-  }
-
-  /** What cannot be read would be gone with the next save: a copy stays beside the file. */
-  private async keepDamaged(): Promise<boolean> {
-    const { path } = this.file
-    const text = await readFile(path, 'utf8').catch(() => undefined) // missing, or the file writer reports it
-    if (text === undefined) return false
-    try {
-      if (readRoutines(JSON.parse(text)).dropped === 0) return false
-    } catch {} // not even JSON
-    const aside = `${path}.broken-${Date.now()}`
-    console.error(`[routines] ${path} повреждён, копия: ${aside}`)
-    return copyFile(path, aside).then(
-      () => true,
-      (error) => {
-        console.error('[routines]', error)
-        return false
-      },
-    )
+    const { routines, dropped } = readRoutines(await this.file.load())
+    for (const routine of routines) this.routines.set(routine.id, routine)
+    if (dropped > 0) damagedFile(this.file.path, 'part')
   }
 }

@@ -280,7 +280,7 @@ async function fastForward(project: string, commit: string): Promise<void> {
   const edited = UNFINISHED.test(gitFailure(failure)) ? edits : files.filter((file) => edits.includes(file))
   if (edited.length > 0) {
     throw new Error(
-      `В исходном проекте есть несохранённые изменения. Автослияние остановлено; ваши файлы не изменены. Папка ${project}: ${named(edited)}.`,
+      `В исходном проекте есть незакоммиченные изменения. Автослияние остановлено; ваши файлы не изменены. Папка ${project}: ${named(edited)}.`,
     )
   }
   if (files.length === 0) throw failure

@@ -186,7 +186,7 @@ test('the user goes on working while a task is merged: only his edits of the sam
   const candidate = await prepareMergeCandidate(workspace)
   project.write({ 'a.txt': 'моё', 'b.txt': 'моё', 'c.txt': 'моё', 'draft.txt': 'моё' })
   project.git('add', 'c.txt')
-  await expect(acceptMergeCandidate(workspace, candidate)).rejects.toThrow(/несохранённые изменения.*: a\.txt\.$/)
+  await expect(acceptMergeCandidate(workspace, candidate)).rejects.toThrow(/незакоммиченные изменения.*: a\.txt\.$/)
   expect([project.read('a.txt'), project.has('new.txt')]).toEqual(['моё', false])
 
   project.git('checkout', '-q', 'a.txt')

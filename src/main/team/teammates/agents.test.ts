@@ -92,7 +92,7 @@ test("what a teammate has noted in Claude Code's own memory is in his from the n
 test('there are at most a hundred agents', async () => {
   const { create, requests } = startAgents()
   const agents = await Promise.all(Array.from({ length: 100 }, (_, i) => create({ name: `a${i}` })))
-  await expect(create()).rejects.toThrow('агентов уже 100 — удали лишних')
+  await expect(create()).rejects.toThrow('агентов уже 100 — удалите лишних')
   await requests['agent:delete'](agents[0]!.id)
   await create()
 })

@@ -16,9 +16,9 @@ function failureText(
 ): string {
   const known = detail && inUsersWords(engine, detail)
   if (known && known !== detail) return known
-  if (code === 'no-cli') return 'CLI движка не найден — установи его или выбери другой в настройках YeltoAgent'
+  if (code === 'no-cli') return 'CLI движка не найден — установите его или выберите другой в настройках YeltoAgent'
   if (code === 'timeout') return 'модель не ответила вовремя'
-  if (code === 'empty') return 'модель вернула пустой ответ — попробуй ещё раз'
+  if (code === 'empty') return 'модель вернула пустой ответ — попробуйте ещё раз'
   return detail ?? `движок отказал: ${code}`
 }
 
@@ -35,7 +35,7 @@ export async function draftAgent(
   place: Pick<EngineQuestion, 'engine' | 'model' | 'cwd' | 'env'>,
 ): Promise<AgentCardDraft> {
   const wish = description.trim().slice(0, 4000)
-  if (!wish) throw new Error('опиши агента хотя бы одной фразой')
+  if (!wish) throw new Error('опишите агента хотя бы одной фразой')
   const user = `Описание от человека:\n${wish}`
   const outcome = await runEngine({ ...place, system: SYSTEM, user, slot: 'draft' })
   if (!outcome.ok) throw new Error(failureText(place.engine, outcome))

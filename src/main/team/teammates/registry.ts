@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { yeltoPath } from '#main/base/platform'
 import { type AgentContext, salvageUserFiles } from '#main/programs/chats'
 import { serialQueue } from '#shared/base'
-import { fileFailure, writeJsonAtomic } from '#shared/platform'
+import { fileFailure, readWithBackup, writeJsonAtomic } from '#shared/platform'
 import type { TeammateAgent } from '#shared/team/teammates'
 import { type AgentDefaults, normalizeAgent } from './card.ts'
 import { listSkills, readAllMemory } from './home.ts'
@@ -76,7 +76,7 @@ export class AgentsRegistry {
   async create(spec: Record<string, unknown>): Promise<TeammateAgent> {
     await this.init()
     return this.changes.run(() => {
-      if (this.agents.size >= MAX_AGENTS) throw new Error(`агентов уже ${MAX_AGENTS} — удали лишних`)
+      if (this.agents.size >= MAX_AGENTS) throw new Error(`агентов уже ${MAX_AGENTS} — удалите лишних`)
       const now = Date.now()
       return this.keep({ ...spec, id: `ag-${randomUUID().slice(0, 8)}`, createdAt: now, updatedAt: now })
     })
@@ -137,7 +137,7 @@ export class AgentsRegistry {
     const agent = this.normalize(raw)
     if (!agent) throw new Error('у агента должно быть имя')
     for (const name of ['memory', 'skills']) await mkdir(join(agent.home, name), { recursive: true })
-    await writeJsonAtomic(recordOf(agent.id), agent, { backup: false })
+    await writeJsonAtomic(recordOf(agent.id), agent)
     this.agents.set(agent.id, agent)
     this.announce()
     return agent
@@ -148,7 +148,7 @@ export class AgentsRegistry {
     for (const entry of entries) {
       if (!entry.isDirectory()) continue
       try {
-        const agent = this.normalize(JSON.parse(await readFile(recordOf(entry.name), 'utf8')))
+        const { value: agent } = await readWithBackup(recordOf(entry.name), (card) => this.normalize(card) ?? null)
         if (agent?.id !== entry.name) continue
         this.agents.set(agent.id, agent)
         // Another home is the user's own folder, and so is what Claude Code remembers of it.

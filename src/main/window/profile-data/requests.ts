@@ -1,5 +1,5 @@
 import type { Handlers } from '#bridge'
-import { type AppPage, systemOpener } from '#desktop'
+import { type AppPage, type Keychain, systemOpener } from '#desktop'
 import {
   createProfileRequests,
   loadClaudeConfig,
@@ -12,23 +12,26 @@ import {
 import type { Shell } from '#main/window/shell'
 import type { LoadedState } from '#shared/window/state'
 import type { LastingValues } from './lasting-values.ts'
-import { WindowStates } from './window-states.ts'
+import type { WindowStates } from './window-states.ts'
 
 export interface StoredRequestDeps {
   state: Pick<StateStore, 'loadState' | 'saveState' | 'flush'>
   settingsFile: SettingsFile
   settings: SettingsInForce
+  keychain: Keychain
   lasting: LastingValues
   shell: Pick<Shell, 'ui' | 'broadcast'>
+  windows: WindowStates
   /** Hears of a state before the other windows do. */
   accepted(state: LoadedState): void
 }
 
-export function storedRequests({ state, settingsFile, settings, lasting, shell, accepted }: StoredRequestDeps) {
-  const windows = new WindowStates()
+export function storedRequests(deps: StoredRequestDeps) {
+  const { state, settingsFile, settings, keychain, lasting, shell, windows, accepted } = deps
   const profiles = createProfileRequests({
     mainWindow: () => shell.ui().windows.main(),
     openPath: systemOpener.openPath,
+    keychain,
   })
 
   return {

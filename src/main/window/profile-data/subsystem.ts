@@ -10,12 +10,14 @@ import {
 import type { Life, Subsystem } from '#main/base/subsystem'
 import type { Shell } from '#main/window/shell'
 import { createEvents, withDeadline } from '#shared/base'
-import type { LoadedState } from '#shared/window/state'
+import type { LoadedState, Pane, PaneBrowser } from '#shared/window/state'
+import { warnOfDamagedFiles } from './damage-notice.ts'
 import { createLastingValues } from './lasting-values.ts'
 import { createLateKeychain } from './late-keychain.ts'
 import { ownMediaRequests } from './own-media.ts'
 import { storedRequests } from './requests.ts'
 import { loadStateOrAsk, warnOfRecovery } from './state-question.ts'
+import { WindowStates } from './window-states.ts'
 
 /** An open key ring answers at once; a locked one asks for its password, and nobody should wait for that. */
 const KEYRING_MS = 2000
@@ -23,7 +25,7 @@ const KEYRING_MS = 2000
 export interface ProfileDataDeps {
   userData: string
   settings: SettingsInForce
-  shell: Pick<Shell, 'ui' | 'broadcast' | 'on'>
+  shell: Pick<Shell, 'ui' | 'broadcast' | 'on' | 'tellUnwritten'>
   life: Life
 }
 
@@ -48,7 +50,7 @@ export function createProfileData({ userData, settings, shell, life }: ProfileDa
   let keysSettled: Promise<unknown> = Promise.resolve()
 
   shell.on('draftsGivenUp', () => lasting.drop('drafts'))
-  state.onStateSaveResult((problem) => shell.broadcast('state:save-result', problem ?? null))
+  state.onStateSaveResult((problem) => shell.tellUnwritten('state', problem))
   const questionDeps = () => ({ state, dialogs: shell.ui().desktop.dialogs, system: systemOpener, folder: userData })
 
   async function loadSettings() {
@@ -59,10 +61,11 @@ export function createProfileData({ userData, settings, shell, life }: ProfileDa
     }
   }
 
+  const windows = new WindowStates()
   const accepted = (saved: LoadedState) => events.emit('workspacesSaved', saved)
   const subsystem = {
     requests: {
-      ...storedRequests({ state, settingsFile, settings, lasting, shell, accepted }),
+      ...storedRequests({ state, settingsFile, settings, keychain, lasting, shell, windows, accepted }),
       ...ownMediaRequests(shell),
     },
     start: [
@@ -70,7 +73,10 @@ export function createProfileData({ userData, settings, shell, life }: ProfileDa
         name: 'recovery-warning',
         needs: ['window'],
         limitMs: Number.POSITIVE_INFINITY,
-        run: () => warnOfRecovery({ ...questionDeps(), settings: settingsFile }),
+        async run() {
+          await warnOfRecovery({ ...questionDeps(), settings: settingsFile })
+          warnOfDamagedFiles(shell.ui().desktop.dialogs, systemOpener)
+        },
       },
     ],
     quit: { saves: [{ name: 'state', run: () => state.flush() }] },
@@ -110,6 +116,19 @@ export function createProfileData({ userData, settings, shell, life }: ProfileDa
       if (!loaded) return
       workspaceIds = new Set(loaded.workspaces.map(({ id }) => id))
       events.emit('workspacesLoaded', loaded)
+    },
+
+    /** For the tabs of a pane whose window has closed before it could save them. */
+    keepBrowserTabs({ paneId, tabs, activeIndex }: { paneId: string } & Pick<PaneBrowser, 'tabs' | 'activeIndex'>) {
+      const kept = (pane: Pane): Pane =>
+        pane.id === paneId ? { ...pane, browser: { scope: 'workspace', ...pane.browser, tabs, activeIndex } } : pane
+      const changed = windows.change(({ workspaces, ...rest }) => ({
+        ...rest,
+        workspaces: workspaces.map((workspace) => ({ ...workspace, panes: workspace.panes.map(kept) })),
+      }))
+      if (changed && state.saveState(changed.state)) {
+        shell.broadcast('state:changed', [changed.state, changed.revision])
+      }
     },
 
     /** The workspaces that there were at the start; nothing when they could not be read. */

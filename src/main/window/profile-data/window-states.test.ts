@@ -47,6 +47,14 @@ test('a window that has taken up the newest state may change everything in it', 
   expect([next.joined, panesOf(next.state)]).toEqual([false, { b: 'B' }])
 })
 
+test('of a closed pane not even its id stays', () => {
+  const states = new WindowStates()
+  const one = page()
+  states.begin(state({ a: 'A', b: 'B' }, { paneUsedAt: { a: 1, b: 2 } }), one)
+  states.save(state({ b: 'B' }, { paneUsedAt: { b: 2 } }), undefined, one, true)
+  expect(Object.keys(states.load(one)?.paneUsedAt ?? {})).toEqual(['b'])
+})
+
 test('only the main window says which workspace is on its screen', () => {
   const states = new WindowStates()
   const [main, popout] = [page(), page()]

@@ -34,6 +34,15 @@ export class WindowStates {
     return this.load(page)!
   }
 
+  /** A change that no page makes. Nothing before the first page has loaded the state. */
+  change(by: (state: LoadedState) => LoadedState): Numbered | undefined {
+    const newest = this.recent.at(-1)
+    if (!newest) return
+    const changed = { state: by(newest.state), revision: newest.revision + 1 }
+    this.recent.push(changed)
+    return changed
+  }
+
   /**
    * `takenUp`: the revision that the page took up since its last save. `isMain`: it is that of the main window, whose own
    * part no other page changes. `joined`: the page itself lacks a part of the state.

@@ -14,7 +14,7 @@ export type LogCrash = (tag: string, info: unknown) => void
 
 export interface CrashLog {
   log: LogCrash
-  /** Rotates a log that has grown too large; called once, early in a start. */
+  /** Rotates a log that has grown too large. */
   rotate(): Promise<void>
 }
 

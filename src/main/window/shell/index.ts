@@ -1,6 +1,7 @@
 export { askConsent, type ConsentRequest } from './consent.ts'
 export { firstLook } from './first-look.ts'
 export { listedPane } from './listed-pane.ts'
+export type { Opener } from './open.ts'
 export type { Pages } from './pages.ts'
 export { keepPicture } from './pictures.ts'
 export { verifyPublisher } from './publisher.ts'

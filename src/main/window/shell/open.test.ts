@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, mkdtempSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { createOpener } from './open.ts'
 
 let folder: string
@@ -17,7 +17,10 @@ beforeEach(() => {
 function opener(autoOpen = true, isWindows = false) {
   return createOpener({
     system: {
-      openAddress: (url) => void calls.push(`address ${url}`),
+      async openAddress(url) {
+        calls.push(`address ${url}`)
+        return url.includes('nowhere') ? 'xdg-open: ENOENT' : ''
+      },
       openPath: async (path) => {
         calls.push(`open ${path}`)
         return ''
@@ -28,6 +31,7 @@ function opener(autoOpen = true, isWindows = false) {
     executableExtensions: new Set(['sh', 'desktop', 'app']),
     isWindows,
     autoOpenAllowed: () => autoOpen,
+    addressRefused: (url) => void calls.push(`refused ${url}`),
     now: () => clock,
   })
 }
@@ -53,6 +57,12 @@ test('only web and mail addresses leave the application', () => {
   expect(calls).toEqual(['address https://example.com/a?b=1&c', 'address MAILTO:a@b'])
 })
 
+test('an address that no program takes is told of', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  opener().openExternalSafe('https://nowhere.example')
+  await vi.waitFor(() => expect(calls).toEqual(['address https://nowhere.example', 'refused https://nowhere.example']))
+})
+
 test.each([
   ['tool', 0o755, 'echo', 'show'],
   ['tool-1.2', 0o755, '\x7fELF', 'show'],
@@ -71,7 +81,7 @@ test('a program is shown in its folder, also behind a harmless name', async () =
   chmodSync(program, 0o755)
   const link = join(folder, 'notes.md')
   symlinkSync(program, link)
-  const shown = 'исполняемый файл не открываем — показали его в проводнике'
+  const shown = 'исполняемый файл не открываем — показали его в папке'
   expect(await opener().openPath(program)).toBe(shown)
   expect(await opener().openPath(link)).toBe(shown)
   expect(calls).toEqual([`show ${program}`, `show ${link}`])

@@ -15,7 +15,7 @@ const AUTO_OPENED_KEPT = 2000
 const BUNDLE = /\.(app|pkg|workflow|action)$/i
 /** The first bytes of a script and of an ELF program. */
 const PROGRAM_START = /^(?:#!|\x7fELF)/
-const EXECUTABLE_SHOWN = 'исполняемый файл не открываем — показали его в проводнике'
+const EXECUTABLE_SHOWN = 'исполняемый файл не открываем — показали его в папке'
 
 export interface PathInfo {
   exists: boolean
@@ -29,11 +29,16 @@ export interface OpenDeps {
   executableExtensions: ReadonlySet<string>
   isWindows: boolean
   autoOpenAllowed: () => boolean
+  /** No program has taken the address: the user would wait for it in vain. */
+  addressRefused(address: string): void
   now?: () => number
 }
 
 /** Everything that leaves the application for the system's other programs passes here. */
 export interface Opener {
+  /** Of any kind, such as one of another application: the caller has checked it. What doesn't open the user is told of. */
+  openAddress(address: string): void
+  /** A web or mail address; any other is ignored. */
   openExternalSafe(address: string): void
   isExecutablePath(path: string): boolean
   openPath(path: string): Promise<string>
@@ -64,7 +69,7 @@ async function isProgramFile(path: string): Promise<boolean> {
 }
 
 export function createOpener(deps: OpenDeps): Opener {
-  const { system, executableExtensions, isWindows, autoOpenAllowed, now = Date.now } = deps
+  const { system, executableExtensions, isWindows, autoOpenAllowed, addressRefused, now = Date.now } = deps
   const autoOpened = new Set<string>()
   let autoOpenTimes: number[] = []
 
@@ -89,11 +94,19 @@ export function createOpener(deps: OpenDeps): Opener {
     return true
   }
 
+  const openAddress = (address: string) =>
+    void system.openAddress(address).then((problem) => {
+      if (!problem) return
+      console.error('[open]', problem)
+      addressRefused(address)
+    })
+
   return {
     isExecutablePath,
+    openAddress,
 
     openExternalSafe(address) {
-      if (/^(https?|mailto):/i.test(address)) system.openAddress(address)
+      if (/^(https?|mailto):/i.test(address)) openAddress(address)
     },
 
     async openPath(raw) {

@@ -26,7 +26,7 @@ test('commands wait until the page can hear them, and end as it answers', async 
   commands.handleControlResponse({ id: first!.id, result: all })
   commands.handleControlResponse({ id: third!.id, result: { panes: [] } })
   await expect(closed).rejects.toThrow('панель не найдена: x')
-  await expect(unfit).rejects.toThrow('обнови приложение')
+  await expect(unfit).rejects.toThrow('обновите приложение')
   expect(await listed).toBe(all)
 })
 

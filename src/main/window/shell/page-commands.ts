@@ -75,6 +75,6 @@ export class PageCommands {
     clearTimeout(command.timer)
     if (error) command.reject(new Error(error))
     else if (fits(command.cmd, result)) command.resolve(result)
-    else command.reject(new Error(`Окно не поняло команду ${command.cmd}: обнови приложение`))
+    else command.reject(new Error(`Окно не поняло команду ${command.cmd}: обновите приложение`))
   }
 }

@@ -29,6 +29,8 @@ interface ShellEvents {
   mainLoaded: []
   /** The user closes the last window that has edited files, and lets go of his edits. */
   draftsGivenUp: []
+  /** The program that draws the windows has gone and does not come back. */
+  windowsLost: []
 }
 
 /** The desktop, the application's windows on it, and the way to their pages. */
@@ -51,6 +53,8 @@ export function createShell({ userData, settings, life, atWork }: ShellDeps) {
     if (!life.quitting()) ui().windows.raiseMain()
     return inPage(command, payload)
   }
+  /** By what it is: why the disk does not take it. */
+  const unwritten = new Map<string, string>()
   const allWindows = () => opened?.desktop.windows.list() ?? []
 
   settings.on('saved', (now, before) => {
@@ -99,6 +103,7 @@ export function createShell({ userData, settings, life, atWork }: ShellDeps) {
       { name: 'away', needs: ['window'], run: followUser },
       { name: 'gpu', needs: ['window'], run: () => setTimeout(logRenderer, RENDERER_LOG_MS).unref() },
     ],
+    upkeep: [{ name: 'crash-log', run: crashLog.rotate }],
   } satisfies Subsystem
 
   return {
@@ -115,14 +120,22 @@ export function createShell({ userData, settings, life, atWork }: ShellDeps) {
     broadcast,
     inPage,
     inNewMain,
+    /** The user sees it until null says that all is written, and is asked before he ends the application. */
+    tellUnwritten(what: 'state' | 'chats', problem: string | null) {
+      if (problem) unwritten.set(what, problem)
+      else unwritten.delete(what)
+      broadcast('state:save-result', [...unwritten.values()].join('\n') || null)
+    },
 
     async openDesktop(open: OpenDesktop) {
       const desktop = await open({ messages: table })
+      desktop.windows.on('lost', () => events.emit('windowsLost'))
       opened = createUi(desktop, {
         userData,
         settings: settings.current,
         logCrash: crashLog.log,
         atWork,
+        unwritten: () => [...unwritten.values()],
         draftsGivenUp: () => events.emit('draftsGivenUp'),
         ...life,
       })

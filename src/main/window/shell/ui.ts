@@ -16,13 +16,14 @@ export interface UiDeps {
   quitting(): boolean
   quit(): void
   atWork(): readonly string[]
+  unwritten(): readonly string[]
   draftsGivenUp(): void
 }
 
 /** The windows of the application and everything that they need of the desktop. */
 export function createUi(desktop: Desktop, deps: UiDeps) {
   const { windows: host, displays, dialogs } = desktop
-  const { userData, settings, logCrash, quitting, quit, atWork, draftsGivenUp } = deps
+  const { userData, settings, logCrash, quitting, quit, atWork, unwritten, draftsGivenUp } = deps
   const { version, publisherKey, background } = configuration
   host.on('helperGone', (details) => logCrash('child-process-gone', details))
   const places = createWindowPlaces({ folder: userData, displays })
@@ -32,6 +33,16 @@ export function createUi(desktop: Desktop, deps: UiDeps) {
     executableExtensions: platform.executableExtensions(),
     isWindows: platform.isWindows,
     autoOpenAllowed: () => settings().autoOpenAgentDocs,
+    async addressRefused(address) {
+      const button = await dialogs.message({
+        type: 'info',
+        title: 'Ссылка не открылась',
+        message: 'Не нашлось программы, которая откроет эту ссылку. Скопируйте адрес и откройте его сами.',
+        detail: address,
+        buttons: ['Скопировать адрес', 'Закрыть'],
+      })
+      if (button === 0) await desktop.clipboard.writeText(address)
+    },
   })
   const hotfix = createHotfix({ folder: globalPath('hotfix'), appVersion: version, publisherKey })
   const pages = createPages({ windows: host, hotfix, openExternalSafe: opener.openExternalSafe })
@@ -48,6 +59,7 @@ export function createUi(desktop: Desktop, deps: UiDeps) {
     quitting,
     quit,
     atWork,
+    unwritten,
     draftsGivenUp,
     mac: platform.isMac,
     background,

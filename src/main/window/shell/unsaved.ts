@@ -1,6 +1,5 @@
 import { basename } from 'node:path'
 import type { DesktopWindow, Dialogs, MessageBox } from '#desktop'
-import { questionAboutWork } from './work-question.ts'
 
 const MOST_FILES_NAMED = 8
 
@@ -22,12 +21,12 @@ const filesOf = async (windows: readonly DesktopWindow[]): Promise<string[]> =>
 
 /**
  * Whether windows may close together: the user is asked, over the first of them, when unsaved files go with them. All
- * windows hold the drafts, so that is only the case with the last one, or when the others are no longer well. `ended`: the
- * tasks that stop when the application ends with the windows. `givenUp` hears that he closes them all the same.
+ * windows hold the drafts, so that is only the case with the last one, or when the others are no longer well. `atEnd`:
+ * what else to ask when the application ends with the windows. `givenUp` hears that he closes them all the same.
  */
 export function createUnsavedGuard(dialogs: Dialogs, all: () => readonly DesktopWindow[], givenUp: () => void) {
   let asking: DesktopWindow | undefined
-  return async (windows: readonly DesktopWindow[], ended: readonly string[] = []): Promise<boolean> => {
+  return async (windows: readonly DesktopWindow[], atEnd: readonly MessageBox[] = []): Promise<boolean> => {
     if (asking) {
       // The open question comes to the front with its window.
       asking.focus()
@@ -38,10 +37,7 @@ export function createUnsavedGuard(dialogs: Dialogs, all: () => readonly Desktop
       const staying = all().filter((window) => !windows.includes(window) && !window.isDestroyed())
       const kept = await filesOf(staying)
       const unsaved = [...new Set(await filesOf(windows))].filter((path) => !kept.includes(path))
-      const questions = [
-        ...(unsaved.length > 0 ? [questionAbout(unsaved)] : []),
-        ...(ended.length > 0 ? [questionAboutWork(ended)] : []),
-      ]
+      const questions = [...(unsaved.length > 0 ? [questionAbout(unsaved)] : []), ...atEnd]
       for (const question of questions) if ((await dialogs.message(question, asking)) !== 0) return false
       if (unsaved.length > 0) givenUp()
       return true

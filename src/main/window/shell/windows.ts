@@ -4,6 +4,7 @@ import type { LogCrash } from './crash-log.ts'
 import { DEFAULT_CHROME } from './first-look.ts'
 import type { Hotfix } from './hotfix.ts'
 import type { Pages } from './pages.ts'
+import { questionsAboutDisk, questionsAboutWork } from './questions-at-end.ts'
 import { attachRecovery } from './recovery.ts'
 import { createUnsavedGuard } from './unsaved.ts'
 import { attachWindowKeys } from './window-keys.ts'
@@ -61,6 +62,8 @@ export interface WindowsDeps {
   quit(): void
   /** The titles of the tasks that would stop with the application. */
   atWork(): readonly string[]
+  /** What the disk does not take. */
+  unwritten(): readonly string[]
   /** The user lets go of what he has not saved. */
   draftsGivenUp(): void
   mac: boolean
@@ -108,6 +111,7 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
 
   const all = () => [...(main ? [main] : []), ...popouts.values()]
   const mayClose = createUnsavedGuard(deps.dialogs, all, deps.draftsGivenUp)
+  const questionsAtEnd = () => [...questionsAboutDisk(deps.unwritten()), ...questionsAboutWork(deps.atWork())]
   const reportClosing = (error: unknown) => console.error('[windows] закрытие:', error)
 
   const close = (window: DesktopWindow) => {
@@ -118,14 +122,14 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
   /** The application ends with its main window: then the other windows must agree too, while all are still there. */
   const closeIfAllowed = async (window: DesktopWindow) => {
     const ends = window === main && !deps.mac
-    if (!(await (ends ? mayClose([window, ...popouts.values()], deps.atWork()) : mayClose([window])))) return
+    if (!(await (ends ? mayClose([window, ...popouts.values()], questionsAtEnd()) : mayClose([window])))) return
     if (ends) deps.quit()
     else close(window)
   }
   /** A main window whose page hangs or has crashed closes without a word. */
   const quitIfAllowed = async () => {
     // Without a window left nobody could answer, or end the application.
-    const allowed = popouts.size === 0 || (await mayClose([...popouts.values()], deps.atWork()).catch(reportClosing))
+    const allowed = popouts.size === 0 || (await mayClose([...popouts.values()], questionsAtEnd()).catch(reportClosing))
     if (allowed || popouts.size === 0) deps.quit()
     else if (!quitting()) openMain()
   }

@@ -6,7 +6,7 @@ const GRID = { cols: 120, rows: 30 }
 
 /** Starts the process of a pane that no window shows; a window that shows it later takes it over. */
 export function spawnInBackground(workspace: Workspace, pane: Pane, command?: string): void {
-  if (!knows('ptySpawnBackground')) throw new Error('обнови приложение: фоновый запуск терминалов недоступен')
+  if (!knows('ptySpawnBackground')) throw new Error('обновите приложение: фоновый запуск терминалов недоступен')
   const { id, agent, engineId, model, effort, permissionMode, accountId, agentSessionId, conversationId } = pane
   yelto.ptySpawnBackground({
     paneId: id,

@@ -28,8 +28,8 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
       <main className="page-failure" role="alert">
         <h1>YeltoCode — ошибка интерфейса</h1>
         <p>
-          Произошёл сбой при отрисовке. Детали записаны в crash.log. Перезапусти приложение; если повторяется — пришли
-          текст ниже.
+          Произошёл сбой при отрисовке. Детали записаны в crash.log. Перезапустите приложение; если повторяется —
+          пришлите текст ниже.
         </p>
         <p className="page-failure-reason">{known?.message || String(error)}</p>
         <details>

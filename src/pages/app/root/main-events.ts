@@ -1,6 +1,7 @@
 import { show } from '#pages/app/control'
 import { expectHome, isTyping, watchKeyboard } from '#pages/kit/keyboard'
 import { isPopoutWindow } from '#pages/kit/system'
+import { watchPointer } from '#pages/kit/ui'
 import { currentWorkspace } from '#pages/model/actions'
 import { openLink } from '#pages/model/browser'
 import { useChromeStore } from '#pages/model/modes'
@@ -78,6 +79,7 @@ export function followMainProcess(): () => void {
 
   const ends = [
     watchKeyboard(),
+    watchPointer(),
     followActivePane(),
     yelto.onStateChanged(store.applyExternalState),
     yelto.onPopoutsChanged((ids) => {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { holdWindow } from '#pages/kit/system'
 import { Notice, Progress } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
 import type { Boot } from './boot.ts'
@@ -10,6 +11,9 @@ export function PersistenceNotice() {
   const settingsError = useSettingsStore(({ saveError }) => saveError)
 
   useEffect(() => yelto.onStateSaveResult(setStateError), [])
+
+  // The application asks the user before it ends.
+  useEffect(() => (stateError ? holdWindow(() => true) : undefined), [stateError])
 
   async function retry() {
     setRetrying(true)

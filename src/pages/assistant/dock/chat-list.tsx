@@ -1,5 +1,6 @@
-import { plural } from '#pages/kit/format'
 import { Button, IconButton, Spinner, tip } from '#pages/kit/ui'
+import { plural } from '#shared/base'
+import { mayDeleteChat } from '../may-delete-chat.ts'
 import { chatTitle, type YeltChat } from './chats.ts'
 import { useYeltChat } from './store.ts'
 import { fmtWhen } from './texts.ts'
@@ -41,7 +42,7 @@ export function ChatList() {
                   aria-label="Удалить чат"
                   label={busy ? 'Чат занят: YeltoAgent ещё работает' : 'Удалить чат'}
                   disabled={busy}
-                  onClick={() => deleteChat(chat.id)}
+                  onClick={async () => (await mayDeleteChat(chatTitle(chat), chat.messages)) && deleteChat(chat.id)}
                 />
               </li>
             )

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react'
-import { plural } from '#pages/kit/format'
 import { isPopoutWindow } from '#pages/kit/system'
 import { Button, IconButton, Spinner, tip } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { useShownWorkspace } from '#pages/model/workspaces'
+import { plural } from '#shared/base'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import { navigateToTarget } from './navigate.ts'
 import { useYeltChat, type YeltRun, yeltBusy } from './store.ts'
@@ -90,8 +90,8 @@ export function DockHeader({ main, run }: DockHeaderProps) {
         <IconButton
           icon="pick"
           pressed={follow && allowed}
-          disabled={!allowed}
-          label={allowed ? followLabel : 'Следовать нельзя: в настройках YeltoAgent запрещено менять экран'}
+          disabled={!allowed && 'В настройках YeltoAgent запрещено менять экран'}
+          label={followLabel}
           onClick={() => setFollow(!follow)}
         />
       )}

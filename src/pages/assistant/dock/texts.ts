@@ -1,3 +1,4 @@
+import { panesCounted } from '#pages/kit/format'
 import type { IconName } from '#pages/kit/icons'
 import type { AgentErrorCode, AgentPlan, PaneSpec, PlanAction, PlanAgent } from '#shared/assistant'
 import { twoDigits } from '#shared/base'
@@ -7,10 +8,10 @@ const PROMPT_LENGTH = 220
 const DAY_MS = 24 * 60 * 60 * 1000
 
 export function yeltErrorText(code: AgentErrorCode, text: string): string {
-  if (code === 'rate-limit') return 'Слишком много команд подряд — подожди минуту и повтори.'
-  if (code === 'no-cli') return text || 'CLI выбранного движка не найден — смени движок в настройках.'
+  if (code === 'rate-limit') return 'Слишком много команд подряд — подождите минуту и повторите.'
+  if (code === 'no-cli') return text || 'CLI выбранного движка не найден — смените движок в настройках.'
   if (code === 'unparsed' && (!text || text === 'не понял команду'))
-    return 'Не понял. Попробуй прямее: «новый воркспейс, claude и codex, сравни их на одной задаче».'
+    return 'Не понял. Попробуйте прямее: «новый воркспейс, claude и codex, сравни их на одной задаче».'
   return text || 'Команда не выполнена.'
 }
 
@@ -49,18 +50,13 @@ export function planAcknowledgement({ needsConfirm, mode, source, summary, actio
 
 const programOf = ({ agent, model }: PaneSpec) => (model ? `${agent} · ${model}` : agent)
 
-function paneEnding(count: number): string {
-  if (count === 1) return 'ь'
-  return count > 0 && count < 5 ? 'и' : 'ей'
-}
-
 /** One line of the card that shows a plan. */
 export function describeAction(action: PlanAction): string {
   switch (action.kind) {
     case 'createWorkspace': {
       const { name, panes } = action
       const programs = panes.map(programOf).join(', ')
-      return `Открыть воркспейс «${name}» — ${panes.length} панел${paneEnding(panes.length)}: ${programs}`
+      return `Открыть воркспейс «${name}» — ${panesCounted(panes.length)}: ${programs}`
     }
     case 'createPane': {
       const { title, background } = action

@@ -4,6 +4,7 @@ import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { Button, IconButton, Notice, Progress, useHomeField } from '#pages/kit/ui'
 import { setTyped, typedIn, useTypedText } from '#pages/model/chats'
 import type { GlobalChat, GlobalTask } from '#shared/assistant'
+import { plural } from '#shared/base'
 import { RESUME_TEXT } from '#shared/programs/harness'
 import { Message, TaskCard } from './messages.tsx'
 import { globalAction, isPending, useGlobalAgentStore } from './store.ts'
@@ -79,7 +80,7 @@ export function GlobalAgentView() {
           <IconButton
             icon="memory"
             label="Сжать контекст, сохранив историю"
-            disabled={thinking || size === 0}
+            disabled={thinking || (size === 0 && 'Чат пуст')}
             onClick={() => globalAction(() => yelto.yeltGlobalCompact(chat.id))}
           />
         )}
@@ -117,7 +118,9 @@ export function GlobalAgentView() {
         />
         <div>
           <small>
-            {size > 0 ? `${size.toLocaleString('ru')} символов контекста` : 'Подберёт проект или создаст новый'}
+            {size > 0
+              ? `${size.toLocaleString('ru')} ${plural(size, 'символ', 'символа', 'символов')} контекста`
+              : 'Подберёт проект или создаст новый'}
           </small>
           {thinking && (
             <IconButton
@@ -129,7 +132,7 @@ export function GlobalAgentView() {
           <IconButton
             icon="send"
             label="Отправить сообщение"
-            disabled={!draft.trim() || sending || !loaded}
+            disabled={sending || !loaded || (!draft.trim() && 'Сначала напишите сообщение')}
             onClick={send}
           />
         </div>

@@ -8,7 +8,7 @@ import { withParts } from '#pages/model/parts/testing'
 import type { GlobalChat, GlobalMessage, GlobalTask } from '#shared/assistant'
 import { failureText, RESUME_TEXT } from '#shared/programs/harness'
 import { GlobalAgentView } from './global-agent-view.tsx'
-import { useGlobalAgentStore } from './store.ts'
+import { connectGlobalAgent, useGlobalAgentStore } from './store.ts'
 
 const yeltGlobalSubmit = vi.fn(async () => {})
 const programSignIn = vi.fn(async () => ({ ok: true as const }))
@@ -54,4 +54,29 @@ test('who is not signed in does so in the chat, and gives the command again', as
   act(() => useGlobalAgentStore.setState({ chats: [{ ...chat!, messages }] }))
   await press('Повторить')
   expect(yeltGlobalSubmit).toHaveBeenLastCalledWith('c', RESUME_TEXT)
+})
+
+test('a page puts what is new to what it has, and asks for the whole when something is missing', async () => {
+  const chat = (id: string, ...texts: string[]) =>
+    ({
+      id,
+      title: id,
+      messages: texts.map((text) => say(text, text)),
+      tasks: [],
+      summary: '',
+      compactedThrough: 0,
+    }) as unknown as GlobalChat
+  const rest = { busy: [], contextChars: {} }
+  const yeltGlobalGet = vi.fn(async () => ({ chats: [chat('a', '1'), chat('b')], ...rest }))
+  const bridge = fakeBridge({ yeltGlobalGet })
+  const stop = connectGlobalAgent()
+  const shown = () =>
+    useGlobalAgentStore.getState().chats.map(({ id, messages }) => id + messages.map(({ text }) => text))
+  await vi.waitFor(() => expect(shown()).toEqual(['a1', 'b']))
+  bridge.emit('onYeltGlobal', { changed: [{ ...chat('a', '2'), from: 1 }], chatIds: ['a'], ...rest })
+  expect(shown()).toEqual(['a1,2'])
+  bridge.emit('onYeltGlobal', { changed: [{ ...chat('a', '4'), from: 3 }], chatIds: ['a'], ...rest })
+  await vi.waitFor(() => expect(shown()).toEqual(['a1', 'b']))
+  expect(yeltGlobalGet).toHaveBeenCalledTimes(2)
+  stop()
 })

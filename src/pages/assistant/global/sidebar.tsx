@@ -4,6 +4,7 @@ import { IconButton, tip } from '#pages/kit/ui'
 import { useChromeStore } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import type { GlobalChat } from '#shared/assistant'
+import { mayDeleteChat } from '../may-delete-chat.ts'
 import { globalAction, isAtWork, useGlobalAgentStore } from './store.ts'
 import './global.css'
 
@@ -87,7 +88,9 @@ function ChatRow({ chat, onRename }: { chat: GlobalChat; onRename(): void }) {
           icon="trash"
           label="Удалить чат"
           aria-label={`Удалить чат «${title}»`}
-          onClick={() => globalAction(() => yelto.yeltGlobalRemove(id))}
+          onClick={() =>
+            globalAction(async () => (await mayDeleteChat(title, chat.messages)) && yelto.yeltGlobalRemove(id))
+          }
         />
       </span>
     </>

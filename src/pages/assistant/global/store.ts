@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { knows, ofWindow } from '#pages/kit/system'
-import type { GlobalAgentState, GlobalChat } from '#shared/assistant'
+import type { GlobalAgentNews, GlobalAgentState, GlobalChat } from '#shared/assistant'
 import { messageOf } from '#shared/base'
 
 interface GlobalAgentStore extends GlobalAgentState {
@@ -52,19 +52,46 @@ function take({ chats, busy, contextChars, saveError }: GlobalAgentState): void 
   useGlobalAgentStore.setState({ chats, busy, contextChars, saveError, loaded: true, activeId: active?.id })
 }
 
-/** Mirrors the main process's state; what it pushes is newer than the first answer. */
+/** The chats after the news; nothing when the page lacks what came before. */
+function withNews(chats: readonly GlobalChat[], { changed, chatIds }: GlobalAgentNews): GlobalChat[] | undefined {
+  const next = chatIds.map((id): GlobalChat | undefined => {
+    const known = chats.find((chat) => chat.id === id)
+    const change = changed.find((chat) => chat.id === id)
+    if (!change) return known
+    const { from, messages, ...chat } = change
+    const before = known?.messages.slice(0, from) ?? []
+    return before.length === from ? { ...chat, messages: [...before, ...messages] } : undefined
+  })
+  return next.every((chat) => chat !== undefined) ? next : undefined
+}
+
+/** Mirrors the main process's state. */
 export function connectGlobalAgent(): () => void {
   if (!knows('yeltGlobalGet')) return () => {}
   let connected = true
-  let pushed = false
-  const stop = yelto.onYeltGlobal((state) => {
-    pushed = true
-    take(state)
+  let loading = false
+  let isStale = false
+
+  async function load() {
+    loading = true
+    isStale = false
+    try {
+      const state = await yelto.yeltGlobalGet()
+      if (connected) take(state)
+    } catch (error) {
+      if (connected) useGlobalAgentStore.setState({ loaded: true, error: messageOf(error) })
+    }
+    loading = false
+    if (connected && isStale) await load()
+  }
+  const stop = yelto.onYeltGlobal((news) => {
+    const chats = loading ? undefined : withNews(useGlobalAgentStore.getState().chats, news)
+    if (chats) take({ ...news, chats })
+    // News that come while the whole is on its way may be older or newer than that.
+    else if (loading) isStale = true
+    else void load()
   })
-  yelto.yeltGlobalGet().then(
-    (state) => connected && !pushed && take(state),
-    (error) => connected && useGlobalAgentStore.setState({ loaded: true, error: messageOf(error) }),
-  )
+  void load()
   return () => {
     connected = false
     stop?.()

@@ -3,7 +3,7 @@ import { knows } from '#pages/kit/system'
 import { Button, Field, Group, Hint, type Option, Row, TextInput, tip } from '#pages/kit/ui'
 import { SettingPicker, SettingText, SettingToggle, useSettingsStore } from '#pages/model/settings'
 import { play } from '#pages/voice'
-import { messageOf } from '#shared/base'
+import { fmtDecimal, messageOf } from '#shared/base'
 
 const VOICES: readonly Option[] = [
   { value: 'Kore', label: 'Kore — спокойный, ровный' },
@@ -22,7 +22,7 @@ export const SpeechGroup = () => (
     <SettingToggle
       name="yeltVoiceReply"
       label="Отвечать голосом на голосовые команды"
-      hintText="Сказал задачу вслух — YeltoAgent отвечает вслух и по ходу дела говорит, что делает. На команды, набранные с клавиатуры, он молчит. Начнёшь говорить поверх реплики — он замолчит и станет слушать."
+      hintText="Скажете задачу вслух — YeltoAgent ответит вслух и по ходу дела будет говорить, что делает. На команды, набранные с клавиатуры, он молчит. Начнёте говорить поверх реплики — он замолчит и станет слушать."
     />
     <SpeechKey />
     <SettingPicker
@@ -47,14 +47,14 @@ function SpeechKey() {
   const [result, setResult] = useState('')
 
   async function test(): Promise<string> {
-    if (!knows('ttsTest')) return 'Обнови приложение: озвучка появится после обновления.'
+    if (!knows('ttsTest')) return 'Обновите приложение: озвучка появится после обновления.'
     // The main process speaks with the settings that it holds.
     await useSettingsStore.getState().flush()
     const answer = await yelto.ttsTest('')
     if (!answer.ok) return `Не получилось: ${answer.error || 'неизвестная ошибка'}`
     const { dataUrl, seconds, voice } = answer.audio
     void play(dataUrl, setResult)
-    return `Звучит — ${seconds.toFixed(1)} с, голос ${voice}.`
+    return `Звучит — ${fmtDecimal(seconds)} с, голос ${voice}.`
   }
   async function tell() {
     setTesting(true)
@@ -80,7 +80,7 @@ function SpeechKey() {
         <Button aria-pressed={shown} onClick={() => setShown(!shown)} {...tip(shown ? 'Скрыть ключ' : 'Показать ключ')}>
           {shown ? 'Скрыть' : 'Показать'}
         </Button>
-        <Button disabled={!key || testing} onClick={tell}>
+        <Button disabled={testing || (!key && 'Сначала вставьте ключ')} onClick={tell}>
           Проверить
         </Button>
       </Row>

@@ -6,8 +6,8 @@ import type { AppSettings } from '#shared/programs/settings'
 import { SpeechGroup } from './speech-group.tsx'
 
 const ENGINES: readonly Option<AppSettings['yeltEngine']>[] = [
-  { value: 'claude', label: 'Claude Code — команда `claude`' },
-  { value: 'codex', label: 'Codex — команда `codex`' },
+  { value: 'claude', label: 'Claude Code — команда claude' },
+  { value: 'codex', label: 'Codex — команда codex' },
 ]
 const EFFORTS: readonly Option<AppSettings['yeltEffort']>[] = [
   { value: 'low', label: 'low — быстрее всего' },
@@ -45,7 +45,7 @@ export const YeltPage = () => (
       <SettingToggle
         name="yeltAllowScreen"
         label="Открывать воркспейсы на экране"
-        hintText="Разрешает заводить новый воркспейс и выводить его перед тобой. Выключено — YeltoAgent работает только в фоне: панели поднимаются, но экран остаётся твоим."
+        hintText="Разрешает заводить новый воркспейс и показывать его вам. Выключено — YeltoAgent работает только в фоне: панели поднимаются, но экран не меняется."
       />
       <SettingToggle
         name="yeltAllowDestructive"
@@ -85,7 +85,7 @@ function Engine() {
     <Group title="Движок">
       <Field
         label="Чем думает YeltoAgent"
-        hintText="Одним ходом зовётся тот CLI, который у тебя уже установлен и оплачен — своего ключа приложение не использует. Простые фразы («в воркспейсе 1 новый терминал») разбираются без движка и бесплатно, если не выбран режим «Только агент»."
+        hintText="Одним ходом зовётся тот CLI, который у вас уже установлен и оплачен — своего ключа приложение не использует. Простые фразы («в воркспейсе 1 новый терминал») разбираются без движка и бесплатно, если не выбран режим «Только агент»."
       >
         <Picker label="Чем думает YeltoAgent" value={yeltEngine} options={ENGINES} onChange={choose} />
       </Field>

@@ -27,7 +27,7 @@ export function LogEntry({ entry, onShowPane }: LogEntryProps) {
     case 'reply':
       return (
         <li data-kind={entry.kind}>
-          <strong>{entry.kind === 'user' ? 'Ты' : 'YeltoAgent'}</strong> <span>{entry.text}</span>
+          <strong>{entry.kind === 'user' ? 'Вы' : 'YeltoAgent'}</strong> <span>{entry.text}</span>
         </li>
       )
     case 'route': {

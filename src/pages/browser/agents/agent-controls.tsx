@@ -51,7 +51,7 @@ export function PickButton({ state }: { state: BrowserPaneState }) {
       className="browser-spare"
       {...tip(state.picking ? 'Наведите на элемент и кликните. Esc — отменить' : hint)}
       pressed={state.picking === true}
-      disabled={!state.owned}
+      disabled={!state.owned && 'Откройте эту вкладку, чтобы указать элемент'}
       onClick={() => togglePick(state)}
     />
   )

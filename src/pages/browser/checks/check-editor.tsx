@@ -153,7 +153,11 @@ export function CheckEditor(props: CheckEditorProps) {
           ))}
         </ol>
       )}
-      <Button kind={saved ? 'plain' : 'primary'} disabled={draft.steps.length === 0} onClick={onSave}>
+      <Button
+        kind={saved ? 'plain' : 'primary'}
+        disabled={draft.steps.length === 0 && 'Сначала добавьте хотя бы один шаг'}
+        onClick={onSave}
+      >
         Сохранить сценарий
       </Button>
     </>

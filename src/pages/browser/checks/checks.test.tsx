@@ -3,7 +3,7 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import { press, renderPage } from '#pages/kit/ui/testing'
+import { isDisabled, press, renderPage } from '#pages/kit/ui/testing'
 import type { BrowserCheckRun, BrowserScenario, BrowserChecks as Saved, SavedBrowserScenario } from '#shared/browser'
 import { BrowserChecks } from './browser-checks.tsx'
 
@@ -46,7 +46,6 @@ const enter = (name: string, value: string) =>
   act(
     async () => void fireEvent.change(screen.getByLabelText(name, { selector: 'input,select' }), { target: { value } }),
   )
-const isDisabled = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name }).disabled
 
 beforeEach(async () => {
   saved = { scenarios: [], runs: [] }
@@ -83,7 +82,7 @@ test('a check is built from the elements of the tab, saved, and started with val
   fireEvent.click(consent())
   await enter('email', 'a@b.c')
   // What is sent has changed since the consent.
-  expect(isDisabled('Запустить проверку')).toBe(true)
+  expect(isDisabled(screen.getByRole('button', { name: 'Запустить проверку' }))).toBe(true)
   fireEvent.click(consent())
   await press('Запустить проверку')
   const started = { digest: 'd1', confirmed: true, inputs: { email: 'a@b.c' }, uploads: {} }

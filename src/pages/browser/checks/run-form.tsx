@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Button, Field, Hint, Row, TextInput, Toggle } from '#pages/kit/ui'
+import { Button, Field, Hint, Row, TextInput, Toggle, UNTICKED } from '#pages/kit/ui'
 import type { SavedBrowserScenario } from '#shared/browser'
 import { slotsOf } from './steps.ts'
 import type { Checks } from './use-checks.ts'
@@ -61,7 +61,7 @@ export function RunForm({ checks, saved: { scenario, digest } }: RunFormProps) {
         checked={confirmed}
         onChange={setConfirmed}
       />
-      <Button kind="primary" disabled={!confirmed || isRunning} onClick={() => checks.act(start)}>
+      <Button kind="primary" disabled={isRunning || (!confirmed && UNTICKED)} onClick={() => checks.act(start)}>
         Запустить проверку
       </Button>
     </section>

@@ -53,6 +53,8 @@ export function DesignReview({ state, root, onClose }: PaneToolProps) {
     })
   }
 
+  // The dialog lies over the page on which the user points.
+  if (state.picking) return null
   return (
     <Dialog title="Визуальные замечания" className="design-review" width={1040} sticky onClose={onClose}>
       <Hint>

@@ -43,14 +43,14 @@ export function FixPackage(props: FixPackageProps) {
           label="Сравнил снимки: выбранные замечания актуальны и после изменения кода"
         />
       )}
-      <Button disabled={busy || !canPrepare} onClick={onPrepare}>
+      <Button disabled={busy || (!canPrepare && 'Сначала отметьте замечания')} onClick={onPrepare}>
         Подготовить пакет
       </Button>
       {text && (
         <>
           <TextArea rows={9} readOnly value={text} label="Текст пакета исправлений" onChange={() => {}} />
           <Picker value={chatId} options={options} onChange={setChatId} label="Чат" />
-          <Button kind="primary" disabled={!chatId} onClick={addToDraft}>
+          <Button kind="primary" disabled={!chatId && 'Сначала выберите чат'} onClick={addToDraft}>
             Добавить в черновик чата
           </Button>
         </>

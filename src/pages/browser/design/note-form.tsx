@@ -1,7 +1,8 @@
 import { useState } from 'react'
-import { Button, Field, Picker, TextArea, Toggle } from '#pages/kit/ui'
+import { Button, Field, Picker, Row, TextArea, Toggle, tip, UNTICKED } from '#pages/kit/ui'
 import { useTypedText } from '#pages/model/chats'
 import type { BrowserPaneState } from '#shared/browser'
+import { togglePick } from '../agents/agent-controls.tsx'
 import { pickLabel } from '../agents/pick-words.ts'
 import type { Notes } from './use-notes.ts'
 
@@ -12,7 +13,8 @@ interface NoteFormProps {
 }
 
 /** A new note on an element that the user has pointed at. Each picture needs its own consent. */
-export function NoteForm({ root, state: { paneId, activeTabId, picks = [] }, notes }: NoteFormProps) {
+export function NoteForm({ root, state, notes }: NoteFormProps) {
+  const { paneId, activeTabId, picks = [] } = state
   const [pickId, setPickId] = useState(picks.at(-1)?.id ?? '')
   const [text, setText] = useTypedText(`note:${paneId}`)
   const [agreed, setAgreed] = useState(false)
@@ -33,10 +35,20 @@ export function NoteForm({ root, state: { paneId, activeTabId, picks = [] }, not
     }
   }
 
+  const lacking =
+    (!pickId && 'Сначала укажите элемент страницы') ||
+    (!text.trim() && 'Сначала напишите, что исправить') ||
+    (!agreed && UNTICKED)
+
   return (
     <section>
       <Field label="Указанный элемент">
-        <Picker value={pickId} options={options} onChange={change(setPickId)} label="Указанный элемент" />
+        <Row>
+          <Picker value={pickId} options={options} onChange={change(setPickId)} label="Указанный элемент" />
+          <Button icon="pick" onClick={() => togglePick(state)} {...tip('Окно уступит место странице и вернётся')}>
+            Указать
+          </Button>
+        </Row>
       </Field>
       <Field label="Что исправить">
         <TextArea rows={3} value={text} label="Что исправить" onChange={change(setText)} />
@@ -46,7 +58,7 @@ export function NoteForm({ root, state: { paneId, activeTabId, picks = [] }, not
         onChange={setAgreed}
         label="Сохранить локальный снимок текущей страницы (он может содержать личные данные)"
       />
-      <Button kind="primary" disabled={notes.busy || !pickId || !text.trim() || !agreed} onClick={() => notes.act(add)}>
+      <Button kind="primary" disabled={notes.busy || lacking} onClick={() => notes.act(add)}>
         Добавить в очередь
       </Button>
     </section>

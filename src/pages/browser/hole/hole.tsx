@@ -33,7 +33,7 @@ interface HoleProps {
 
 /** The place over which the main process lays the web page, and what stands there when it doesn't. */
 export function Hole({ state, shown, fullscreen, onClaim, onFocus }: HoleProps) {
-  const { paneId, owned, error } = state
+  const { paneId, owned, error, tabs } = state
   const [reason, description] = [error && REASONS[error.code], error?.description || `Ошибка ${error?.code}`]
   const hole = useRef<HTMLDivElement>(null)
   const inSight = shown && owned && !error
@@ -57,7 +57,7 @@ export function Hole({ state, shown, fullscreen, onClaim, onFocus }: HoleProps) 
       <div ref={hole} className="browser-hole">
         {still && <img src={still} alt="" draggable={false} />}
       </div>
-      {!owned && (
+      {!owned && tabs.length > 0 && (
         <div className="browser-plaque elsewhere">
           <EmptyState
             icon="popout"

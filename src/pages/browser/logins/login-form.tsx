@@ -88,7 +88,7 @@ export function LoginForm({ initial, profiles, busy, onSave, onCancel }: LoginFo
         <Button disabled={busy} onClick={onCancel}>
           Отмена
         </Button>
-        <Button type="submit" kind="primary" disabled={busy || !site}>
+        <Button type="submit" kind="primary" disabled={busy || (!site && 'Сначала укажите сайт')}>
           Сохранить
         </Button>
       </Row>

@@ -60,7 +60,10 @@ export function ModelSettings({ config, local, disabled, onSave, onInstall, onRe
               onChange={setAddress}
               onEnter={() => onSave({ localUrl: address })}
             />
-            <Button disabled={disabled || address === config.localUrl} onClick={() => onSave({ localUrl: address })}>
+            <Button
+              disabled={disabled || (address === config.localUrl && 'Адрес прежний')}
+              onClick={() => onSave({ localUrl: address })}
+            >
               Сохранить
             </Button>
           </Row>
@@ -88,7 +91,7 @@ export function ModelSettings({ config, local, disabled, onSave, onInstall, onRe
             value={key}
             onChange={setKey}
           />
-          <Button disabled={disabled || !key} onClick={saveKey}>
+          <Button disabled={disabled || (!key && 'Сначала вставьте ключ')} onClick={saveKey}>
             Сохранить
           </Button>
         </Row>

@@ -11,6 +11,8 @@ import { useRuns } from './use-runs.ts'
 import './runs.css'
 
 /** Hands a short goal on the open page to the fast browser, and shows how far it is. */
+const NO_MODEL = 'Сначала установите локальную модель или выберите другую'
+
 export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: PaneToolProps) {
   const { config, local, run, busy, error, act } = useRuns(paneId, tabId)
   const [goal, setGoal] = useTypedText(`run:${paneId}`)
@@ -22,6 +24,10 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
   const isLocal = config?.provider !== 'typesafe' && config?.provider !== 'openrouter'
   const lacksModel = isLocal && local?.state === 'missing'
   const preparing = isLocal && (local?.state === 'installing' || local?.state === 'starting')
+  const lacking =
+    (lacksModel && NO_MODEL) ||
+    (!tabId && 'Сначала откройте страницу в браузере') ||
+    (!goal.trim() && 'Сначала напишите, что сделать на странице')
   useFocusBack()
 
   /** The result needs the room. */
@@ -98,7 +104,7 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
         {running ? (
           <Button onClick={() => act(() => yelto.browserRunStop(run.id))}>Стоп</Button>
         ) : (
-          <Button kind="primary" disabled={busy || !goal.trim() || !tabId || lacksModel || preparing} onClick={start}>
+          <Button kind="primary" disabled={busy || preparing || lacking} onClick={start}>
             Выполнить
           </Button>
         )}
@@ -109,7 +115,7 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
         </Button>
         <Button
           kind="link"
-          disabled={busy || running || lacksModel || preparing}
+          disabled={busy || running || preparing || (lacksModel && NO_MODEL)}
           onClick={() => begin(() => yelto.browserRunDemo(paneId))}
         >
           Попробовать на демо ↗

@@ -1,3 +1,4 @@
+import { fmtDecimal, plural } from '#shared/base'
 import type { BrowserRunEvent, BrowserRunRecord } from '#shared/browser'
 import { useNow } from './use-runs.ts'
 
@@ -9,7 +10,7 @@ const STATES: Record<BrowserRunRecord['state'], string> = {
   interrupted: 'Нужна проверка',
 }
 
-const seconds = (ms: number): string => `${(Math.max(0, ms) / 1000).toFixed(1)} с`
+const seconds = (ms: number): string => `${fmtDecimal(Math.max(0, ms) / 1000)} с`
 
 function meanLatency(events: readonly BrowserRunEvent[]): number {
   const times = events.flatMap(({ kind, latencyMs = 0 }) => (kind === 'decision' && latencyMs > 0 ? latencyMs : []))
@@ -21,7 +22,8 @@ const Steps = ({ run }: { run: BrowserRunRecord }) => {
   return (
     <details>
       <summary>
-        Шаги · {modelCalls} быстрых решений{plannerCalls > 0 && ` · обращений к агенту: ${plannerCalls}`}
+        Шаги · {modelCalls} {plural(modelCalls, 'быстрое решение', 'быстрых решения', 'быстрых решений')}
+        {plannerCalls > 0 && ` · обращений к агенту: ${plannerCalls}`}
       </summary>
       <ol>
         {events
@@ -50,7 +52,7 @@ export function RunResult({ run, withGoal }: { run: BrowserRunRecord; withGoal: 
       <div className="run-state" data-state={run.state}>
         <b>{STATES[run.state]}</b>
         <span className="ui-hint">
-          {run.steps} шагов · {seconds((run.endedAt ?? now) - run.startedAt)}
+          {run.steps} {plural(run.steps, 'шаг', 'шага', 'шагов')} · {seconds((run.endedAt ?? now) - run.startedAt)}
           {latency > 0 && ` · решение ~${latency} мс`}
         </span>
       </div>

@@ -3,7 +3,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { isDisabled, renderPage } from '#pages/kit/ui/testing'
 import type { BrowserPaneState, BrowserRunConfig, BrowserRunRecord, LocalModelState } from '#shared/browser'
 import { RunPanel } from './run-panel.tsx'
 
@@ -94,10 +94,10 @@ test('a model that is missing can be installed, and one that is there removed', 
   bridge.browserRunLocalStatus.mockResolvedValueOnce({ state: 'missing', message: 'не установлена', canInstall: true })
   await show()
   type('Задача быстрого браузера', 'Найди')
-  expect(button('Выполнить')).toHaveProperty('disabled', true)
+  expect(isDisabled(button('Выполнить'))).toBe(true)
   await click('Установить модель')
   expect(bridge.browserRunInstall).toHaveBeenCalledOnce()
-  expect(button('Выполнить')).toHaveProperty('disabled', false)
+  expect(isDisabled(button('Выполнить'))).toBe(false)
   await click('Модель')
   await click('Удалить модель')
   expect(bridge.browserRunLocalRemove).not.toHaveBeenCalled()

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
-import { Button, Hint, IconButton, Row, TextEntry, TextInput, tip } from '#pages/kit/ui'
+import { Button, Hint, IconButton, Notice, Row, TextEntry, TextInput, tip } from '#pages/kit/ui'
+import { messageOf } from '#shared/base'
 import type { BrowserProfile, BrowserProfiles } from '#shared/browser'
 import { ProfileDot, refreshProfiles, setProfiles, useBrowserProfiles } from '../profiles.tsx'
 
@@ -7,10 +8,6 @@ const showName = (id: string, name: string) =>
   useBrowserProfiles.setState(({ profiles }) => ({
     profiles: profiles.map((profile) => (profile.id === id ? { ...profile, name } : profile)),
   }))
-
-async function change(request: Promise<BrowserProfiles> | undefined): Promise<void> {
-  await request?.then(setProfiles, (error) => console.error('[browser] операция с профилем не удалась:', error))
-}
 
 async function clearCaches(): Promise<void> {
   await yelto.browserClearCaches().catch((error) => console.error('[browser] очистка кэша не удалась:', error))
@@ -22,10 +19,11 @@ interface ProfileRowProps {
   /** The profile's deletion waits for the second click. */
   asking: boolean
   onAsk(id?: string): void
+  change(request: Promise<BrowserProfiles>): Promise<void>
   wait(work: Promise<void>): void
 }
 
-function ProfileRow({ profile, busy, asking, onAsk, wait }: ProfileRowProps) {
+function ProfileRow({ profile, busy, asking, onAsk, change, wait }: ProfileRowProps) {
   const { id, name } = profile
   const { profiles, defaultId } = useBrowserProfiles()
   const last = profiles.length === 1
@@ -84,8 +82,18 @@ export function ProfileList() {
   const [busy, setBusy] = useState(false)
   const [asking, setAsking] = useState<string>()
   const [newName, setNewName] = useState('')
+  const [failure, setFailure] = useState('')
   useEffect(refreshProfiles, [])
 
+  async function change(request: Promise<BrowserProfiles>) {
+    setFailure('')
+    try {
+      setProfiles(await request)
+    } catch (error) {
+      setFailure(messageOf(error))
+      refreshProfiles()
+    }
+  }
   function wait(work: Promise<void>) {
     setBusy(true)
     void work.finally(() => setBusy(false))
@@ -102,11 +110,13 @@ export function ProfileList() {
           key={profile.id}
           profile={profile}
           busy={busy}
+          change={change}
           wait={wait}
           asking={asking === profile.id}
           onAsk={setAsking}
         />
       ))}
+      {failure && <Notice kind="fail">{failure}</Notice>}
       {asking && (
         <Hint>
           Удаление сотрёт все логины профиля — восстановить их будет нельзя. Нажмите «Удалить всё», чтобы подтвердить,

@@ -46,7 +46,7 @@ function CopyAddress({ url, onClose }: { url: string; onClose(): void }) {
     <Item
       icon={copied ? 'check' : 'copy'}
       label={copied ? 'Скопировано' : 'Скопировать адрес'}
-      disabled={!url}
+      disabled={!url && 'Страница ещё не открыта'}
       run={copy}
     />
   )

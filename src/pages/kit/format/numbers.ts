@@ -1,20 +1,19 @@
-const plurals = new Intl.PluralRules('ru')
+import { fmtDecimal, plural } from '#shared/base'
 
-/** The word that goes with a number: the forms are those for 1, for 2 and any fraction, and for 5. */
-export function plural(count: number, one: string, few: string, many: string): string {
-  const rule = plurals.select(count)
-  if (rule === 'one') return one
-  return rule === 'many' ? many : few
+const scaled = (value: number, sign: string): string => fmtDecimal(value < 10 ? value : Math.round(value)) + sign
+
+/** Short enough for a card: "12,3", "1,5k", "12k", "2,5M". */
+export function fmtCount(count: number): string {
+  if (!Number.isFinite(count) || count <= 0) return '0'
+  if (count < 1000) return fmtDecimal(count)
+  return Math.round(count / 1000) < 1000 ? scaled(count / 1000, 'k') : scaled(count / 1_000_000, 'M')
 }
 
-const withDecimal = (value: number): string => value.toFixed(1).replace(/\.0$/, '')
-
-export function fmtTokens(count: number): string {
-  if (!Number.isFinite(count) || count <= 0) return '0'
-  if (count < 1000) return String(Math.round(count))
-  if (count < 10_000) return `${withDecimal(count / 1000)}k`
-  const thousands = Math.round(count / 1000)
-  return thousands < 1000 ? `${thousands}k` : `${withDecimal(count / 1_000_000)}M`
+/** Less than a cent is told too: that is what short answers cost. */
+export function fmtUsd(dollars: number): string {
+  if (!Number.isFinite(dollars) || dollars < 0.0001) return '$0'
+  if (dollars >= 1000) return `$${fmtCount(dollars)}`
+  return `$${dollars < 0.01 ? dollars.toPrecision(1) : dollars.toFixed(2)}`.replace('.', ',')
 }
 
 export const panesCounted = (count: number): string => `${count} ${plural(count, 'панель', 'панели', 'панелей')}`

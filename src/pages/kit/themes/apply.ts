@@ -32,7 +32,7 @@ export function themeVars({ ui, terminal }: Theme) {
       ? {
           text: ui.text,
           dim: ui.textDim,
-          faint: ui.textFaint ?? DARK_CARD.faint,
+          faint: ui.textFaint,
           elev: ui.bgElev2,
           line: ui.border,
         }
@@ -44,7 +44,7 @@ export function themeVars({ ui, terminal }: Theme) {
     '--accent': ui.accent,
     '--ink': ui.text,
     '--ink-2': ui.textDim,
-    '--ink-3': ui.textFaint ?? `color-mix(in srgb, ${ui.textDim} 78%, ${ui.bg})`,
+    '--ink-3': ui.textFaint,
     '--sep': ui.border,
     '--panel-stroke': ui.panelStroke ?? ui.border,
     '--block': ui.block ?? inkLayer(4),

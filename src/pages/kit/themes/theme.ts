@@ -23,7 +23,7 @@ export interface UiColors {
   border: string
   text: string
   textDim: string
-  textFaint?: string
+  textFaint: string
   accent: string
   panelStroke?: string
   block?: string

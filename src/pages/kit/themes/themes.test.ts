@@ -39,9 +39,36 @@ test('what a theme leaves out is derived, and nothing of the theme before stays'
   expect(root.className).toBe('')
   const value = (name: string) => root.style.getPropertyValue(name)
   expect(value('--text')).toBe('')
-  expect(value('--ink-3')).toBe('color-mix(in srgb, #7e8597 78%, #05060a)')
   expect(value('--block')).toBe('color-mix(in srgb, var(--ink) 4%, transparent)')
-  expect([value('--run'), value('--term-faint')]).toEqual(['#4ade80', '#6e7589'])
+  expect(value('--run')).toBe('#4ade80')
+})
+
+type Color = readonly number[]
+
+/** Red, green and blue of "#rrggbb" or "#rrggbbaa", laid over what is below. */
+function painted(hex: string, below: Color = []): Color {
+  const [red = 0, green = 0, blue = 0, alpha = 255] = (hex.slice(1).match(/../g) ?? []).map((pair) =>
+    Number.parseInt(pair, 16),
+  )
+  return [red, green, blue].map((value, i) => (value * alpha + (below[i] ?? 0) * (255 - alpha)) / 255)
+}
+
+/** As the guidelines for accessible pages define it. */
+function contrast(...colors: [Color, Color]): number {
+  const [dark = 0, light = 0] = colors
+    .map((color) => color.map((value) => (value <= 10 ? value / 255 / 12.92 : ((value / 255 + 0.055) / 1.055) ** 2.4)))
+    .map(([red = 0, green = 0, blue = 0]) => 0.2126 * red + 0.7152 * green + 0.0722 * blue)
+    .sort((one, other) => one - other)
+  return (light + 0.05) / (dark + 0.05)
+}
+
+test.each(THEMES.map(({ id, ui }) => [id, ui] as const))('each text of the theme %s can be read', (_, ui) => {
+  const surfaces = [ui.bg, ui.bgElev, ui.bgElev2].map((surface) => painted(surface))
+  const selected = surfaces.map((surface) => painted(ui.selected ?? `${ui.text}1a`, surface))
+  const poor = [ui.text, ui.textDim, ui.textFaint].flatMap((text) =>
+    [...surfaces, ...selected].filter((surface) => contrast(painted(text), surface) < 4.5).map(() => text),
+  )
+  expect(poor).toEqual([])
 })
 
 test('a page that applies no theme has the colours of the default one', () => {

@@ -1,4 +1,5 @@
 import { createRoot } from 'react-dom/client'
+import { AIMED_CLICKS_ONLY } from './aimed.ts'
 import { Button } from './button.tsx'
 import { useModalDialog } from './modal.ts'
 import { Overlay } from './overlay.tsx'
@@ -34,7 +35,12 @@ function OpenQuestion({ text, confirm = 'Продолжить', cancel = 'Отм
                 {cancel}
               </Button>
             )}
-            <Button kind={danger ? 'danger' : 'primary'} autoFocus={!danger} onClick={() => onAnswer(true)}>
+            <Button
+              kind={danger ? 'danger' : 'primary'}
+              autoFocus={!danger}
+              onClick={() => onAnswer(true)}
+              {...AIMED_CLICKS_ONLY}
+            >
               {confirm}
             </Button>
           </footer>

@@ -1,4 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react'
+import { type Disabled, disabledProps } from './disabled.ts'
 import { type ArrowKeys, arrowKeys } from './list-keys.ts'
 import './list.css'
 
@@ -17,7 +18,7 @@ export const List = ({ label, items, wrap, grid, className = '', ...rest }: List
   />
 )
 
-interface ListItemProps extends Omit<ComponentProps<'button'>, 'children'> {
+interface ListItemProps extends Omit<ComponentProps<'button'>, 'children' | 'disabled'> {
   /** Before the label: an icon, a dot. */
   sign?: ReactNode
   label: string
@@ -26,11 +27,18 @@ interface ListItemProps extends Omit<ComponentProps<'button'>, 'children'> {
   /** At the right: a key combination, a time, a status. */
   aside?: ReactNode
   danger?: boolean
+  disabled?: Disabled
 }
 
 /** A row of a list or a menu. Long texts end in an ellipsis. */
-export const ListItem = ({ sign, label, detail, aside, danger, className = '', ...rest }: ListItemProps) => (
-  <button type="button" className={`ui-item ${className}`} data-danger={danger || undefined} {...rest}>
+export const ListItem = ({ sign, label, detail, aside, danger, disabled, className = '', ...rest }: ListItemProps) => (
+  <button
+    type="button"
+    className={`ui-item ${className}`}
+    data-danger={danger || undefined}
+    {...rest}
+    {...disabledProps(disabled)}
+  >
     {sign}
     <span className="ui-item-text">
       <span className="ui-item-label">{label}</span>

@@ -1,6 +1,7 @@
 import { type ComponentProps, type KeyboardEvent, type ReactNode, useState } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Button, IconButton } from './button.tsx'
+import type { Disabled } from './disabled.ts'
 import { ListHeading, ListItem } from './list.tsx'
 import { itemsOf } from './list-keys.ts'
 import { ListPopover } from './list-popover.tsx'
@@ -18,7 +19,7 @@ export interface MenuItem {
   tooltip?: string
   /** Absent: not a choice. */
   checked?: boolean
-  disabled?: boolean
+  disabled?: Disabled
   danger?: boolean
   /** The first press only puts this question in the label's place; the second runs the item. */
   confirm?: string
@@ -127,10 +128,11 @@ function MenuRow({ item, signs, asks, run, onClose }: MenuRowProps) {
 }
 
 export interface MenuButtonProps
-  extends Omit<ComponentProps<'button'>, 'children' | 'title'>,
+  extends Omit<ComponentProps<'button'>, 'children' | 'title' | 'disabled'>,
     Pick<MenuProps, 'align' | 'backdrop'> {
   label: string
   icon: IconName
+  disabled?: Disabled
   /** Text on the button; without it only the icon shows, with the label as its tooltip. */
   children?: ReactNode
   /** Called at each render while the menu is open, so that the entries stay current. */

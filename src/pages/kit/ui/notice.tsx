@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Button, IconButton } from './button.tsx'
+import type { Disabled } from './disabled.ts'
 import './ui.css'
 
 const SIGNS = { info: 'info', done: 'check', warn: 'alert', fail: 'info' } satisfies Record<string, IconName>
@@ -8,7 +9,7 @@ const SIGNS = { info: 'info', done: 'check', warn: 'alert', fail: 'info' } satis
 export interface NoticeProps {
   kind?: keyof typeof SIGNS
   /** What the user can do about it. */
-  action?: { label: string; run(): void; disabled?: boolean }
+  action?: { label: string; run(): void; disabled?: Disabled }
   onClose?(): void
   children: ReactNode
 }

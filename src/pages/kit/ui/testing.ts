@@ -20,6 +20,9 @@ type Name = string | RegExp
 
 export const button = (name: Name): HTMLButtonElement => screen.getByRole('button', { name })
 
+/** Also of a button that tells a reason, and therefore keeps the focus. */
+export const isDisabled = (element: Element): boolean => element.matches(':disabled, [aria-disabled="true"]')
+
 export const press = (name: Name): Promise<void> => act(async () => button(name).click())
 
 /** Clicks what has the label, such as a box. */

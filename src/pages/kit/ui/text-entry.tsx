@@ -12,11 +12,11 @@ interface TextEntryProps extends Omit<ComponentProps<typeof TextInput>, 'onEnter
 
 /** A text field and its button, side by side in their container. Enter does what the button does, and only when it can. */
 export function TextEntry({ action, onSubmit, busy = false, ...input }: TextEntryProps) {
-  const isReady = !busy && input.value.trim() !== ''
+  const isEmpty = input.value.trim() === ''
   return (
     <>
-      <TextInput {...input} onEnter={() => isReady && onSubmit()} />
-      <Button disabled={!isReady} onClick={onSubmit}>
+      <TextInput {...input} onEnter={() => !busy && !isEmpty && onSubmit()} />
+      <Button disabled={busy || (isEmpty && 'Сначала заполните поле')} onClick={onSubmit}>
         {action}
       </Button>
     </>

@@ -26,11 +26,14 @@ function hideWhenLeft(event: Event): void {
 
 const within = (start: number, size: number, end: number): number => Math.min(Math.max(GAP, start), end - size - GAP)
 
-/** Below its element or above it; beside a menu, whose next entries it would hide. */
-function placeTip(box: DOMRect, { offsetWidth: width, offsetHeight: height }: HTMLElement, menu?: DOMRect) {
-  if (menu) {
-    const fitsLeft = menu.left - GAP - width >= GAP
-    const left = fitsLeft ? menu.left - GAP - width : menu.right + GAP
+/** What stands in rows, one below the other: a tooltip would hide the next ones. */
+const ROWS = '[role="menu"], [data-tips="beside"]'
+
+/** Below its element or above it; beside rows. */
+function placeTip(box: DOMRect, { offsetWidth: width, offsetHeight: height }: HTMLElement, rows?: DOMRect) {
+  if (rows) {
+    const fitsLeft = rows.left - GAP - width >= GAP
+    const left = fitsLeft ? rows.left - GAP - width : rows.right + GAP
     return { left: within(left, width, innerWidth), top: within(box.top, height, innerHeight) }
   }
   const below = box.bottom + GAP + height <= innerHeight
@@ -52,7 +55,7 @@ function show(element: Element, role: 'tooltip' | 'alert', hiding: Hiding, ...co
   bubble.append(...content)
   document.body.append(bubble)
   const box = element.getBoundingClientRect()
-  const { left, top } = placeTip(box, bubble, element.closest('[role="menu"]')?.getBoundingClientRect())
+  const { left, top } = placeTip(box, bubble, element.closest(ROWS)?.getBoundingClientRect())
   bubble.style.left = `${Math.round(left)}px`
   bubble.style.top = `${Math.round(top)}px`
   shown = new AbortController()
@@ -61,7 +64,7 @@ function show(element: Element, role: 'tooltip' | 'alert', hiding: Hiding, ...co
   }
 }
 
-function showTip(element: Element, text: string, hotkey?: string): void {
+export function showTip(element: Element, text: string, hotkey?: string): void {
   const keys = document.createElement('kbd')
   keys.append(hotkey ?? '')
   const hiding = { pointermove: hideWhenLeft, focusin: hideWhenLeft, keydown: hide, wheel: hide }

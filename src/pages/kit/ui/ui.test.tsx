@@ -6,6 +6,7 @@ import { watchKeyboard } from '#pages/kit/keyboard'
 import {
   areaCovers,
   askUser,
+  Button,
   Dialog,
   EditableLabel,
   explainInvalidFields,
@@ -21,7 +22,7 @@ import {
   TextEntry,
   useOverlayStore,
 } from './index.ts'
-import { renderPage } from './testing.ts'
+import { isDisabled, renderPage } from './testing.ts'
 
 beforeEach(() => {
   document.body.innerHTML = '<button id="before">до</button>'
@@ -139,7 +140,7 @@ test('what the page wants to focus under a dialog gets the focus after it', asyn
 test('a double click does not take the next item out as well', async () => {
   const closed: string[] = []
   const close = (name: string) => (
-    <IconButton icon="close" label={name} onClick={() => closed.push(name)} {...FIRST_CLICK_ONLY} />
+    <IconButton icon="check" label={name} onClick={() => closed.push(name)} {...FIRST_CLICK_ONLY} />
   )
   await renderPage([close('первая'), close('вторая')])
   const click = (name: string, detail: number) =>
@@ -351,5 +352,31 @@ test.each([
   )
   await press('Enter')
   expect(send).toHaveBeenCalledTimes(sent)
-  expect(button('Сохранить').disabled).toBe(sent === 0)
+  expect(isDisabled(button('Сохранить'))).toBe(sent === 0)
+})
+
+test('a button that waits for the user says why to the pointer, the keyboard and screen readers, and does nothing', async () => {
+  const [save, outer] = [vi.fn(), vi.fn()]
+  const show = (disabled: string | false) =>
+    renderPage(
+      <form onSubmit={outer}>
+        <Button type="submit" disabled={disabled} onClick={save}>
+          Сохранить
+        </Button>
+      </form>,
+    )
+  await show('Сначала введите имя')
+  const waiting = button('Сохранить')
+  waiting.focus()
+  expect([document.activeElement === waiting, waiting.getAttribute('aria-description')]).toEqual([
+    true,
+    'Сначала введите имя',
+  ])
+  await act(async () => waiting.click())
+  expect(document.querySelector('[role="tooltip"]')?.textContent).toBe('Сначала введите имя')
+  expect([save.mock.calls.length, outer.mock.calls.length]).toEqual([0, 0])
+
+  await show(false)
+  await act(async () => waiting.click())
+  expect(save).toHaveBeenCalledOnce()
 })

@@ -55,7 +55,7 @@ export function ConnectionForm({ extension: { manifest, connections }, busy, act
           />
         </Field>
       </div>
-      <Button disabled={busy || !secret || !origin} onClick={save}>
+      <Button disabled={busy || ((!secret || !origin) && 'Укажите адрес и ключ')} onClick={save}>
         Сохранить подключение
       </Button>
     </>

@@ -3,7 +3,7 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { button, press, renderPage } from '#pages/kit/ui/testing'
+import { button, isDisabled, press, renderPage } from '#pages/kit/ui/testing'
 import type { ExtensionLogEntry, ExtensionOverview, InstalledExtension } from '#shared/library/items'
 import { ExtensionsSettings } from './extensions-settings.tsx'
 import { newestNotice } from './newest-notice.ts'
@@ -72,7 +72,7 @@ test('one action at a time runs, and the reason of its failure stands over the l
   let refuse = (_: Error) => {}
   control.mockImplementationOnce(() => new Promise((_, reject) => (refuse = reject)))
   await press('Выключить')
-  expect(button('Перезапустить').disabled).toBe(true)
+  expect(isDisabled(button('Перезапустить'))).toBe(true)
   expect(screen.getByText('Выполняется…')).toBeTruthy()
   list = { ...list, extensions: [{ ...calc, enabled: true, active: true }] }
   await act(async () => refuse(new Error('Выключение отменено')))
@@ -93,7 +93,7 @@ test('an extension can be switched off while its own command goes on', async () 
 test('the key of a service leaves the page at once', async () => {
   await open({})
   const field = screen.getByLabelText<HTMLInputElement>('Ключ сервиса', { selector: 'input' })
-  expect(button('Сохранить подключение').disabled).toBe(true)
+  expect(isDisabled(button('Сохранить подключение'))).toBe(true)
   await act(async () => void fireEvent.change(field, { target: { value: 'k-1' } }))
   await press('Сохранить подключение')
   expect(field.value).toBe('')

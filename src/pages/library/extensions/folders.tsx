@@ -11,10 +11,16 @@ export function Folders({ extension: { manifest, workspaceRoots, agentRoots }, b
   return (
     <>
       <div className="extension-actions">
-        <Button disabled={busy || !readsFiles} onClick={() => act('grantRoot')}>
+        <Button
+          disabled={busy || (!readsFiles && 'Расширению не разрешено читать файлы')}
+          onClick={() => act('grantRoot')}
+        >
           Разрешить папку для файлов
         </Button>
-        <Button disabled={busy || !servesAgents} onClick={() => act('grantRoot', { agents: true })}>
+        <Button
+          disabled={busy || (!servesAgents && 'Расширению не разрешено работать с агентами')}
+          onClick={() => act('grantRoot', { agents: true })}
+        >
           Разрешить папку для агентов
         </Button>
         <Button kind="quiet" onClick={() => act('revokeRoots')}>

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Button, Hint, Notice, type Option } from '#pages/kit/ui'
+import { useMarkedPrograms } from '#pages/model/programs'
 import type { ExtensionOverview, ExtensionSelection, InstalledExtension } from '#shared/library/items'
 import { programOptions } from '#shared/programs/harness'
 import type { CardPartProps } from './card-part.ts'
@@ -71,7 +72,12 @@ export function SelectionForm({ list, roots, busy, act }: SelectionFormProps) {
           options={[{ value: '', label: 'Выберите папку' }, ...roots.map((value) => ({ value, label: value }))]}
           onChange={setPicked}
         />
-        <Choice label="Агент" value={engine} options={ENGINES} onChange={(next) => setEngine(next)} />
+        <Choice
+          label="Агент"
+          value={engine}
+          options={useMarkedPrograms(ENGINES)}
+          onChange={(next) => setEngine(next)}
+        />
         <Choice
           label="AI-провайдер"
           value={ai}
@@ -112,7 +118,7 @@ export function SelectionForm({ list, roots, busy, act }: SelectionFormProps) {
         />
       </div>
       <Button
-        disabled={busy || !root}
+        disabled={busy || (!root && 'Сначала выберите проект')}
         onClick={() => act('selection', { root, selection: { engine, ai, network, model } })}
       >
         Применить к новым сессиям

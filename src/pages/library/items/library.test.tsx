@@ -4,7 +4,7 @@ import { screen, within } from '@testing-library/react'
 import { act } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import { button, fill, press, renderPage } from '#pages/kit/ui/testing'
+import { button, fill, isDisabled, press, renderPage } from '#pages/kit/ui/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import type {
@@ -115,7 +115,7 @@ test('an install that fails tells why and keeps what was typed', async () => {
   const { onChanged, shown } = detail()
   await shown
   await press('Установить')
-  expect(button('🔑 Требуется ключ').disabled).toBe(true)
+  expect(isDisabled(button('🔑 Требуется ключ'))).toBe(true)
   await fill('Ключ', 'tok')
   let finish = (_result: InstallResult) => {}
   bridge.libraryInstall.mockReturnValueOnce(new Promise((resolve) => (finish = resolve)))
@@ -163,7 +163,7 @@ test('a removal asks first, and leaves the other places alone', async () => {
   const from = { scope: 'project', workspaceId: 'b', cwd: '/b' }
   expect(bridge.libraryUninstall).toHaveBeenCalledWith({ itemId: item.id, inputs: undefined, ...from })
   await press('Готово')
-  expect([screen.queryByText('Удалить: b'), button('Удалить').disabled]).toEqual([null, false])
+  expect([screen.queryByText('Удалить: b'), isDisabled(button('Удалить'))]).toEqual([null, false])
 })
 
 test('a package that the user declined is not called installed', async () => {
@@ -195,7 +195,7 @@ test('a skill that could not be read is not saved over', async () => {
   bridge.skillsRead.mockResolvedValueOnce(null)
   const onSaved = vi.fn()
   await renderPage(<SkillWizard edit={skill} onSaved={onSaved} onClose={() => {}} />)
-  expect(button('Сохранить').disabled).toBe(true)
+  expect(isDisabled(button('Сохранить'))).toBe(true)
   await press('Повторить')
   await fill('Когда применять', ' Новое ')
   await press('Сохранить')
@@ -273,7 +273,7 @@ test('what was added belongs to the list that was shown, and nothing is added wh
       await fill('Ссылка, команда или конфиг', text)
       const add = screen.queryByRole<HTMLButtonElement>('button', { name: 'Добавить' })
       await act(() => vi.advanceTimersByTimeAsync(250))
-      return add?.disabled
+      return add && isDisabled(add)
     }
     await paste('one')
     await press('Добавить')

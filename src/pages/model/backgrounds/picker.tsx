@@ -68,7 +68,7 @@ export function BackgroundPicker({ target, value, onChange, onClose, inheritHint
   async function importOwn() {
     setError('')
     if (!knows('backgroundsImport')) {
-      setError('Обнови приложение — эта версия не умеет загружать свои фоны')
+      setError('Обновите приложение — эта версия не умеет загружать свои фоны')
       return
     }
     setBusy(true)

@@ -51,6 +51,59 @@ test('the events of 16 ms are one update, and a chat that nobody opened keeps ei
   expect(sessions().views.c?.turns).toHaveLength(400)
 })
 
+const tool = (id: string, size: number, ends = true) => {
+  const call = { turnId: 't', toolId: id }
+  const started = stamped({ type: 'tool.start', ...call, name: 'Bash', verb: '', arg: '', input: {} })
+  return ends ? [started, stamped({ type: 'tool.finish', ...call, ok: true, text: 'я'.repeat(size) })] : [started]
+}
+
+test('of a chat that nobody looks at only the end stays, and what is still under way; it is loaded again when shown', async () => {
+  const chatLoad = vi.fn(async (chatId: string) => ({ ...journal([]), meta: thread(chatId) }))
+  fakeBridge({ chatLoad })
+  const question = {
+    type: 'permission.request',
+    turnId: 't',
+    requestId: 'q',
+    kind: 'command',
+    toolName: 'Bash',
+    title: '',
+  } as const
+  const work = [start('t'), ...tool('long', 0, false), stamped(question)]
+  const outputs = (count: number) => Array.from({ length: count }, (_, at) => tool(`${at}`, 50_000)).flat()
+  const items = () =>
+    sessions()
+      .views.c?.turns.at(-1)
+      ?.items.map(({ id }) => id) ?? []
+  sessions().applyMany([...work, ...outputs(100)])
+  expect(items()).toEqual(['long', 'q', '98', '99'])
+
+  await sessions().open('c', { force: true })
+  sessions().applyMany([...work, ...outputs(100)])
+  expect(items()).toHaveLength(102)
+  for (const other of ['1', '2', '3']) await sessions().open(other)
+  await sessions().open('c')
+  for (const other of ['1', '2', '3']) await sessions().open(other)
+  expect([items().length, chatLoad.mock.calls.filter(([id]) => id === 'c').length]).toEqual([102, 1])
+  await sessions().open('4')
+  expect([items(), sessions().truncated.c]).toEqual([['long', 'q', '98', '99'], true])
+  await sessions().open('c')
+  expect([chatLoad.mock.lastCall?.[0], sessions().truncated.c]).toEqual(['c', false])
+})
+
+test('a chat that was deleted, wherever, leaves nothing in the page', async () => {
+  const bridge = fakeBridge({ chatLoad: async () => journal([start('t')]) })
+  stores.initChatEvents()
+  await sessions().open('c')
+  sessions().setDraft('c', 'черновик')
+  sessions().setError('c', new Error('нет'))
+  bridge.emit('onChatEvent', piece('последнее слово', 5))
+  bridge.emit('onChatsGone', ['c'])
+  vi.advanceTimersByTime(100)
+  const { views, metas, truncated, live, lastError, notes, drafts, attachments, sending } = sessions()
+  const tables = { views, metas, truncated, live, lastError, notes, drafts, attachments, sending }
+  expect(Object.values(tables).flatMap(Object.keys)).toEqual([])
+})
+
 test('a piece is in the next picture, however soon that comes', () => {
   const bridge = fakeBridge({})
   stores.initChatEvents()

@@ -7,7 +7,7 @@ export const mergeLoaded = (loaded: ChatViewRecord, buffered: readonly ChatEvent
 const keyOf = ({ kind, id }: ChatItem): string => `${kind} ${id}`
 
 /** What has been streamed into an item that still runs. */
-function streamedOf(item: ChatItem): string | undefined {
+export function streamedOf(item: ChatItem): string | undefined {
   if (item.kind === 'text') return item.final ? undefined : item.text
   if (item.kind === 'thinking') return item.done ? undefined : item.text
   return item.kind === 'tool' && !item.done ? item.output : undefined

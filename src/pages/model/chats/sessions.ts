@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react'
+import { useMemo } from 'react'
 import { create } from 'zustand'
 import { knows, shareValues } from '#pages/kit/system'
 import { messageOf, without } from '#shared/base'
@@ -14,14 +14,18 @@ import {
   type PermissionDecision,
   reduceChatEvents,
 } from '#shared/programs/chats'
+import { endOf, type Limit } from './kept.ts'
 import { keepStreamed, mergeLoaded } from './merge.ts'
 import { useChatMetas } from './metas.ts'
 import { answersIn, forgetTyped } from './typed.ts'
 import { dropMessage, keepMessage, keptMessages, type Message, withReturned } from './unsent.ts'
 
-/** Turns kept of a chat that was opened or shown, and of one that only runs somewhere. */
-const HOT_TURNS_CAP = 400
-const COLD_TURNS_CAP = 8
+/** Of a chat that the user looks at, or has just left. */
+const OPENED: Limit = { turns: 400, characters: 50_000_000 }
+/** Of one that only runs somewhere. There may be hundreds. */
+const UNSEEN: Limit = { turns: 8, characters: 200_000 }
+/** So many are there at once when the user comes back to them. */
+const OPENED_MAX = 4
 /** Events are applied just before the next picture, or after this time in a window that draws none. */
 const BATCH_MS = 16
 
@@ -59,13 +63,16 @@ interface ChatSessions {
   /** Without a failure, takes the last one away. */
   setError(chatId: string, failure?: unknown): void
   dropNotes(chatId: string): void
+  /** Only when the chat is surely gone: what stands in its input goes too. */
   forget(chatId: string): void
 }
 
 /** Events that came while their chat was loading. */
 const buffers = new Map<string, ChatEvent[]>()
+/** Their views hold what the journal has. */
 const hydrated = new Set<string>()
-const viewed = new Set<string>()
+/** The chats that were opened last, the newest first. */
+let opened: readonly string[] = []
 /** By chat: messages of the page before this one, which stand in the input again. */
 const returned = keptMessages()
 const ofReturned = <T>(part: (message: Message) => T): ByChat<T> =>
@@ -110,9 +117,28 @@ function flush(): void {
   if (events.length > 0) useChatSessions.getState().applyMany(events)
 }
 
-function capped(view: ChatViewRecord): ChatViewRecord {
-  const cap = hydrated.has(view.chatId) || viewed.has(view.chatId) ? HOT_TURNS_CAP : COLD_TURNS_CAP
-  return view.turns.length > cap ? { ...view, turns: view.turns.slice(-cap) } : view
+/** What the page keeps of these chats. */
+function shortened(views: readonly ChatViewRecord[]): Partial<ChatSessions> {
+  const state = useChatSessions.getState()
+  const change = { views: { ...state.views }, truncated: state.truncated }
+  for (const view of views) {
+    const { chatId } = view
+    const isOpened = opened.includes(chatId)
+    const end = endOf(view, isOpened ? OPENED : UNSEEN)
+    change.views[chatId] = end
+    if (end === view) continue
+    if (!isOpened) hydrated.delete(chatId)
+    change.truncated = { ...change.truncated, [chatId]: true }
+  }
+  return change
+}
+
+/** The one that was left longest ago gives its place up. */
+function keepOpened(chatId: string): void {
+  const all = [chatId, ...opened.filter((id) => id !== chatId)]
+  opened = all.slice(0, OPENED_MAX)
+  const left = all.slice(OPENED_MAX).flatMap((id) => useChatSessions.getState().views[id] ?? [])
+  if (left.length > 0) useChatSessions.setState(shortened(left))
 }
 
 export const useChatSessions = create<ChatSessions>()((set, get) => ({
@@ -128,12 +154,13 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   sending: {},
 
   applyMany(events) {
-    const views = { ...get().views }
+    const { views } = get()
+    const changed = new Map<string, ChatViewRecord>()
     let { notes, sending } = get()
     for (const event of events) {
       const { chatId } = event
       buffers.get(chatId)?.push(event)
-      views[chatId] = capped(applyChatEvent(views[chatId] ?? emptyChatView(chatId), event))
+      changed.set(chatId, applyChatEvent(changed.get(chatId) ?? views[chatId] ?? emptyChatView(chatId), event))
       if (event.type === 'turn.start') {
         sending = without(sending, chatId)
         dropTaken(chatId, [event])
@@ -142,10 +169,11 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
         notes = { ...notes, [chatId]: [...new Set(notes[chatId]).add(event.detail)] }
       }
     }
-    set({ views, notes, sending })
+    set({ ...shortened([...changed.values()]), notes, sending })
   },
 
   async open(chatId, { force = false } = {}) {
+    keepOpened(chatId)
     const known = hydrated.has(chatId) && get().views[chatId] && !force
     if (!knows('chatLoad') || buffers.has(chatId) || known) return
     // Between the two flushes the buffer gets exactly the events that came during the request.
@@ -250,7 +278,10 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   dropNotes: (chatId) => set({ notes: without(get().notes, chatId) }),
 
   forget(chatId) {
-    for (const chats of [buffers, hydrated, viewed]) chats.delete(chatId)
+    // What still waits for the next picture would bring the chat back.
+    flush()
+    for (const chats of [buffers, hydrated]) chats.delete(chatId)
+    opened = opened.filter((id) => id !== chatId)
     forgetReturned(chatId)
     forgetTyped((place) => place.startsWith(answersIn(chatId)))
     const ofInput = ['drafts', 'attachments', 'sending'] as const
@@ -299,11 +330,8 @@ export function shareChatInputs(): () => void {
 const useQuestion = (chatId: string | undefined): string | undefined =>
   useChatMetas(({ metas }) => metas.find(({ id }) => id === chatId)?.question)
 
-/** For a screen that shows the chat: from now on its view keeps more than the newest turns. */
+/** For a screen that has opened the chat. */
 export function useChatView(chatId: string | undefined): ChatViewRecord | undefined {
-  useEffect(() => {
-    if (chatId) viewed.add(chatId)
-  }, [chatId])
   const view = useChatSessions(({ views }) => (chatId ? views[chatId] : undefined))
   const turn = useChatSessions(({ sending }) => (chatId ? sending[chatId] : undefined))
   const question = useQuestion(chatId)
@@ -341,7 +369,7 @@ export function useChatStatus(chatId: string | undefined): ChatStatus | undefine
 
 let end: (() => void) | undefined
 
-/** Follows the events of all chats. */
+/** Follows the events of all chats, and lets go of those that are deleted, wherever that was done. */
 export function initChatEvents(): () => void {
   if (end) return end
   const unsubscribe = yelto.onChatEvent((event) => {
@@ -350,8 +378,10 @@ export function initChatEvents(): () => void {
     timer = setTimeout(flush, BATCH_MS)
   })
   if (!unsubscribe) return () => {}
+  const unsubscribeGone = yelto.onChatsGone((ids) => ids.forEach(useChatSessions.getState().forget))
   end = () => {
     unsubscribe()
+    unsubscribeGone?.()
     flush()
     end = undefined
   }

@@ -62,7 +62,6 @@ export const useThreads = create<Threads>()((set, get) => ({
 
   remove(id) {
     useChatMetas.getState().remove(id)
-    useChatSessions.getState().forget(id)
     yelto.chatDelete(id).catch(takeBack)
   },
 

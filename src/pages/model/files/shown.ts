@@ -1,7 +1,6 @@
 import { create } from 'zustand'
 import { type Common, shareValues } from '#pages/kit/system'
-import { findPane } from '#pages/model/records'
-import { useStore } from '#pages/model/workspaces'
+import { whenPanesGo } from '#pages/model/workspaces'
 
 /** A new object for every time that somebody asks for the file. */
 export interface ShownFile {
@@ -31,11 +30,8 @@ export function shareShownFiles(): () => void {
     if (path === undefined) forget(paneId)
     else useShownFiles.setState({ [paneId]: { path } })
   })
-  const unsubscribe = useStore.subscribe(({ workspaces }, before) => {
-    if (workspaces === before.workspaces) return
-    for (const paneId of Object.keys(useShownFiles.getState())) {
-      if (findPane(before.workspaces, paneId) && !findPane(workspaces, paneId)) forget(paneId)
-    }
+  const unsubscribe = whenPanesGo((paneId) => {
+    if (useShownFiles.getState()[paneId]) forget(paneId)
   })
   return () => {
     unsubscribe()

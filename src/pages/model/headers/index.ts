@@ -1,2 +1,2 @@
 export { Gauges } from './gauges.tsx'
-export { ScreenHeader } from './screen-header.tsx'
+export { ScreenActions, ScreenActionsSlot } from './screen-actions.tsx'

@@ -1,5 +1,5 @@
 import type { LayoutNode } from '#shared/window/state'
-import { chooseShape, isGrid } from './even-grid.ts'
+import { chooseShape } from './even-grid.ts'
 import {
   balance,
   type GridModel,
@@ -112,47 +112,5 @@ export function removeFromAutoGrid(
   if (row.ids.length === 0) removeRow(model, at)
   else if (model.rows.length > targetRows(left, b, m)) dissolveRow(model, at)
   balance(model, Math.min(at, model.rows.length - 1))
-  return toTree(model)
-}
-
-export type Side = 'left' | 'right' | 'top' | 'bottom'
-
-export interface MovedTree {
-  tree: LayoutNode | null
-  /** Whether the tree still counts as an automatic grid. */
-  auto: boolean
-}
-
-/** Puts a pane beside another. An automatic grid stays one; any other tree halves the target's place. */
-export function movePane(tree: Tree, src: string, target: string, side: Side, auto: boolean): MovedTree {
-  const ids = collectPaneIds(tree)
-  if (!tree || src === target || !ids.includes(src) || !ids.includes(target)) return { tree: tree ?? null, auto }
-  const before = side === 'left' || side === 'top'
-  const sideways = side === 'left' || side === 'right'
-  if (auto && isGrid(tree)) return { tree: moveInGrid(toModel(tree)!, src, target, sideways, before), auto }
-  const rest = removePaneFromLayout(tree, src)
-  if (!rest) return { tree, auto }
-  return { tree: splitPaneEven(rest, target, src, sideways ? 'row' : 'column', before), auto: false }
-}
-
-function moveInGrid(
-  model: GridModel,
-  src: string,
-  target: string,
-  sideways: boolean,
-  before: boolean,
-): LayoutNode | null {
-  const from = rowIndex(model, src)
-  const source = model.rows[from]!
-  removeFromRow(source, source.ids.indexOf(src))
-  if (source.ids.length === 0) removeRow(model, from)
-  const to = rowIndex(model, target)
-  const row = model.rows[to]!
-  if (sideways) {
-    insertInRow(row, row.ids.indexOf(target) + (before ? 0 : 1), src)
-    if (row !== source) balance(model, to)
-  } else {
-    insertRow(model, before ? to : to + 1, { ids: [src], sizes: [1] })
-  }
   return toTree(model)
 }

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { addToAutoGrid, movePane, removeFromAutoGrid, smartSplit } from './auto-grid.ts'
+import { addToAutoGrid, removeFromAutoGrid, smartSplit } from './auto-grid.ts'
 import { balancedRows, buildGrid, chooseShape, gridRows, isGrid } from './even-grid.ts'
 import { minSplitCellPx, paneSizeFor, termMetrics } from './metrics.ts'
 import { migrateGridHeights, normalizeLayout } from './repair-tree.ts'
@@ -69,24 +69,9 @@ describe('an automatic grid', () => {
   ])('%s without %s in %i × %i', (before, id, width, height, after) => {
     expect(picture(removeFromAutoGrid(grid(before), id, { width, height }))).toBe(after)
   })
-
-  it.each([
-    ['a', 'e', 'right', 'bcd/eaf'],
-    ['a', 'e', 'top', 'bc/a/def'],
-    ['c', 'a', 'right', 'acb/def'],
-    ['f', 'a', 'left', 'fab/cde'],
-  ] as const)('moves %s beside %s on the %s', (src, target, side, after) => {
-    const moved = movePane(grid('abc/def'), src, target, side, true)
-    expect([picture(moved.tree), moved.auto]).toEqual([after, true])
-  })
 })
 
-it('edits a tree that is no grid in place', () => {
-  const moved = movePane(grid('abc'), 'a', 'c', 'top', false)
-  expect([picture(moved.tree), moved.auto]).toEqual(['b(a/c)', false])
-  const tree = grid('ab')
-  expect(movePane(tree, 'a', 'a', 'top', true).tree).toBe(tree)
-  expect(movePane(tree, 'a', 'x', 'top', true).tree).toBe(tree)
+it('cuts a pane where a tree is no grid', () => {
   const handMade = row('r', [grid('a/b'), leaf('c')])
   expect(picture(smartSplit(handMade, 'n', { width: 3000, height: 900 }))).toBe('(a/b)cn')
 })

@@ -1,5 +1,5 @@
 export { areaBounds, boundsOf, canvasPlacementBounds, rememberAreaBounds } from './area.ts'
-export { addToAutoGrid, movePane, removeFromAutoGrid, type Side } from './auto-grid.ts'
+export { addToAutoGrid, removeFromAutoGrid } from './auto-grid.ts'
 export { moveRect, RESIZE_HANDLES, resizeRect } from './canvas-window.ts'
 export { ColumnGrip } from './column-grip.tsx'
 export { buildGrid, layoutFromPanes } from './even-grid.ts'
@@ -37,6 +37,15 @@ export {
   resizeSplit,
   type SplitResizer,
 } from './split-geometry.ts'
-export { collectPaneIds, firstPaneId, updateSplitSizes } from './split-tree.ts'
+export {
+  collectPaneIds,
+  type Direction,
+  type DropPlace,
+  firstPaneId,
+  movePane,
+  type Side,
+  splitPaneEven,
+  updateSplitSizes,
+} from './split-tree.ts'
 export { geomsFromLayout, gridGeoms, seedRect } from './tile-windows.ts'
-export { closePaneInLayout, insertEqualGrid, isAutoGrid } from './workspace-tree.ts'
+export { closePaneInLayout, insertEqualGrid } from './workspace-tree.ts'

@@ -103,3 +103,24 @@ export function collectPaneIds(node: LayoutNode | null | undefined): string[] {
 }
 
 export const firstPaneId = (node: LayoutNode | null | undefined): string | undefined => collectPaneIds(node)[0]
+
+export type Side = 'left' | 'right' | 'top' | 'bottom'
+
+/** Beside a pane, or in its middle: the two then change places. */
+export type DropPlace = Side | 'middle'
+
+/** The tree with a pane at another place, where nothing else moves without need. The same tree, when it lacks one of them. */
+export function movePane(tree: LayoutNode, paneId: string, target: string, place: DropPlace): LayoutNode {
+  const ids = collectPaneIds(tree)
+  if (paneId === target || !ids.includes(paneId) || !ids.includes(target)) return tree
+  if (place === 'middle') return exchanged(tree, paneId, target)
+  const direction = place === 'left' || place === 'right' ? 'row' : 'column'
+  const rest = removePaneFromLayout(tree, paneId)
+  return rest ? splitPaneEven(rest, target, paneId, direction, place === 'left' || place === 'top') : tree
+}
+
+function exchanged(node: LayoutNode, a: string, b: string): LayoutNode {
+  if (node.type === 'split') return mapChildren(node, (child) => exchanged(child, a, b))
+  if (node.paneId !== a && node.paneId !== b) return node
+  return { type: 'pane', paneId: node.paneId === a ? b : a }
+}

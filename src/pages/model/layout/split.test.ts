@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { resizeRect } from './canvas-window.ts'
 import { collectResizers, computeRects, findCorners, paneInPlaceOf, resizeSplit } from './split-geometry.ts'
-import { appendPane, removePaneFromLayout, splitPaneEven } from './split-tree.ts'
+import { appendPane, type DropPlace, movePane, removePaneFromLayout, splitPaneEven } from './split-tree.ts'
 import { grid, leaf, picture, row } from './testing.ts'
 
 const sizesOf = (tree: ReturnType<typeof removePaneFromLayout>) => (tree?.type === 'split' ? tree.sizes : undefined)
@@ -36,6 +36,21 @@ it('removes panes and closes up', () => {
   expect(removePaneFromLayout(leaf('a'), 'a')).toBeNull()
   const rest = removePaneFromLayout(row('r', [leaf('a'), leaf('b'), leaf('c')], [0.25, 0.25, 0.5]), 'a')
   expect(sizesOf(rest)).toEqual([1 / 3, 2 / 3])
+})
+
+it.each<[string, string, string, DropPlace, string]>([
+  ['ab/cd', 'c', 'b', 'right', 'abc/d'],
+  ['ab/cd', 'c', 'b', 'bottom', 'a(b/c)/d'],
+  ['ab/cd', 'a', 'd', 'top', 'b/c(a/d)'],
+  ['ab/cd', 'a', 'd', 'middle', 'db/ca'],
+  ['ab', 'a', 'b', 'left', 'ab'],
+])('in %s, %s on %s at its %s gives %s', (before, id, target, place, after) => {
+  expect(picture(movePane(grid(before), id, target, place))).toBe(after)
+})
+
+it('stays as it is when a pane is moved onto itself, or one of the two is gone', () => {
+  const tree = grid('ab')
+  for (const target of ['a', 'gone']) expect(movePane(tree, 'a', target, 'top')).toBe(tree)
 })
 
 it('lays a tree out in whole pixels without drift', () => {

@@ -6,7 +6,7 @@ import { layoutMetrics } from './metrics.ts'
 import { collectPaneIds, equalizeSizes, removePaneFromLayout } from './split-tree.ts'
 
 /** Whether closing a pane may rebalance the rows; false once the user made a tree that no grid can express. */
-export const isAutoGrid = (workspace: Pick<Workspace, 'layout' | 'layoutAuto'>): boolean =>
+const isAutoGrid = (workspace: Pick<Workspace, 'layout' | 'layoutAuto'>): boolean =>
   workspace.layoutAuto !== false && isGrid(workspace.layout)
 
 /** Closing a pane resets every dragged size of the workspace. */

@@ -27,6 +27,8 @@ export interface ChromeState {
   /** The text that the palette opens with. */
   paletteQuery: string
   promptsOpen: boolean
+  /** The check of the programs that the application needs. */
+  programsOpen: boolean
   wsModal: WorkspaceModal | null
   returnInfo: ReturnInfo | null
 
@@ -41,6 +43,7 @@ export interface ChromeState {
   openPalette(query?: string): void
   closePalette(): void
   setPromptsOpen(open: boolean): void
+  setProgramsOpen(open: boolean): void
   setWsModal(modal: WorkspaceModal | null): void
 }
 
@@ -61,6 +64,7 @@ export const useChromeStore = create<ChromeState>()((set, get) => ({
   paletteOpen: false,
   paletteQuery: '',
   promptsOpen: false,
+  programsOpen: false,
   wsModal: null,
   returnInfo: null,
 
@@ -97,6 +101,7 @@ export const useChromeStore = create<ChromeState>()((set, get) => ({
   openPalette: (paletteQuery = '') => set({ paletteOpen: true, paletteQuery }),
   closePalette: () => set({ paletteOpen: false }),
   setPromptsOpen: (promptsOpen) => set({ promptsOpen }),
+  setProgramsOpen: (programsOpen) => set({ programsOpen }),
   setWsModal: (wsModal) => set({ wsModal }),
 }))
 

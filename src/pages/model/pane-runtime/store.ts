@@ -25,6 +25,8 @@ interface PaneRuntimeStore {
   clearExit(paneId: string): void
   noteAsleep(paneId: string): void
   clearAsleep(paneId: string): void
+  /** The pane is gone. */
+  forget(paneId: string): void
 }
 
 let windows: BroadcastChannel | undefined
@@ -61,6 +63,12 @@ export const usePaneRuntimeStore = create<PaneRuntimeStore>()((set) => ({
       return { exited, asleep: { ...state.asleep, [paneId]: true } }
     }),
   clearAsleep: (paneId) => set((state) => (state.asleep[paneId] ? { asleep: without(state.asleep, paneId) } : state)),
+  forget: (paneId) =>
+    set(({ runtime, exited, asleep }) => ({
+      runtime: without(runtime, paneId),
+      exited: without(exited, paneId),
+      asleep: without(asleep, paneId),
+    })),
 }))
 
 const takeOptions = (paneId: string, options: PaneRuntime): void =>

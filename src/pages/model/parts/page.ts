@@ -80,11 +80,12 @@ export type DrawerPanel =
   /** Of the window's workspace, and mounted anew for another one. Its folder is empty until one is chosen. */
   { of: 'workspace'; View: ComponentType<{ workspace: Workspace }> } | { of: 'all'; View: ComponentType }
 
-/** A strip below the panes of a workspace, which the user switches on in the workspace's menu. */
+/** A strip below the panes of a workspace. */
 export interface WorkspaceFoot {
-  /** Draws nothing while it is off. */
+  /** Draws nothing while there is nothing to show. */
   View: ComponentType<{ workspace: Workspace }>
-  menuItem(workspaceId: string): MenuItem
+  /** For one that the user switches on and off in the workspace's menu. */
+  menuItem?(workspaceId: string): MenuItem
 }
 
 export interface SidebarSection {

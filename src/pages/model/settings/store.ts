@@ -8,6 +8,8 @@ const RENDERER_DEFAULTS: AppSettings = { ...defaults, shotHotkey: defaultShotHot
 
 /** Typing and dragging give one save, of the changed keys only. */
 const DEBOUNCE_MS = 400
+/** A disk may be full for a while. */
+const RETRY_MS = 10_000
 
 type Change = Partial<AppSettings>
 
@@ -59,6 +61,7 @@ async function save(change: Change, revision: number): Promise<void> {
     // A key that was changed again has its newer value pending, or already in a later save.
     const unsaved = Object.entries(change).filter(([key]) => editedAt.get(key)! <= revision)
     pending = { ...Object.fromEntries(unsaved), ...pending }
+    persistIn(RETRY_MS)
     const reason = messageOf(error)
     useSettingsStore.setState({ saveError: `Настройки не сохранены. ${reason}` })
     throw error
@@ -82,6 +85,13 @@ function persistPending(): Promise<void> {
   })
 }
 
+function persistIn(ms: number): void {
+  clearTimeout(timer)
+  timer = setTimeout(() => {
+    persistPending().catch((error) => console.error('[settings] сохранение не удалось:', error))
+  }, ms)
+}
+
 export const useSettingsStore = create<SettingsState>()((set) => ({
   settings: RENDERER_DEFAULTS,
   loaded: false,
@@ -102,10 +112,7 @@ export const useSettingsStore = create<SettingsState>()((set) => ({
     for (const key of Object.keys(change)) editedAt.set(key, editRevision)
     pending = { ...pending, ...change }
     set(({ settings }) => ({ settings: { ...settings, ...change } }))
-    clearTimeout(timer)
-    timer = setTimeout(() => {
-      persistPending().catch((error) => console.error('[settings] сохранение не удалось:', error))
-    }, DEBOUNCE_MS)
+    persistIn(DEBOUNCE_MS)
   },
   flush: persistPending,
 }))

@@ -1,11 +1,14 @@
 // @vitest-environment happy-dom
 
+import { screen } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { press } from '#pages/kit/ui/testing'
+import { pane, workspace } from '#pages/model/workspaces/testing'
 import { type AgentStatusEvent, START_QUESTION } from '#shared/programs/harness'
 import { cleanAnswer } from './activity.ts'
 import { initAgentStatuses, useAgentStatusStore } from './store.ts'
-import { workspaceStatus, workspaceStatusCounts, workspaceTitle } from './workspace-status.ts'
+import { confirmArchive, workspaceStatus, workspaceStatusCounts, workspaceTitle } from './workspace-status.ts'
 
 const store = () => useAgentStatusStore.getState()
 const event = (
@@ -75,4 +78,20 @@ test.each([
 test('an answer becomes one short line', () => {
   expect(cleanAnswer('⏺  Готово:\n\n  всё -- зелёное ')).toBe('Готово: всё -- зелёное')
   expect(cleanAnswer('а'.repeat(500))).toHaveLength(240)
+})
+
+test.each<[string, AgentStatusEvent['status'] | undefined, string, RegExp | undefined]>([
+  ['an agent at work', 'working', '', /агенты ещё работают или ждут вас \(1\)/],
+  ['a program in a terminal', undefined, 'node', /ещё идёт работа: node/],
+  ['nothing at work', 'idle', '', undefined],
+])('an archive with %s', async (_, status, program, question) => {
+  fakeBridge({ ptyProgram: async () => program })
+  if (status) store().apply(event(status, 1))
+  const answer = confirmArchive(workspace('w', [pane('a', { agent: 'claude' }), pane('b')]))
+  if (question) {
+    const dialog = await screen.findByRole('alertdialog')
+    expect(dialog.textContent).toMatch(question)
+    await press('Отмена')
+  }
+  expect(await answer).toBe(!question)
 })

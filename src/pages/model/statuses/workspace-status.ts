@@ -3,6 +3,7 @@ import { askUser } from '#pages/kit/ui'
 import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
 import type { Workspace } from '#shared/window/state'
 import { useAgentStatusStore } from './store.ts'
+import { programInTerminal } from './terminal-program.ts'
 
 export const AGENT_STATUS_TITLES: Readonly<Record<AgentStatus, string>> = {
   working: 'Агент работает',
@@ -69,15 +70,16 @@ export function workspaceTitle(status: AgentStatus, counts?: StatusCounts): stri
   return parts.join(' · ') || AGENT_STATUS_TITLES[status]
 }
 
-/** Asks before an archive that would cut agents off in their work. */
-export function confirmArchive(workspace: Workspace): boolean | Promise<boolean> {
+/** Asks before an archive that would cut agents or the user's own programs off in their work. */
+export async function confirmArchive(workspace: Workspace): Promise<boolean> {
   const { statuses } = useAgentStatusStore.getState()
   const { working, waiting } = workspaceStatusCounts(statuses, paneIdsOf(workspace))
   const busy = working + waiting
-  if (busy === 0) return true
-  return askUser({
-    text: `В воркспейсе «${workspace.name}» агенты ещё работают или ждут вас (${busy}). Архивация остановит их процессы и оборвёт текущий ход. Отправить в архив?`,
-    confirm: 'В архив',
-    danger: true,
-  })
+  const programs = busy > 0 ? [] : (await Promise.all(workspace.panes.map(programInTerminal))).filter(Boolean)
+  if (busy + programs.length === 0) return true
+  const text =
+    busy > 0
+      ? `В воркспейсе «${workspace.name}» агенты ещё работают или ждут вас (${busy}). Архивация остановит их процессы и оборвёт текущий ход. Отправить в архив?`
+      : `В терминалах воркспейса «${workspace.name}» ещё идёт работа: ${programs.join(', ')}. Архивация её остановит. Отправить в архив?`
+  return askUser({ text, confirm: 'В архив', danger: true })
 }

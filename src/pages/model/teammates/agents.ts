@@ -53,6 +53,12 @@ const findChat = (id: string) => useChatMetas.getState().metas.find((meta) => me
 
 const showTeam = () => useChromeStore.getState().setAgentSurface('team')
 
+/** Its chats tell for themselves that they are gone. */
+function forgetAgent(id: string): void {
+  ofWindow.write(`yelto.agentChat.${id}`, null)
+  useChatSessions.getState().forget(`agent:${id}`)
+}
+
 const keptAgent = ofWindow.read('yelto.activeAgent') || null
 
 // The chat that is shown is loaded by its screen, so the start does not pay for it.
@@ -66,8 +72,10 @@ export const useAgents = create<Agents>()((set, get) => ({
   activeChat: keptAgent ? { [keptAgent]: ofWindow.read(`yelto.agentChat.${keptAgent}`) } : {},
 
   setAll(agents) {
+    const isGone = (id: string) => !agents.some((agent) => agent.id === id)
+    for (const { id } of get().agents) if (isGone(id)) forgetAgent(id)
     const { activeId } = get()
-    const gone = !!activeId && !agents.some(({ id }) => id === activeId)
+    const gone = !!activeId && isGone(activeId)
     if (gone) ofWindow.write('yelto.activeAgent', null)
     set({ agents, loaded: true, activeId: gone ? null : activeId })
   },
@@ -118,11 +126,9 @@ export const useAgents = create<Agents>()((set, get) => ({
     const { agents, activeId, select } = get()
     set({ agents: agents.filter((agent) => agent.id !== id) })
     if (activeId === id) select(null)
-    const chats = chatsOf(useChatMetas.getState().metas, id).map((chat) => chat.id)
     try {
       await yelto.agentDelete(id)
-      ofWindow.write(`yelto.agentChat.${id}`, null)
-      for (const key of [`agent:${id}`, ...chats]) useChatSessions.getState().forget(key)
+      forgetAgent(id)
     } catch (failure) {
       // The agent is still there with all that belongs to it.
       await loadAgents()
@@ -158,7 +164,6 @@ export const useAgents = create<Agents>()((set, get) => ({
   deleteChat(chatId) {
     const agentId = findChat(chatId)?.agentId
     useChatMetas.getState().remove(chatId)
-    useChatSessions.getState().forget(chatId)
     if (agentId && get().activeChat[agentId] === chatId) {
       get().openChat(agentId, chatsOf(useChatMetas.getState().metas, agentId)[0]?.id ?? null)
     }

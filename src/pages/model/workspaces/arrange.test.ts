@@ -38,7 +38,7 @@ it('moves a pane in the tree', async () => {
   expect(events).toEqual([])
   get().movePane('A', 'c', 'a', 'left')
   expect(collectPaneIds(ws('A').layout)).toEqual(['c', 'a', 'b'])
-  expect(ws('A')).toMatchObject({ activePaneId: 'c', layoutAuto: undefined })
+  expect(ws('A')).toMatchObject({ activePaneId: 'c', layoutAuto: false })
   expect(events).toEqual([['pane_moved', { mode: 'left' }]])
 })
 

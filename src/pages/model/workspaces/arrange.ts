@@ -3,11 +3,10 @@ import {
   areaBounds,
   buildGrid,
   collectPaneIds,
+  type DropPlace,
   geomsFromLayout,
-  isAutoGrid,
   layoutMetrics,
   movePane,
-  type Side,
   updateSplitSizes,
 } from '#pages/model/layout'
 import { patchPane, sameRect, syncTiledCanvas, withGeoms } from '#pages/model/records'
@@ -18,7 +17,8 @@ import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './
 export interface ArrangeActions {
   setActivePane(workspaceId: string, paneId: string): void
   toggleMaximizedPane(workspaceId: string, paneId: string): void
-  movePane(workspaceId: string, paneId: string, targetId: string, side: Side): void
+  /** What the user arranges stays so when panes close. */
+  movePane(workspaceId: string, paneId: string, targetId: string, place: DropPlace): void
   /** Lays all panes out again as an even grid. */
   fitWorkspacePanes(workspaceId: string): void
   /** Fits a canvas that follows the tiles to its new size. */
@@ -120,21 +120,20 @@ export function arrangeActions(set: SetStore, get: GetStore): ArrangeActions {
       record('pane_maximize', { on })
     },
 
-    movePane(workspaceId, paneId, targetId, side) {
-      const workspace = workspaceById(get(), workspaceId)
-      if (!workspace) return
-      const { tree, auto } = movePane(workspace.layout, paneId, targetId, side, isAutoGrid(workspace))
-      if (!tree || tree === workspace.layout) return
+    movePane(workspaceId, paneId, targetId, place) {
+      const before = workspaceById(get(), workspaceId)?.layout
+      const layout = before && movePane(before, paneId, targetId, place)
+      if (!layout || layout === before) return
       changeWorkspace(set, workspaceId, (present) => ({
         ...present,
-        layout: tree,
-        layoutAuto: auto ? undefined : false,
+        layout,
+        layoutAuto: place === 'middle' ? present.layoutAuto : false,
         activePaneId: paneId,
         maximizedPaneId: undefined,
         updatedAt: Date.now(),
       }))
       get().persist()
-      record('pane_moved', { mode: side })
+      record('pane_moved', { mode: place })
     },
 
     fitWorkspacePanes(workspaceId) {

@@ -1,8 +1,11 @@
 export { lastAgentPane, shareLastAgentPanes } from './arrange.ts'
-export { useProjectFolders } from './folders.ts'
+export { dropPreparedFolder, useProjectFolders } from './folders.ts'
+export { whenPanesGo } from './gone-panes.ts'
 export { mainCanvasSize } from './main-canvas.ts'
+export { nameByFolder } from './naming.ts'
 export type { LaunchSpec } from './pane-records.ts'
 export { paneActions } from './panes.ts'
+export { UNNAMED } from './screens.ts'
 export type { Screen, StoreState, WorkspaceStore } from './state.ts'
 export {
   drawsWorkspace,

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { collectPaneIds } from '#pages/model/layout'
+import { buildGrid, collectPaneIds, computeRects } from '#pages/model/layout'
 import { openWindow, pane, workspace } from './testing.ts'
 
 const UUID = '0195f0a0-1111-7222-8333-444455556666'
@@ -54,6 +54,21 @@ describe('workspaces', () => {
     expect(ws(id)).toMatchObject({ root: '/chosen', folderSetupPending: false })
   })
 
+  it('are named like their folder as soon as they are used, unless they have a name', async () => {
+    const unnamed = { name: 'Новый воркспейс' }
+    const old = { ...unnamed, root: '/lib/project-0195f0a0-1111-7222-8333-444455556666' }
+    const { get, ws, nameByFolder } = await openWindow({
+      workspaces: [workspace('A'), workspace('old', [pane('a')], old)],
+    })
+    nameByFolder()
+    const [prepared, chosen] = [1, 2].map(() => get().createWorkspace({ ...unnamed, root: '', panes: [] }))
+    get().setWorkspaceRoot(prepared!, '/lib/project-1', true)
+    expect(ws(prepared!).name).toBe(unnamed.name)
+    get().addPane(prepared!, 'shell')
+    get().setWorkspaceRoot(chosen!, '/work/shop')
+    expect(get().workspaces.map(({ name }) => name)).toEqual(['A', unnamed.name, 'project-1', 'shop'])
+  })
+
   it('are named, coloured and ordered', async () => {
     const { get, ws } = await openWindow({ workspaces: ['A', 'B', 'C'].map((id) => workspace(id)) })
     get().setWorkspaceEmoji('A', ' 👨‍👩‍👧 семья')
@@ -103,6 +118,28 @@ describe('panes', () => {
     const last = get().addPane('A', 'shell', 'grid', '', '', undefined, { nextTo: 'a' })
     expect(collectPaneIds(ws('A').layout)).toEqual(['a', beside, 'b', 'c', last])
     expect([ws('A').activePaneId, ws('A').maximizedPaneId]).toEqual([last, undefined])
+  })
+
+  it.each([
+    ['row', 300, 200],
+    ['column', 600, 100],
+  ] as const)('divide the place of another as a %s, and leave the rest alone', async (direction, w, h) => {
+    const layout = buildGrid(['a', 'b', 'c', 'd'])
+    const panes = ['a', 'b', 'c', 'd'].map((id) => pane(id))
+    const { get, ws } = await openWindow({ workspaces: [workspace('A', panes, { layout, activePaneId: 'd' })] })
+    const places = () => computeRects(ws('A').layout, 1200, 400, 0).panes.map(({ paneId, ...place }) => [paneId, place])
+    const before = places()
+    const fresh = get().addPane('A', 'shell', direction, '', '', undefined, { splits: direction })
+    const now = Object.fromEntries(places())
+    expect(Object.entries(now).slice(0, 2)).toEqual(before.slice(0, 2))
+    expect(now[fresh]).toEqual({
+      x: 1200 - (direction === 'row' ? 400 : 600),
+      y: 400 - h,
+      w: direction === 'row' ? 400 : w,
+      h,
+    })
+    get().removePane('A', fresh)
+    expect(places()).toEqual(before)
   })
 
   it('close up when one goes', async () => {

@@ -1,4 +1,4 @@
-import { areaBounds, closePaneInLayout, paneInPlaceOf } from '#pages/model/layout'
+import { areaBounds, closePaneInLayout, type Direction, paneInPlaceOf } from '#pages/model/layout'
 import { newPaneGeom, syncTiledCanvas } from '#pages/model/records'
 import { HARNESS_CAPS, type HarnessId, harnessOf, newOpencodeSessionId } from '#shared/programs/harness'
 import {
@@ -22,6 +22,8 @@ export interface LaunchSpec {
   effort?: string
   /** The pane beside which the new one is placed, in any mode but "grid". */
   nextTo?: string
+  /** Divides the place of the active pane in this direction, instead of laying all panes out anew. */
+  splits?: Direction
 }
 
 export const titleFor = (agent: PaneKind, title: string | undefined): string => title?.trim() || AGENT_TITLES[agent]

@@ -1,5 +1,13 @@
 import { record } from '#pages/kit/system'
-import { areaBounds, firstPaneId, insertEqualGrid, layoutMetrics, normalizeLayout } from '#pages/model/layout'
+import {
+  areaBounds,
+  type Direction,
+  firstPaneId,
+  insertEqualGrid,
+  layoutMetrics,
+  normalizeLayout,
+  splitPaneEven,
+} from '#pages/model/layout'
 import { activePaneId, newPaneGeom, patchWorkspace, syncTiledCanvas } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { folderKey } from '#shared/base'
@@ -73,14 +81,15 @@ const repaired = (workspace: Workspace): Workspace => ({
   ),
 })
 
-/** The workspace with one more pane, beside the target in a new even grid. */
-const withPane = (workspace: Workspace, pane: Pane, target: string | undefined): Workspace => ({
-  ...workspace,
-  panes: [...workspace.panes, pane],
-  layout: insertEqualGrid(workspace, pane.id, target),
-  layoutAuto: undefined,
-  updatedAt: Date.now(),
-})
+/** The workspace with one more pane, beside the target: in a new even grid, or in a part of the target's place. */
+function withPane(workspace: Workspace, pane: Pane, target: string | undefined, splits?: Direction): Workspace {
+  const { layout } = workspace
+  const place =
+    splits && layout && target
+      ? { layout: splitPaneEven(layout, target, pane.id, splits), layoutAuto: false as const }
+      : { layout: insertEqualGrid(workspace, pane.id, target), layoutAuto: undefined }
+  return { ...workspace, ...place, panes: [...workspace.panes, pane], updatedAt: Date.now() }
+}
 
 /** A pane that takes the focus ends the full-area view of another, or it would stand unseen behind it. */
 const focused = (workspace: Workspace, paneId: string): Workspace =>
@@ -115,7 +124,7 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
       const { activePaneId, panes, layout } = workspace
       const beside = panes.some(({ id }) => id === spec.nextTo) ? spec.nextTo : (activePaneId ?? firstPaneId(layout))
       const next = {
-        ...withPane(workspace, pane, mode === 'grid' ? activePaneId : beside),
+        ...withPane(workspace, pane, mode === 'grid' ? activePaneId : beside, spec.splits),
         folderSetupPending: false,
       }
       changeWorkspace(set, workspaceId, () => (spec.activate === false ? behind : focused)(next, pane.id, present))

@@ -2,6 +2,9 @@ import { record } from '#pages/kit/system'
 import { closeSettings, showCodeScreen } from '#pages/model/modes'
 import type { GetStore, SetStore } from './state.ts'
 
+/** The name of a workspace before anybody has given it one. */
+export const UNNAMED = 'Новый воркспейс'
+
 export interface ScreenActions {
   openDashboard(): void
   /** Creates a workspace that asks for its folder. */
@@ -27,7 +30,7 @@ export const screenActions = (set: SetStore, get: GetStore): ScreenActions => ({
   },
   openNewWorkspace() {
     leaveSettings()
-    get().gotoWorkspace(get().createWorkspace({ name: 'Новый воркспейс', root: '', panes: [] }))
+    get().gotoWorkspace(get().createWorkspace({ name: UNNAMED, root: '', panes: [] }))
   },
   openLibrary() {
     set({ screen: 'library' })

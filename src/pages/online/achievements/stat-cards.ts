@@ -1,3 +1,4 @@
+import { fmtCount } from '#pages/kit/format'
 import type { StatsDisplay } from '#shared/online/statistics'
 
 interface StatRow {
@@ -20,21 +21,12 @@ export const STAT_CARDS: readonly StatRow[] = [
   { key: 'total_hours', label: 'Часов в работе' },
   { key: 'sessions', label: 'Сессий' },
   { key: 'avg_session_min', label: 'Сессия в среднем, мин' },
-  { key: 'workspaces', label: 'Воркспейсов' },
+  { key: 'workspaces', label: 'Воркспейсов создано' },
   { key: 'favorite_agent', label: 'Любимый агент', accent: true },
   { key: 'busiest_weekday', label: 'Пиковый день' },
   { key: 'days_since_first', label: 'Дней с первого входа' },
   { key: 'voice_chars', label: 'Символов голосом' },
 ]
 
-const inUnits = (value: number, unit: number, sign: string): string =>
-  (value / unit).toFixed(value < 10 * unit ? 1 : 0) + sign
-
 /** A value short enough for its card. */
-export function fmt(value: number | string): string {
-  if (typeof value === 'string') return value
-  if (!Number.isFinite(value)) return '0'
-  if (value >= 1_000_000) return inUnits(value, 1_000_000, 'M')
-  if (value >= 1000) return inUnits(value, 1000, 'k')
-  return String(Math.round(value * 10) / 10)
-}
+export const fmt = (value: number | string): string => (typeof value === 'string' ? value : fmtCount(value))

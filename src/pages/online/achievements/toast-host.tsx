@@ -1,17 +1,34 @@
-import { useEffect } from 'react'
-import { tip } from '#pages/kit/ui'
+import { useEffect, useState } from 'react'
+import { isTyping } from '#pages/kit/keyboard'
+import { AIMED_CLICKS_ONLY, tip } from '#pages/kit/ui'
 import { TIER_LABEL } from './tiers.ts'
+import { freePlace, type ToastPlace } from './toast-place.ts'
 import { TOAST_MS, type Toast, useToastStore } from './toasts.ts'
 import './achievements.css'
 
+/** How soon a toast notices that the user has begun to type, or has stopped. */
+const LOOK_MS = 250
+
+/** Shows while nobody types and there is room for it; only that counts as its time. */
 function ToastItem({ toast: { key, ach } }: { toast: Toast }) {
   const { dismiss } = useToastStore.getState()
+  const [place, setPlace] = useState<ToastPlace>()
+
   useEffect(() => {
-    const timer = setTimeout(dismiss, TOAST_MS, key)
-    return () => clearTimeout(timer)
+    let left = TOAST_MS
+    const look = () => {
+      const free = isTyping() ? undefined : freePlace()
+      setPlace((now) => (now?.left === free?.left && now?.bottom === free?.bottom ? now : free))
+      if (free) left -= LOOK_MS
+      if (left < 0) dismiss(key)
+    }
+    const timer = setInterval(look, LOOK_MS)
+    return () => clearInterval(timer)
   }, [key, dismiss])
+
+  if (!place) return null
   return (
-    <div role="status">
+    <div className="ach-toast-place" style={place} role="status" {...AIMED_CLICKS_ONLY}>
       <button type="button" className="ach-toast" data-tier={ach.tier} {...tip('Скрыть')} onClick={() => dismiss(key)}>
         <span className="ach-icon">{ach.icon}</span>
         <span className="ach-text">
@@ -24,14 +41,8 @@ function ToastItem({ toast: { key, ach } }: { toast: Toast }) {
   )
 }
 
+/** One after the other. */
 export function ToastHost() {
-  const toasts = useToastStore((store) => store.toasts)
-  if (toasts.length === 0) return null
-  return (
-    <div className="ach-toasts">
-      {toasts.map((toast) => (
-        <ToastItem key={toast.key} toast={toast} />
-      ))}
-    </div>
-  )
+  const toast = useToastStore(({ toasts }) => toasts[0])
+  return toast && <ToastItem key={toast.key} toast={toast} />
 }

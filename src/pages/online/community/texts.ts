@@ -1,5 +1,5 @@
 import { chatTitle, displayName } from '#pages/model/community'
-import { objectOnly, onlyObjects } from '#shared/base'
+import { objectOnly, onlyObjects, plural } from '#shared/base'
 import {
   type ChatKind,
   type CommunityChat,
@@ -15,6 +15,9 @@ export const KIND_LABEL: Readonly<Record<ChatKind, string>> = {
   channel: 'канал',
   room: 'комната',
 }
+
+export const membersCounted = (count: number): string =>
+  `${count} ${plural(count, 'участник', 'участника', 'участников')}`
 
 // Making a formatter costs far more than using one.
 const clock = new Intl.DateTimeFormat('ru', { hour: '2-digit', minute: '2-digit' })

@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useState } from 'react'
 import { knows } from '#pages/kit/system'
 import { Badge, Button, IconButton, Notice, Progress, tip } from '#pages/kit/ui'
-import { ScreenHeader } from '#pages/model/headers'
+import { ScreenActions } from '#pages/model/headers'
 import { openAccount } from '#pages/online/account'
 import { type HostingServer, isUsable, KEY_REFUSED } from '#shared/online/hosting'
 import { rub } from './format.ts'
@@ -56,6 +56,7 @@ function Screen() {
   const [panel, setPanel] = useState<'order' | 'own'>()
   const { cloud, servers = [], publicKey = null } = snapshot ?? {}
   const canOrder = cloud?.state === 'ok'
+  const sells = cloud && cloud.state !== 'absent' && cloud.state !== 'prelaunch'
   const toggle = (wanted: typeof panel) => setPanel(panel === wanted ? undefined : wanted)
 
   const onOrdered = useCallback(
@@ -77,21 +78,21 @@ function Screen() {
 
   return (
     <>
-      <ScreenHeader title="Хостинг">
+      <ScreenActions>
         {canOrder && cloud.wallet && (
           <span {...tip('Баланс облака YeltoCode')}>
             <Badge>{rub(cloud.wallet.available)}</Badge>
           </span>
         )}
         <IconButton icon="refresh" label="Обновить" disabled={refreshing} onClick={refresh} />
-      </ScreenHeader>
+      </ScreenActions>
       <div className="hosting-scroll">
         <div className="hosting-page">
           <header>
             <h2>Опубликовать проект в интернет</h2>
             <p>
-              Сайт, бот или веб-приложение из папки воркспейса - на ваш сервер, с адресом и HTTPS. Сервер можно заказать
-              здесь же или подключить свой.
+              Сайт, бот или веб-приложение из папки воркспейса - на ваш сервер, с адресом и HTTPS.{' '}
+              {sells && 'Сервер можно заказать здесь же или подключить свой.'}
             </p>
           </header>
           <CloudBanner {...hosting} />
@@ -129,8 +130,8 @@ function Screen() {
             {panel === 'own' && <OwnServerPanel publicKey={publicKey} onAdded={onAdded} />}
             {snapshot && servers.length === 0 && (
               <p className="ui-hint">
-                Серверов пока нет. Закажите сервер YeltoCode или подключите свой VPS на Ubuntu или Debian с доступом по
-                SSH.
+                Серверов пока нет. {canOrder ? 'Закажите сервер YeltoCode или подключите' : 'Подключите'} свой VPS на
+                Ubuntu или Debian с доступом по SSH.
               </p>
             )}
             {servers.map((server) => (
@@ -149,10 +150,7 @@ export const HostingView = () => (
     {knows('hostingSnapshot') ? (
       <Screen />
     ) : (
-      <>
-        <ScreenHeader title="Хостинг" />
-        <p className="hosting-page">Хостинг появится после обновления приложения.</p>
-      </>
+      <p className="hosting-page">Хостинг появится после обновления приложения.</p>
     )}
   </main>
 )

@@ -5,6 +5,7 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
+import { ScreenActionsSlot } from '#pages/model/headers'
 import { withParts } from '#pages/model/parts/testing'
 import { useStore } from '#pages/model/workspaces'
 import { workspace } from '#pages/model/workspaces/testing'
@@ -104,7 +105,14 @@ async function open(servers: HostingServer[] = [], served = {}, jobs: HostingJob
     jobs,
   }
   const bridge = fakeBridge({ hostingSnapshot: async () => snapshot, ...served })
-  await renderPage(withParts(<HostingView />))
+  await renderPage(
+    withParts(
+      <>
+        <ScreenActionsSlot />
+        <HostingView />
+      </>,
+    ),
+  )
   await wait(0)
   return bridge
 }

@@ -181,7 +181,7 @@ export function OrderPanel(props: Props) {
               Ключ приложения добавится на сервер сам.{' '}
               {sandbox ? 'Тестовый режим: деньги не списываются.' : 'Деньги спишутся с баланса, недостающее - картой.'}
             </p>
-            <Button kind="primary" disabled={sending || !salesOpen} onClick={order}>
+            <Button kind="primary" disabled={sending || (!salesOpen && 'Продажа серверов ещё закрыта')} onClick={order}>
               {sending ? 'Оформляю…' : `Заказать за ${price}`}
             </Button>
           </footer>

@@ -72,7 +72,7 @@ export function OwnServerPanel({ publicKey, onAdded }: Props) {
       </div>
       <footer>
         <p className="ui-hint">{!publicKey && 'Ключ приложения ещё создаётся…'}</p>
-        <Button kind="primary" disabled={!host || sending} onClick={add}>
+        <Button kind="primary" disabled={sending || (!host && 'Сначала укажите адрес сервера')} onClick={add}>
           {sending ? 'Проверяю…' : 'Подключить'}
         </Button>
       </footer>

@@ -87,6 +87,12 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
     }
   }
 
+  const lacking =
+    (!folder && 'Сначала выберите папку проекта') ||
+    (!isNamed && 'Исправьте имя приложения') ||
+    (!server && 'Сначала подключите или закажите сервер') ||
+    (!sshAvailable && 'Для публикации нужна программа ssh')
+
   return (
     <section className="ui-card hosting-card" aria-label="Публикация">
       <Field label="Папка проекта">
@@ -132,11 +138,7 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
           checked={syncEnv}
           onChange={setSyncEnv}
         />
-        <Button
-          kind="primary"
-          disabled={!server || !folder || !isNamed || publishing || !sshAvailable}
-          onClick={() => publish()}
-        >
+        <Button kind="primary" disabled={publishing || lacking} onClick={() => publish()}>
           {publishing ? 'Публикую…' : 'Опубликовать'}
         </Button>
       </footer>

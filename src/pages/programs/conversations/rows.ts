@@ -19,14 +19,6 @@ export function fullWhen(time: number): string {
   return dates.format(time)
 }
 
-const KB = 1024
-const MB = KB * KB
-
-export function fmtSize(bytes: number): string {
-  if (bytes < KB) return `${bytes} Б`
-  return bytes < MB ? `${Math.round(bytes / KB)} КБ` : `${(bytes / MB).toFixed(1)} МБ`
-}
-
 const LINK_STATES = { ok: '', missing: ' — файл удалён', stale: ' — файл подменён' }
 
 export const linksTitle = (links: readonly LinkEntry[]): string =>

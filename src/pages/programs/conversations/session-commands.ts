@@ -1,5 +1,6 @@
 import { knows } from '#pages/kit/system'
 import { tellUser } from '#pages/kit/ui'
+import { isMissing, NOT_INSTALLED } from '#pages/model/programs'
 import { activePaneId } from '#pages/model/records'
 import type { SyncResult } from '#shared/programs/conversations'
 import { PROVIDER_IDS, type ProviderId, providerOfPane } from '#shared/programs/sessions'
@@ -85,6 +86,7 @@ export function resolveSessionCommands(workspace: Workspace) {
   function obstacle({ requires, needsConversation, to }: SessionCommand): string | undefined {
     if (!knows(requires)) return 'доступно после обновления приложения'
     if (needsConversation && !conversationId) return 'нет активной беседы'
+    if (to && isMissing(to)) return NOT_INSTALLED
     return to && pane && to === providerOfPane(pane) ? 'беседа уже здесь' : undefined
   }
 

@@ -1,7 +1,7 @@
 export { AddAgentButton, PaneAddButton } from './add/add-buttons.tsx'
+export { useLaptopEngine } from './add/engine-pane.ts'
 export { openAgentPane, openBrowserPane, openPane } from './add/open-panes.ts'
 
-export { useEnginesStore, useLaptopEngine } from './engines/store.ts'
 export { LaunchGrid } from './launch/launch-grid.tsx'
 
 export { AgentPullButton } from './pull/pull-button.tsx'

@@ -11,7 +11,7 @@ const TEXTS: Record<Provider['id'], { source: string; missing: string }> = {
   claude: {
     source: 'Данные те же, что у /usage в Claude Code: сессия 5 ч, неделя и недельные лимиты по моделям.',
     missing:
-      'Сейчас нет данных: не найден вход Claude Code (~/.claude/.credentials.json) либо Anthropic временно отвечает 429 — шкалы появятся сами после следующего опроса.',
+      'Сейчас нет данных: не найден вход Claude Code (~/.claude/.credentials.json) либо Anthropic временно не отвечает — шкалы появятся сами после следующего опроса.',
   },
   codex: {
     source: 'Данные из самого Codex CLI (account/rateLimits) — окна и проценты, как у /status.',
@@ -53,8 +53,8 @@ export function LimitsPage() {
       ))}
       <Group title="Как часто обновляется">
         <Hint>
-          Codex и Anthropic опрашиваются раз в 5 минут, Anthropic — с уважением к Retry-After: при более частых запросах
-          эндпоинт отвечает 429, и шкалы Claude просто пропадали из шапки.
+          Шкалы обновляются раз в 5 минут. На более частые запросы Anthropic не отвечает, а если просит подождать, шкалы
+          Claude обновятся позже.
         </Hint>
         {time && <Hint>Последнее обновление: {time}</Hint>}
       </Group>

@@ -83,7 +83,10 @@ function Policy({ snapshot: { policy, proxies, diagnostics } }: { snapshot: NetS
       />
       <Row>
         <Button
-          disabled={checking.busy || (policy.mode === 'strict' && !proxyId)}
+          disabled={
+            checking.busy ||
+            (policy.mode === 'strict' && !proxyId && 'Сначала выберите прокси: в строгом режиме без него связи нет')
+          }
           onClick={() => checking.run(async () => setCheck(await yelto.netCheck(proxyId)))}
         >
           {checking.busy ? 'Проверяю…' : 'Проверить связь'}

@@ -137,7 +137,10 @@ function AddProxies({ snapshot }: { snapshot: NetSnapshot }) {
       )}
       <Row>
         <TextInput label="Название прокси" placeholder="Название (необязательно)" value={name} onChange={setName} />
-        <Button disabled={busy || !preview.some(({ ok }) => ok)} onClick={() => run(add)}>
+        <Button
+          disabled={busy || (!preview.some(({ ok }) => ok) && 'Сначала вставьте адрес прокси')}
+          onClick={() => run(add)}
+        >
           {busy ? 'Добавляю…' : 'Добавить'}
         </Button>
       </Row>

@@ -144,7 +144,11 @@ export function DocumentView({ doc, wanted, onWent }: DocumentViewProps) {
         {!binary && isRead(doc) && (
           <IconButton icon="arrow-right" label="К строке…" hotkey="Ctrl+G" onClick={() => setAsked({})} />
         )}
-        <Button size="small" disabled={!edited || saving || !isEditable(doc)} onClick={() => save(path)}>
+        <Button
+          size="small"
+          disabled={saving || (!edited && 'Изменений нет') || !isEditable(doc)}
+          onClick={() => save(path)}
+        >
           {saving ? 'Сохраняю…' : 'Сохранить'}
           <kbd>{modLabel()} S</kbd>
         </Button>

@@ -1,7 +1,8 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import { showFile } from '#pages/model/files'
+import { showFile, useShownFiles } from '#pages/model/files'
 import { useFiles } from './documents.ts'
+import { dropUnseen } from './unseen.ts'
 import { watchFiles } from './watch-files.ts'
 
 const PATH = '/w/a'
@@ -225,4 +226,20 @@ test('a watch catches up when it begins, and follows its own root however that w
   for (const root of ['/w', '/w2']) main.emit('onFsChanged', { root, paths: [root], ts: 1 })
   end()
   expect([refresh.mock.calls.length, main.listenerCount('onFsChanged')]).toEqual([1, 0])
+})
+
+test('documents that no pane shows leave the page, except the last ones and those with an edit', async () => {
+  useShownFiles.setState({}, true)
+  onTestFinished(dropUnseen())
+  const paths = Array.from({ length: 10 }, (_, at) => `/w/${at}`)
+  for (const path of paths) {
+    showFile('p', path)
+    await open(path)
+    if (path === '/w/1') edit(path, 'mine')
+  }
+  const kept = () => Object.keys(useFiles.getState().docs)
+  expect(kept()).toEqual(['/w/1', ...paths.slice(4)])
+  showFile('p', '/w/1')
+  useShownFiles.setState({}, true)
+  expect(kept()).toEqual(['/w/1', ...paths.slice(6)])
 })

@@ -47,6 +47,8 @@ interface FilesStore {
   discard(path: string): Promise<void>
   /** When the file has another text: a clean document takes it over, an edited one is marked as a conflict. */
   follow(path: string): Promise<void>
+  /** Lets go of the other documents, except those that are edited or being read or written. */
+  keepOnly(paths: ReadonlySet<string>): void
 }
 
 export const isEdited = ({ text, saved }: FilesDoc): boolean => text !== saved
@@ -231,6 +233,12 @@ export const useFiles = create<FilesStore>()((set, get) => {
         tried.set(path, version)
         await get().reload(path)
       }
+    },
+
+    keepOnly(paths) {
+      const all = Object.entries(get().docs)
+      const kept = all.filter(([path, doc]) => paths.has(path) || isEdited(doc) || isBusy(doc))
+      if (kept.length < all.length) set({ docs: Object.fromEntries(kept) })
     },
   }
 })

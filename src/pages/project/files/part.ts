@@ -6,9 +6,16 @@ import type { PagePart } from '#pages/model/parts'
 import { shareDrafts } from './common-drafts.ts'
 import { places } from './editor/places.ts'
 import { guardDrafts } from './guard-drafts.ts'
+import { dropUnseen } from './unseen.ts'
 
 export const filesPart: PagePart = {
   paneBodies: { files: lazyView(async () => (await import('./files-pane.tsx')).FilesPane) },
-  watchers: { drafts: guardDrafts, commonDrafts: shareDrafts, shownFiles: shareShownFiles, places: places.share },
+  watchers: {
+    drafts: guardDrafts,
+    commonDrafts: shareDrafts,
+    shownFiles: shareShownFiles,
+    unseenFiles: dropUnseen,
+    places: places.share,
+  },
   actions: { prompts: inCurrent(() => useChromeStore.getState().setPromptsOpen(true)) },
 }

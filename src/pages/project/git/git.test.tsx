@@ -4,12 +4,18 @@ import { fireEvent, screen } from '@testing-library/react'
 import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { button, press, renderPage } from '#pages/kit/ui/testing'
+import { button, isDisabled, press, renderPage } from '#pages/kit/ui/testing'
 import { useChatSessions } from '#pages/model/chats'
+import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
+import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { ChatMeta, ChatTurn, ChatViewRecord } from '#shared/programs/chats'
+import type { AgentStatus } from '#shared/programs/harness'
 import type {
+  ChangedFile,
   CommitRange,
+  GitActionRequest,
+  GitActionResult,
   GitDiffRecord,
   GitStatusSnapshot,
   ParallelPaneView,
@@ -94,14 +100,14 @@ test('the panel counts its own folder, reads only an old list anew, and allows n
   const view = <ChangesView root={root} onClose={() => {}} />
   const page = await renderPage(view)
   const totals = () => page.querySelector('header .changes-counts')?.textContent?.trim()
-  expect([totals(), gitStatus.mock.calls.length, button('Push…').disabled]).toEqual(['1 +2', 0, false])
+  expect([totals(), gitStatus.mock.calls.length, isDisabled(button('Push…'))]).toEqual(['1 +2', 0, false])
   await press(/Показать весь репозиторий/)
   expect(totals()).toBe('2 +4')
 
   await renderPage(null)
   vi.advanceTimersByTime(3000)
   await renderPage(view)
-  expect([gitStatus.mock.calls.length, button('Push…').disabled]).toEqual([1, true])
+  expect([gitStatus.mock.calls.length, isDisabled(button('Push…'))]).toEqual([1, true])
 })
 
 test('the panel of a task begins with what the task brings, and a commit of the history can be looked into', async () => {
@@ -153,7 +159,7 @@ test('a comment sent again keeps its id, and one whose diff has moved keeps its 
   expect([again === first, edited === first]).toEqual([true, false])
 
   expect((await show('moved')).textContent).toContain('Diff изменился. Выберите строку заново')
-  expect([field.value, button('Сохранить замечание').disabled]).toEqual(['два', true])
+  expect([field.value, isDisabled(button('Сохранить замечание'))]).toEqual(['два', true])
 
   // The agent has committed the file.
   await show('none', '')
@@ -236,6 +242,37 @@ test('a pane is closed without a question unless its work is in its copy alone',
   }
 })
 
+test.each<[string, Partial<Pane>, AgentStatus | undefined, string, string]>([
+  ['an agent at work', { agent: 'claude', title: 'Claude' }, 'working', '', 'Claude ещё работает. Закрыть?'],
+  [
+    'an agent that asks',
+    { agent: 'codex', title: 'Касса' },
+    'waiting',
+    '',
+    'Codex в панели «Касса» ждёт вас. Закрыть?',
+  ],
+  ['an agent at rest', { agent: 'claude' }, 'idle', 'node', ''],
+  [
+    'a shell with a program',
+    { title: 'Терминал 2' },
+    undefined,
+    'vim',
+    'В панели «Терминал 2» ещё выполняется vim. Закрыть?',
+  ],
+  ['a shell at its prompt', {}, undefined, '', ''],
+])('closing %s', async (_, more, status, program, question) => {
+  fakeBridge({ ptyProgram: async () => program })
+  useStore.setState({ workspaces: [workspace('w', [pane('own', more)])] })
+  useAgentStatusStore.getState().applyAll(status ? [{ paneId: 'own', status, event: '', ts: 1 }] : [])
+  let may: ReturnType<typeof mayClosePane> = false
+  await act(async () => {
+    may = mayClosePane('own')
+  })
+  expect(screen.queryByRole('alertdialog')?.querySelector('p')?.textContent ?? '').toBe(question)
+  if (question) await press('Отмена')
+  expect(await may).toBe(!question)
+})
+
 test('worktrees made before a failure get their panes, and the choices are there at the next opening', async () => {
   const created = [{ path: '/w/1', branch: 'feat/x-1', terminalCwd: '/w/1/web' }]
   fakeBridge({
@@ -293,4 +330,67 @@ test('a worktree is named by whose work lies in it, and that of a closed pane ca
   expect(gitRemoveWorktree).not.toHaveBeenCalled()
   await press('Продолжить')
   expect(props.onCreate.mock.calls).toEqual([['claude', [{ cwd: '/app-worktrees/p-2', title: 'Оплата' }]]])
+})
+
+test('all that the list shows goes into the index in parts, without conflicts and other repositories', async () => {
+  const of = (path: string, more: Partial<ChangedFile> = {}): ChangedFile => ({
+    path,
+    status: 'modified',
+    staged: false,
+    unstaged: true,
+    ...more,
+  })
+  const many = Array.from({ length: 1200 }, (_, at) => of(`f${at}`))
+  const files = [...many, of('both', { status: 'conflict' }), of('lib', { changedInside: true }), of('nested/')]
+  let revision = 0
+  const gitAction = vi.fn(async () => ({ ok: true }))
+  fakeBridge({ gitAction, gitStatus: async () => snapshot({ files, revision: `r${++revision}` }) })
+  await renderPage(<ChangesView root={root} onClose={() => {}} />)
+  expect(button('Коммит').getAttribute('aria-description')).toMatch('Сначала разрешите конфликты')
+  await press('Всё в индекс')
+  const sent = (gitAction.mock.calls as unknown as [GitActionRequest][]).map(([{ revision, action }]) => [
+    revision,
+    'paths' in action && action.paths.length,
+  ])
+  expect(sent).toEqual([
+    ['r1', 1000],
+    ['r2', 200],
+  ])
+
+  act(() => useChanges.getState().select(root, 'lib'))
+  expect(button('В индекс').getAttribute('aria-description')).toMatch('Это отдельный репозиторий')
+})
+
+test('the list follows changes of files and commits while it is shown, and rests between them', async () => {
+  const gitStatus = vi.fn(async () => snapshot({ toplevel: '/app', gitDir: '/app/.git' }))
+  const main = fakeBridge({ gitStatus, fsWatch: async () => {}, fsUnwatch: async () => {} })
+  await renderPage(<ChangesView root={root} onClose={() => {}} />)
+  const readsAfter = async (ms: number, ...places: string[]) => {
+    gitStatus.mockClear()
+    for (const place of places) main.emit('onFsChanged', { root: place, paths: [place], ts: 1 })
+    await act(() => vi.advanceTimersByTimeAsync(ms))
+    return gitStatus.mock.calls.length
+  }
+  // What changed before it was watched.
+  expect(await readsAfter(5000)).toBe(1)
+  expect(await readsAfter(699, '/app', '/app')).toBe(0)
+  expect(await readsAfter(1, '/app/.git', '/elsewhere')).toBe(1)
+  expect(await readsAfter(10_000, '/app/.git')).toBe(1)
+  await renderPage(null)
+  expect(await readsAfter(10_000, '/app')).toBe(0)
+})
+
+test('a commit that lacks its author asks for him, and is made in his name', async () => {
+  const files = [{ path: 'a', status: 'added', staged: true, unstaged: false }] as const
+  const gitAction = vi.fn(async () => ({ ok: true }) as GitActionResult)
+  gitAction.mockResolvedValueOnce({ ok: false, error: 'Git не знает', lacksAuthor: true })
+  fakeBridge({ gitAction, gitStatus: async () => snapshot({ files: [...files] }) })
+  await renderPage(<ChangesView root={root} onClose={() => {}} />)
+  type(screen.getByRole('textbox', { name: 'Сообщение коммита' }), 'x')
+  await press('Коммит')
+  type(screen.getByRole('textbox', { name: 'Имя' }), 'Аня')
+  type(screen.getByRole('textbox', { name: 'Почта' }), 'a@b')
+  await press('Сохранить и закоммитить')
+  const kinds = (gitAction.mock.calls as unknown as [GitActionRequest][]).map(([{ action }]) => action.kind)
+  expect([kinds, screen.queryByRole('form')]).toEqual([['commit', 'set-author', 'commit'], null])
 })

@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react'
-import { Button, Field, Hint, Picker, TextInput, Toggle } from '#pages/kit/ui'
+import { Button, Field, Hint, Picker, TextInput, Toggle, UNTICKED } from '#pages/kit/ui'
 import {
   INTEGRATION_BASES,
   INTEGRATION_PROVIDERS,
@@ -121,7 +121,7 @@ export function ConnectForm({ integrations, fields, onFields, renewed, onConnect
           checked={confirmed}
           onChange={setConfirmed}
         />
-        <Button kind="primary" type="submit" disabled={!confirmed}>
+        <Button kind="primary" type="submit" disabled={!confirmed && UNTICKED}>
           Проверить и подключить
         </Button>
       </fieldset>

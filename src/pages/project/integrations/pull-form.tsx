@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react'
-import { Button, Field, TextArea, TextInput, Toggle } from '#pages/kit/ui'
+import { Button, Field, TextArea, TextInput, Toggle, UNTICKED } from '#pages/kit/ui'
 import type { IntegrationConnection } from '#shared/project/integrations'
 import type { Integrations } from './use-integrations.ts'
 
@@ -80,7 +80,7 @@ export function PullForm({ integrations, connection, root, head, onHead, operati
         checked={operation.confirmed}
         onChange={operation.confirm}
       />
-      <Button kind="primary" type="submit" disabled={!operation.confirmed}>
+      <Button kind="primary" type="submit" disabled={!operation.confirmed && UNTICKED}>
         Создать PR / MR
       </Button>
     </form>

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import { viewerKind } from '#pages/kit/links'
-import { FIRST_CLICK_ONLY, IconButton, tip } from '#pages/kit/ui'
+import { IconButton, tip } from '#pages/kit/ui'
 import type { MediaItem, PaneMedia } from '#shared/window/state'
 import { mediaSrc } from './media-list.ts'
 import { clock } from './player/clock.ts'
@@ -89,7 +89,6 @@ function Thumb({ item, shown, onSelect, onRemove }: ThumbProps) {
         size={10}
         label="Убрать из ленты"
         {...tip('Убрать из ленты (средняя кнопка)')}
-        {...FIRST_CLICK_ONLY}
         onClick={onRemove}
       />
     </li>

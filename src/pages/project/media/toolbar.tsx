@@ -2,7 +2,7 @@ import type { RefObject } from 'react'
 import { baseName } from '#pages/kit/format'
 import { openFileOutside } from '#pages/kit/links'
 import { inFileManagerLabel } from '#pages/kit/system'
-import { Button, FIRST_CLICK_ONLY, IconButton, tip, useMoment } from '#pages/kit/ui'
+import { Button, IconButton, tip, useMoment } from '#pages/kit/ui'
 import type { PaneMedia } from '#shared/window/state'
 import type { ImageStageHandle } from './image/image-stage.tsx'
 import { type ListHandle, ZOOM_IN, ZOOM_OUT } from './keys.ts'
@@ -94,38 +94,35 @@ function FileTools({ path, onRemove }: { path: string; onRemove(): void }) {
         onClick={() => yelto.showItemInFolder(path)}
       />
       <IconButton icon="popout" label="Открыть в системной программе" onClick={() => openFileOutside(path)} />
-      <IconButton
-        icon="close"
-        label="Убрать из ленты"
-        {...tip('Убрать из ленты (Delete)')}
-        {...FIRST_CLICK_ONLY}
-        onClick={onRemove}
-      />
+      <IconButton icon="close" label="Убрать из ленты" {...tip('Убрать из ленты (Delete)')} onClick={onRemove} />
     </>
   )
 }
 
+const ALONE = 'Других файлов в списке нет'
+
 export function Toolbar({ media: { items, index }, list, facts, image }: ToolbarProps) {
   const path = items[index]?.path
   const alone = items.length < 2
+  if (!path) return null
   return (
     <div className="media-toolbar">
       <IconButton
         icon="arrow-left"
         label="Предыдущий"
-        disabled={alone}
+        disabled={alone && ALONE}
         {...tip('Предыдущий (←, PageUp)')}
         onClick={() => list.step(-1)}
       />
       <IconButton
         icon="arrow-right"
         label="Следующий"
-        disabled={alone}
+        disabled={alone && ALONE}
         {...tip('Следующий (→, PageDown)')}
         onClick={() => list.step(1)}
       />
-      <span className="media-name" data-empty={!path || undefined} {...(path && tip(path))}>
-        {path ? baseName(path) : 'Медиа'}
+      <span className="media-name" {...tip(path)}>
+        {baseName(path)}
       </span>
       <span className="media-facts media-wide">
         {!alone && <span>{`${index + 1} из ${items.length}`}</span>}
@@ -133,7 +130,7 @@ export function Toolbar({ media: { items, index }, list, facts, image }: Toolbar
         {!!facts.scale && <span>{Math.round(facts.scale * 100)}%</span>}
       </span>
       {image && <ImageTools image={image} fitted={facts.fitted} />}
-      {path && <FileTools path={path} onRemove={list.remove} />}
+      <FileTools path={path} onRemove={list.remove} />
     </div>
   )
 }

@@ -107,7 +107,7 @@ test('a region with secrets leaves only once the user has seen the masks', async
   await drag(100, 100, 200, 200)
   expect(document.body.textContent).toContain('Замазал возможные секреты: 1 — URL с паролем')
   await press('Enter')
-  expect(status()).toBe('сначала проверь замазанные секреты')
+  expect(status()).toBe('сначала проверьте замазанные секреты')
   expect(shotCommit).not.toHaveBeenCalled()
   await click('Ок')
   expect(status()).toBeUndefined()
@@ -128,7 +128,7 @@ test('Enter in the middle of a drag reads what is marked by then, and copies not
   await drag(300, 300, 400, 400, false)
   await press('Enter')
   expect(shotOcr.mock.lastCall?.[0].sel).toEqual({ x: 1300, y: 300, w: 100, h: 100 })
-  expect([status(), shotCommit.mock.calls]).toEqual(['сначала проверь замазанные секреты', []])
+  expect([status(), shotCommit.mock.calls]).toEqual(['сначала проверьте замазанные секреты', []])
 })
 
 test('without a recogniser the first attempt says so, and an unread picture never goes in silence', async () => {
@@ -136,7 +136,7 @@ test('without a recogniser the first attempt says so, and an unread picture neve
   await drag(100, 100, 200, 200)
   expect(document.querySelector('[data-warning]')?.textContent).toContain('OCR: нет движка OCR')
   await press('Enter')
-  expect(status()).toBe('OCR недоступен, секреты не проверены — проверь снимок и нажми ещё раз')
+  expect(status()).toBe('OCR недоступен, секреты не проверены — проверьте снимок и нажмите ещё раз')
   await press('Enter')
   await open()
   await drag(100, 100, 200, 200)

@@ -103,15 +103,15 @@ export async function secretsChecked(needAck: boolean): Promise<boolean> {
     if (!settled) {
       // The next attempt does not wait for it again.
       if (pending === run) pending = undefined
-      return refuse('OCR не ответил — проверь снимок и нажми ещё раз')
+      return refuse('OCR не ответил — проверьте снимок и нажмите ещё раз')
     }
     setShot({ status: undefined })
   }
   const { secretsAck, ocrError } = getShot()
-  if (needAck && !secretsAck) return refuse('сначала проверь замазанные секреты')
+  if (needAck && !secretsAck) return refuse('сначала проверьте замазанные секреты')
   if (needAck && ocrError && !ocrDownAccepted) {
     ocrDownAccepted = true
-    return refuse('OCR недоступен, секреты не проверены — проверь снимок и нажми ещё раз')
+    return refuse('OCR недоступен, секреты не проверены — проверьте снимок и нажмите ещё раз')
   }
   return true
 }

@@ -43,7 +43,7 @@ export function SecretsPanel() {
 
 export function Hint() {
   const { hasSel, ocrError } = useShot(useShallow(({ sel, ocrError }) => ({ hasSel: sel !== undefined, ocrError })))
-  if (!hasSel) return <p className="shot-hint">Выдели область · Esc — отмена · двойной клик — копировать</p>
+  if (!hasSel) return <p className="shot-hint">Выделите область · Esc — отмена · двойной клик — копировать</p>
   if (!ocrError) return null
   return (
     <p className="shot-hint" data-warning>

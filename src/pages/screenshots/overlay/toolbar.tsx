@@ -43,7 +43,7 @@ export function Toolbar() {
   )
   if (!place) return null
   const { left, top, low } = place
-  const blocked = busy || !secretsAck
+  const blocked = busy || (!secretsAck && 'Сначала проверьте замазанные секреты')
   return (
     <div
       className="shot-panel shot-toolbar"

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fmtAge, fmtTokens } from '#pages/kit/format'
+import { fmtAge, fmtCount } from '#pages/kit/format'
 import { stamped, thread } from '#pages/model/chats/testing'
 import { type ChatEventBody, type ChatUsage, reduceChatEvents } from '#shared/programs/chats'
 import type { Workspace } from '#shared/window/state'
@@ -19,13 +19,13 @@ test('durations, ages and counts', () => {
   ])
   const ages = [-5, 59.4, 59.6, 3599, 3600, 86_340, 29 * 86_400, 59 * 86_400].map((s) => fmtAge(0, s * 1000))
   expect(ages).toEqual(['сейчас', 'сейчас', '1 мин', '59 мин', '1 ч', '23 ч', '29 д', '1 мес'])
-  expect([0, 999, 1000, 1540, 12_600, 999_800, 2_340_000].map(fmtTokens).join(' ')).toBe('0 999 1k 1.5k 13k 1M 2.3M')
+  expect([0, 999, 1000, 1540, 12_600, 999_800, 2_340_000].map(fmtCount).join(' ')).toBe('0 999 1k 1,5k 13k 1M 2,3M')
 })
 
 test.each<[Partial<ChatUsage>, string]>([
   [
     { inputTokens: 1000, cacheReadTokens: 500, durationMs: 2500, costUsd: 0.004, costSource: 'estimate' },
-    '1.5k токенов · 2,5 с · Оценка $0.004; списание провайдера недоступно',
+    '1,5k токенов · 2,5 с · Оценка $0,004; списание провайдера недоступно',
   ],
   [{ costUsd: 1, costSource: 'unavailable' }, 'Стоимость недоступна'],
   [{ costSource: 'estimate' }, 'Стоимость недоступна'],

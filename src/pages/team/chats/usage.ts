@@ -1,5 +1,5 @@
-import { fmtTokens } from '#pages/kit/format'
-import { twoDigits } from '#shared/base'
+import { fmtCount, fmtUsd } from '#pages/kit/format'
+import { fmtDecimal, twoDigits } from '#shared/base'
 import type { ChatUsage } from '#shared/programs/chats'
 
 type Usage = Partial<ChatUsage>
@@ -9,7 +9,7 @@ export const totalTokens = (usage: Usage = {}): number =>
 
 export function fmtDur(ms: number): string {
   if (!Number.isFinite(ms) || ms < 0) return ''
-  if (ms < 10_000) return `${(ms / 1000).toFixed(1).replace('.', ',')} с`
+  if (ms < 10_000) return `${fmtDecimal(ms / 1000)} с`
   // Rounded before it is split, or 119.7 s would be a minute and 60 seconds.
   const seconds = Math.round(ms / 1000)
   if (seconds < 60) return `${seconds} с`
@@ -17,7 +17,7 @@ export function fmtDur(ms: number): string {
 }
 
 function costText({ costUsd = 0, costSource }: Usage): string {
-  const cost = costUsd > 0 ? `$${costUsd.toFixed(costUsd < 0.01 ? 3 : 2)}` : ''
+  const cost = costUsd > 0 ? fmtUsd(costUsd) : ''
   if (costSource === 'unavailable' || (costSource === 'estimate' && !cost)) return 'Стоимость недоступна'
   if (costSource === 'estimate') return `Оценка ${cost}; списание провайдера недоступно`
   return cost && costSource === 'mixed' ? `Частичная оценка ${cost}` : cost
@@ -25,7 +25,7 @@ function costText({ costUsd = 0, costSource }: Usage): string {
 
 export function usageLine(usage: Usage = {}, durationMs = usage.durationMs): string {
   const tokens = totalTokens(usage)
-  return [tokens > 0 && `${fmtTokens(tokens)} токенов`, durationMs && fmtDur(durationMs), costText(usage)]
+  return [tokens > 0 && `${fmtCount(tokens)} токенов`, durationMs && fmtDur(durationMs), costText(usage)]
     .filter(Boolean)
     .join(' · ')
 }

@@ -3,6 +3,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { fmtCount, fmtUsd } from '#pages/kit/format'
 import { renderPage } from '#pages/kit/ui/testing'
 import { useChromeStore } from '#pages/model/modes'
 import { useAgentStatusStore } from '#pages/model/statuses'
@@ -18,7 +19,7 @@ import { closeReturnByKeys, toggleReturnScreen } from './return/return-host.tsx'
 import { ReturnScreen } from './return/return-screen.tsx'
 import { Dashboard } from './screen/dashboard.tsx'
 import { DashboardStats } from './screen/dashboard-stats.tsx'
-import { fmt, fmtUsd, tokensWord } from './usage/formats.ts'
+import { tokensWord } from './usage/formats.ts'
 
 const MINUTE = 60_000
 const NOW = 1_000_000 * MINUTE
@@ -106,13 +107,15 @@ test.each([
     total_hours: hours,
     sessions: count,
     agents_launched: count,
-    workspaces: count,
+    workspaces: 7,
     active_days: count,
     days_since_first: 0,
     current_streak: count,
     commands: count,
   }
   fakeBridge({ statsGet: async () => ({ display }) as StatsSnapshot })
+  const workspaces = Array.from({ length: count }, (_, i) => workspace(`w${i}`, ''))
+  useStore.setState({ workspaces: [...workspaces, workspace('old', '', { archived: true })] })
   await renderPage(<DashboardStats />)
   expect(texts('.dash-figure').join(', ')).toBe(expected)
 })
@@ -177,7 +180,7 @@ test.each([
 
 test.each([
   [fmtDur, [59_400, 59_500, 3_600_000], '59 с|1 мин|1 ч 00 мин'],
-  [fmt, [-5, 999, 1234, 9999, 999_999, 12_345_678], '0|999|1.2k|10.0k|1000k|12M'],
-  [fmtUsd, [0, 0.5, 1500], '$0|$0.50|$1.5k'],
+  [fmtCount, [-5, 999, 1234, 9999, 999_999, 12_345_678], '0|999|1,2k|10k|1M|12M'],
+  [fmtUsd, [0, 0.00123, 0.5, 1, 1500], '$0|$0,001|$0,50|$1,00|$1,5k'],
   [tokensWord, [1, 22, 1001], 'токен|токена|токенов'],
 ])('%o at its bounds', (format, values, expected) => expect(values.map(format).join('|')).toBe(expected))

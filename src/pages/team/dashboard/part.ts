@@ -3,6 +3,7 @@ import { showCodeScreen, useChromeStore } from '#pages/model/modes'
 import type { PagePart } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
 import { DrawerHost } from './drawer/drawer-host.tsx'
+import { ResumeStrip } from './resume/resume-turns.tsx'
 import { closeReturnByKeys, ReturnScreenHost, toggleReturnScreen } from './return/return-host.tsx'
 import { Dashboard } from './screen/dashboard.tsx'
 
@@ -13,6 +14,7 @@ export const dashboardPart: PagePart = {
     drawer: { View: DrawerHost, beside: true, popout: true },
     returnScreen: { View: ReturnScreenHost, popout: true },
   },
+  workspaceFeet: { resume: { View: ResumeStrip } },
   drawerTabs: {
     memory: { of: 'workspace', View: lazyView(async () => (await import('./notes/memory-panel.tsx')).MemoryPanel) },
     usage: { of: 'all', View: lazyView(async () => (await import('./usage/usage-panel.tsx')).UsagePanel) },

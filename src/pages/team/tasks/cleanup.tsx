@@ -41,7 +41,7 @@ function Candidates({ roots }: { roots: readonly string[] }) {
           onChange={choose}
         />
       </Field>
-      <Button disabled={!root} onClick={() => run(check)}>
+      <Button disabled={!root && 'Сначала выберите проект'} onClick={() => run(check)}>
         Проверить копии
       </Button>
       {entries?.length === 0 && <p>Неиспользуемых копий нет.</p>}

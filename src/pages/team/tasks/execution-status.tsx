@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
-import { plural } from '#pages/kit/format'
 import { knows } from '#pages/kit/system'
-import { Button, Hint, Toggle, useRunner } from '#pages/kit/ui'
+import { Button, Hint, Toggle, UNTICKED, useRunner } from '#pages/kit/ui'
+import { plural } from '#shared/base'
 import type { ExecutionSummary, OperationState } from '#shared/team/executor'
 import { useBoard } from './board/board-store.ts'
 import { Fold } from './fold.tsx'
@@ -73,7 +73,7 @@ export function ExecutionStatus() {
         checked={reviewed === operation.id}
         onChange={(on) => setReviewed(on ? operation.id : '')}
       />
-      <Button size="small" disabled={reviewed !== operation.id} onClick={() => close(operation)}>
+      <Button size="small" disabled={reviewed !== operation.id && UNTICKED} onClick={() => close(operation)}>
         Закрыть неопределённость вручную
       </Button>
     </>

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
-import { Button, Dialog, Field, Progress, Row, TextInput, Toggle, VirtualList } from '#pages/kit/ui'
+import { Button, Dialog, Field, Progress, Row, TextInput, Toggle, UNTICKED, VirtualList } from '#pages/kit/ui'
 import { gotoThread, useChatSessions, useThreads } from '#pages/model/chats'
-import { messageOf } from '#shared/base'
+import { messageOf, plural } from '#shared/base'
 import type { ChatEngineId } from '#shared/programs/chats'
 import type { ProjectSetupPreview } from '#shared/team/tasks'
 
@@ -187,13 +187,13 @@ function FirstCommit({ preview: { files }, confirmed, onConfirm, onCreate }: Fir
         />
       </Field>
       <Toggle
-        label={`Подтверждаю создание .git и ${paths.length > 0 ? `коммит ${paths.length} выбранных файлов` : 'пустой первый коммит (копия задачи будет пустой)'}`}
+        label={`Подтверждаю создание .git и ${paths.length > 0 ? `коммит ${paths.length} ${plural(paths.length, 'выбранного файла', 'выбранных файлов', 'выбранных файлов')}` : 'пустой первый коммит (копия задачи будет пустой)'}`}
         checked={confirmed}
         onChange={onConfirm}
       />
       <Button
         kind="primary"
-        disabled={!confirmed || !name.trim() || !email.trim()}
+        disabled={!name.trim() || !email.trim() ? 'Укажите имя и почту автора' : !confirmed && UNTICKED}
         onClick={() => onCreate([...paths], { name, email })}
       >
         Создать начальный снимок
@@ -212,7 +212,7 @@ function DirectChat({ onOpen }: { onOpen(): void }) {
         проверки нет. Задача попадёт только в черновик — запуск вручную.
       </p>
       <Toggle label="Понимаю: это исходная папка, не рабочая копия" checked={understood} onChange={setUnderstood} />
-      <Button disabled={!understood} onClick={onOpen}>
+      <Button disabled={!understood && UNTICKED} onClick={onOpen}>
         Открыть чат в исходной папке
       </Button>
     </section>

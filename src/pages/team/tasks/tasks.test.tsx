@@ -4,7 +4,7 @@ import { fireEvent, screen, within } from '@testing-library/react'
 import { act, useEffect } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import { fill, press, renderPage, tick } from '#pages/kit/ui/testing'
+import { button, fill, isDisabled, press, renderPage, tick } from '#pages/kit/ui/testing'
 import { useChatMetas } from '#pages/model/chats'
 import { useStore } from '#pages/model/workspaces'
 import { workspace } from '#pages/model/workspaces/testing'
@@ -106,8 +106,6 @@ const unfold = (summary: string | RegExp) =>
     fold.open = true
     fireEvent(fold, new Event('toggle'))
   })
-const isDisabled = (name: string | RegExp) =>
-  screen.getByRole<HTMLButtonElement>('button', { name }).matches(':disabled')
 const alertText = () => screen.queryByRole('alert')?.textContent
 
 beforeEach(() => {
@@ -186,11 +184,11 @@ test('one action runs at a time, and its failure is told', async () => {
   bridge.taskMerge.mockReturnValue(new Promise((_, reject) => (refuse = reject)))
   await renderPage(<FollowedBoard />)
   await press('Принять')
-  expect(isDisabled('Принять')).toBe(true)
-  expect(isDisabled(CHAT)).toBe(false)
+  expect(isDisabled(button('Принять'))).toBe(true)
+  expect(isDisabled(button(CHAT))).toBe(false)
   await act(async () => refuse(new Error('Ветка изменилась')))
   expect(alertText()).toBe('Ветка изменилась')
-  expect(isDisabled('Принять')).toBe(false)
+  expect(isDisabled(button('Принять'))).toBe(false)
 })
 
 test('an agent can be stopped while another action has no answer', async () => {
@@ -198,7 +196,7 @@ test('an agent can be stopped while another action has no answer', async () => {
   bridge.taskStart.mockReturnValueOnce(new Promise(() => {}))
   await renderPage(<FollowedBoard />)
   await press('Запустить')
-  expect(isDisabled('Запустить')).toBe(true)
+  expect(isDisabled(button('Запустить'))).toBe(true)
   await press('Стоп')
   expect(bridge.taskStop).toHaveBeenCalledWith('b')
 })
@@ -355,7 +353,7 @@ test('usage and ports say what is known', async () => {
   ]
   await renderPage(<FollowedBoard />)
   screen.getByText('25 токенов · ≈ $0.5000')
-  expect(isDisabled('web :3000 · ожидание')).toBe(true)
+  expect(isDisabled(button('web :3000 · ожидание'))).toBe(true)
   await press('api :3001 ✓')
   expect(bridge.openExternal).toHaveBeenCalledWith('http://127.0.0.1:3001')
 })
@@ -419,9 +417,9 @@ test('a failed creation is repeated under its id, and any edit makes another one
   expect(screen.getByLabelText<HTMLSelectElement>('Проект').value).toBe('/app')
   expect(screen.getByLabelText<HTMLInputElement>('Название').value).toBe('')
   await tick(/^Подтверждаю команды/)
-  expect(isDisabled('Создать задачу')).toBe(false)
+  expect(isDisabled(button('Создать задачу'))).toBe(false)
   await fill('Название', 'Другая')
-  expect(isDisabled('Создать задачу')).toBe(true)
+  expect(isDisabled(button('Создать задачу'))).toBe(true)
 })
 
 test('private files of a profile need a consent of their own, except where nothing is written', async () => {
@@ -430,17 +428,17 @@ test('private files of a profile need a consent of their own, except where nothi
   await fillForm()
   await press('Проверить настройки копии')
   await tick(/^Подтверждаю команды/)
-  expect(isDisabled('Создать задачу')).toBe(true)
+  expect(isDisabled(button('Создать задачу'))).toBe(true)
   await tick(/^Разрешаю только перечисленные/)
   await tick(/^Подтверждаю команды/)
-  expect(isDisabled('Создать задачу')).toBe(false)
+  expect(isDisabled(button('Создать задачу'))).toBe(false)
   await submit()
   expect(bridge.taskCreate.mock.lastCall![0].workspaceConsent).toEqual({ digest: 'd1', privateData: true })
   await press('+ Новая задача')
   await tick(/^Разрешаю только перечисленные/)
   await fill('Режим', 'plan')
   await tick(/^Подтверждаю команды/)
-  expect(isDisabled('Создать задачу')).toBe(false)
+  expect(isDisabled(button('Создать задачу'))).toBe(false)
 })
 
 test('a team is made with its roles and selected', async () => {
@@ -473,10 +471,10 @@ test('another mode needs a review of the task as it now is', async () => {
   screen.getByText(/- Какая база данных\? SQLite/)
   await press('Просмотреть новую политику')
   await tick('Подтверждаю новые права и команды')
-  expect(isDisabled('Применить режим')).toBe(false)
+  expect(isDisabled(button('Применить режим'))).toBe(false)
   tasks = [task('T', { events: happened('Создана', 'Ещё') })]
   await act(async () => pages.emit('onTasksChanged', tasks))
-  expect(isDisabled('Применить режим')).toBe(true)
+  expect(isDisabled(button('Применить режим'))).toBe(true)
   await press('Просмотреть новую политику')
   await tick('Подтверждаю новые права и команды')
   await submit()
@@ -532,7 +530,7 @@ test('a command of unknown outcome is closed only after its own review', async (
   for (const box of boxes) await act(async () => box.click())
   expect(boxes.map(({ checked }) => checked)).toEqual([false, true])
   const [first, second] = screen.getAllByRole<HTMLButtonElement>('button', { name: 'Закрыть неопределённость вручную' })
-  expect(first!.disabled).toBe(true)
+  expect(isDisabled(first!)).toBe(true)
   await act(async () => second!.click())
   expect(bridge.executionReview).toHaveBeenCalledWith('two', 'd-two', true)
 })

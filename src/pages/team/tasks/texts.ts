@@ -1,3 +1,4 @@
+import { fmtUsd } from '#pages/kit/format'
 import type { ChatUsage } from '#shared/programs/chats'
 import { programOptions } from '#shared/programs/harness'
 import { TASK_MODES, type TaskMode, type TaskStatus, taskIsReadOnly } from '#shared/team/tasks'
@@ -36,5 +37,5 @@ export function usageText(usage: ChatUsage): string {
   const { inputTokens, outputTokens, cacheReadTokens, cacheCreateTokens, costUsd, costSource } = usage
   const tokens = format(inputTokens + outputTokens + cacheReadTokens + cacheCreateTokens)
   if (costSource === 'unavailable') return `${tokens} токенов · стоимость недоступна`
-  return `${tokens} токенов · ${costSource === 'provider' ? '' : '≈ '}$${costUsd.toFixed(4)}`
+  return `${tokens} токенов · ${costSource === 'provider' ? '' : '≈ '}${fmtUsd(costUsd)}`
 }

@@ -88,7 +88,7 @@ test('a colleague gets to know the open project', async () => {
 test('a first message that finds no chat returns into the input', async () => {
   await renderPage(withParts(<AgentMode />))
   type('Сообщение', 'проверь релиз')
-  agentChatCreate.mockRejectedValueOnce(new Error('у агента уже 200 чатов — удали старые'))
+  agentChatCreate.mockRejectedValueOnce(new Error('у агента уже 200 чатов — удалите старые'))
   await press('Отправить')
   expect(screen.getByText('Не удалось начать чат. Попробуйте ещё раз.')).toBeTruthy()
   expect(field('Сообщение').value).toBe('проверь релиз')

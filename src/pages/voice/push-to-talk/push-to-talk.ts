@@ -163,7 +163,7 @@ type Injected = 'voice_ptt_injected' | 'voice_dictation_injected'
 function beginForPane(injected: Injected): boolean {
   const pane = currentTerminalPane()
   if (!pane) {
-    fail('Нет активного терминала — открой панель, куда вставлять текст.')
+    fail('Нет активного терминала — откройте панель, куда вставлять текст.')
     return false
   }
   const { id, title } = pane

@@ -38,7 +38,15 @@ export function VocabularyGroup() {
       />
       {voiceVocabularyEnabled && (
         <>
-          <Button icon="plus" disabled={draft !== undefined || terms.length >= MAX_VOICE_TERMS} onClick={add}>
+          <Button
+            icon="plus"
+            disabled={
+              draft !== undefined
+                ? 'Сначала заполните новую строку'
+                : terms.length >= MAX_VOICE_TERMS && `Больше ${MAX_VOICE_TERMS} названий словарь не вмещает`
+            }
+            onClick={add}
+          >
             Добавить название
           </Button>
           <Hint>Слева — как писать, справа — как это слышится, через запятую.</Hint>

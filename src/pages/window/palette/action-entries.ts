@@ -5,6 +5,7 @@ import { runAction } from '#pages/model/actions'
 import { type DrawerTab, openSettings, showCodeScreen, useChromeStore, type WorkspaceModal } from '#pages/model/modes'
 import { PANE_KINDS, QUICK_KINDS } from '#pages/model/panes'
 import type { ActionId, Page } from '#pages/model/parts'
+import { isMissing, MISSING_LINE } from '#pages/model/programs'
 import { followChange, useStore } from '#pages/model/workspaces'
 import { openAgentPane, openBrowserPane, openPane } from '#pages/programs/harness'
 import { openProfiles } from '#pages/window/profiles'
@@ -48,6 +49,7 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
         id: program,
         label: `Запустить ${short} здесь`,
         keywords: `${program} ${ALSO_CALLED[program] ?? ''} агент новый${here}`,
+        sub: isMissing(program) ? MISSING_LINE : undefined,
         hint: name,
         icon,
         color: programCan(program, 'ownKind') ? PANE_KINDS[program].color : undefined,

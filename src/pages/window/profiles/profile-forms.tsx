@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
 import { Button, Field, Notice, type Option, Picker, Row, TextInput } from '#pages/kit/ui'
-import type { ProfileView } from '#shared/window/profiles'
+import { fmtSize } from '#shared/base'
+import type { ProfileCopy, ProfileView } from '#shared/window/profiles'
 import { CategoryPicker } from './category-picker.tsx'
-import { fmtSize } from './format.ts'
 import { Messages } from './messages.tsx'
 import type { ProfilesDialog } from './use-profiles.ts'
 
@@ -58,7 +58,7 @@ function SourceChoice({ dialog, label, without }: FormProps & { label: string; w
           label={label}
           value={draft.copyFrom}
           options={without === undefined ? [NO_SOURCE, ...sources] : sources}
-          onChange={(copyFrom) => dialog.edit({ copyFrom, chosen: new Set() })}
+          onChange={(copyFrom) => dialog.edit({ copyFrom, chosen: new Set(), collisions: [] })}
         />
       </Field>
       {snapshot && source && (
@@ -105,25 +105,60 @@ export function createPage(dialog: ProfilesDialog): ProfilesPage {
   }
 }
 
+const SHOWN_NAMES = 8
+
+function Collisions({ of, target }: { of: ProfileCopy['collisions']; target: ProfileView }) {
+  const rest = (names: string[]) => (names.length > SHOWN_NAMES ? ` и ещё ${names.length - SHOWN_NAMES}` : '')
+  return (
+    <Notice kind="warn">
+      В профиле «{target.name}» это уже есть, но другое:
+      <ul className="profiles-collisions">
+        {of.map(({ category, names }) => (
+          <li key={category}>
+            {category}
+            {names.length > 0 && `: ${names.slice(0, SHOWN_NAMES).join(', ')}${rest(names)}`}
+          </li>
+        ))}
+      </ul>
+      Заменить тем, что вы переносите, или оставить прежнее? Остальное добавится в любом случае.
+    </Notice>
+  )
+}
+
 export function copyPage(dialog: ProfilesDialog, target: ProfileView): ProfilesPage {
   const { busy, draft } = dialog
+  const asks = draft.collisions.length > 0
   return {
     title: 'Импорт в профиль',
     body: (
       <>
         <p className="profiles-hint">
-          Что перенести <b>в профиль «{target.name}»</b>. Уже существующие файлы в приёмнике будут заменены.
+          Что перенести <b>в профиль «{target.name}»</b>. Всё, что в нём уже есть, останется; если данные двух профилей
+          различаются, вы выберете, какие нужны.
         </p>
         <SourceChoice dialog={dialog} label="Откуда" without={target.id} />
+        {asks && <Collisions of={draft.collisions} target={target} />}
         <Messages error={dialog.error} />
       </>
     ),
-    footer: (
+    footer: asks ? (
+      <>
+        <BackButton dialog={dialog} />
+        <Button kind="danger" disabled={busy} onClick={() => dialog.copy(target, 'replace')}>
+          Заменить
+        </Button>
+        <Button kind="primary" disabled={busy} onClick={() => dialog.copy(target, 'keep')}>
+          Оставить прежнее
+        </Button>
+      </>
+    ) : (
       <>
         <BackButton dialog={dialog} />
         <Button
           kind="primary"
-          disabled={busy || !draft.copyFrom || draft.chosen.size === 0}
+          disabled={
+            busy || ((!draft.copyFrom || draft.chosen.size === 0) && 'Выберите профиль и отметьте, что перенести')
+          }
           onClick={() => dialog.copy(target)}
         >
           Перенести ({draft.chosen.size})
@@ -147,7 +182,7 @@ export function renamePage(dialog: ProfilesDialog, target: ProfileView): Profile
     footer: (
       <>
         <BackButton dialog={dialog} />
-        <Button kind="primary" disabled={dialog.busy || !named} onClick={save}>
+        <Button kind="primary" disabled={dialog.busy || (!named && 'Сначала введите название')} onClick={save}>
           Сохранить
         </Button>
       </>

@@ -1,6 +1,7 @@
 import { Badge, Button, IconButton } from '#pages/kit/ui'
+import { fmtSize } from '#shared/base'
 import type { ProfileView } from '#shared/window/profiles'
-import { badge, fmtSize } from './format.ts'
+import { badge } from './format.ts'
 import { Messages } from './messages.tsx'
 import type { ProfilesPage } from './profile-forms.tsx'
 import type { ProfilesDialog } from './use-profiles.ts'
@@ -74,8 +75,7 @@ function ProfileCard({ profile, dialog, here }: { profile: ProfileView; dialog: 
           </Button>
         )}
         <Button
-          disabled={busy || inUse}
-          title={inUse ? 'Профиль запущен: закройте его окно и импортируйте из другого профиля' : undefined}
+          disabled={busy || (inUse && 'Профиль запущен: закройте его окно и импортируйте из другого профиля')}
           onClick={() => dialog.showCopy(profile)}
         >
           Импорт…

@@ -1,11 +1,12 @@
+import { fmtSize } from '#shared/base'
 // @vitest-environment happy-dom
 
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { isDisabled, renderPage } from '#pages/kit/ui/testing'
 import type { ProfilesSnapshot, ProfileView } from '#shared/window/profiles'
-import { badge, fmtSize } from './format.ts'
+import { badge } from './format.ts'
 import { useProfileStore } from './index.ts'
 import { ProfilesModal } from './profiles-modal.tsx'
 
@@ -82,7 +83,7 @@ test('a card offers what its profile allows', async () => {
   await show(profile('idle'), profile('open', { running: true }))
   const offers = (name: string) =>
     buttons(card(name)).map(
-      (button) => (button.textContent || button.getAttribute('aria-label')) + (button.disabled ? ' -' : ''),
+      (button) => (button.textContent || button.getAttribute('aria-label')) + (isDisabled(button) ? ' -' : ''),
     )
   expect(offers('Основной')).toEqual(['Импорт… -', 'Имя', 'Открыть папку профиля'])
   expect(offers('idle')).toEqual(['Открыть', 'Импорт…', 'Имя', 'Открыть папку профиля', 'Удалить'])
@@ -96,15 +97,16 @@ test('an import shows its errors and stays, or tells what it brought', async () 
   await press('Импорт…', card('idle'))
   const [skills, browser] = document.querySelectorAll<HTMLInputElement>('input[type=checkbox]')
   expect([document.querySelector('select')!.value, browser!.disabled]).toEqual(['default', true])
-  expect(buttons().find(({ textContent }) => textContent === 'Перенести (0)')!.disabled).toBe(true)
+  expect(isDisabled(buttons().find(({ textContent }) => textContent === 'Перенести (0)')!)).toBe(true)
 
   await act(async () => skills!.click())
-  bridge.profilesCopy.mockResolvedValue({ ok: false, copied: ['Скиллы агентов'], empty: [], errors: ['one', 'two'] })
+  const report = { ok: false, copied: ['Скиллы агентов'], empty: [], errors: [], collisions: [] }
+  bridge.profilesCopy.mockResolvedValue({ ...report, errors: ['one', 'two'] })
   await press('Перенести (1)')
   expect(bridge.profilesCopy).toHaveBeenCalledWith({ from: 'default', to: 'idle', categories: ['skills'] })
   expect(document.querySelector('[role=alert]')!.textContent).toBe('one\ntwo')
 
-  bridge.profilesCopy.mockResolvedValue({ ok: true, copied: ['Скиллы агентов'], empty: ['Браузер'], errors: [] })
+  bridge.profilesCopy.mockResolvedValue({ ...report, ok: true, empty: ['Браузер'] })
   await press('Перенести (1)')
   expect(text()).toContain('Перенесено в «idle»: Скиллы агентов. Пусто в источнике: Браузер.')
 
@@ -112,6 +114,29 @@ test('an import shows its errors and stays, or tells what it brought', async () 
   await act(async () => document.querySelector<HTMLInputElement>('input[type=checkbox]')!.click())
   await fill('select', 'other')
   expect(buttons().some(({ textContent }) => textContent === 'Перенести (0)')).toBe(true)
+})
+
+test('an import asks about what both profiles have', async () => {
+  await show(profile('idle'))
+  await press('Импорт…', card('idle'))
+  const skills = () => act(async () => document.querySelector<HTMLInputElement>('input[type=checkbox]')!.click())
+  await skills()
+  const collisions = [{ category: 'Скиллы агентов', names: ['review'] }]
+  bridge.profilesCopy.mockResolvedValue({ ok: false, copied: [], empty: [], errors: [], collisions })
+  await press('Перенести (1)')
+  expect(text()).toContain('Скиллы агентов: review')
+  // Another choice is another question.
+  await skills()
+  await skills()
+  expect(text()).not.toContain('review')
+  await press('Перенести (1)')
+
+  const report = { ok: true, copied: ['Скиллы агентов'], empty: [], errors: [], collisions: [] }
+  bridge.profilesCopy.mockResolvedValue(report)
+  await press('Оставить прежнее')
+  const order = { from: 'default', to: 'idle', categories: ['skills'] }
+  expect(bridge.profilesCopy).toHaveBeenLastCalledWith({ ...order, collisions: 'keep' })
+  expect(text()).toContain('Перенесено в «idle»: Скиллы агентов.')
 })
 
 test('a new profile is created and entered; what could not be copied is told', async () => {
@@ -132,7 +157,7 @@ test('a new profile is created and entered; what could not be copied is told', a
 test('a deletion that failed is not called a success', async () => {
   await show(profile('idle'))
   await press('Удалить', card('idle'))
-  expect(text()).toContain('вместе со всеми его данными (4.8 МБ)?')
+  expect(text()).toContain('вместе со всеми его данными (4,8 МБ)?')
   bridge.profilesDelete.mockResolvedValue({ ok: false, error: 'папка занята' })
   await press('Удалить навсегда')
   expect(text()).toContain('папка занята')
@@ -155,13 +180,7 @@ test('Escape leads one step back', async () => {
 })
 
 test('sizes and badges', () => {
-  expect([0, 512, 5_000_000, 104_857_600, 2 * 1024 ** 3].map(fmtSize)).toEqual([
-    '',
-    '1 КБ',
-    '4.8 МБ',
-    '100 МБ',
-    '2.0 ГБ',
-  ])
+  expect([0, 512, 5_000_000, 104_857_600, 2 * 1024 ** 3].map(fmtSize)).toEqual(['', '1 КБ', '4,8 МБ', '100 МБ', '2 ГБ'])
   expect([' 🎬 ', ''].map((emoji) => badge({ emoji, name: ' work' }))).toEqual(['🎬', 'W'])
   expect(badge({ emoji: ' ', name: ' ' })).toBe('?')
 })

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { messageOf } from '#shared/base'
-import type { ProfilesSnapshot, ProfileView } from '#shared/window/profiles'
+import type { CollisionChoice, ProfileCopy, ProfilesSnapshot, ProfileView } from '#shared/window/profiles'
 import { useProfileStore } from './store.ts'
 
 const REFRESH_MS = 3000
@@ -14,9 +14,11 @@ export interface Draft {
   /** id of the source profile; empty for none */
   copyFrom: string
   chosen: ReadonlySet<string>
+  /** What the user has to decide before the import */
+  collisions: ProfileCopy['collisions']
 }
 
-const EMPTY_DRAFT: Draft = { name: '', emoji: '', copyFrom: '', chosen: new Set() }
+const EMPTY_DRAFT: Draft = { name: '', emoji: '', copyFrom: '', chosen: new Set(), collisions: [] }
 
 /** State and operations of the profiles dialog. */
 export function useProfiles() {
@@ -102,7 +104,7 @@ export function useProfiles() {
     toggle(category: string) {
       const chosen = new Set(draft.chosen)
       if (!chosen.delete(category)) chosen.add(category)
-      setDraft({ ...draft, chosen })
+      setDraft({ ...draft, chosen, collisions: [] })
     },
 
     showCreate() {
@@ -146,10 +148,13 @@ export function useProfiles() {
         setError(answer.copy.errors.join('\n'))
       }),
 
-    copy: (target: ProfileView) =>
+    copy: (target: ProfileView, choice?: CollisionChoice) =>
       run(async () => {
         const order = { from: draft.copyFrom, to: target.id, categories: [...draft.chosen] }
-        const { copied, empty, errors } = await yelto.profilesCopy(order)
+        const answer = await yelto.profilesCopy({ ...order, ...(choice && { collisions: choice }) })
+        const { copied, empty, errors, collisions } = answer
+        setDraft({ ...draft, collisions })
+        if (collisions.length > 0) return
         if (errors.length > 0) return setError(errors.join('\n'))
         await refresh().catch(() => {})
         const leftOut = empty.length > 0 ? ` Пусто в источнике: ${empty.join(', ')}.` : ''

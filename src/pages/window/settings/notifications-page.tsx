@@ -46,7 +46,7 @@ export function NotificationsPage() {
               indent
               name="notifyStickyUntilReply"
               label="Не скрывать, пока не отвечу"
-              hintText="Карточка висит, пока не ответишь из неё или не закроешь крестиком — задача не потеряется, даже если отошёл."
+              hintText="Карточка висит, пока не ответите из неё или не закроете крестиком — задача не потеряется, даже если отойдёте."
               event="notify_sticky_toggled"
             />
           </>

@@ -221,7 +221,7 @@ test('a change that was not written says why and shows the file again', async ()
 
 test('the first agent is one that is installed', () => {
   const found = (name: string) => ({ name, label: name, found: true, required: false })
-  expect(firstAgent([found('git'), found('codex')]).agent).toBe('codex')
-  expect(firstAgent([found('opencode')])).toMatchObject({ agent: 'custom', command: 'opencode' })
-  expect(firstAgent().agent).toBe('claude')
+  expect(firstAgent([found('git'), found('codex')])).toBe('codex')
+  expect(firstAgent([found('opencode')])).toBe('opencode')
+  expect(firstAgent([found('git')])).toBeUndefined()
 })

@@ -1,9 +1,10 @@
 import { lazyView } from '#pages/kit/ui'
 import type { PagePart } from '#pages/model/parts'
-import { shareLastAgentPanes } from '#pages/model/workspaces'
+import { nameByFolder, shareLastAgentPanes } from '#pages/model/workspaces'
 import { WORKSPACE_ACTIONS } from './actions.ts'
 import { SidebarWorkspaces } from './chrome/workspace-list/sidebar-workspaces.tsx'
 import { countFullScreen } from './counted.ts'
+import { forgetGonePanes } from './gone-panes.ts'
 import { initAttention } from './views/attention/list.ts'
 import { shareLastFields } from './views/panes/last-fields.ts'
 
@@ -14,6 +15,8 @@ export const workspacesPart: PagePart = {
   watchers: {
     attention: initAttention,
     fullScreen: countFullScreen,
+    names: nameByFolder,
+    gonePanes: forgetGonePanes,
     lastFields: shareLastFields,
     lastAgents: shareLastAgentPanes,
   },

@@ -1,6 +1,6 @@
 import { askUser } from '#pages/kit/ui'
 import { confirmArchive } from '#pages/model/statuses'
-import { useStore } from '#pages/model/workspaces'
+import { dropPreparedFolder, useStore } from '#pages/model/workspaces'
 import { unsavedBelow } from '#pages/project/files'
 import { unreleasedLines } from '#pages/project/git'
 import type { Workspace } from '#shared/window/state'
@@ -15,15 +15,22 @@ export async function archiveWorkspace(workspace: Workspace): Promise<void> {
  * showing programs that have ended.
  */
 export async function putAway(id: string, how: 'archive' | 'remove'): Promise<boolean> {
-  const { setWorkspaceArchived, removeWorkspace, poppedOut } = useStore.getState()
+  const { workspaces, setWorkspaceArchived, removeWorkspace, poppedOut } = useStore.getState()
   if (poppedOut.includes(id) && !(await yelto.dockWorkspace(id))) return false
   if (how === 'archive') setWorkspaceArchived(id, true)
-  else removeWorkspace(id)
+  else {
+    const workspace = workspaces.find((each) => each.id === id)
+    removeWorkspace(id)
+    if (workspace) dropPreparedFolder(workspace)
+  }
   return true
 }
 
-export async function deleteWorkspace({ id, name, root, panes }: Workspace): Promise<void> {
-  const question = `Удалить воркспейс «${name}»? Все его терминалы закроются, а процессы (агенты) будут остановлены.`
+export async function deleteWorkspace({ id, name, root, panes, folderSetupPending }: Workspace): Promise<void> {
+  const ends = `Удалить воркспейс «${name}»? Все его терминалы закроются, а процессы (агенты) будут остановлены.`
+  // One that was only prepared goes too, if it is empty.
+  const isUnused = !root || (folderSetupPending && panes.length === 0)
+  const question = isUnused ? ends : `${ends} Папка проекта останется на диске.`
   const unreleased = await unreleasedLines(panes.map((pane) => pane.id))
   const text = [question, unreleased, unsavedBelow(root)].filter(Boolean).join('\n\n')
   if (await askUser({ text, confirm: 'Удалить', danger: true })) await putAway(id, 'remove')

@@ -11,6 +11,8 @@ export interface LinkEntry extends NativeSession {
   cwd: string
   /** at the last check; "stale": the file shrank or its time went back, so what we knew of it is void */
   state: 'ok' | 'missing' | 'stale'
+  /** when the daily look at all files first did not find it */
+  missingSince?: number
   path?: string
   /** the program's store that holds the session */
   home?: string

@@ -1,10 +1,15 @@
+import type { InstallStep } from './install.ts'
+
 export interface ProgramCheck {
   name: string
   label: string
   found: boolean
   required: boolean
   version?: string
+  /** What is wrong with it. */
   hint?: string
+  /** How to get it, when it is missing. */
+  install?: InstallStep
 }
 
 /** How a chat speaks to a program. */
@@ -23,8 +28,10 @@ export interface DetectedEngine {
   found: boolean
   path?: string
   version?: string
-  /** How to install it, or what is wrong with it. */
+  /** What is wrong with it. */
   hint?: string
+  /** How to get it, when it is missing. */
+  install?: InstallStep
   /** null for a program that is missing or has no chat engine. */
   chatCapable: ChatTransport | null
 }

@@ -1,2 +1,3 @@
 export { codexTransport } from './codex-transport.ts'
 export type * from './engines.ts'
+export { type InstallStep, installSentence } from './install.ts'

@@ -12,8 +12,14 @@ export interface HarnessCaps {
   /** One or two characters in the place of a picture. */
   mark: string
   icon: 'claude' | 'codex' | 'opencode' | 'prompt'
-  /** For a shell, or where to read how; the operating system may have a better way. */
+  /** For a shell. What npm installs needs Node.js. */
   install: string
+  /** The same for Windows, where it differs. */
+  installOnWindows?: string
+  /** The vendor's own installer for macOS and Linux, for whoever has no Node.js. */
+  installWithoutNode?: string
+  /** Where to read how, if what installs it is missing too. */
+  site?: string
   /** The user's own command for it. */
   setting?: 'claudeCmd' | 'codexCmd' | 'opencodeCmd'
   /** The program's panes are of a kind named like its id; other programs run in panes of kind "custom". */
@@ -110,6 +116,7 @@ const PROGRAMS = {
     mark: 'C',
     icon: 'claude',
     install: 'npm i -g @anthropic-ai/claude-code',
+    installWithoutNode: 'curl -fsSL https://claude.ai/install.sh | bash',
     setting: 'claudeCmd',
     ownKind: true,
     inMenus: true,
@@ -170,7 +177,10 @@ const PROGRAMS = {
     chats: true,
     bridge: 'native',
   },
-  'cursor-agent': plain('Cursor Agent', 'Cu', 'curl https://cursor.com/install -fsS | bash'),
+  'cursor-agent': {
+    ...plain('Cursor Agent', 'Cu', 'curl https://cursor.com/install -fsS | bash'),
+    site: 'https://cursor.com/cli',
+  },
   gemini: plain('Gemini CLI', 'G', 'npm i -g @google/gemini-cli'),
   copilot: plain('GitHub Copilot', 'Co', 'npm i -g @github/copilot'),
   grok: { ...plain('Grok CLI', 'Gk', 'npm i -g @xai-official/grok'), product: 'Grok Build' },
@@ -179,7 +189,8 @@ const PROGRAMS = {
     short: 'OpenCode',
     mark: 'O',
     icon: 'opencode',
-    install: 'npm i -g @opencode/cli',
+    // Panes run 2.x as well, chats don't.
+    install: 'npm i -g opencode-ai@1',
     setting: 'opencodeCmd',
     ownKind: false,
     inMenus: true,
@@ -209,10 +220,17 @@ const PROGRAMS = {
     chats: true,
     bridge: 'native',
   },
-  aider: plain('Aider', 'Ai', 'pip install aider-chat'),
+  aider: {
+    ...plain('Aider', 'Ai', 'python -m pip install aider-install && aider-install'),
+    site: 'https://aider.chat/docs/install.html',
+  },
   amp: plain('Amp', 'A', 'npm i -g @sourcegraph/amp'),
-  kimi: plain('Kimi CLI', 'K', 'uv tool install kimi-cli'),
-  droid: plain('Factory Droid', 'D', 'см. https://docs.factory.ai/cli'),
+  kimi: { ...plain('Kimi CLI', 'K', 'uv tool install kimi-cli'), site: 'https://www.kimi.com/code' },
+  droid: {
+    ...plain('Factory Droid', 'D', 'curl -fsSL https://app.factory.ai/cli | sh'),
+    installOnWindows: 'powershell -c "irm https://app.factory.ai/cli/windows | iex"',
+    site: 'https://docs.factory.ai/cli',
+  },
   /** Whatever else runs in a pane of kind "custom". */
   generic: plain('Другой CLI', '', ''),
 } as const satisfies Record<string, Omit<HarnessCaps, 'id'>>

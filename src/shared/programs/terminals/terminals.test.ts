@@ -1,6 +1,6 @@
 import headless from '@xterm/headless'
 import { describe, expect, test } from 'vitest'
-import { resizeForFullRepaint, tagSnapshotSize, untagSnapshot } from './index.ts'
+import { resizeForFullRepaint, resizeTerminal, tagSnapshotSize, untagSnapshot } from './index.ts'
 
 const tag = (size: string) => `\x1b]7787;size=${size}\x07`
 
@@ -17,34 +17,79 @@ test('a text never carries two tags', () => {
   expect(tagSnapshotSize(`${tag('80x24')}body`, 100, 30)).toBe(`${tag('100x30')}body`)
 })
 
-describe('a program that redraws its screen after each resize', () => {
-  const write = (term: headless.Terminal, text: string) => new Promise<void>((done) => term.write(text, done))
-  const frame = (rows: number) =>
-    `\x1b[H\x1b[J${Array.from({ length: rows - 2 }, (_, row) => `row ${row}`).join('\r\n')}`
+const write = (term: headless.Terminal, text: string) => new Promise<void>((done) => term.write(text, done))
+const shown = ({ buffer: { normal }, rows }: headless.Terminal) =>
+  Array.from({ length: rows }, (_, row) => normal.getLine(normal.baseY + row)?.translateToString(true) ?? '')
 
-  test.each([{ windowsPty: {} }, { windowsPty: { backend: 'conpty' as const, buildNumber: 22621 } }])(
-    'leaves no copies of it in the history ($windowsPty)',
-    async ({ windowsPty }) => {
-      const term = new headless.Terminal({ cols: 80, rows: 20, allowProposedApi: true, windowsPty })
-      await write(term, `${'old\r\n'.repeat(30)}${frame(20)}`)
-      for (const rows of [30, 20, 30, 20, 30]) {
-        resizeForFullRepaint(term, 80, rows)
-        await write(term, frame(rows))
-      }
-      const { active } = term.buffer
-      const lines = Array.from({ length: active.length }, (_, row) => active.getLine(row)?.translateToString(true))
-      expect(lines.filter((line) => line === 'row 3')).toHaveLength(1)
-      expect(term.options.windowsPty).toEqual(windowsPty)
+describe('a screen with history above', () => {
+  const LONG = 'a command that needs two rows of a narrow pane'
+  const screen = ['$ first', LONG, 'its output', '$ ']
+  const narrow = ['$ first', 'a command that needs two rows ', 'of a narrow pane', 'its output', '$ ']
+  /** The rest of the screen is blank. */
+  const blank = (rows: string[], count: number) => [...rows, ...Array<string>(count - rows.length).fill('')]
+
+  test.each([
+    { name: 'takes the rows of narrower lines from the blank ones below', to: [30, 10], shows: blank(narrow, 10) },
+    { name: 'keeps its top line when it becomes lower too', to: [30, 6], shows: blank(narrow, 6) },
+    { name: 'moves up by what has no room', to: [30, 4], shows: narrow.slice(1) },
+    { name: 'gets blank rows as it grows', to: [30, 14], shows: blank(narrow, 14) },
+    { name: 'gives the rows of wider lines back below', from: 30, to: [60, 10], shows: blank(screen, 10) },
+    {
+      name: 'does the same behind a full-screen program',
+      behind: '\x1b[?1049h',
+      to: [30, 10],
+      shows: blank(narrow, 10),
     },
-  )
+    { name: 'does the same with a full history', old: 60, to: [30, 10], shows: blank(narrow, 10) },
+    { name: 'does so as it grows with a full history', old: 60, from: 30, to: [60, 14], shows: blank(screen, 14) },
+  ])('$name', async ({ from = 60, to: [cols = 0, rows = 0], behind = '', old = 20, shows }) => {
+    const term = new headless.Terminal({ cols: from, rows: 10, scrollback: 40, allowProposedApi: true })
+    await write(term, `${'old\r\n'.repeat(old)}\x1b[10;1H${'\n'.repeat(10)}\x1b[H${screen.join('\r\n')}${behind}`)
+    resizeTerminal(term, cols, rows)
+    expect(shown(term)).toEqual(shows)
+    await write(term, behind ? '\x1b[?1049lls' : 'ls')
+    expect(shown(term).filter(Boolean).at(-1)).toBe('$ ls')
+  })
+
+  test('grows into the history where it is full', async () => {
+    const term = new headless.Terminal({ cols: 60, rows: 4, allowProposedApi: true })
+    await write(term, `old\r\n${screen.join('\r\n')}`)
+    resizeTerminal(term, 60, 5)
+    expect(shown(term)).toEqual(['old', ...screen])
+  })
+})
+
+describe('a program that redraws its screen after each resize', () => {
+  const OLD = Array.from({ length: 30 }, (_, line) => `old ${line}`)
+  const conversation = (length: number) => Array.from({ length }, (_, line) => `line ${line}`)
+  /** As Claude Code does it: every row is erased, then the end of the conversation drawn, with a blank row below. */
+  const frame = (lines: string[], rows: number) =>
+    `\x1b[H${'\x1b[2K\x1b[1B'.repeat(rows)}\x1b[H${lines.slice(1 - rows).join('\r\n')}\x1b[2A`
+  const SIZES = [30, 20, 30, 12, 30].map((rows) => [80, rows] as const)
+
+  test.each([
+    { length: 50, windowsPty: {} },
+    { length: 50, windowsPty: { backend: 'conpty' as const, buildNumber: 22621 } },
+    { length: 10, windowsPty: {} },
+  ])('leaves each of $length lines once, and the older history whole ($windowsPty)', async ({ length, windowsPty }) => {
+    const lines = conversation(length)
+    const term = new headless.Terminal({ cols: 80, rows: 20, allowProposedApi: true, windowsPty })
+    await write(term, `${OLD.join('\r\n')}${'\r\n'.repeat(20)}\x1b[H${lines.join('\r\n')}\r\n\x1b[3A`)
+    for (const [cols, rows] of SIZES) {
+      resizeForFullRepaint(term, cols, rows)
+      await write(term, frame(lines, rows))
+    }
+    const { active } = term.buffer
+    const all = Array.from({ length: active.length }, (_, row) => active.getLine(row)?.translateToString(true))
+    expect(all.filter(Boolean)).toEqual([...OLD, ...lines])
+    expect(term.options.windowsPty).toEqual(windowsPty)
+  })
 
   test('and could not be started leaves the message and the prompt on a smaller screen', async () => {
     const term = new headless.Terminal({ cols: 80, rows: 30, allowProposedApi: true })
     await write(term, 'claude: command not found\r\n$ ')
     resizeForFullRepaint(term, 80, 12)
     await write(term, 'ls')
-    const { active } = term.buffer
-    const shown = [0, 1].map((row) => active.getLine(active.viewportY + row)?.translateToString(true))
-    expect(shown).toEqual(['claude: command not found', '$ ls'])
+    expect(shown(term).slice(0, 2)).toEqual(['claude: command not found', '$ ls'])
   })
 })

@@ -12,12 +12,20 @@ export interface ChangedFile {
   add?: number
   del?: number
   binary?: boolean
+  /** A submodule whose own files have changed: only a commit in it can be taken into the index. */
+  changedInside?: boolean
 }
+
+/** What git has begun and not finished. */
+export type GitOperation = 'merge' | 'rebase' | 'revert' | 'cherry-pick'
 
 export interface GitStatusSnapshot {
   root: string
   repo: boolean
   toplevel?: string
+  /** what git keeps about this checkout: it changes with each commit, also without any change of a file */
+  gitDir?: string
+  operation?: GitOperation
   /** where `root` lies inside the top level; empty at the top level itself */
   prefix?: string
   branch?: string
@@ -70,6 +78,8 @@ export type GitAction =
   | { kind: 'stage' | 'unstage'; paths: string[] }
   | { kind: 'commit' | 'commit-push'; message: string }
   | { kind: 'push' }
+  /** Tells the repository in whose name the user commits. */
+  | { kind: 'set-author'; name: string; email: string }
   | { kind: 'discard'; path: string; fileRevision: string }
   | { kind: 'revert'; commit: string }
 
@@ -86,4 +96,6 @@ export interface GitActionResult {
   committed?: string
   backup?: string
   error?: string
+  /** There is no commit because git doesn't know in whose name. */
+  lacksAuthor?: boolean
 }

@@ -1,3 +1,7 @@
+/** The executor's folder in the profile's, and the file in it that is locked while the executor runs. */
+export const EXECUTOR_FOLDER = 'execution'
+export const EXECUTOR_LOCK = 'owner.sqlite'
+
 /** How the main process reaches the executor: the content of `endpoint.json`. */
 export interface ExecutorEndpoint {
   version: 1

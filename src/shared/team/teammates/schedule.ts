@@ -9,7 +9,7 @@ const MAX_CRON = 100
 /** An hour of runs at the shortest distance, so that a distance too short shows. */
 const CHECKED_RUNS = 12
 
-const WRONG_TIME = 'укажи время в формате ЧЧ:ММ'
+const WRONG_TIME = 'укажите время в формате ЧЧ:ММ'
 
 const isWeekDay = (day: unknown): day is number => Number.isInteger(day) && Number(day) >= 0 && Number(day) <= 6
 const weekDays = (days: readonly unknown[] = []): number[] => [...new Set(days.filter(isWeekDay))].sort()
@@ -67,7 +67,7 @@ export function validateSchedule({ kind, time, days, everyMin, cron }: GivenSche
       return parseTime(time) ? undefined : WRONG_TIME
     case 'weekly':
       if (!parseTime(time)) return WRONG_TIME
-      return Array.isArray(days) && days.some(isWeekDay) ? undefined : 'выбери хотя бы один день недели'
+      return Array.isArray(days) && days.some(isWeekDay) ? undefined : 'выберите хотя бы один день недели'
     case 'interval':
       return Number(everyMin) >= MIN_INTERVAL_MIN ? undefined : 'интервал не меньше 5 минут'
     case 'cron':

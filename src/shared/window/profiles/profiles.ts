@@ -28,7 +28,15 @@ export interface ProfileCopy {
   copied: string[]
   empty: string[]
   errors: string[]
+  /**
+   * What both profiles have and what differs, by name; without names it is all of the category. Then nothing was copied:
+   * the user has to decide first.
+   */
+  collisions: { category: string; names: string[] }[]
 }
+
+/** Of what differs, the copied profile's counts, or the one that is there stays. */
+export type CollisionChoice = 'replace' | 'keep'
 
 export interface NewProfile {
   name: string
@@ -48,4 +56,5 @@ export interface ProfileCopyOrder {
   from: string
   to: string
   categories: string[]
+  collisions?: CollisionChoice
 }

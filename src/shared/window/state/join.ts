@@ -33,8 +33,11 @@ const entries =
     })
   }
 
-const marks: Join<Record<string, number> | undefined> = (base = {}, mine = {}, theirs = {}) =>
-  fields<Record<string, number>>()(base, mine, theirs)
+const marks: Join<Record<string, number> | undefined> = (base = {}, mine = {}, theirs = {}) => {
+  const joined = fields<Record<string, number>>()(base, mine, theirs)
+  // A mark that was removed would else leave its name, in every state from then on.
+  return joined === theirs ? theirs : Object.fromEntries(Object.entries(joined).filter(([, at]) => at !== undefined))
+}
 
 const idOf = ({ id }: { id: string }): string => id
 

@@ -11,7 +11,7 @@ export const AGENT_TITLES: Readonly<Record<PaneKind, string>> = {
   claude: 'Claude',
   codex: 'Codex',
   custom: 'Команда',
-  community: 'Чат',
+  community: 'Чат и игры',
   browser: 'Браузер',
   files: 'Файлы',
   phone: 'Телефон',

@@ -11,9 +11,9 @@ import { createdPane, NEW_WORKSPACE } from './references.ts'
 /** How long a program that was only just started may wait for the user's answer, about the trust in its folder say. */
 const ANSWER_MS = 120_000
 
-const ASKS = 'терминал ждёт твоего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог'
+const ASKS = 'терминал ждёт вашего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог'
 
-const TYPES = 'ты печатаешь — экран не переключаю'
+const TYPES = 'вы печатаете — экран не переключаю'
 
 export interface PlanRunnerDeps {
   inPage: InPage
@@ -109,7 +109,7 @@ class PlanRun {
     const answer = await this.deps.inPage('createWorkspace', { name, root: folder, panes: wanted })
     const { workspaceId, paneIds } = answer
     if (!workspaceId) throw new Error('воркспейс не создан')
-    if (paneIds.length !== wanted.length) throw new Error('воркспейс создан без панелей — обнови приложение')
+    if (paneIds.length !== wanted.length) throw new Error('воркспейс создан без панелей — обновите приложение')
     this.workspaceId = workspaceId
     for (const [i, spec] of wanted.entries()) this.created(paneIds[i] ?? '', workspaceId, spec, false)
     const text = `воркспейс «${name}» открыт, панелей: ${paneIds.length}`
@@ -141,7 +141,7 @@ class PlanRun {
       signal: this.signal,
       // A program in a new folder asks first, and takes the task once the user has answered.
       wait: isNew ? ANSWER_MS : 0,
-      onWait: () => this.emit('step', { text: 'терминал спрашивает тебя — ответь ему, и я отправлю задачу', paneId }),
+      onWait: () => this.emit('step', { text: 'терминал спрашивает вас — ответьте ему, и я отправлю задачу', paneId }),
     })
     this.signal.throwIfAborted()
     if (!sent.ok) throw new Error(asksHuman(paneId) ? ASKS : sent.reason)

@@ -33,7 +33,7 @@ const DESCRIPTIONS: Readonly<Record<string, string | ((arg: (name: string) => st
   pane_opts: (arg) => withModel('меняю настройки панели', ' на ', arg('model')),
   pane_switch_agent: (arg) => `перевожу панель на ${arg('agent')}`,
   pane_respawn: 'перезапускаю панель',
-  pane_focus: 'показываю тебе панель',
+  pane_focus: 'показываю вам панель',
   pane_maximize: 'разворачиваю панель',
   workspace_rename: (arg) => `переименовываю воркспейс в «${arg('name')}»`,
   workspace_archive: 'убираю воркспейс в архив',

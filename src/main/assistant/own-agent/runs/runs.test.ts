@@ -170,6 +170,6 @@ test('Codex is stopped where its turns end', async () => {
 
 test('a program that is not installed is named', async () => {
   expect(await start({ engine: 'codex' })).toMatchObject({
-    error: 'Codex не найден — выбери другой движок YeltoAgent в настройках',
+    error: 'Codex не найден — выберите другой движок YeltoAgent в настройках',
   })
 })

@@ -34,7 +34,7 @@ const failure = (error: string): AgentRunResult => ({ ok: false, summary: '', to
 async function run(request: AgentRunRequest, signal: AbortSignal): Promise<AgentRunResult> {
   const { engine } = request
   const path = await findEngine(engine)
-  if (!path) return failure(`${HARNESS_CAPS[engine].label} не найден — выбери другой движок YeltoAgent в настройках`)
+  if (!path) return failure(`${HARNESS_CAPS[engine].label} не найден — выберите другой движок YeltoAgent в настройках`)
   const { flagRejected: _, ...result } = await (engine === 'claude' ? runClaude : runCodex)(path, request, signal)
   return result
 }

@@ -1,5 +1,3 @@
-import { existsSync } from 'node:fs'
-import { rename } from 'node:fs/promises'
 import { fields, idOrNothing, objectOrEmpty, onlyTexts, serialQueue, text, wholeNumber } from '#shared/base'
 import type { SavedLoginView } from '#shared/browser'
 import { PRIVATE_FILE, readWithBackup, writeJsonAtomic } from '#shared/platform'
@@ -48,12 +46,7 @@ function normalize(value: unknown): CredentialsFile {
 /** What is held in memory is the truth. A file that could not be read is never written over. */
 export async function openCredentialsFile(path: string) {
   const writes = serialQueue()
-  let { value, blocked } = await readWithBackup(path, normalize)
-  if (!value && !blocked && existsSync(path)) {
-    await rename(path, `${path}.broken-${Date.now()}`).catch(() => {
-      blocked = true
-    })
-  }
+  const { value, blocked } = await readWithBackup(path, normalize)
   let file = value ?? normalize({})
 
   return {

@@ -94,11 +94,13 @@ test('an unsealed file is sealed by the first save, and no copy of it stays', as
   expect((await load()).revealCredential('old')).toBe(LOGIN.password)
 })
 
-test('a damaged file is put aside, and an unreadable one is not written over', async () => {
+test('a copy of a damaged file is kept, and an unreadable one is not written over', async () => {
   await writeFile(path, '{"items": [')
-  await load()
-  expect(await readdir(folder)).toEqual([expect.stringMatching(/\.json\.broken-\d+$/)])
+  await (await load()).upsertCredential(LOGIN)
+  const [, kept = ''] = await readdir(folder)
+  expect(await readFile(join(folder, kept), 'utf8')).toBe('{"items": [')
 
+  await rm(path)
   await mkdir(path)
   const store = await load()
   await expect(store.upsertCredential(LOGIN)).rejects.toThrow('не прочитан')

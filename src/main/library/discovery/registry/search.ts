@@ -60,6 +60,6 @@ export async function searchMcpRegistry(query: string): Promise<{ items: Catalog
   }
   const { items, skipped } = registryItems(rows, await npmRegistry())
   const more = cursor && '; показаны первые 150, уточните запрос'
-  const note = `MCP Registry: ${rows.length} записей, ${skipped} неподдерживаемых/отклонённых вариантов${more}. Реестр не гарантирует безопасность.`
+  const note = `MCP Registry: записей ${rows.length}, неподдерживаемых и отклонённых вариантов ${skipped}${more}. Реестр не гарантирует безопасность.`
   return { items, note }
 }

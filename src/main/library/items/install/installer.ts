@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { KeyStore } from '#main/base/platform'
-import { NO_KEYCHAIN } from '#main/base/platform'
+import { missingProgram, NO_KEYCHAIN } from '#main/base/platform'
 import { messageOf } from '#shared/base'
 import type { CatalogItem, InstallPreview, InstallRequest, InstallResult } from '#shared/library/items'
 import type { ClaudeRun, FindClaude, RunClaude } from '../claude-program.ts'
@@ -79,9 +79,9 @@ export function createInstaller(deps: InstallerDeps) {
     return item
   }
 
-  async function programOr(hint: string): Promise<string> {
+  async function claudeProgram(otherwise?: string): Promise<string> {
     const program = await deps.findClaude()
-    if (!program) throw new Refusal('no-claude', hint)
+    if (!program) throw new Refusal('no-claude', otherwise ?? (await missingProgram('claude')))
     return program
   }
 
@@ -174,11 +174,7 @@ export function createInstaller(deps: InstallerDeps) {
     const item = await itemOf(request)
     check(item, request)
     const isSkill = item.install.via === 'skill-copy'
-    const program = isSkill
-      ? ''
-      : await programOr(
-          'Не найден Claude Code. Установите его командой npm i -g @anthropic-ai/claude-code и перезапустите YeltoCode.',
-        )
+    const program = isSkill ? '' : await claudeProgram()
     if (Object.keys(serverEnv(item, request.inputs ?? {})).length > 0 && !deps.canSeal()) {
       throw new Refusal('failed', NO_KEYCHAIN)
     }
@@ -195,7 +191,7 @@ export function createInstaller(deps: InstallerDeps) {
   async function removeByClaude(item: CatalogItem, request: InstallRequest, report: Report) {
     const { scope, workspaceId } = request
     if (scope === 'project' && !request.cwd) throw new Refusal('inputs', NO_FOLDER)
-    const program = await programOr('Не найден Claude Code — удалить нечем.')
+    const program = await claudeProgram('Не найден Claude Code — удалить нечем.')
     const cwd = scope === 'project' ? request.cwd : undefined
     const onLine = (line: string) => report('run', line)
     let last: ClaudeRun | undefined

@@ -23,7 +23,7 @@ export function buildDisplay({ nums, hist }: UserStats): StatsDisplay {
     commands: num('command_count'),
     lines_typed: num('pty_lines_total'),
     max_terminals: num('concurrent_panes_max'),
-    workspaces: num('workspaces_current_total'),
+    workspaces: num('workspace_created'),
     total_hours: Math.round(minutes / 6) / 10,
     sessions,
     avg_session_min: sessions > 0 ? Math.round(minutes / sessions) : 0,

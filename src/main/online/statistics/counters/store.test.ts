@@ -1,6 +1,6 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ACHIEVEMENTS } from '../achievements/table.ts'
 import { loadStats, type StatsStore } from './store.ts'
@@ -173,14 +173,17 @@ test('saves after a quiet moment by itself', async () => {
   await vi.waitUntil(() => existsSync(file))
 })
 
-test('a damaged file stays as it is, unless its backup is good', async () => {
+test('after a damaged file its backup counts, or all begins anew beside its copy', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
   writeFileSync(file, '{"byUser": {')
   await load()
   record(['rename'])
-  await store.flush()
-  expect([readFileSync(file, 'utf8'), announced]).toEqual(['{"byUser": {', [['renamer']]])
+  expect((await stored()).nums.rename_count).toBe(1)
+  const kept = readdirSync(dirname(file)).find((name) => name.includes('.broken-'))
+  expect(readFileSync(join(dirname(file), kept!), 'utf8')).toBe('{"byUser": {')
 
+  writeFileSync(file, '{"byUser": {')
   writeFileSync(`${file}.bak`, JSON.stringify({ byUser: { __anon__: { nums: { rename_count: 4 } } } }))
   await load()
   record(['rename'])

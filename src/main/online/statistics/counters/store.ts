@@ -1,6 +1,6 @@
-import { serialQueue } from '#shared/base'
+import { isRecord, serialQueue } from '#shared/base'
 import type { Achievement, StatsSnapshot } from '#shared/online/statistics'
-import { isMissing, readTextRetry, writeJsonAtomic } from '#shared/platform'
+import { readWithBackup, writeJsonAtomic } from '#shared/platform'
 import { buildDisplay } from '../achievements/display.ts'
 import { buildAchievementViews, evaluate } from '../achievements/evaluate.ts'
 import { TOTAL_ACHIEVEMENTS } from '../achievements/table.ts'
@@ -12,18 +12,13 @@ import { emptyTable, mergeInto, normalizeUser, tableOf, type UserStats } from '.
 const ANON = '__anon__'
 const SAVE_DEBOUNCE_MS = 700
 
-/** A file that is there but gave nothing blocks all writing: it stays as it is for the user to repair. */
+/** A file that nobody may read now blocks all writing: the next start may read it. */
 async function readUsers(path: string): Promise<{ byUser: Record<string, UserStats>; blocked: boolean }> {
-  let blocked = false
-  for (const file of [path, `${path}.bak`]) {
-    try {
-      return { byUser: tableOf(JSON.parse(await readTextRetry(file)).byUser, normalizeUser), blocked: false }
-    } catch (error) {
-      blocked ||= !isMissing(error)
-    }
-  }
-  if (blocked) console.error('[stats] stats.json не прочитан — запись отключена до следующего запуска')
-  return { byUser: emptyTable(), blocked }
+  const { value, blocked } = await readWithBackup(path, (file) =>
+    isRecord(file) ? tableOf(file.byUser, normalizeUser) : null,
+  )
+  if (!value && blocked) console.error('[stats] stats.json не прочитан — запись отключена до следующего запуска')
+  return { byUser: value ?? emptyTable(), blocked: !value && blocked }
 }
 
 /** `announce` gets the achievements that one event unlocked. */

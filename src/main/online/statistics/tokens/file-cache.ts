@@ -52,8 +52,10 @@ export function createFileCache(startReader: () => Reader) {
     entries.set(path, { mtimeMs, size, parsedTo, edge, pieces: runs.length > 0 ? [...before, runs] : before })
   }
 
-  /** The files that could be read, now or earlier, in the order given. */
+  /** The files that could be read, now or earlier, in the order given. The others are forgotten. */
   return async function bringUpToDate(files: readonly SessionFile[]): Promise<(SessionFile & UsageFileEntry)[]> {
+    const present = new Set(files.map(({ path }) => path))
+    for (const path of entries.keys()) if (!present.has(path)) entries.delete(path)
     // The largest first: no reader is left alone with a long file at the end.
     const waiting = (await changedOf(files)).sort((a, b) => a.size - b.size)
     async function work() {

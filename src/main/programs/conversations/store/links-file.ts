@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { encodeText } from '#main/programs/sessions'
 import { isRecord, serialQueue } from '#shared/base'
-import { copyFileAtomic, readTextRetry, renameWithRetry, writeTextAtomic } from '#shared/platform'
+import { copyFileAtomic, damagedFile, readTextRetry, writeTextAtomic } from '#shared/platform'
 import type { ConversationLink } from '#shared/programs/conversations'
 
 const LINKS_SCHEMA = 'yelto-session-links/1'
@@ -47,22 +48,12 @@ export function createLinksFile(sessionsDir: string) {
   let pending: { table: LinkTable; updatedAt: number } | undefined
   let timer: NodeJS.Timeout | undefined
 
-  async function moveAside() {
-    const aside = `${path}.broken-${Date.now()}`
-    try {
-      await renameWithRetry(path, aside)
-      console.error(`[session] links.json нечитаем — отодвинут в ${aside}`)
-    } catch (error) {
-      console.error('[session] links.json нечитаем и не переименовывается:', error)
-    }
-  }
-
   async function loadFromDisk(): Promise<LinkTable> {
     const table = await readTable(path)
     if (table) return table
-    if (existsSync(path)) await moveAside()
     const copy = await readTable(backup)
-    if (copy) console.warn('[session] реестр связей восстановлен из links.json.bak')
+    // With the next change it would take the place of its good copy.
+    if (existsSync(path) && damagedFile(path, copy ? 'backup' : 'nothing')) await rm(path, { force: true })
     return copy ?? new Map()
   }
 

@@ -1,13 +1,13 @@
 import { newConversationId } from '#shared/programs/canon'
-import type { ConversationLink, LinkEntry, NativeSession } from '#shared/programs/conversations'
+import type { ConversationLink, NativeSession } from '#shared/programs/conversations'
 import { entryOf, nativeOf, sameSession } from '../providers.ts'
+import { type Locate, lookedFor } from './gone-files.ts'
 import { checkedEntry, type LinkPatch, patchedLink, seeFile, withoutEntries } from './link-rules.ts'
 import { createLinksFile, type LinkTable } from './links-file.ts'
 import type { Sidecars } from './sidecar.ts'
 
 /** A file that has been gone for so long is not coming back from a detached disk. */
-const STALE_LINK_TTL_DAYS = 30
-const DAY_MS = 86_400_000
+const GONE_MS = 30 * 86_400_000
 
 interface ForkRequest {
   conversationId: string
@@ -26,6 +26,11 @@ interface ClaimRequest extends Partial<NativeSession> {
   paneId: string
 }
 
+interface Upkeep {
+  isWanted(link: ConversationLink): boolean
+  locate: Locate
+}
+
 type ClaimResult =
   { ok: true } | { ok: false; message: string; heldBy: { paneId: string; conversationId: string; title: string } }
 
@@ -40,7 +45,7 @@ const conflicts = (link: ConversationLink, { conversationId, sessionId, provider
  * Which sessions hold which conversation, and which pane does. No operation waits between reading a link and
  * replacing it, so those that run side by side lose nothing of each other.
  */
-export function createLinks(sessionsDir: string, sidecars: Pick<Sidecars, 'deleteSidecar'>) {
+export function createLinks(sessionsDir: string, sidecars: Pick<Sidecars, 'deleteSidecar' | 'sweepTranscripts'>) {
   const { loadLinks, saveLinks, flushLinks } = createLinksFile(sessionsDir)
 
   function put(table: LinkTable, link: ConversationLink): ConversationLink {
@@ -124,22 +129,29 @@ export function createLinks(sessionsDir: string, sidecars: Pick<Sidecars, 'delet
       if (table.has(conversationId)) await forget(table, [conversationId])
     },
 
-    /** Drops the sessions whose files have long been gone, and the conversations that have long had none. */
-    async gcLinks(now = Date.now()): Promise<{ entries: number; conversations: number }> {
+    /**
+     * Looks at all files. Drops the sessions whose files have long been gone, and the conversations that have long had
+     * none. `isWanted`: our copy may be all that is left of a conversation, and a pane can still go on with it.
+     */
+    async gcLinks({ isWanted, locate }: Upkeep, now = Date.now()): Promise<{ entries: number; conversations: number }> {
       const table = await loadLinks()
-      const cutOff = now - STALE_LINK_TTL_DAYS * DAY_MS
+      const cutOff = now - GONE_MS
       const empty: string[] = []
       let entries = 0
-      for (const link of table.values()) {
-        const { updatedAt = 0 } = link
-        const isGone = ({ state, lastSeenMtime = updatedAt }: LinkEntry) =>
-          state === 'missing' && lastSeenMtime < cutOff
-        const gone = link.links.filter(isGone)
+      for (const link of [...table.values()]) {
+        if (isWanted(link)) continue
+        const { conversationId } = link
+        const looked = await Promise.all(link.links.map((entry) => lookedFor(entry, locate, now, cutOff)))
+        // Whatever has changed meanwhile is in use.
+        if (table.get(conversationId) !== link) continue
+        const gone = looked.filter(({ missingSince = now }) => missingSince < cutOff)
         entries += gone.length
-        if (gone.length > 0) put(table, withoutEntries(link, gone, now))
-        else if (link.links.length === 0 && updatedAt < cutOff) empty.push(link.conversationId)
+        if (gone.length > 0) put(table, withoutEntries({ ...link, links: looked }, gone, now))
+        else if (looked.some((entry, at) => entry !== link.links[at])) put(table, { ...link, links: looked })
+        else if (looked.length === 0 && (link.updatedAt ?? 0) < cutOff) empty.push(conversationId)
       }
       if (entries + empty.length > 0) await forget(table, empty)
+      await sidecars.sweepTranscripts((conversationId) => table.has(conversationId), cutOff)
       return { entries, conversations: empty.length }
     },
 
@@ -154,7 +166,7 @@ export function createLinks(sessionsDir: string, sidecars: Pick<Sidecars, 'delet
         const { paneId, conversationId, title } = link
         if (!paneId || paneId === request.paneId || !conflicts(link, request)) continue
         if (isPaneAlive(paneId)) {
-          const message = `Эта сессия уже открыта в панели «${title || 'без названия'}» — закрой её или сделай форк беседы.`
+          const message = `Эта сессия уже открыта в панели «${title || 'без названия'}» — закройте её или сделайте форк беседы.`
           return { ok: false, message, heldBy: { paneId, conversationId, title } }
         }
         upsert(table, { conversationId, paneId: null })

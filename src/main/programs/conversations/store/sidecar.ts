@@ -1,5 +1,5 @@
-import { rm, rmdir, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readdir, rm, rmdir, stat } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import { jsonPieces, type OnProgress, withProgress } from '#main/base/timing'
 import { readJsonLines } from '#main/programs/sessions'
 import { isRecord, objectOrEmpty, serialQueues, wholeNumber } from '#shared/base'
@@ -167,13 +167,28 @@ export function createSidecars(sessionsDir: string) {
         return transcript
       }),
 
-    /** Never fails. A folder that still holds a transcript stays: an agent may have been told to read it. */
+    /** Never fails. A folder that still holds a transcript stays for a while: an agent may have been told to read it. */
     deleteSidecar: (conversationId: string): Promise<void> =>
       serialize(conversationId, async () => {
         const { dir, canon, meta } = sidecarPaths(conversationId)
         await Promise.allSettled([rm(canon), rm(meta), sweepAtomicTemps(canon, 0)])
         await Promise.allSettled([rmdir(dir)])
       }),
+
+    /** Removes the transcripts that conversations removed before `cutOff` have left. */
+    async sweepTranscripts(isKnown: (conversationId: string) => boolean, cutOff: number): Promise<void> {
+      const folders = await readdir(sessionsDir, { withFileTypes: true }).catch(() => []) // nothing was ever handed over
+      for (const { name } of folders.filter((entry) => entry.isDirectory() && !isKnown(entry.name))) {
+        const { dir, transcript } = sidecarPaths(name)
+        const [left, ...others] = await readdir(dir).catch(() => [])
+        // The folder has the time of the removal.
+        const isOld = await stat(dir)
+          .then(({ mtimeMs }) => mtimeMs < cutOff)
+          .catch(() => false)
+        if (!isOld || others.length > 0 || left !== basename(transcript)) continue
+        await serialize(name, () => Promise.allSettled([rm(dir, { recursive: true })]))
+      }
+    },
   }
 }
 

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { describe, expect, test, vi } from 'vitest'
@@ -11,6 +20,7 @@ import { createSidecars, safeId } from './sidecar.ts'
 const ID = 'c_00000001'
 const A = { provider: 'claude', sessionId: 'A' } as const
 const B = { provider: 'codex', sessionId: 'B' } as const
+const C = { provider: 'opencode', sessionId: 'C' } as const
 const DAY_MS = 86_400_000
 const SESSION = sessionOf([messageOf('a', 'user', 'Почини'), messageOf('b', 'assistant', 'я'.repeat(1_000_000))])
 
@@ -114,11 +124,10 @@ describe('links', () => {
     await vi.waitUntil(() => existsSync(path('links.json')), { timeout: 10_000 })
   })
 
-  test('the check finds files replaced and gone; what stays gone is collected in two steps', async () => {
-    const { links, sidecars, path } = open()
+  test('the check finds files replaced and gone', async () => {
+    const { links, path } = open()
     const file = path('session')
     writeFileSync(file, '123')
-    await sidecars.writeSidecar(ID, sessionOf([]))
     await links.upsertLink({ conversationId: ID, entry: { ...A, path: file, readCursor: { bytes: 4 } } })
     const check = async () => (await links.verifyLinks(ID))?.links[0]
     expect(await check()).toMatchObject({ state: 'stale', readCursor: undefined })
@@ -127,10 +136,48 @@ describe('links', () => {
     expect(await check()).toMatchObject({ state: 'stale' })
     rmSync(file)
     expect(await check()).toMatchObject({ state: 'missing' })
+  })
 
-    expect(await links.gcLinks(29 * DAY_MS)).toEqual({ entries: 0, conversations: 0 })
-    expect(await links.gcLinks(31 * DAY_MS)).toEqual({ entries: 1, conversations: 0 })
-    expect(await links.gcLinks(62 * DAY_MS)).toEqual({ entries: 0, conversations: 1 })
+  test.each([
+    { what: 'is gone with its folder', file: 'store/gone/a', days: [0, 29, 31, 62], left: [1, 1, 0, undefined] },
+    { what: 'never came: nothing was said', days: [0, 31, 62], left: [1, 0, undefined] },
+    { what: 'is there', file: 'store/here/a', days: [0, 400], left: [1, 1] },
+    { what: 'lies on a disk that is not mounted', file: 'disk/projects/shop/a', days: [0, 400], left: [1, 1] },
+    { what: 'lies behind a link to such a disk', file: 'store/link/a', days: [0, 400], left: [1, 1] },
+    { what: 'was away for a while', file: 'store/back/a', days: [0, 20, 40, 60], left: [1, 1, 1, 1] },
+    { what: 'has moved', file: 'store/gone/a', found: 'store/here/a', days: [0, 31, 62], left: [1, 1, 1] },
+    { what: 'is gone, while a pane names it', file: 'store/gone/a', inPane: true, days: [0, 400], left: [1, 1] },
+    { what: 'is no file: OpenCode has it', entry: C, days: [0, 400], left: [1, 1] },
+  ])('a session whose file $what', async ({ file, found, inPane = false, entry = A, days, left }) => {
+    const { links, sidecars, path } = open()
+    for (const folder of ['store/here', 'disk']) mkdirSync(path(folder), { recursive: true })
+    writeFileSync(path('store/here/a'), '')
+    symlinkSync(path('disk/projects/shop'), path('store/link'))
+    await sidecars.writeSidecar(ID, sessionOf([]))
+    await links.upsertLink({ conversationId: ID, entry: { ...entry, path: file && path(file) } })
+    const upkeep = { isWanted: () => inPane, locate: async () => found && path(found) }
+    const now = Date.now()
+    const seen: (number | undefined)[] = []
+    for (const day of days) {
+      if (day === 20) mkdirSync(path('store/back'))
+      if (day === 20) writeFileSync(path('store/back/a'), '')
+      if (day === 40) rmSync(path('store/back'), { recursive: true })
+      await links.gcLinks(upkeep, now + day * DAY_MS)
+      seen.push((await links.getLink(ID))?.links.length)
+    }
+    expect([seen, existsSync(path(ID))]).toEqual([left, left.at(-1) !== undefined])
+  })
+
+  test('the transcript of a removed conversation stays for a month: an agent may have been told to read it', async () => {
+    const { links, sidecars, path } = open()
+    await links.upsertLink({ conversationId: ID })
+    await sidecars.writeSidecar(ID, SESSION)
+    await sidecars.writeTranscript({ ...SESSION, conversationId: ID })
+    await links.forgetConversation(ID)
+    const upkeep = { isWanted: () => false, locate: async () => undefined }
+    await links.gcLinks(upkeep, Date.now() + 29 * DAY_MS)
+    expect(readdirSync(path(ID))).toEqual(['transcript.md'])
+    await links.gcLinks(upkeep, Date.now() + 31 * DAY_MS)
     expect(existsSync(path(ID))).toBe(false)
   })
 

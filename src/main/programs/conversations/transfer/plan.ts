@@ -1,3 +1,4 @@
+import { plural } from '#shared/base'
 import { blocksText } from '#shared/programs/canon'
 import { emptyPlan, type HandoffCode, type HandoffPlan, sessionErrorText } from '#shared/programs/conversations'
 import type { ProviderId } from '#shared/programs/sessions'
@@ -38,7 +39,10 @@ export async function planHandoff(run: Run, target: ProviderId): Promise<Handoff
     // Not by the lengths of the two lists: the answers that are made up for open calls would hide dropped messages.
     const dropped = session.messages.length - prepared.messages.filter(({ synthetic }) => !synthetic).length
     const losses = lossesFor(prepared, caps)
-    if (dropped > 0) losses.push(`не поместилось в бюджет переноса — ${dropped} сообщений`)
+    if (dropped > 0)
+      losses.push(
+        `не поместилось в бюджет переноса — ${dropped} ${plural(dropped, 'сообщение', 'сообщения', 'сообщений')}`,
+      )
     return {
       ...plan,
       ok: true,

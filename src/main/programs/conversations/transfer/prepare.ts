@@ -1,5 +1,6 @@
 import { createPacer } from '#main/base/timing'
 import { SESSION_STORES } from '#main/programs/sessions'
+import { plural } from '#shared/base'
 import {
   type CanonBlock,
   type CanonMessage,
@@ -98,9 +99,9 @@ export function lossesFor(session: CanonSession, caps: AdapterCaps): string[] {
       reasoning,
       universal
         ? `рассуждения будут сохранены текстом; подписи провайдера — в общем архиве (${reasoning})`
-        : `рассуждения (thinking) не переносятся — ${reasoning} блоков`,
+        : `рассуждения (thinking) не переносятся — ${reasoning} ${plural(reasoning, 'блок', 'блока', 'блоков')}`,
     ],
-    [calls, `вызовы инструментов станут текстом — ${calls} пар`],
+    [calls, `вызовы инструментов станут текстом — ${calls} ${plural(calls, 'пара', 'пары', 'пар')}`],
     [attachments, `вложения станут текстовой заглушкой — ${attachments}`],
     [notes, `системные врезки не переносятся, целевой CLI сгенерирует свои — ${notes}`],
     [open, `незакрытых вызовов будет закрыто заглушкой — ${open}`],

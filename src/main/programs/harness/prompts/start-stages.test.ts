@@ -129,6 +129,17 @@ test.each<[what: string, sights: Sight[], stages: string[]]>([
   expect(listening).toHaveBeenCalledTimes(expected.at(-1)?.startsWith('ready') && sight.ready ? 1 : 0)
 })
 
+test('who waits for a pane that is gone gets an answer', async () => {
+  vi.setSystemTime(10_000)
+  const answered = vi.fn()
+  void stages.next('p', 'ready').then(answered)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(answered).not.toHaveBeenCalled()
+  stages.end('p')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(answered.mock.calls).toEqual([['ended']])
+})
+
 test('before the launch command nothing on the screen counts; a shell takes keys right after it', async () => {
   Object.assign(sight, { screen: 'the program before', ready: true, atShell: false })
   for (const paneId of ['p', 'shell']) stages.begin(paneId)

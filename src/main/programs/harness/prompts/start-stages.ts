@@ -56,7 +56,7 @@ interface Start {
 /** Follows the programs that start in panes until they take texts. */
 export class StartStages {
   private readonly starts = new Map<string, Start>()
-  private readonly waiting = new Map<string, Set<() => void>>()
+  private readonly waiting = new Map<string, Set<(isThere: boolean) => void>>()
 
   constructor(private readonly sources: StartSources) {}
 
@@ -89,10 +89,13 @@ export class StartStages {
     if (start?.launchDueAt !== undefined) {
       start.launchDueAt = Math.min(start.launchDueAt, this.sources.clock.now() + LAUNCH_MS)
     }
-    const waiting = this.waiting.get(paneId)
-    if (!waiting) return
-    this.waiting.delete(paneId)
-    for (const go of waiting) go()
+    this.wake(paneId, true)
+  }
+
+  /** The pane is gone, and prints nothing any more for which somebody could wait. */
+  end(paneId: string): void {
+    this.starts.delete(paneId)
+    this.wake(paneId, false)
   }
 
   /** Answers as soon as the stage is another than the known one. */
@@ -104,7 +107,7 @@ export class StartStages {
       if (stage !== known) return stage
       // A question may stand there for days.
       if ((stage === 'asking' || stage === 'ready') && this.isSettled(paneId)) {
-        await output
+        if (!(await output)) return 'ended'
         output = this.output(paneId)
       }
       await pause(this.sources.clock, POLL_MS)
@@ -117,7 +120,14 @@ export class StartStages {
     return !start || this.sources.clock.now() - start.changedAt > ENDED_MS + JUDGE_MS
   }
 
-  private output(paneId: string): Promise<void> {
+  private wake(paneId: string, isThere: boolean) {
+    const waiting = this.waiting.get(paneId) ?? []
+    this.waiting.delete(paneId)
+    for (const go of waiting) go(isThere)
+  }
+
+  /** Resolves at the next output; false when the pane is gone. */
+  private output(paneId: string): Promise<boolean> {
     return new Promise((resolve) => {
       const waiting = this.waiting.get(paneId) ?? new Set()
       this.waiting.set(paneId, waiting.add(resolve))

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { type IPty, spawn } from 'node-pty'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { instancePath } from '#main/base/platform'
-import { panesLeftToShell, runsScript, shellTakesInput } from './waiting-shell.ts'
+import { panesLeftToShell, programInShell, runsScript, shellTakesInput } from './waiting-shell.ts'
 
 let program: IPty | undefined
 /** Another one for each test: what the last one started may take a moment to end. */
@@ -28,11 +28,15 @@ function run(file: string, args: string[], controlFile = OWN_FILE) {
 
 test('a shell at its prompt takes what is typed, one that runs a program does not', async () => {
   await run('/bin/sh', ['-i'])
-  const takes = (input: boolean) =>
-    vi.waitFor(async () => expect(await shellTakesInput(pane)).toBe(input), { timeout: 10_000 })
-  await takes(true)
-  program?.write('sleep 100\r')
-  await takes(false)
+  const becomes = (...state: [takesInput: boolean, runs: string]) =>
+    vi.waitFor(async () => expect([await shellTakesInput(pane), await programInShell(pane)]).toEqual(state), {
+      timeout: 10_000,
+    })
+  await becomes(true, '')
+  program?.write('sleep 100 | cat\r')
+  await becomes(false, 'sleep')
+  program?.write('\x03')
+  await becomes(true, '')
 })
 
 test('a program that was halted, or has opened a shell, has not ended', async () => {
@@ -63,6 +67,7 @@ test('a script that reads its input is a program like others', async () => {
   await run('/bin/sh', ['-i'])
   program?.write(`sh -c 'echo re"ady"; read line; read line'\r`)
   await vi.waitFor(async () => expect(await shellTakesInput(pane)).toBe(false), { timeout: 10_000 })
+  expect(await programInShell(pane)).toBe('sh')
 })
 
 test.each([

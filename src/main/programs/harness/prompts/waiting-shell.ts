@@ -19,10 +19,10 @@ export function runsScript(commandLine: string): boolean {
   return own.some((word) => !/^[-+]/.test(word) || /^-[a-z]*c$/.test(word))
 }
 
-/** The process that opened the terminal in which another runs. */
-function terminalOwner(rows: readonly RunningProcess[], { ppid, terminal }: RunningProcess): number {
-  const above = rows.find(({ pid }) => pid === ppid)
-  return above?.terminal === terminal ? terminalOwner(rows, above) : ppid
+/** The first process of the terminal in which another runs. */
+function firstOf(rows: readonly RunningProcess[], process: RunningProcess): RunningProcess {
+  const above = rows.find(({ pid }) => pid === process.ppid)
+  return above?.terminal === process.terminal ? firstOf(rows, above) : process
 }
 
 /** Whether a program in the shell's terminal goes on later: one that was halted there, or that has opened the shell. */
@@ -33,23 +33,30 @@ function standsInForProgram(rows: readonly RunningProcess[], shell: RunningProce
   return !SHELL.test(above.name) || standsInForProgram(rows, above)
 }
 
+/** The panes of a copied profile have the same ids: only `YELTO_CONTROL_FILE` tells them apart. */
+const belongsTo = async (pid: number, paneId: string): Promise<boolean> =>
+  (await platform.hasEnvironment?.(pid, [
+    `YELTO_PANE_ID=${paneId}`,
+    `YELTO_CONTROL_FILE=${instancePath('control.json')}`,
+  ])) === true
+
+/** An agent may keep a shell in a terminal of its own. */
+const isInOwnTerminal = async (rows: readonly RunningProcess[], process: RunningProcess, paneId: string) =>
+  (await belongsTo(process.pid, paneId)) && !(await belongsTo(firstOf(rows, process).ppid, paneId))
+
 /** Those of the panes in which a shell that `counts` reads what is typed. On Windows a pane ends with its agent. */
 async function panesAtShell(
   paneIds: readonly string[],
   counts: (rows: readonly RunningProcess[], shell: RunningProcess) => boolean = () => true,
 ): Promise<string[]> {
-  const { runningProcesses, hasEnvironment, processCommandLine } = platform
-  if (!runningProcesses || !hasEnvironment || paneIds.length === 0) return []
-  /** The panes of a copied profile have the same ids: only `YELTO_CONTROL_FILE` tells them apart. */
-  const belongsTo = (pid: number, paneId: string) =>
-    hasEnvironment(pid, [`YELTO_PANE_ID=${paneId}`, `YELTO_CONTROL_FILE=${instancePath('control.json')}`])
+  const { runningProcesses, processCommandLine } = platform
+  if (!runningProcesses || paneIds.length === 0) return []
   const rows = await runningProcesses()
   const shells = waitingShells(rows).filter((shell) => counts(rows, shell))
 
   async function takesInput(paneId: string): Promise<boolean> {
     for (const shell of shells) {
-      // An agent may keep a shell in a terminal of its own.
-      if (!(await belongsTo(shell.pid, paneId)) || (await belongsTo(terminalOwner(rows, shell), paneId))) continue
+      if (!(await isInOwnTerminal(rows, shell, paneId))) continue
       if (!runsScript(await processCommandLine(shell.pid))) return true
     }
     return false
@@ -64,3 +71,24 @@ export const panesLeftToShell = (paneIds: readonly string[]): Promise<string[]> 
 
 /** A pane outlives its agent program as a shell, which would run a prompt line by line as commands. */
 export const shellTakesInput = async (paneId: string): Promise<boolean> => (await panesAtShell([paneId])).length > 0
+
+/** The program that the user runs in the pane's shell now; '' while the shell waits for a command, and on Windows. */
+export async function programInShell(paneId: string): Promise<string> {
+  const rows = (await platform.runningProcesses?.()) ?? []
+  /** By group: the process that began it, or another one when that has ended. */
+  const foremost = new Map<number, RunningProcess>()
+  for (const row of rows) {
+    const { pid, group, foreground, terminal } = row
+    if (terminal && group === foreground && (pid === group || !foremost.has(group))) foremost.set(group, row)
+  }
+  const waiting = waitingShells(rows)
+  const names = await Promise.all(
+    [...foremost.values()].map(async (process) => {
+      const isOwnShell = firstOf(rows, process).group === process.group
+      if (isOwnShell || !(await isInOwnTerminal(rows, process, paneId))) return ''
+      const waits = waiting.includes(process) && !runsScript(await platform.processCommandLine(process.pid))
+      return waits ? '' : process.name
+    }),
+  )
+  return names.find(Boolean) ?? ''
+}

@@ -29,7 +29,7 @@ export interface ClaudeIntakeDeps {
 
 const missingTranscriptNote = (path: string): string =>
   `⚠ Claude не сохраняет историю этой беседы: файла транскрипта нет (${path}). После перезапуска беседу будет не ` +
-  'восстановить — смотри строку статуса Claude («Transcript saving is off») и причину в ней; перезапуск панели ' +
+  'восстановить — смотрите строку статуса Claude («Transcript saving is off») и причину в ней; перезапуск панели ' +
   'поднимет claude с чистым окружением.'
 
 /** Takes what the hooks of Claude Code post. Answers at once: the hook waits for it. */

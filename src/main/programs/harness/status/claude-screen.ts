@@ -28,7 +28,7 @@ const ANSWER_KEY = /^[\r\n1-9yY]$/
 export const COMPACTION = 'PreCompact'
 const START_QUESTION = 'ClaudeStartQuestion'
 const ROOT_NOTE =
-  'Claude Code не запускается от root в режиме «без спроса». Выбери другой режим прав в меню агента и перезапусти ' +
+  'Claude Code не запускается от root в режиме «без спроса». Выберите другой режим прав в меню агента и перезапустите ' +
   'терминал. В изолированном контейнере запрет снимает переменная окружения IS_SANDBOX=1.'
 
 export interface ClaudeScreenDeps {

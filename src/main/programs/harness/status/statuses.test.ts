@@ -34,6 +34,18 @@ it('follows the turn of Claude Code', () => {
   expect(hook('Notification', 6001)?.status).toBe('waiting')
 })
 
+it('keeps nothing of a pane that is gone', () => {
+  const tables = Object.values(statuses).filter((table) => table instanceof Map || table instanceof Set)
+  const holding = () => tables.filter((table) => table.has('p')).length
+  hook('UserPromptSubmit', 1000, { transcriptPath: '/t.jsonl' })
+  hook('PermissionRequest', 2000)
+  statuses.handleAgentCompletion('p', 'claude', 'id', 'done')
+  expect(holding()).toBeGreaterThan(4)
+  statuses.clearAgentStatus('p')
+  statuses.forget('p')
+  expect(holding()).toBe(0)
+})
+
 it('drops what it can’t use', () => {
   expect(statuses.handleAgentHook(readClaudeHook(null))).toBeUndefined()
   expect(statuses.handleAgentHook(readClaudeHook({ paneId: 7, event: 'Stop' }))).toBeUndefined()

@@ -165,6 +165,12 @@ export class AgentStatuses {
     this.endedAt.delete(paneId)
   }
 
+  /** The pane is gone, and none of its hooks come any more. */
+  forget(paneId: string): void {
+    this.clearAgentStatus(paneId)
+    for (const table of [this.transcripts, this.hookAt, this.awaitedAt]) table.delete(paneId)
+  }
+
   /** Once the clock was set back, the noted times say nothing: no hook may be dropped until they come again. */
   private followClock(): number {
     const now = this.now()

@@ -30,6 +30,12 @@ export class CompletionGate {
     this.pending.delete(paneId)
   }
 
+  /** The pane is gone. */
+  forget(paneId: string): void {
+    this.cancel(paneId)
+    this.delivered.delete(paneId)
+  }
+
   private planTry(count: number, paneId: string, token: symbol, reader: TurnReader) {
     if (count > GATE_FAST_TRIES + GATE_SLOW_TRIES) return this.cancel(paneId)
     this.clock.after(count <= GATE_FAST_TRIES ? GATE_FAST_MS : GATE_SLOW_MS, async () => {

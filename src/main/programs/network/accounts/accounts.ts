@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { statSync } from 'node:fs'
-import { mkdir, readdir, rename } from 'node:fs/promises'
+import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { Keychain } from '#desktop'
 import { NO_KEYCHAIN, openText, sealText } from '#main/base/platform'
@@ -10,7 +10,7 @@ import { HARNESS_CAPS, programCommand } from '#shared/programs/harness'
 import type { AccountPatch, AccountProvider, ProviderAccount } from '#shared/programs/network'
 import { type NetAccount, type PolicyFile, proxyIdIn } from '../policy-file.ts'
 import { cleanName } from '../proxies.ts'
-import { bringConversations, shareCodexSetup } from './codex-homes.ts'
+import { bringConversations, holdsConversations, shareCodexSetup } from './codex-homes.ts'
 import { isLoginToken } from './login-token.ts'
 import { builtinSignIn, codexLoginFile, codexSignIn } from './sign-ins.ts'
 
@@ -19,6 +19,9 @@ const LOGIN: Readonly<Record<AccountProvider, string>> = { claude: 'setup-token'
 
 /** Claude Code prefers a key to a login token, wherever it finds one: in the environment or in the user's settings. */
 const WITHOUT_KEYS = { ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '' }
+
+/** An account may have been removed by mistake. */
+const ASIDE_MS = 30 * 86_400_000
 
 interface Login {
   env: Record<string, string>
@@ -55,10 +58,19 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
     codexLogin,
     listAccountsSync: (): readonly NetAccount[] => file.read().accounts,
 
-    /** Conversations that went aside with accounts before. */
-    async bringRemoved(): Promise<void> {
+    /**
+     * Brings conversations that went aside with accounts, and removes what was put aside a month ago: it still signs
+     * in to the account.
+     */
+    async tidyRemoved(now = Date.now()): Promise<void> {
       const removed = join(folder, 'removed-accounts')
-      for (const name of await readdir(removed).catch(() => [])) await bringConversations(join(removed, name, 'codex'))
+      for (const name of await readdir(removed).catch(() => [])) {
+        const home = join(removed, name, 'codex')
+        await bringConversations(home)
+        const day = /\d{4}-\d\d-\d\d(?=T[\d-]+Z$)/.exec(name)?.[0] ?? now
+        if (now - new Date(day).getTime() < ASIDE_MS || (await holdsConversations(home))) continue
+        await rm(join(removed, name), { recursive: true, force: true })
+      }
     },
 
     /** Before a program starts on the account: whatever the user has set up since comes along. */

@@ -111,12 +111,19 @@ async function moveFiles(from: string, to: string): Promise<number> {
   return moved
 }
 
+const SESSIONS = ['sessions', 'archived_sessions']
+
+export async function holdsConversations(home: string): Promise<boolean> {
+  const inFolder = (name: string) => readdir(join(home, name), { recursive: true, withFileTypes: true })
+  const entries = await Promise.all(SESSIONS.map((name) => inFolder(name).catch(() => []))) // it never had any
+  return entries.flat().some((entry) => !entry.isDirectory())
+}
+
 /** Takes the conversations of an account that is no longer there into the main one. */
 export async function bringConversations(home: string): Promise<void> {
   try {
     const main = codexHome()
-    const folders = ['sessions', 'archived_sessions']
-    const moved = await Promise.all(folders.map((name) => moveFiles(join(home, name), join(main, name))))
+    const moved = await Promise.all(SESSIONS.map((name) => moveFiles(join(home, name), join(main, name))))
     if (moved.every((count) => count === 0)) return
     const names = await readFile(join(home, 'session_index.jsonl'), 'utf8').catch(() => '')
     if (names) await appendFile(join(main, 'session_index.jsonl'), names, { mode: PRIVATE_FILE })

@@ -1,3 +1,4 @@
+import { plural } from '#shared/base'
 import { type CanonMessage, type ToolCallBlock, type ToolResultBlock, toolCallArguments } from '#shared/programs/canon'
 import { type Json, Tally } from '../fields.ts'
 import { ownRecords } from '../messages.ts'
@@ -9,7 +10,7 @@ const CALL_KEY_LENGTH = 48
 const NEVER_COPIED: readonly unknown[] = [undefined, 'session_meta', 'compacted']
 
 const LOSSES = {
-  reasoning: (count: number) => `рассуждения не переносятся: ${count} блоков`,
+  reasoning: (count: number) => `рассуждения не переносятся: ${count} ${plural(count, 'блок', 'блока', 'блоков')}`,
   system_note: (count: number) => `системные врезки не переносятся: ${count} (Codex создаст свои)`,
   raw: (count: number) => `нераспознанных записей провайдера пропущено: ${count}`,
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync } from 'node:fs'
+import { mkdirSync, readdirSync, symlinkSync } from 'node:fs'
 import { parse } from 'smol-toml'
 import { expect, test, vi } from 'vitest'
 import type { SkillReach } from '#shared/library/items'
@@ -48,9 +48,10 @@ test('other limits are never lost: not with a file that is out of reach, and not
 
   const damaged = testSkillsHome()
   damaged.write({ [file]: '{"rules":' })
-  vi.spyOn(Date, 'now').mockReturnValue(7)
+  vi.spyOn(console, 'error').mockReturnValue()
   expect(limit('review', selected(['w1']))).toMatchObject({ ok: true })
-  expect(damaged.read(`${file}.broken-7`)).toBe('{"rules":')
+  const kept = readdirSync(damaged.path('.yeltocode')).find((name) => name.includes('.broken-'))
+  expect(damaged.read(`.yeltocode/${kept}`)).toBe('{"rules":')
 })
 
 test.each([

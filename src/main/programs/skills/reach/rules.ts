@@ -1,10 +1,10 @@
 // A skill works everywhere until the user limits it to some workspaces and panes. These limits are the rules here; they
 // touch neither the skill nor the configuration of an agent program, and are applied at each launch of a pane.
-import { readFileSync, renameSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { yeltoPath } from '#main/base/platform'
 import { isRecord, messageOf, objectOrEmpty, onlyObjects, text, trimmed } from '#shared/base'
 import type { MySkill, ReachReply, SkillReach } from '#shared/library/items'
-import { isMissing, replaceTextSync } from '#shared/platform'
+import { damagedFile, isMissing, replaceTextSync } from '#shared/platform'
 import { isSkillName } from '../visibility/switches.ts'
 
 type Origin = MySkill['origin']
@@ -39,8 +39,8 @@ function rulesIn(stored: unknown): Rules {
   return Object.fromEntries(entries.filter(([key, { mode }]) => parseKey(key) && mode === 'selected'))
 }
 
-/** Nothing when the text is damaged; fails when there is a file that can't be read. */
-function parseFile(): Rules | undefined {
+/** Fails when there is a file that can't be read. */
+function parseFile(): Rules {
   let stored: string
   try {
     stored = readFileSync(rulesFile(), 'utf8')
@@ -51,14 +51,15 @@ function parseFile(): Rules | undefined {
   try {
     return stored.trim() ? rulesIn(JSON.parse(stored)) : {}
   } catch {
-    return undefined
+    damagedFile(rulesFile())
+    return {}
   }
 }
 
 /** The rules by `reachKey`. Never fails: without its rules a skill works everywhere. */
 export function readReachFile(): Rules {
   try {
-    return parseFile() ?? {}
+    return parseFile()
   } catch {
     return {}
   }
@@ -67,10 +68,8 @@ export function readReachFile(): Rules {
 /** Rules that can't be read now must not be replaced by fewer ones. */
 function changeRules(change: (rules: Rules) => void): void {
   const rules = parseFile()
-  if (!rules) renameSync(rulesFile(), `${rulesFile()}.broken-${Date.now()}`)
-  const next = rules ?? {}
-  change(next)
-  replaceTextSync(rulesFile(), `${JSON.stringify({ version: 1, rules: next }, null, 2)}\n`)
+  change(rules)
+  replaceTextSync(rulesFile(), `${JSON.stringify({ version: 1, rules }, null, 2)}\n`)
 }
 
 /** Without what is closed meanwhile. A page that names no workspaces doesn't know them yet. */

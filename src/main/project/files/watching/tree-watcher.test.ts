@@ -25,6 +25,15 @@ test('noise and temporary files are not reported, and build folders are', async 
   expect([...names].sort()).toEqual(['.gitignore', 'build/a'])
 })
 
+test("of git's own folder only commits, branches and the index are reported", async () => {
+  const at = folderWith({ '.git/index': '', '.git/objects/ab/c': '', '.git/refs/heads/main': '', '.git/config': '' })
+  const { names, heard } = await watching(at('.git'))
+  for (const name of ['index.lock', 'objects/ab/c', 'config', 'index', 'refs/heads/main'])
+    writeFileSync(at(`.git/${name}`), 'new')
+  await heard('refs/heads/main')
+  expect([...names].sort()).toEqual(['index', 'refs/heads/main'])
+})
+
 test.each<[string, (at: (name: string) => string) => void]>([
   ['made at once', (at) => mkdirSync(at('app/new/a/b'), { recursive: true })],
   ['moved in', (at) => renameSync(at('outside'), at('app/new'))],

@@ -8,6 +8,15 @@ import { isNoise } from '../names.ts'
 /** Watches are shared by all programs of the user: a home folder opened as a project must not take them all. */
 const MOST_FOLDERS = 20_000
 
+/** Of git's own folder only what tells of a commit, another branch or a changed index. Its other folders are huge. */
+const GIT_STATE = /^(?:HEAD|index|MERGE_HEAD|refs|rebase-merge)(?:[\\/]|$)/
+
+/** Whether a path below this root is of no interest. */
+const quietIn = (root: string) =>
+  basename(root) === '.git'
+    ? (name: string) => name !== '' && (!GIT_STATE.test(name) || name.endsWith('.lock'))
+    : isNoise
+
 export interface TreeListener {
   /** `name` is relative to the root; empty when the system does not say what changed. */
   changed(name: string): void
@@ -23,8 +32,9 @@ export interface TreeWatcher {
 
 /** macOS and Windows watch a whole tree at the cost of one folder. */
 function watchAtOnce(root: string, { changed, lost }: TreeListener): TreeWatcher {
+  const isQuiet = quietIn(root)
   const watcher = watch(root, { recursive: true, persistent: false }, (_, name) => {
-    if (!isNoise(name ?? '')) changed(name ?? '')
+    if (!isQuiet(name ?? '')) changed(name ?? '')
   }).on('error', lost)
   return { ready: Promise.resolve(), close: () => watcher.close() }
 }
@@ -43,6 +53,7 @@ interface Folder {
 function watchByFolder(root: string, { changed, lost }: TreeListener): TreeWatcher {
   /** One look at the disk at a time: a checkout must not keep other requests from it. */
   const work = serialQueue()
+  const isQuiet = quietIn(root)
   let count = 0
   let warned = false
 
@@ -82,8 +93,9 @@ function watchByFolder(root: string, { changed, lost }: TreeListener): TreeWatch
       const entries = await readdir(join(root, folder.path), { withFileTypes: true }).catch(() => [])
       if (!folder.watcher) return
       for (const entry of entries) {
-        if (!(isNew || entry.isDirectory()) || isNoise(entry.name)) continue
-        if (isNew) changed(join(folder.path, entry.name))
+        const path = join(folder.path, entry.name)
+        if (!(isNew || entry.isDirectory()) || isQuiet(path)) continue
+        if (isNew) changed(path)
         if (entry.isDirectory()) folders.push(...openChild(folder, entry.name))
       }
     }
@@ -103,8 +115,9 @@ function watchByFolder(root: string, { changed, lost }: TreeListener): TreeWatch
   }
 
   function heard(folder: Folder, event: string, name: string): void {
-    if (isNoise(name)) return
-    changed(name && join(folder.path, name))
+    const path = name && join(folder.path, name)
+    if (isQuiet(path)) return
+    changed(path)
     if (event !== 'rename' || !name || folder.unsettled.has(name)) return
     folder.unsettled.add(name)
     void work.run(() => settle(folder, name))

@@ -1,3 +1,4 @@
+import { plural } from '#shared/base'
 import { BUNDLED_CATALOG } from '#shared/library/built-in-catalog'
 import type { CatalogItem, CatalogReply, CatalogResult, CatalogSource } from '#shared/library/items'
 import { searchText } from './search.ts'
@@ -77,5 +78,5 @@ const SOURCES: Readonly<Record<CatalogSource, string>> = {
 export function sourceNote({ catalog: { generatedAt, items }, source, error }: CatalogResult): string {
   const date = generatedAt && ` от ${generatedAt.slice(0, 10)}`
   const failure = error ? ` · обновить не удалось: ${error}` : ''
-  return `${SOURCES[source]}${date} · ${items.length} позиций${failure}`
+  return `${SOURCES[source]}${date} · ${items.length} ${plural(items.length, 'позиция', 'позиции', 'позиций')}${failure}`
 }

@@ -1,5 +1,5 @@
 import { useCallback, useState } from 'react'
-import { Button, Field, Hint, IconButton, Picker, TextInput, tip, useLoad } from '#pages/kit/ui'
+import { Button, Field, Hint, IconButton, Picker, TextInput, useLoad } from '#pages/kit/ui'
 import type { CatalogInput, CatalogItem, InstallScope } from '#shared/library/items'
 import type { Workspace } from '#shared/window/state'
 import { viaLabel } from '../catalog/item.ts'
@@ -140,11 +140,13 @@ export function InstallForm({ item, projects, draft, onChange, onInstall, onCanc
       </div>
       <div className="lib-actions lib-form-actions">
         <Button onClick={onCancel}>Отмена</Button>
-        <span {...(missing.length > 0 && tip(`Заполните: ${missing.map(labelOf).join(', ')}`))}>
-          <Button kind="primary" disabled={!ready} onClick={() => onInstall(place, { ...values })}>
-            {missing.length > 0 ? '🔑 Требуется ключ' : 'Установить сюда'}
-          </Button>
-        </span>
+        <Button
+          kind="primary"
+          disabled={missing.length > 0 ? `Заполните: ${missing.map(labelOf).join(', ')}` : !ready}
+          onClick={() => onInstall(place, { ...values })}
+        >
+          {missing.length > 0 ? '🔑 Требуется ключ' : 'Установить сюда'}
+        </Button>
       </div>
     </div>
   )

@@ -111,8 +111,8 @@ export function LibraryInstall({ item, installed, attached, degraded, onChanged 
   if (!knows('libraryInstall') || !knows('libraryInstalled')) {
     return (
       <div className="lib-stack">
-        <div className="lib-actions" {...tip('Нужна свежая версия приложения')}>
-          <Button kind="primary" disabled>
+        <div className="lib-actions">
+          <Button kind="primary" disabled="Нужна свежая версия приложения">
             Установить
           </Button>
         </div>

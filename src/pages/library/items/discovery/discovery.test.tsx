@@ -4,7 +4,7 @@ import { fireEvent, screen, within } from '@testing-library/react'
 import { act } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import { button, press, renderPage } from '#pages/kit/ui/testing'
+import { button, isDisabled, press, renderPage } from '#pages/kit/ui/testing'
 import type {
   CatalogItem,
   DiscoveryCandidate,
@@ -96,9 +96,9 @@ test('a probe runs on exactly what was shown and allowed', async () => {
   expect(first!.type).toBe('password')
 
   await tick(/^Я проверил источники/)
-  expect(start().disabled).toBe(false)
+  expect(isDisabled(start())).toBe(false)
   await act(async () => void fireEvent.change(first!, { target: { value: 'tok' } }))
-  expect(start().disabled).toBe(true)
+  expect(isDisabled(start())).toBe(true)
 
   await fill('Обязательные MCP-инструменты (точные имена через запятую; необязательно)', ' echo, ,sum ')
   await tick(/^Я проверил источники/)
@@ -112,7 +112,7 @@ test('a probe runs on exactly what was shown and allowed', async () => {
     inputs: { c: { key: 'tok' } },
     requiredTools: ['echo', 'sum'],
   })
-  expect([start().disabled, screen.queryByDisplayValue('tok')]).toEqual([true, null])
+  expect([isDisabled(start()), screen.queryByDisplayValue('tok')]).toEqual([true, null])
 
   // The same plan again is the same run, whatever the network did to the first answer.
   await tick(/^Я проверил источники/)
@@ -136,7 +136,7 @@ test('another question drops all that was found and prepared; another folder onl
   expect(box(/^Сервер c/).checked).toBe(true)
   await fill('Какая возможность нужна?', 'го')
   expect(screen.queryByText(/^Сервер c/)).toBeNull()
-  expect(button('Найти кандидатов').disabled).toBe(true)
+  expect(isDisabled(button('Найти кандидатов'))).toBe(true)
 })
 
 test('at most five are chosen, and none that needs the hands of the user', async () => {
@@ -150,7 +150,7 @@ test('at most five are chosen, and none that needs the hands of the user', async
 
 test('only a phrase of its own goes to the public list', async () => {
   await tick(/registry\.example\.test/)
-  expect(button('Найти кандидатов').disabled).toBe(true)
+  expect(isDisabled(button('Найти кандидатов'))).toBe(true)
   await fill('Имя/тема для внешнего поиска латиницей, без секретов', 'git')
   await press('Найти кандидатов')
   expect(served.discoverySearch).toHaveBeenCalledWith('нужен git', 'git')
@@ -175,13 +175,13 @@ test('what passed is activated by a permission of its own, and a running probe h
   const log = screen.getByRole('combobox', { name: 'Проверка' })
   expect(within(log).getByText('Проверен, ещё не установлен · нужен git')).not.toBeNull()
   await act(async () => void fireEvent.change(log, { target: { value: 'run' } }))
-  expect(button('Активировать проверенный пакет').disabled).toBe(true)
+  expect(isDisabled(button('Активировать проверенный пакет'))).toBe(true)
   await tick(/^Я просмотрел результат/)
   await press('Активировать проверенный пакет')
   expect(served.discoveryActivate).toHaveBeenCalledWith('run', 'tools', true)
-  expect(button('Активировать проверенный пакет').disabled).toBe(true)
+  expect(isDisabled(button('Активировать проверенный пакет'))).toBe(true)
 
   journal.runs = [ready, { ...ready, id: 'next', state: 'probing' }]
   await act(async () => bridge.emit('onDiscoveryChanged'))
-  expect(button('Найти кандидатов').disabled).toBe(true)
+  expect(isDisabled(button('Найти кандидатов'))).toBe(true)
 })

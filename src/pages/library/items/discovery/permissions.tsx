@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { Button, Field, Hint, TextInput, Toggle } from '#pages/kit/ui'
+import { Button, Field, Hint, TextInput, Toggle, UNTICKED } from '#pages/kit/ui'
 import type { CatalogInstall, CatalogItem, DiscoveryPlan } from '#shared/library/items'
 import { itemName } from '../catalog/item.ts'
 import type { DiscoverySteps } from './use-discovery.ts'
@@ -70,7 +70,7 @@ export function Permissions({ plan, discovery }: { plan: DiscoveryPlan; discover
         checked={permission.confirmed}
         onChange={confirm}
       />
-      <Button kind="primary" disabled={isRunning || !permission.confirmed} onClick={() => start(plan)}>
+      <Button kind="primary" disabled={isRunning || (!permission.confirmed && UNTICKED)} onClick={() => start(plan)}>
         Запустить согласованную проверку
       </Button>
     </section>

@@ -62,7 +62,12 @@ export function Question({ discovery }: { discovery: DiscoverySteps }) {
           />
         </Field>
       )}
-      <Button icon="search" kind={found ? 'plain' : 'primary'} disabled={isRunning || !isAsked} onClick={search}>
+      <Button
+        icon="search"
+        kind={found ? 'plain' : 'primary'}
+        disabled={isRunning || (!isAsked && 'Сначала опишите, что нужно')}
+        onClick={search}
+      >
         Найти кандидатов
       </Button>
 
@@ -101,7 +106,11 @@ export function Question({ discovery }: { discovery: DiscoverySteps }) {
               ))}
             </ol>
           </div>
-          <Button kind={plan ? 'plain' : 'primary'} disabled={isRunning || !root.trim()} onClick={prepare}>
+          <Button
+            kind={plan ? 'plain' : 'primary'}
+            disabled={isRunning || (!root.trim() && 'Сначала выберите проект')}
+            onClick={prepare}
+          >
             Подготовить точный план
           </Button>
         </>

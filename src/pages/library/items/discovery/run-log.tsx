@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Button, Hint, Picker, Toggle } from '#pages/kit/ui'
+import { Button, Hint, Picker, Toggle, UNTICKED } from '#pages/kit/ui'
 import type { DiscoveryRun, DiscoveryState } from '#shared/library/items'
 import type { DiscoverySteps, Runner } from './use-discovery.ts'
 
@@ -50,7 +50,7 @@ function Activation({ run, reload, runner }: RunProps) {
         checked={confirmed}
         onChange={setConfirmed}
       />
-      <Button kind="primary" disabled={!confirmed} onClick={activate}>
+      <Button kind="primary" disabled={!confirmed && UNTICKED} onClick={activate}>
         Активировать проверенный пакет
       </Button>
     </>

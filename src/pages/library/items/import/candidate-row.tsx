@@ -70,7 +70,12 @@ function ServerRow({ view, candidate, targets, disabled, onAdded }: ServerRowPro
         <small>Ключи ({secretKeys.join(', ')}) остаются на этом компьютере и попадут только в конфиг агента.</small>
       )}
       <div className="lib-candidate-actions">
-        <Button kind="primary" size="small" disabled={adding || disabled || targets.length === 0} onClick={add}>
+        <Button
+          kind="primary"
+          size="small"
+          disabled={adding || disabled || (targets.length === 0 && 'Сначала отметьте, каким агентам добавить')}
+          onClick={add}
+        >
           {adding ? 'Добавляю…' : 'Добавить'}
         </Button>
         {results.map(({ target, ok, message }) => (

@@ -63,7 +63,7 @@ export function PluginsPage({ onClose, onSection }: SettingsPageProps) {
         </Row>
         {value?.degraded && (
           <Notice kind="fail">
-            Не удалось опросить claude — список может быть неполным. Проверь, что команда claude из раздела «Агенты»
+            Не удалось опросить claude — список может быть неполным. Проверьте, что команда claude из раздела «Агенты»
             работает.
           </Notice>
         )}

@@ -1,4 +1,4 @@
-import { plural } from '#pages/kit/format'
+import { plural } from '#shared/base'
 import type { SkillReach } from '#shared/library/items'
 import { HARNESS_CAPS, programCan } from '#shared/programs/harness'
 import type { Pane, Workspace } from '#shared/window/state'

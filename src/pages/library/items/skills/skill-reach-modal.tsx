@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { knows } from '#pages/kit/system'
-import { Button, Dialog, Hint, ListEmpty, Notice, Toggle, tip, useRunner } from '#pages/kit/ui'
+import { Button, Dialog, Hint, ListEmpty, Notice, Toggle, useRunner } from '#pages/kit/ui'
 import { useStore } from '#pages/model/workspaces'
 import type { MySkill, SkillReach } from '#shared/library/items'
 import type { Workspace } from '#shared/window/state'
@@ -101,11 +101,13 @@ export function SkillReachModal({ skill, onSaved, onClose }: SkillReachModalProp
       footer={
         <>
           <Button onClick={onClose}>Отмена</Button>
-          <span {...(nothing && tip('Отметьте хотя бы один воркспейс или терминал'))}>
-            <Button kind="primary" disabled={busy || nothing} onClick={save}>
-              {busy ? 'Сохраняем…' : 'Сохранить'}
-            </Button>
-          </span>
+          <Button
+            kind="primary"
+            disabled={busy || (nothing && 'Отметьте хотя бы один воркспейс или терминал')}
+            onClick={save}
+          >
+            {busy ? 'Сохраняем…' : 'Сохранить'}
+          </Button>
         </>
       }
     >

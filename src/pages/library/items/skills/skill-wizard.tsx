@@ -72,7 +72,11 @@ export function SkillWizard({ edit, onSaved, onClose }: SkillWizardProps) {
           <Button disabled={busy} onClick={close}>
             Отмена
           </Button>
-          <Button kind="primary" disabled={busy || !form.ready} onClick={save}>
+          <Button
+            kind="primary"
+            disabled={busy || (!form.ready && 'Заполните имя, место и описание скилла')}
+            onClick={save}
+          >
             {busy ? 'Сохраняем…' : edit ? 'Сохранить' : 'Создать скилл'}
           </Button>
         </>
@@ -110,7 +114,7 @@ export function SkillWizard({ edit, onSaved, onClose }: SkillWizardProps) {
         </Field>
         <Field
           label="Когда применять *"
-          hintText="По этому описанию Claude решает, когда применять скилл, — опиши триггеры: слова, задачи и ситуации, в которых он нужен."
+          hintText="По этому описанию Claude решает, когда применять скилл, — опишите триггеры: слова, задачи и ситуации, в которых он нужен."
         >
           <TextArea
             label="Когда применять"

@@ -188,7 +188,7 @@ export function Composer({ chat, reply, edit, onDone }: ComposerProps) {
           label={edit ? 'Сохранить (Enter)' : 'Отправить (Enter)'}
           aria-label={edit ? 'Сохранить' : 'Отправить'}
           className="talk-send"
-          disabled={busy || !text.trim()}
+          disabled={busy || (!text.trim() && 'Сначала напишите сообщение')}
           onClick={sendText}
         />
       </div>

@@ -1,3 +1,4 @@
+import { panesCounted } from '#pages/kit/format'
 import { ListEmpty, ListItem, ListPopover } from '#pages/kit/ui'
 import { workCard } from '#pages/model/community'
 import { useStore } from '#pages/model/workspaces'
@@ -24,7 +25,7 @@ export function ShareMenu({ at, onShare, onClose }: Props) {
         return (
           <ListItem
             key={id}
-            label={`${emoji || '📁'} ${name} · ${panes.length} панелей`}
+            label={`${emoji || '📁'} ${name} · ${panesCounted(panes.length)}`}
             onClick={() => {
               onClose()
               onShare(workCard(workspace))

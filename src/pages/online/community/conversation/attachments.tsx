@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { fmtSize } from '#shared/base'
 import type { CommunityAttachment } from '#shared/online/community'
 import { OutsideLink } from './outside-link.tsx'
 import { usePicture } from './pictures.ts'
@@ -23,7 +24,7 @@ function useFileBase(): string {
 }
 
 function FileRow({ name, size }: CommunityAttachment) {
-  return <span className="message-file">{`📎 ${name} · ${Math.ceil(size / 1024)} КБ`}</span>
+  return <span className="message-file">{`📎 ${name} · ${fmtSize(size)}`}</span>
 }
 
 function Picture({ file }: { file: CommunityAttachment }) {

@@ -90,7 +90,7 @@ test('a picture comes by way of the main process, whatever its id says; another 
   expect(picture.src).toMatch(/^data:image\/png;base64,/)
   expect(rtPicture.mock.calls).toEqual([['../../evil?']])
   expect(page.querySelector('a')?.href).toBe('https://files.example/v1/files/..%2F..%2Fevil%3F')
-  expect(screen.getByText('📎 отчёт.pdf · 2 КБ').closest('a')?.href).toBe('https://files.example/v1/files/f2')
+  expect(screen.getByText('📎 отчёт.pdf · 1 КБ').closest('a')?.href).toBe('https://files.example/v1/files/f2')
 })
 
 test('an invitation leads to its match, whatever fills the window', async () => {

@@ -6,7 +6,7 @@ import { messageOf } from '#shared/base'
 import type { CommunityChat, CommunityMessage } from '#shared/online/community'
 import { Composer } from '../composer/composer.tsx'
 import { Face } from '../face.tsx'
-import { chatFace, KIND_LABEL } from '../texts.ts'
+import { chatFace, KIND_LABEL, membersCounted } from '../texts.ts'
 import type { MessageActions } from './bubble.tsx'
 import { MessageList } from './message-list.tsx'
 import { ReportDialog } from './report-dialog.tsx'
@@ -19,7 +19,7 @@ const STAYS = ['public', 'dm']
 function useSubtitle({ kind, peer, members = 0, about }: CommunityChat): string {
   const isPeerOnline = useCommunity(({ presence }) => !!peer && peer in presence)
   if (kind === 'dm') return isPeerOnline ? 'в сети' : 'не в сети'
-  return [KIND_LABEL[kind], `${members} участников`, about].filter(Boolean).join(' · ')
+  return [KIND_LABEL[kind], membersCounted(members), about].filter(Boolean).join(' · ')
 }
 
 function Head({ chat, onLeave }: { chat: CommunityChat; onLeave(): void }) {

@@ -21,7 +21,7 @@ export function ReportDialog({ onReport, onClose }: Props) {
       footer={
         <>
           <Button onClick={onClose}>Отмена</Button>
-          <Button kind="primary" disabled={!reason} onClick={report}>
+          <Button kind="primary" disabled={!reason && 'Сначала выберите причину'} onClick={report}>
             Пожаловаться
           </Button>
         </>

@@ -38,7 +38,11 @@ export function CreateDialog({ onClose }: { onClose(): void }) {
       footer={
         <>
           <Button onClick={onClose}>Отмена</Button>
-          <Button kind="primary" disabled={!isComplete || busy} onClick={() => void create()}>
+          <Button
+            kind="primary"
+            disabled={busy || (!isComplete && 'Сначала заполните название')}
+            onClick={() => void create()}
+          >
             Создать
           </Button>
         </>

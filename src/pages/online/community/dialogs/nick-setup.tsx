@@ -41,7 +41,12 @@ export function NickSetup() {
       />
       {nick !== '' && !isValid && <Hint>3–24 символа: a–z, 0–9 и _</Hint>}
       {message && <Notice kind="fail">{message}</Notice>}
-      <Button kind="primary" size="large" disabled={!isValid || busy} onClick={save}>
+      <Button
+        kind="primary"
+        size="large"
+        disabled={busy || (!isValid && 'Сначала придумайте ник: 3–24 символа a–z, 0–9 и _')}
+        onClick={save}
+      >
         Войти в чат
       </Button>
     </div>

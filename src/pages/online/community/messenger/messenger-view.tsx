@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { Badge, Button, EmptyState, Progress, tip } from '#pages/kit/ui'
 import { openChat, useCommunity } from '#pages/model/community'
-import { ScreenHeader } from '#pages/model/headers'
+import { ScreenActions } from '#pages/model/headers'
 import type { RtStatus } from '#shared/online/community'
 import { CONNECTING, SwitchOnButton, useIsOnline, useIsSwitchedOff, useObstacle } from '../connection.tsx'
 import { Conversation } from '../conversation/conversation.tsx'
@@ -26,7 +26,7 @@ function Shell({ state, onProfile, children }: ShellProps) {
   const me = useCommunity((community) => community.me)
   return (
     <main className="messenger backdrop" data-key-region>
-      <ScreenHeader title="Чат">
+      <ScreenActions>
         {state && (
           <Badge tone={state === 'online' ? 'run' : undefined}>{state === 'online' ? 'в сети' : 'нет связи'}</Badge>
         )}
@@ -36,7 +36,7 @@ function Shell({ state, onProfile, children }: ShellProps) {
             <span className="talk-name">@{me.nick}</span>
           </Button>
         )}
-      </ScreenHeader>
+      </ScreenActions>
       {children}
     </main>
   )

@@ -44,10 +44,13 @@ function UnpinButton() {
   const shown = useShownWorkspaceId()
   const isPossible = useStore(({ screen }) => screen === 'workspace') && shown !== undefined
   return (
-    // A disabled button would not say why.
-    <span {...tip(isPossible ? 'Открепить: окном в текущий воркспейс' : 'Открепить можно, когда открыт воркспейс')}>
-      <IconButton icon="popout" label="Открепить" disabled={!isPossible} onClick={unpin} />
-    </span>
+    <IconButton
+      icon="popout"
+      label="Открепить"
+      disabled={!isPossible && 'Открепить можно, когда открыт воркспейс'}
+      onClick={unpin}
+      {...tip('Открепить: окном в текущий воркспейс')}
+    />
   )
 }
 

@@ -3,7 +3,7 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { press, renderPage } from '#pages/kit/ui/testing'
+import { isDisabled, press, renderPage } from '#pages/kit/ui/testing'
 import { applyFrame, countUnread, useCommunity, useCommunityDock } from '#pages/model/community'
 import { useStore } from '#pages/model/workspaces'
 import type { Pane } from '#shared/window/state'
@@ -47,7 +47,7 @@ test('the dock never repeats the screen beside it, and keeps its own tab', async
   expect(shown()).toBe('Чат')
   await press('Во весь экран')
   expect([useStore.getState().screen, shown(), dock().tab]).toEqual(['messenger', 'Игры', 'chat'])
-  expect(screen.getByRole('button', { name: 'Открепить' }).hasAttribute('disabled')).toBe(true)
+  expect(isDisabled(screen.getByRole('button', { name: 'Открепить' }))).toBe(true)
 })
 
 test('unpinned, it becomes the one pane that the workspace has for it; pinned, it leaves the workspace', async () => {

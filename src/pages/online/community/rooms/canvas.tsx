@@ -70,9 +70,7 @@ function Item({ item, actions: { show, hide, remove }, onSuggest }: ItemProps) {
             Предложить промпт
           </Button>
         )}
-        {isOwn && (
-          <IconButton icon="close" label="Убрать с холста" onClick={() => void remove(item)} {...FIRST_CLICK_ONLY} />
-        )}
+        {isOwn && <IconButton icon="close" label="Убрать с холста" onClick={() => void remove(item)} />}
       </header>
       {isPane ? <Screen item={item} isOwn={isOwn} /> : <p className="room-note">{note}</p>}
     </article>

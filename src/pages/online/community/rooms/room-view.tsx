@@ -7,6 +7,7 @@ import type { Pane } from '#shared/window/state'
 import { useIsOnline } from '../connection.tsx'
 import { Conversation } from '../conversation/conversation.tsx'
 import { Face } from '../face.tsx'
+import { membersCounted } from '../texts.ts'
 import { Canvas } from './canvas.tsx'
 import { nextPlace } from './places.ts'
 import { PutMenu } from './put-menu.tsx'
@@ -126,7 +127,7 @@ export function RoomView({ chat }: { chat: CommunityChat }) {
         <Face emoji={emoji || '🧩'} />
         <span className="ui-item-text">
           <b className="talk-name">{title}</b>
-          <small>{`комната · ${members} участников`}</small>
+          <small>{`комната · ${membersCounted(members)}`}</small>
         </span>
         <div className="room-tools">
           <Segmented<Tab> label="Вид комнаты" value={tab} options={TABS} onChange={setTab} />

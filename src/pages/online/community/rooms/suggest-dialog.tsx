@@ -39,7 +39,11 @@ export function SuggestDialog({ room, item, onClose }: Props) {
       footer={
         <>
           <Button onClick={onClose}>Отмена</Button>
-          <Button kind="primary" disabled={!text.trim() || busy || isSent} onClick={() => void suggest()}>
+          <Button
+            kind="primary"
+            disabled={busy || isSent || (!text.trim() && 'Сначала напишите предложение')}
+            onClick={() => void suggest()}
+          >
             {isSent ? 'Отправлено' : 'Предложить'}
           </Button>
         </>

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { EmptyState, VirtualList } from '#pages/kit/ui'
 import { ensureProfiles, rt, useCommunity } from '#pages/model/community'
+import { plural } from '#shared/base'
 import { each, matchOf } from '#shared/online/community'
 import { GAMES, type GameDef, type GameId } from '#shared/online/games'
 import { GameGlyph } from '../boards/index.ts'
@@ -124,19 +125,24 @@ const chipOf = ({ id, title }: GameDef) => ({
   ),
 })
 
-const STREAK = { win: 'побед', loss: 'поражений', draw: 'ничьих' } as const
+const COUNTED = {
+  win: (count: number) => `${count} ${plural(count, 'победа', 'победы', 'побед')}`,
+  loss: (count: number) => `${count} ${plural(count, 'поражение', 'поражения', 'поражений')}`,
+  draw: (count: number) => `${count} ${plural(count, 'ничья', 'ничьи', 'ничьих')}`,
+  none: String,
+}
 
 function Statistics({ records }: { records: readonly GameRecord[] }) {
   const { games, wins, losses, draws, streak, streakKind } = statsOf(records)
   return (
     <section className="ui-card games-box history-stats">
       <strong>{games}</strong>
-      <small>{games === 1 ? 'партия' : 'партий'}</small>
+      <small>{plural(games, 'партия', 'партии', 'партий')}</small>
       {games > 0 && <OutcomeBar wins={wins} draws={draws} losses={losses} />}
-      <span>{`${wins} побед · ${games ? `${Math.round((wins / games) * 100)}%` : '—'}`}</span>
-      <span>{`${draws} ничьих`}</span>
-      <span>{`${losses} поражений`}</span>
-      {streak > 1 && streakKind !== 'none' && <span>{`Серия: ${streak} ${STREAK[streakKind]} подряд`}</span>}
+      <span>{`${COUNTED.win(wins)} · ${games ? `${Math.round((wins / games) * 100)}%` : '—'}`}</span>
+      <span>{COUNTED.draw(draws)}</span>
+      <span>{COUNTED.loss(losses)}</span>
+      {streak > 1 && <span>{`Серия: ${COUNTED[streakKind](streak)} подряд`}</span>}
     </section>
   )
 }

@@ -1,5 +1,5 @@
-import { plural } from '#pages/kit/format'
 import { displayName } from '#pages/model/community'
+import { plural } from '#shared/base'
 import type { CommunityProfile } from '#shared/online/community'
 import type { GameRecord } from '../history/index.ts'
 

@@ -1,6 +1,6 @@
 import { Badge, Segmented, tip } from '#pages/kit/ui'
 import { useCommunity } from '#pages/model/community'
-import { ScreenHeader } from '#pages/model/headers'
+import { ScreenActions } from '#pages/model/headers'
 import { type GamesTab, useGames } from '../play/index.ts'
 import { GameRatings } from '../ratings/game-ratings.tsx'
 import { GameHistory } from '../review/game-history.tsx'
@@ -33,7 +33,8 @@ export function GamesView({ compact = false }: { compact?: boolean }) {
   if (compact) return <Play compact />
   return (
     <main className="games backdrop" data-key-region>
-      <ScreenHeader title="Игры">
+      <ScreenActions />
+      <div className="games-head">
         <Segmented
           label="Раздел игр"
           value={tab}
@@ -41,7 +42,7 @@ export function GamesView({ compact = false }: { compact?: boolean }) {
           onChange={(chosen) => useGames.getState().set({ tab: chosen })}
         />
         <Connection />
-      </ScreenHeader>
+      </div>
       <Section />
     </main>
   )

@@ -2,6 +2,7 @@ import { isPopoutWindow } from '#pages/kit/system'
 import { Button, Segmented } from '#pages/kit/ui'
 import { useCommunity } from '#pages/model/community'
 import { showCodeScreen } from '#pages/model/modes'
+import { useMarkedPrograms } from '#pages/model/programs'
 import { useStore } from '#pages/model/workspaces'
 import { GAMES, PERSONAS } from '#shared/online/games'
 import { HARNESS_CAPS, programOptions } from '#shared/programs/harness'
@@ -155,12 +156,13 @@ function BotLevels() {
 }
 
 function Agent() {
+  const engines = useMarkedPrograms(ENGINES)
   const engine = useGames((games) => games.engine)
   const persona = useGames((games) => games.persona)
   const { set } = useGames.getState()
   return (
     <>
-      <Segmented label="Чей ИИ" value={engine} options={ENGINES} onChange={(chosen) => set({ engine: chosen })} fill />
+      <Segmented label="Чей ИИ" value={engine} options={engines} onChange={(chosen) => set({ engine: chosen })} fill />
       <Segmented
         label="Характер"
         value={persona}

@@ -39,16 +39,16 @@ export function HandoffDialog(props: HandoffDialogProps) {
 
   function goLabel(): string {
     if (running) return 'Переношу…'
-    if (nothingToCopy) return 'Переносить нечего'
     if (rewritten) return 'Перенести веткой'
     return carries || loading ? (props.goLabel ?? 'Перенести и перезапустить') : 'Переключить и перезапустить'
   }
 
   const body = (
     <>
-      {intro && <p>{intro}</p>}
+      {intro && !nothingToCopy && <p>{intro}</p>}
       {loading && <Progress>Считаю, что переедет…</Progress>}
-      {plan && <p className="ho-summary">{planSummary(plan)}</p>}
+      {plan && !nothingToCopy && <p className="ho-summary">{planSummary(plan)}</p>}
+      {nothingToCopy && !note && <p>В этой беседе ещё нет сообщений — переносить нечего.</p>}
       {!target.provider && <Hint>Терминал не ведёт беседу — история останется в прежнем CLI.</Hint>}
       {canCarry && (
         <Toggle label="перенести историю" checked={keepHistory} disabled={running} onChange={setKeepHistory} />
@@ -75,7 +75,11 @@ export function HandoffDialog(props: HandoffDialogProps) {
       {(running || loading) && <Advance conversationId={plan?.conversationId ?? props.conversationId} />}
     </>
   )
-  const buttons = (
+  const buttons = nothingToCopy ? (
+    <Button kind="primary" autoFocus onClick={onCancel}>
+      Понятно
+    </Button>
+  ) : (
     <>
       <Button kind="quiet" disabled={running} onClick={onCancel}>
         Отмена
@@ -85,7 +89,7 @@ export function HandoffDialog(props: HandoffDialogProps) {
           Без истории
         </Button>
       )}
-      <Button kind="primary" disabled={running || loading || nothingToCopy} onClick={carries ? carry : goOn}>
+      <Button kind="primary" disabled={running || loading} onClick={carries ? carry : goOn}>
         <span>{goLabel()}</span>
       </Button>
     </>

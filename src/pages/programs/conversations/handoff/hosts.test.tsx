@@ -146,6 +146,7 @@ test('a program that was told nothing of its copy does not pass for one that kno
 test('an empty conversation is not copied', async () => {
   sessionPlan.mockResolvedValue({ ...PLAN, messages: 0 })
   await dropOnto({})
-  await press('Переносить нечего')
+  expect(said()).toContain('переносить нечего')
+  await press('Понятно')
   expect(paneOf('b')?.agent).toBe('shell')
 })

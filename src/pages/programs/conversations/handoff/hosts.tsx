@@ -8,6 +8,7 @@ import { usePaneStatus } from '#pages/model/statuses'
 import { followChange, useStore } from '#pages/model/workspaces'
 import { restartPane } from '#pages/programs/terminal'
 import type { HandoffPlan, HandoffResult } from '#shared/programs/conversations'
+import { harnessOf } from '#shared/programs/harness'
 import { providerOfPane } from '#shared/programs/sessions'
 import type { Pane } from '#shared/window/state'
 import { providerLabel } from '../programs.ts'
@@ -123,10 +124,11 @@ function TransferDialog({ request }: { request: PaneTransferRequest }) {
   const [told, setTold] = useState('')
   const close = () => withdraw('transfer', request)
 
+  const refuse = (note: string) => <Outcome title="Перенос не выполнен" note={note} onClose={close} />
   if (!source || !place || kindOf(place.pane).fixed || source === place.pane) {
-    const note = 'Одна из панелей уже закрыта или открыта в другом профиле.'
-    return <Outcome title="Перенос не выполнен" note={note} onClose={close} />
+    return refuse('Одна из панелей уже закрыта или открыта в другом профиле.')
   }
+  if (!harnessOf(source)) return refuse(`В «${source.title}» нет беседы, которую можно перенести.`)
   const { workspace, pane } = place
   if (told) return <Outcome title="Перенос выполнен" note={told} onClose={close} />
 

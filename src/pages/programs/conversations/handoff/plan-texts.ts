@@ -1,7 +1,6 @@
-import { plural } from '#pages/kit/format'
+import { fmtSize, plural } from '#shared/base'
 import type { HandoffPlan } from '#shared/programs/conversations'
 import { providerLabel } from '../programs.ts'
-import { fmtSize } from '../rows.ts'
 
 const counted = (count: number, ...forms: [one: string, few: string, many: string]): string =>
   `${count} ${plural(count, ...forms)}`

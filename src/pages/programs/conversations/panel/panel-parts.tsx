@@ -92,7 +92,7 @@ function whyEmpty({ entry, rows, error, hiddenBackground }: ShownList, prefs: Se
   if (!entry) return error === undefined ? 'Загрузка истории…' : 'Список не загрузился.'
   if (query) return `Ничего не нашлось по «${query}».`
   if (!entry.exists && !entry.degraded && rows.length === 0) {
-    return 'Для этой папки ещё нет истории. Запусти Claude или Codex в воркспейсе — и беседы появятся здесь.'
+    return 'Для этой папки ещё нет истории. Запустите Claude или Codex в воркспейсе — и беседы появятся здесь.'
   }
   const { label } = PROVIDERS[prefs.filter as ProviderId] ?? PROVIDERS.generic
   const text = rows.length > 0 ? `Сессий ${label} здесь нет — выберите «Все».` : 'Сохранённых сессий пока нет.'

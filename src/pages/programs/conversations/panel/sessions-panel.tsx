@@ -2,6 +2,7 @@ import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { create } from 'zustand'
 import { Icon } from '#pages/kit/icons'
 import { type Anchor, IconButton, TextInput, tip } from '#pages/kit/ui'
+import { useChromeStore } from '#pages/model/modes'
 import type { SessionListRow } from '#shared/programs/conversations'
 import type { Workspace } from '#shared/window/state'
 import { holds, type OpenSessionResult } from '../open/open-session.ts'
@@ -40,6 +41,8 @@ function useNote(workspaceId: string) {
     const moved = openedIn ? `Открыто в воркспейсе «${openedIn.workspaceName}» — там папка этой беседы.` : ''
     const text = [...new Set(warnings)].join(' · ') || moved
     setNote(text)
+    // The conversation would lie beneath it.
+    if (!text) useChromeStore.getState().setDrawer(null)
     if (openedIn) usePendingNotes.setState({ [openedIn.workspaceId]: text })
   }
   return { note, setNote, report }

@@ -1,11 +1,14 @@
 import { type RefObject, useEffect, useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, tip } from '#pages/kit/ui'
+import { useEnginesStore } from '#pages/model/programs'
 import { useStore } from '#pages/model/workspaces'
+import { HARNESS_CAPS, programCan, programsWith } from '#shared/programs/harness'
 import type { Workspace } from '#shared/window/state'
 import { AgentPullButton } from '../pull/pull-button.tsx'
 import { launchAgentBatch } from '../pull/queue.ts'
-import { AgentMenu, type MenuPosition } from './agent-menu.tsx'
+import { AgentMenu, type MenuPosition, NO_FOLDER } from './agent-menu.tsx'
+import { openAgentPane } from './open-panes.ts'
 import './add-buttons.css'
 
 const GAP = 6
@@ -67,24 +70,52 @@ const AddWorkspace = () => (
   </Button>
 )
 
+/** The first agent program that is there; Claude Code, until that is known and when there is none. */
+function useFirstAgent() {
+  const engines = useEnginesStore((store) => store.engines)
+  const isThere = (program: string) => engines.some(({ id, found }) => id === program && found !== false)
+  return programsWith('inMenus').find(isThere) ?? 'claude'
+}
+
 function AddToWorkspace({ workspace }: { workspace: Workspace }) {
+  const agent = useFirstAgent()
   const pair = useRef<HTMLDivElement>(null)
   const { pos, open, close, toggle } = useAgentMenu(pair)
+  const title = workspace.root ? `Запустить ${HARNESS_CAPS[agent].short} в папке проекта` : NO_FOLDER
+  const face = (
+    <>
+      <Icon name="plus" />
+      Агент
+    </>
+  )
   return (
     <div ref={pair} className="add-agent">
-      <AgentPullButton
-        agent="claude"
-        workspaceId={workspace.id}
-        title="Запустить Claude в папке проекта"
-        disabled={!workspace.root}
-        onLaunch={(count) => {
-          close()
-          launchAgentBatch(workspace.id, 'claude', count)
-        }}
-      >
-        <Icon name="plus" />
-        Агент
-      </AgentPullButton>
+      {programCan(agent, 'ownKind') ? (
+        <AgentPullButton
+          agent={agent}
+          workspaceId={workspace.id}
+          title={title}
+          disabled={!workspace.root}
+          onLaunch={(count) => {
+            close()
+            launchAgentBatch(workspace.id, agent, count)
+          }}
+        >
+          {face}
+        </AgentPullButton>
+      ) : (
+        <button
+          type="button"
+          disabled={!workspace.root}
+          {...tip(title)}
+          onClick={() => {
+            close()
+            openAgentPane(workspace, agent)
+          }}
+        >
+          {face}
+        </button>
+      )}
       <button
         type="button"
         className={open ? 'add-agent-caret on' : 'add-agent-caret'}

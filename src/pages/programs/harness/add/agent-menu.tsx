@@ -4,13 +4,13 @@ import { ListPopover, tip } from '#pages/kit/ui'
 import { bumpQuickAction } from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
 import { OFFERED_KINDS, PANE_KINDS } from '#pages/model/panes'
+import { isMissing, LAPTOP, MISSING_LINE, useEnginesStore } from '#pages/model/programs'
 import { openSessionPicker } from '#pages/programs/conversations'
 import { HARNESS_CAPS, type ProgramWith, programCan, programsWith } from '#shared/programs/harness'
 import type { Workspace } from '#shared/window/state'
-import { installText, LAPTOP } from '../engines/cards.tsx'
-import { launchEnginePane, useEnginesStore } from '../engines/store.ts'
 import { AgentPullButton } from '../pull/pull-button.tsx'
 import { launchAgentBatch } from '../pull/queue.ts'
+import { launchEnginePane } from './engine-pane.ts'
 import { openPane } from './open-panes.ts'
 import './agent-menu.css'
 
@@ -26,7 +26,7 @@ interface AgentMenuProps {
   onClose(): void
 }
 
-const NO_FOLDER = 'У воркспейса нет папки проекта — агенту негде работать'
+export const NO_FOLDER = 'У воркспейса нет папки проекта — агенту негде работать'
 
 /** Below the agents. */
 const PLAIN = OFFERED_KINDS.flatMap(({ listed, ...kind }) => (listed ? [{ ...kind, ...listed }] : [])).sort(
@@ -53,7 +53,7 @@ export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
 
   function agentEntry(program: ProgramWith<'inMenus'>) {
     const { short, icon } = HARNESS_CAPS[program]
-    const sub = `${program} в папке проекта`
+    const sub = isMissing(program) ? MISSING_LINE : `${program} в папке проекта`
     if (programCan(program, 'ownKind')) {
       return (
         <AgentPullButton
@@ -77,16 +77,14 @@ export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
         </AgentPullButton>
       )
     }
-    const absent = engines.find(({ id, found }) => id === program && found === false)
-    const missing = absent && `не найден в PATH · ${installText(absent)}`
     return (
       <Entry
         key={program}
         glyph={<Icon name={icon} size={16} />}
         name={short}
-        sub={missing ?? sub}
+        sub={sub}
         disabled={noFolder}
-        hint={title ?? missing}
+        hint={title}
         onClick={closing(`add-${program}`, () => launchEnginePane(workspace.id, program))}
       />
     )

@@ -4,7 +4,7 @@ import { PANE_KINDS } from '#pages/model/panes'
 import { followChange, useStore } from '#pages/model/workspaces'
 import { type HarnessId, programCan } from '#shared/programs/harness'
 import type { Pane, PaneKind, Workspace } from '#shared/window/state'
-import { launchEnginePane } from '../engines/store.ts'
+import { launchEnginePane } from './engine-pane.ts'
 
 /** Brings the workspace's pane into view, if it has such a one. */
 function show({ id }: Workspace, fits: (pane: Pane) => boolean): boolean {

@@ -2,7 +2,7 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef,
 import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, reduceMotion, TextArea } from '#pages/kit/ui'
 import { useTypedText } from '#pages/model/chats'
-import type { EngineCard } from '../engines/cards.tsx'
+import type { EngineCard } from '#pages/model/programs'
 import './launch-ask.css'
 
 /** The box that takes an engine's first task. */
@@ -142,7 +142,7 @@ export function LaunchAsk({ ask: { engine, cell, top, closing }, onClose, onClos
         />
         <footer>
           <small>Enter — запустить · Shift+Enter — новая строка</small>
-          <Button kind="primary" disabled={!text.trim()} onClick={send}>
+          <Button kind="primary" disabled={!text.trim() && 'Сначала напишите задачу'} onClick={send}>
             <Icon name="send" size={13} stroke={2} />
             Запустить
           </Button>

@@ -2,22 +2,28 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { Icon, Logo } from '#pages/kit/icons'
 import { isInField } from '#pages/kit/keyboard'
-import { Button, CopyButton, FIRST_CLICK_ONLY, IconButton, List, tip } from '#pages/kit/ui'
+import { Button, FIRST_CLICK_ONLY, IconButton, List, tip } from '#pages/kit/ui'
 import { OFFERED_KINDS, useWorkspaceVisible } from '#pages/model/panes'
+import {
+  type EngineCard,
+  InstallHelp,
+  installInTerminal,
+  LAPTOP,
+  NOT_INSTALLED,
+  useEnginesStore,
+} from '#pages/model/programs'
+import { UNNAMED } from '#pages/model/workspaces'
 import { LaunchRecent } from '#pages/programs/conversations'
+import { isHarnessId } from '#shared/programs/harness'
 import type { Workspace } from '#shared/window/state'
-import { openPane } from '../add/open-panes.ts'
-import { type EngineCard, installCommand, installText, LAPTOP } from '../engines/cards.tsx'
-import { launchEnginePane, useEnginesStore } from '../engines/store.ts'
+import { launchEnginePane } from '../add/engine-pane.ts'
+import { openAgentPane, openPane } from '../add/open-panes.ts'
 import { AgentPullButton } from '../pull/pull-button.tsx'
 import { launchAgentBatch } from '../pull/queue.ts'
 import { type Ask, LaunchAsk } from './launch-ask.tsx'
 import { launchWithPrompt } from './launch-with-prompt.ts'
 import { WorkspaceFolder } from './workspace-folder.tsx'
 import './launch-grid.css'
-
-/** The name that a workspace gets before the user has thought of one. */
-const UNNAMED = 'Новый воркспейс'
 
 /** The first screen of a workspace without panes. */
 export function LaunchGrid({ workspace }: { workspace: Workspace }) {
@@ -27,7 +33,8 @@ export function LaunchGrid({ workspace }: { workspace: Workspace }) {
   const [choosingFolder, setChoosingFolder] = useState(false)
   const [missingId, setMissingId] = useState<string>()
   const { engines, loading, detect } = useEnginesStore()
-  const missing = engines.find(({ id, found }) => id === missingId && found === false)
+  const isNewcomer = !engines.some(({ found }) => found !== false)
+  const missing = engines.find(({ id, found }) => id === (missingId ?? (isNewcomer && 'claude')) && found === false)
 
   useEffect(() => void detect(), [detect])
   // biome-ignore lint/correctness/useExhaustiveDependencies: the folder's section takes the focus away with it
@@ -56,7 +63,7 @@ export function LaunchGrid({ workspace }: { workspace: Workspace }) {
         </header>
         {folderSetupPending && <WorkspaceFolder workspace={workspace} onBusyChange={setChoosingFolder} />}
         <Cards workspace={workspace} disabled={!root || choosingFolder} onMissing={setMissingId} />
-        {missing && <InstallLine key={missing.id} engine={missing} />}
+        {missing && <InstallLine key={missing.id} engine={missing} workspace={workspace} isFirst={isNewcomer} />}
         <LaunchRecent workspace={workspace} />
         <Button kind="quiet" className="launch-check" disabled={loading} onClick={() => void detect(true)}>
           <Icon name="refresh" size={12} />
@@ -133,8 +140,6 @@ function Cards({ workspace, disabled, onMissing }: CardsProps) {
   )
 }
 
-const missingText = ({ label }: EngineCard) => `${label} не найден в PATH. Установить: `
-
 interface EngineCellProps {
   engine: EngineCard
   workspace: Workspace
@@ -146,7 +151,10 @@ interface EngineCellProps {
 function EngineCell({ engine, workspace, asked, onStart, onAsk }: EngineCellProps) {
   const { id, label, glyph, color, found, kind } = engine
   const cell = useRef<HTMLDivElement>(null)
-  const title = found === false ? missingText(engine) + installText(engine) : `${label}: запустить в папке проекта`
+  const isMissing = found === false
+  const title = isMissing
+    ? `${label} ${NOT_INSTALLED}: показать, как установить`
+    : `${label}: запустить в папке проекта`
   const face = (
     <>
       <span style={{ color }}>{glyph}</span>
@@ -155,7 +163,7 @@ function EngineCell({ engine, workspace, asked, onStart, onAsk }: EngineCellProp
   )
   return (
     <div ref={cell} className="launch-cell" data-asked={asked || undefined} data-absent={!found || undefined}>
-      {kind === 'custom' ? (
+      {kind === 'custom' || isMissing ? (
         <button type="button" className="launch-card" {...tip(title)} onClick={onStart}>
           {face}
         </button>
@@ -191,14 +199,26 @@ function EngineCell({ engine, workspace, asked, onStart, onAsk }: EngineCellProp
 /** In a low window the line appears below the fold, and the click would seem to do nothing. */
 const bringIntoView = (line: HTMLElement | null) => void line?.scrollIntoView({ block: 'nearest' })
 
-function InstallLine({ engine }: { engine: EngineCard }) {
+interface InstallLineProps {
+  engine: EngineCard
+  workspace: Workspace
+  /** No agent program is installed yet. */
+  isFirst: boolean
+}
+
+function InstallLine({ engine: { id, label, install }, workspace, isFirst }: InstallLineProps) {
+  /** The program's own pane waits for it beside the terminal. */
+  function start(command: string) {
+    if (isHarnessId(id)) openAgentPane(workspace, id)
+    installInTerminal(workspace.id, command)
+  }
   return (
-    <p ref={bringIntoView} className="launch-install" role="status">
-      <span>
-        {missingText(engine)}
-        <code>{installText(engine)}</code>
-      </span>
-      <CopyButton text={installCommand(engine)} />
-    </p>
+    <div ref={bringIntoView} className="launch-install" role="status">
+      {isFirst && <p>На этом компьютере пока нет агентов. Выберите карточку и нажмите «Установить».</p>}
+      <p>
+        <strong>{label}</strong> {NOT_INSTALLED}
+      </p>
+      {install && <InstallHelp {...install} onInstall={workspace.root ? start : undefined} />}
+    </div>
   )
 }

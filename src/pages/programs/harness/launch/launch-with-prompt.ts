@@ -1,19 +1,24 @@
 import { record } from '#pages/kit/system'
 import { bumpQuickAction } from '#pages/model/actions'
-import { useStore } from '#pages/model/workspaces'
-import { messageOf } from '#shared/base'
+import type { EngineCard } from '#pages/model/programs'
+import { UNNAMED, useStore } from '#pages/model/workspaces'
+import { cutWords, foldSpaces, messageOf } from '#shared/base'
 import type { Workspace } from '#shared/window/state'
-import type { EngineCard } from '../engines/cards.tsx'
-import { addEnginePane } from '../engines/store.ts'
+import { addEnginePane } from '../add/engine-pane.ts'
 import { showUndeliveredTask } from './undelivered-task.tsx'
 
 /** A new agent may ask first whether the user trusts the folder, and he may take his time over that. */
 const ANSWER_MS = 1_800_000
 
+/** What the sidebar has room for. */
+const NAME_LENGTH = 40
+
 /** Starts an agent with its first task; false when there was no pane to add. */
 export function launchWithPrompt(workspace: Workspace, engine: EngineCard, text: string): boolean {
   if (!workspace.root) return false
   const { id, kind } = engine
+  if (workspace.name === UNNAMED)
+    useStore.getState().renameWorkspace(workspace.id, cutWords(foldSpaces(text), NAME_LENGTH))
   const paneId =
     kind === 'custom' ? addEnginePane(workspace.id, engine) : useStore.getState().addPane(workspace.id, kind)
   if (!paneId) return false

@@ -5,11 +5,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { withParts } from '#pages/model/parts/testing'
+import { useEnginesStore } from '#pages/model/programs'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore, useWorkspace } from '#pages/model/workspaces'
 import type { DetectedEngine } from '#shared/programs/engines'
 import type { Workspace } from '#shared/window/state'
-import { useEnginesStore } from '../engines/store.ts'
 import { harnessPart } from '../part.ts'
 import { LaunchGrid } from './launch-grid.tsx'
 import { prepareProjectRoot, projectLibraryRoot } from './project-folder.ts'
@@ -20,17 +20,19 @@ vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
 
 const initial = useStore.getState()
 const folders = new Set<string>()
-const engine = (id: string, found: boolean, hint?: string) => ({ id, found, hint }) as DetectedEngine
+const engine = (id: string, found: boolean, command?: string) => ({ id, found, install: { command } }) as DetectedEngine
 const bridge = {
   enginesDetect: vi.fn(async () => [
     engine('gemini', true),
-    engine('amp', false, 'Установи Amp: npm i -g amp (или brew)'),
+    engine('amp', false, 'npm i -g amp'),
+    engine('codex', false, 'npm i -g codex'),
   ]),
   pathResolve: vi.fn(async (text: string) => {
     const path = text.replace(/^"|"$/g, '').replace(/^~/, '/home/ann')
     return { exists: folders.has(path), isDir: folders.has(path), path }
   }),
   fsMkdir: vi.fn(async (path: string) => void folders.add(path)),
+  fsRemoveEmpty: vi.fn(async (path: string) => void folders.delete(path)),
   paneSubmit: vi.fn(async () => ({ ok: true as const })),
   clipboardWrite: vi.fn(async () => {}),
 }
@@ -91,10 +93,9 @@ test('a missing program shows how to install it, the others start', async () => 
   await draw()
   expect(text('h1')).toBe('Начать йелт-кодинг в shop')
   await click('Amp')
-  expect(text('.launch-install')).toContain('Amp не найден в PATH. Установить: npm i -g amp')
-  await click('Скопировать')
+  expect(text('.launch-install')).toContain('Amp не установленnpm i -g amp')
+  await click('Скопировать: npm i -g amp')
   expect(bridge.clipboardWrite).toHaveBeenCalledWith('npm i -g amp')
-  expect(button('Скопировано')).toBeDefined()
   expect(button('Amp: запустить с запросом')).toBeUndefined()
   await click('Gemini CLI')
   expect(panes()).toMatchObject([{ agent: 'custom', customCommand: 'gemini', engineId: 'gemini', title: 'Gemini CLI' }])
@@ -119,8 +120,9 @@ test('a first task survives its box until it is sent', async () => {
 })
 
 test('a new workspace gets a folder of its own and may still choose another', async () => {
+  folders.add('/home/ann/YeltoCode/project-1')
   await draw({ name: 'Новый воркспейс', root: '', folderSetupPending: true })
-  const own = '/home/ann/YeltoCode/project-w'
+  const own = '/home/ann/YeltoCode/project-2'
   expect(useStore.getState().workspaces[0]).toMatchObject({ root: own, folderSetupPending: true })
   expect(text('h1')).toBe('С чего начнём?')
   expect(text('.project-folder-current span')).toBe(own)
@@ -137,6 +139,8 @@ test('a chosen folder leaves the keyboard on the screen, and the rest of its dou
   button('blog').focus()
   await click('blog')
   expect(text('h1')).toBe('Начать йелт-кодинг в blog')
+  // What was prepared is no longer needed.
+  expect(bridge.fsRemoveEmpty.mock.calls).toEqual([['/work/shop']])
   expect(document.activeElement?.className).toBe('launch')
   await act(async () => button('Claude Code').dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 })))
   expect(panes()).toEqual([])
@@ -155,7 +159,7 @@ test('without a folder nothing starts, and the reason offers another try', async
 test.each([
   ['~/Projects', '/home/ann/Projects'],
   [' /srv/code ', '/srv/code'],
-  ['~Projects', 'Укажи полный путь к библиотеке в настройках'],
+  ['~Projects', 'Укажите полный путь к библиотеке в настройках'],
 ])('the library setting %s leads to %s', async (yeltWorkspacesRoot, expected) => {
   useSettingsStore.setState(({ settings }) => ({ settings: { ...settings, yeltWorkspacesRoot } }))
   expect(await projectLibraryRoot().catch((error: Error) => error.message)).toBe(expected)

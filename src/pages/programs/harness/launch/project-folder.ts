@@ -1,4 +1,5 @@
 import { useSettingsStore } from '#pages/model/settings'
+import { serialQueue } from '#shared/base'
 
 const ABSOLUTE = /^(?:[a-z]:[\\/]|\/)/i
 
@@ -19,7 +20,7 @@ export async function projectLibraryRoot(): Promise<string> {
   if (!home) throw new Error('Не удалось найти домашнюю папку')
   const wanted = useSettingsStore.getState().settings.yeltWorkspacesRoot?.trim() || '~/YeltoCode'
   const path = wanted.replace(/^~(?=[\\/]|$)/, () => home)
-  if (!ABSOLUTE.test(path)) throw new Error('Укажи полный путь к библиотеке в настройках')
+  if (!ABSOLUTE.test(path)) throw new Error('Укажите полный путь к библиотеке в настройках')
   const library = await makeFolder(path)
   if (!library) throw new Error(`Библиотека недоступна: ${path}`)
   return library
@@ -27,9 +28,18 @@ export async function projectLibraryRoot(): Promise<string> {
 
 /** By workspace: two views that ask at the same time get one folder. */
 const preparing = new Map<string, Promise<string>>()
+/** The next one has to see which name the last has taken. */
+const turns = serialQueue()
 
-async function prepare(workspaceId: string): Promise<string> {
-  const root = await makeFolder(`${await projectLibraryRoot()}/project-${workspaceId}`, true)
+async function freePath(library: string): Promise<string> {
+  for (let number = 1; ; number++) {
+    const path = `${library}/project-${number}`
+    if (!(await yelto.pathResolve(path, ''))?.exists) return path
+  }
+}
+
+async function prepare(): Promise<string> {
+  const root = await makeFolder(await freePath(await projectLibraryRoot()), true)
   if (!root) throw new Error('Не удалось создать папку проекта')
   return root
 }
@@ -38,7 +48,7 @@ async function prepare(workspaceId: string): Promise<string> {
 export function prepareProjectRoot(workspaceId: string): Promise<string> {
   const running = preparing.get(workspaceId)
   if (running) return running
-  const request = prepare(workspaceId).finally(() => preparing.delete(workspaceId))
+  const request = turns.run(prepare).finally(() => preparing.delete(workspaceId))
   preparing.set(workspaceId, request)
   return request
 }

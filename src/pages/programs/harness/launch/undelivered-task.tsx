@@ -27,7 +27,7 @@ export function showUndeliveredTask({ agent, workspace, text, reason }: Undelive
     >
       <Field
         label={`${agent} в воркспейсе «${workspace}»: ${reason}`}
-        hintText="Скопируй задачу и вставь её в терминал, когда агент будет готов."
+        hintText="Скопируйте задачу и вставьте её в терминал, когда агент будет готов."
       >
         <TextArea label="Текст задачи" value={text} rows={6} readOnly onChange={() => {}} />
       </Field>

@@ -5,7 +5,7 @@ import { openFolder } from '#pages/kit/links'
 import { pickFolder } from '#pages/kit/system'
 import { Button, List, ListItem, Loaded, Notice, TextInput, tip, useLoad } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
-import { useStore } from '#pages/model/workspaces'
+import { dropPreparedFolder, useStore } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base'
 import type { Workspace } from '#shared/window/state'
 import { prepareProjectRoot, projectLibraryRoot, resolveFolder } from './project-folder.ts'
@@ -66,8 +66,9 @@ export function WorkspaceFolder({ workspace, onBusyChange }: WorkspaceFolderProp
       const path = (await ask())?.trim()
       if (!path) return false
       const folder = await resolveFolder(path)
-      if (!folder) throw new Error('Папка не найдена. Проверь путь или выбери её через проводник.')
+      if (!folder) throw new Error('Папка не найдена. Проверьте путь или выберите её из списка.')
       useStore.getState().setWorkspaceRoot(id, folder)
+      if (folder !== root) dropPreparedFolder(workspace)
       setExpanded(false)
       return true
     } catch (failure) {
@@ -172,10 +173,10 @@ function Library({ own, busy, onChoose }: LibraryProps) {
         <TextInput
           value={path}
           label="Путь к папке проекта"
-          placeholder="Вставь путь к существующей папке"
+          placeholder="Вставьте путь к существующей папке"
           onChange={setPath}
         />
-        <Button type="submit" disabled={busy || !path.trim()}>
+        <Button type="submit" disabled={busy || (!path.trim() && 'Сначала вставьте путь к папке')}>
           Выбрать
         </Button>
       </form>
@@ -191,7 +192,7 @@ function Library({ own, busy, onChoose }: LibraryProps) {
       <Loaded load={load} waiting="Загружаем папки…">
         {({ folders }) =>
           folders.length === 0 ? (
-            <p>Здесь будут папки твоих проектов.</p>
+            <p>Здесь будут папки ваших проектов.</p>
           ) : (
             <List grid label="Папки библиотеки" className="project-library-folders" disabled={busy}>
               {folders.map((folder) => (

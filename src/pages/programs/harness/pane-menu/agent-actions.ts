@@ -59,7 +59,7 @@ export async function setPermissionMode(
   permissionMode: string,
 ): Promise<string | undefined> {
   if (permissionMode === 'bypassPermissions') {
-    const text = `Режим «без спроса» для «${pane.title}»?\n\n${program.label} перестанет спрашивать разрешение НА ВСЁ: правки и удаление файлов, запуск любых команд, обращения в сеть. Включай только для папок, содержимое которых не жалко.`
+    const text = `Режим «без спроса» для «${pane.title}»?\n\n${program.label} перестанет спрашивать разрешение НА ВСЁ: правки и удаление файлов, запуск любых команд, обращения в сеть. Включайте только для папок, содержимое которых не жалко.`
     if (!(await askUser({ text, confirm: 'Включить', danger: true }))) return
   }
   useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { permissionMode })

@@ -120,13 +120,9 @@ function AgentSettings({ workspaceId, pane, program, at, initialTarget, onClose 
         </p>
       )}
       <Button
-        disabled={live === false}
+        disabled={live === false && 'Процесс не запущен — перезапускать нечего'}
         onClick={async () => finish(await restart(setting))}
-        {...tip(
-          live === false
-            ? 'Процесс не запущен — перезапускать нечего'
-            : `Поднять процесс заново с новыми флагами. ${outlook}`,
-        )}
+        {...tip(`Поднять процесс заново с новыми флагами. ${outlook}`)}
       >
         ↻ Перезапустить{keepsConversation ? ' (беседа сохранится)' : ''}
       </Button>

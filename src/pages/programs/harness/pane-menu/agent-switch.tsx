@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Hint } from '#pages/kit/ui'
+import { NOT_INSTALLED, useMissingPrograms } from '#pages/model/programs'
 import {
   HandoffDialog,
   type HandoffTarget,
@@ -37,6 +38,7 @@ export function AgentSwitch({ setting, initialTarget, onChoose, onSwitched }: Ag
   const { workspaceId, pane, program, status } = setting
   const [chosen, setChosen] = useState<ProviderId | 'shell' | undefined>(initialTarget)
   const [running, setRunning] = useState(false)
+  const isMissing = useMissingPrograms()
   const links = useSessionStore((store) => store.links[pane.conversationId ?? '']?.links) ?? []
   const target: HandoffTarget | undefined = chosen && (chosen === 'shell' ? { agent: 'shell' } : targetFor(chosen))
 
@@ -52,7 +54,7 @@ export function AgentSwitch({ setting, initialTarget, onChoose, onSwitched }: Ag
         {CHOICES.map((choice) => (
           <Chip
             key={choice}
-            label={labelOf(choice)}
+            label={isMissing(choice) ? `${labelOf(choice)} · ${NOT_INSTALLED}` : labelOf(choice)}
             hint={
               choice === program.id
                 ? `Панель уже работает в ${labelOf(choice)}`

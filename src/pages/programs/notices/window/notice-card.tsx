@@ -38,7 +38,7 @@ export function NoticeCard({ notice, textHeight, onStretch }: Props) {
         // biome-ignore lint/a11y/noStaticElementInteractions: stretching is for the pointer
         <span
           className="notice-grip"
-          title="Потяни, чтобы растянуть уведомление"
+          title="Потяните, чтобы растянуть уведомление"
           onPointerDown={onStretch}
           // The reply keeps the focus.
           onMouseDown={(event) => event.preventDefault()}
@@ -53,7 +53,7 @@ export function NoticeCard({ notice, textHeight, onStretch }: Props) {
           {title}
         </button>
         <span className="notice-workspace">{workspace}</span>
-        {sticky && !open && <span title="Висит, пока не ответишь">📌</span>}
+        {sticky && !open && <span title="Висит, пока не ответите">📌</span>}
         <HeadButton
           sign={open ? '▾' : '▸'}
           label={open ? 'Свернуть' : 'Развернуть: весь ответ и поле ответа'}

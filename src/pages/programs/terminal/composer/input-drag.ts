@@ -36,7 +36,7 @@ export function startInputDrag({ sourcePaneId, text, x, y, canDrop, onDrop, onEn
   const showHint = (): void => {
     ghost.hint.textContent = target
       ? `${copy ? 'скопировать' : 'перенести'} в этот терминал · Ctrl — копия · Esc — отмена`
-      : 'потяни на другой терминал · Esc — отмена'
+      : 'потяните на другой терминал · Esc — отмена'
   }
 
   const setTarget = (next: Element | undefined): void => {

@@ -105,12 +105,17 @@ test('only Claude Code hears of a terminal that shows pictures', async () => {
   expect(codex.sent.join('')).not.toContain('iTerm2')
 })
 
+const PICTURE = '\x1b]1337;File=inline=1;width=4;height=5:AAAA\x07'
+
 test.each([
-  ['within the screen', 2],
-  ['that reaches below it', 8],
-])('a box %s is blanked and the cursor stays', async (_, row) => {
+  ['within the screen', 2, PICTURE.length],
+  ['that reaches below it', 8, PICTURE.length],
+  ['whose sequence is cut behind its first character', 2, 1],
+  ['whose sequence is cut within its size', 2, PICTURE.indexOf('idth')],
+])('a box %s is blanked and the cursor stays', async (_, row, cut) => {
   const { term, write } = await terminalWithImages(true)
-  await write(`${'x'.repeat(20 * 10)}\x1b[${row + 1};3H\x1b]1337;File=inline=1;width=4;height=5:AAAA\x07`)
+  await write(`${'x'.repeat(20 * 10)}\x1b[${row + 1};3H${PICTURE.slice(0, cut)}`)
+  await write(PICTURE.slice(cut))
   const { cursorX, cursorY } = term.buffer.active
   expect([cursorX, cursorY]).toEqual([2, row])
   expect(term.buffer.active.getLine(row)?.translateToString()).toBe(`xx    ${'x'.repeat(14)}`)

@@ -4,7 +4,7 @@ import type { ImageHit, TerminalImages } from '../support/types.ts'
 import { cellAt, imageIdAt, setCursorRow } from '../support/widget-inside.ts'
 import { fitImagesIntoBox } from './fit-box.ts'
 import { keepImageLayerTransparent } from './layer.ts'
-import { mayHoldPictures, rewriteImagePlaceholders } from './placeholders.ts'
+import { mayHoldPictures, rewriteImagePlaceholders, unfinishedPicture } from './placeholders.ts'
 
 /** The name under which Claude Code knows a terminal that shows pictures. */
 const XTVERSION_REPLY = '\x1bP>|iTerm2 3.6.0 (YeltoCode)\x1b\\'
@@ -31,15 +31,19 @@ function loadAddon(term: Terminal, originals: Map<number, Blob>): ImageAddon | u
   }
 }
 
-/** Passes what is written through `rewrite`; the returned function ends that. */
+/** Rewrites what is written, also where a sequence comes in pieces; the returned function ends that. */
 function rewriteWrites(term: Terminal): () => void {
   const write = term.write
   let carry = false
+  let unfinished = ''
   term.write = (data, done) => {
     let shown = data
     if (typeof data === 'string' && data !== '') {
-      if (carry || mayHoldPictures(data)) {
-        const rewritten = rewriteImagePlaceholders(data, carry)
+      const text = unfinished + data
+      unfinished = unfinishedPicture(text)
+      shown = text.slice(0, text.length - unfinished.length)
+      if (carry || mayHoldPictures(shown)) {
+        const rewritten = rewriteImagePlaceholders(shown, carry)
         shown = rewritten.text
         carry = rewritten.carry
       }

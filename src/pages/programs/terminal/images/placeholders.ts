@@ -1,12 +1,28 @@
 /** Stands, with combining marks on it, for a part of a picture. */
 const PLACEHOLDER = '\u2800'
 const PICTURE = '1337;File='
+/** Far more than the arguments of a picture take. */
+const MAX_OPENING = 4096
 
 const LEADING_MARKS = /^\p{M}+/u
 const ENDS_IN_PLACEHOLDER = /\u2800\p{M}*$/u
 /** A lone one within a text is a character like any other; at its end, its marks may be still to come. */
 const PLACEHOLDERS = /(?:\u2800\p{M}+)+(?:\u2800$)?|\u2800$/gu
 const PICTURE_START = /\x1b\]1337;File=([^\x07\x1b:]*):/g
+
+const PICTURE_OPENS = '\x1b]1337;File='
+
+/**
+ * The start of a picture's sequence at the end of a text, whose box can be blanked only once the sequence says how large
+ * it is. The terminal would wait for the rest too.
+ */
+export function unfinishedPicture(text: string): string {
+  const start = text.lastIndexOf('\x1b')
+  if (start < 0) return ''
+  const end = text.slice(start, start + MAX_OPENING)
+  const unfinished = PICTURE_OPENS.startsWith(end) || (end.startsWith(PICTURE_OPENS) && !/[\x07:]/.test(end))
+  return unfinished && start + end.length === text.length ? end : ''
+}
 
 /** Tells the terminal to note the cursor's row before a box is blanked, and to go back to it afterwards. */
 const NOTE_ROW = '\x1b[?1337z'

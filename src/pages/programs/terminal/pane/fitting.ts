@@ -1,10 +1,10 @@
 import { discreteRelayoutRecent, gestureActive, MIN_TERM_COLS, MIN_TERM_ROWS } from '#pages/model/layout'
 import { useChromeStore } from '#pages/model/modes'
-import { resizeForFullRepaint } from '#shared/programs/terminals'
+import { resizeForFullRepaint, resizeTerminal } from '#shared/programs/terminals'
 import { FIT_MAX_WAIT_MS, FIT_SETTLE_MS, SPAWN_SIZE_WAIT_MS } from './constants.ts'
 import type { PaneCore, Size } from './core.ts'
 import { dropFit, queueFit } from './fit-queue.ts'
-import { holdSelection } from './selection-place.ts'
+import { selectionPlace } from './selection-place.ts'
 import { resizingAnimations } from './size-animations.ts'
 
 /** Keeps the grid as large as the host, and the process informed of it. */
@@ -25,6 +25,7 @@ export interface Fitting {
 export function createFitting(core: PaneCore): Fitting {
   const { paneId, host, page, signal, state, starting, widget } = core
   const { term, viewport } = widget
+  const selection = selectionPlace(term)
   let timer: ReturnType<typeof setTimeout> | undefined
   let burstSince = 0
 
@@ -44,9 +45,9 @@ export function createFitting(core: PaneCore): Fitting {
     const { cols, rows } = size
     viewport.fit(() => {
       if (cols === term.cols && rows === term.rows) return
-      const restoreSelection = holdSelection(term)
+      const restoreSelection = selection.hold()
       if (fullRepaint) resizeForFullRepaint(term, cols, rows)
-      else term.resize(cols, rows)
+      else resizeTerminal(term, cols, rows)
       restoreSelection()
     })
     return true
@@ -118,6 +119,7 @@ export function createFitting(core: PaneCore): Fitting {
   core.onEnd(() => {
     clearTimeout(timer)
     dropFit(doFit)
+    selection.dispose()
   })
 
   return {
@@ -127,7 +129,7 @@ export function createFitting(core: PaneCore): Fitting {
 
     resizeOnceParsed({ cols, rows }) {
       term.write('', () => {
-        if (!state.disposed && (cols !== term.cols || rows !== term.rows)) term.resize(cols, rows)
+        if (!state.disposed && (cols !== term.cols || rows !== term.rows)) resizeTerminal(term, cols, rows)
       })
     },
 

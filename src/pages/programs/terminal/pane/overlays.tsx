@@ -1,13 +1,14 @@
 import { useEffect, useState } from 'react'
 import { Button } from '#pages/kit/ui'
-import { HARNESS_CAPS, programCan } from '#shared/programs/harness'
+import { HARNESS_CAPS, harnessOf } from '#shared/programs/harness'
 import type { ProgramEnd } from '#shared/programs/terminals'
-import type { PaneKind } from '#shared/window/state'
+import type { Pane } from '#shared/window/state'
 import type { PaneView } from './core.ts'
 
-function startingLabel(agent: PaneKind): string {
-  if (agent === 'shell') return 'терминал'
-  return programCan(agent, 'ownKind') ? HARNESS_CAPS[agent].short : 'команду'
+function startingLabel(pane: Pane): string {
+  if (pane.agent === 'shell') return 'терминал'
+  const harness = harnessOf(pane)
+  return harness && harness !== 'generic' ? HARNESS_CAPS[harness].short : 'команду'
 }
 
 function ElapsedSeconds({ since }: { since: number }) {
@@ -20,11 +21,11 @@ function ElapsedSeconds({ since }: { since: number }) {
   return seconds >= 1 && <span className="terminal-badge-dim">{seconds} с</span>
 }
 
-export function StartOverlay({ agent, since, bigChatMb }: { agent: PaneKind; since: number; bigChatMb: number }) {
+export function StartOverlay({ pane, since, bigChatMb }: { pane: Pane; since: number; bigChatMb: number }) {
   return (
     <div className="terminal-badge terminal-starting" role="status">
       <i className="terminal-starting-dot" />
-      <span>Запускаю {startingLabel(agent)}…</span>
+      <span>Запускаю {startingLabel(pane)}…</span>
       {bigChatMb > 0 && (
         <span
           className="terminal-badge-dim"

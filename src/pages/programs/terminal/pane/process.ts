@@ -1,4 +1,6 @@
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
+import { isMissing } from '#pages/model/programs'
+import { harnessOf } from '#shared/programs/harness'
 import { type ProgramEnd, type PtyExitEvent, RESTORED_SEPARATOR, untagSnapshot } from '#shared/programs/terminals'
 import { BIG_CHAT_BYTES, START_OVERLAY_MAX_MS } from './constants.ts'
 import type { PaneCore, Size } from './core.ts'
@@ -106,7 +108,8 @@ export function createProcess(core: PaneCore): Process {
     byUser = false
     core.sleep.followStart()
     runtime().noteLaunch(paneId, { model, effort, permissionMode, accountId })
-    yelto.statsRecord('agent_launched', { agent, paneId, ts: Date.now() })
+    // What is not installed doesn't start, and is no achievement.
+    if (!isMissing(harnessOf(pane) ?? '')) yelto.statsRecord('agent_launched', { agent, paneId, ts: Date.now() })
   }
 
   const finishRespawn = (): void => {
@@ -150,12 +153,12 @@ export function createProcess(core: PaneCore): Process {
     output.say(PROGRAM_GONE)
     core.sleep.interruptWake()
     starting.endStarting('exit')
-    yelto.statsRecord('agent_exited', { agent: page.pane().agent, paneId, ts: Date.now() })
+    if (!event.missing) yelto.statsRecord('agent_exited', { agent: page.pane().agent, paneId, ts: Date.now() })
     if (respawnTimer !== undefined) {
       finishRespawn()
       return
     }
-    output.say(event.interrupted ? INTERRUPTED_LINE : exitLine(event))
+    if (!event.missing) output.say(event.interrupted ? INTERRUPTED_LINE : exitLine(event))
     state.exited = true
     state.liveFrame = false
     page.show({ ended: event })
@@ -219,7 +222,7 @@ export function createProcess(core: PaneCore): Process {
     const saved = await loadHistory()
     if (state.disposed) return
     writeHistory(saved)
-    term.write(exitLine(ended))
+    if (!ended.missing) term.write(exitLine(ended))
     state.exited = true
     page.show({ ended })
     core.sleep.takeUpLeft()

@@ -6,6 +6,7 @@ import { LimitFallbackBanner } from '#pages/programs/limits'
 import type { Pane } from '#shared/window/state'
 import { type PanePage, QUIET_VIEW } from './core.ts'
 import { markedLinks } from './links.ts'
+import { MissingProgram } from './missing-program.tsx'
 import { type OpenPane, openPane } from './open-pane.ts'
 import { ExitBar, QuestionBadge, RefusedBar, SleepBadge, StartOverlay } from './overlays.tsx'
 import { createWidget } from './widget.ts'
@@ -81,14 +82,17 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
     >
       <div ref={host} className="terminal-host" />
       {asks && <QuestionBadge />}
-      {startingAt !== null && !ended && !asks && (
-        <StartOverlay agent={pane.agent} since={startingAt} bigChatMb={bigChatMb} />
-      )}
+      {startingAt !== null && !ended && !asks && <StartOverlay pane={pane} since={startingAt} bigChatMb={bigChatMb} />}
       {sleep && !ended && (!asks || sleep.preview) && <SleepBadge {...sleep} />}
       {refused && !ended && (
         <RefusedBar text={refused} onClose={() => setView((before) => ({ ...before, refused: '' }))} />
       )}
-      {ended && <ExitBar end={ended} heldPreview={heldPreview} onRestart={() => opened.current?.restart()} />}
+      {ended && !ended.missing && (
+        <ExitBar end={ended} heldPreview={heldPreview} onRestart={() => opened.current?.restart()} />
+      )}
+      {ended?.missing && (
+        <MissingProgram program={ended.missing} workspaceId={workspaceId} onStart={() => opened.current?.restart()} />
+      )}
       <LimitFallbackBanner paneId={pane.id} />
     </div>
   )

@@ -12,7 +12,7 @@ import { guardSelectionRedraw } from '../renderer/selection-redraw.ts'
 import { terminalTheme } from '../renderer/terminal-theme.ts'
 import { pinTerminalDpr } from '../renderer/ui-scale.ts'
 import { terminalViewport } from '../renderer/viewport.ts'
-import { joinColorChanges } from '../support/widget-inside.ts'
+import { endRatioWatch, joinColorChanges } from '../support/widget-inside.ts'
 import { TERM_MAX_SCROLLBACK } from './constants.ts'
 import type { Widget } from './core.ts'
 import { spaceFloodFrames } from './flood-frames.ts'
@@ -113,6 +113,7 @@ export function createWidget({ host, settings, agent, links }: WidgetSetup): Wid
       colorQueries.dispose()
       unpin()
       term.dispose()
+      endRatioWatch(term)
     },
   }
 }

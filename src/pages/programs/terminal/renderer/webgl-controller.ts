@@ -8,6 +8,9 @@ let missing = false
 /** Known once a terminal has asked for it. */
 export const isGpuMissing = (): boolean => missing
 
+/** A renderer that finds no GPU stays half made: its timers and its store of glyphs would keep the closed terminal for ever. */
+const isStillMissing = (): boolean => missing && !document.createElement('canvas').getContext('webgl2')
+
 /** Draws a terminal with the GPU as long as the page has a context to spare for it. */
 export function createWebglController(
   term: Terminal,
@@ -38,6 +41,10 @@ export function createWebglController(
 
   const attach = (): void => {
     if (renderer || failed || !freeSlot()) return
+    if (isStillMissing()) {
+      failed = true
+      return
+    }
     try {
       const next = createRenderer()
       next.onContextLoss(() => {

@@ -49,6 +49,13 @@ export function browserServiceOf(term: Terminal): BrowserService | undefined {
   return isRecord(event) && typeof event.fire === 'function' ? (service as unknown as BrowserService) : undefined
 }
 
+/** What watches the window's pixel ratio for the widget. Each leaves two listeners on the window unless it is ended. */
+export function endRatioWatch(term: Terminal): void {
+  const { _coreBrowserService: service } = coreOf(term)
+  const monitor = isRecord(service) && service._screenDprMonitor
+  if (isRecord(monitor) && typeof monitor.dispose === 'function') monitor.dispose()
+}
+
 type CellPlace = [column: number, line: number] | undefined
 
 /** What draws the terminal; paused while the terminal is off screen. */

@@ -1,4 +1,4 @@
-import { historyField, isolateHistory } from '@codemirror/commands'
+import { historyField, isolateHistory, redoDepth, undoDepth } from '@codemirror/commands'
 import { getChunks, unifiedMergeView } from '@codemirror/merge'
 import { gotoLine } from '@codemirror/search'
 import { Compartment, EditorSelection, EditorState, type Extension, StateEffect, Transaction } from '@codemirror/state'
@@ -7,7 +7,7 @@ import { reportCrash } from '#pages/kit/system'
 import type { ShownFile } from '#pages/model/files'
 import { indentation } from './indentation.ts'
 import { language } from './language.ts'
-import { type Place, places } from './places.ts'
+import { dropOldPlaces, type Place, places } from './places.ts'
 import { standardSet } from './standard-set.ts'
 import { changesTo, fileText, formOf, oddBreaks, plainLines, setOddBreaks } from './text-form.ts'
 import { theme } from './theme.ts'
@@ -25,7 +25,15 @@ export interface EditorSetup {
 
 /** By path: the text with its steps, as its last editor left them. Who looks at another file can still undo. */
 const left = new Map<string, unknown>()
+const LEFT_MAX = 20
 const STEPS = { history: historyField }
+
+/** A file that was only read has no steps, and its text is on the disk. */
+function leave(path: string, state: EditorState): void {
+  left.delete(path)
+  if (undoDepth(state) + redoDepth(state) > 0) left.set(path, state.toJSON(STEPS))
+  for (const longest of [...left.keys()].slice(0, -LEFT_MAX)) left.delete(longest)
+}
 
 export function createWidget(parent: HTMLElement, { path, text, readOnly, onChange, onSave, onAgree }: EditorSetup) {
   /** The text that was last given or reported. */
@@ -185,7 +193,8 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
 
     destroy(): void {
       callOff?.()
-      left.set(path, view.state.toJSON(STEPS))
+      leave(path, view.state)
+      dropOldPlaces()
       view.destroy()
     },
   }

@@ -144,21 +144,24 @@ export function LibraryBody({ hasTarget, onInsert, onClose }: PromptLibraryProps
                 Удалить
               </Button>
             )}
-            <Button disabled={!(draft.title + draft.body).trim()} onClick={() => save(draft)}>
+            <Button
+              disabled={!(draft.title + draft.body).trim() && 'Сначала напишите промпт'}
+              onClick={() => save(draft)}
+            >
               {justSaved ? 'Сохранено ✓' : draft.id === null ? 'Добавить' : 'Сохранить'}
             </Button>
-            {/* A disabled button hears no pointer, and its tooltip says why it is disabled. */}
-            <span
-              {...tip(
+            <Button
+              kind="primary"
+              disabled={
                 hasTarget
-                  ? 'Впечатать текст в активную панель'
-                  : 'Нет активного терминала — добавьте панель в воркспейс',
-              )}
+                  ? !draft.body.trim() && 'Сначала напишите промпт'
+                  : 'Нет активного терминала — добавьте панель в воркспейс'
+              }
+              onClick={() => insert(draft.body)}
+              {...tip('Впечатать текст в активную панель')}
             >
-              <Button kind="primary" disabled={!hasTarget || !draft.body.trim()} onClick={() => insert(draft.body)}>
-                Вставить ↵
-              </Button>
-            </span>
+              Вставить ↵
+            </Button>
           </footer>
         )}
       </div>

@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useState } from 'react'
-import { plural } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import {
   Button,
@@ -16,18 +15,17 @@ import {
 } from '#pages/kit/ui'
 import { typedIn } from '#pages/model/chats'
 import { Integrations } from '#pages/project/integrations'
+import { plural } from '#shared/base'
 import type { ChangedFile, GitLogEntry, GitStatusSnapshot } from '#shared/project/git'
 import type { TaskChanges } from '#shared/team/tasks'
 import { CommittedFiles } from './committed-files.tsx'
 import { DiffPane } from './diff-pane.tsx'
 import { FILE_ROW_HEIGHT, FileRow, LineCounts } from './file-row.tsx'
+import { FRESH_MS, followChanges } from './follow.ts'
 import { GitControls } from './git-controls.tsx'
 import { OpenComments } from './line-review.tsx'
 import { reviewPlace, useChanges } from './store.ts'
 import './changes.css'
-
-/** A list that is younger is not read again for being shown. */
-const FRESH_MS = 5000
 
 interface ChangesViewProps {
   root: string
@@ -67,6 +65,9 @@ export function ChangesView({ root, chatId, result, onClose }: ChangesViewProps)
     const { byRoot, refresh } = useChanges.getState()
     if (Date.now() - (byRoot[root]?.ts ?? 0) >= FRESH_MS) void refresh(root)
   }, [root])
+
+  const { toplevel, gitDir } = snapshot ?? {}
+  useEffect(() => (toplevel && gitDir ? followChanges(root, [toplevel, gitDir]) : undefined), [root, toplevel, gitDir])
 
   const files = useMemo(() => {
     const within = onlyHere && snapshot?.prefix ? `${snapshot.prefix}/` : ''
@@ -136,7 +137,15 @@ export function ChangesView({ root, chatId, result, onClose }: ChangesViewProps)
       {snapshot?.repo && !showsResult && (
         <div className="changes-controls">
           <TextInput label="Найти изменённый файл" placeholder="Найти файл…" value={search} onChange={setSearch} />
-          <GitControls key={root} root={root} snapshot={snapshot} file={selected} shown={commit} onShow={setCommit} />
+          <GitControls
+            key={root}
+            root={root}
+            snapshot={snapshot}
+            listed={files}
+            file={selected}
+            shown={commit}
+            onShow={setCommit}
+          />
         </div>
       )}
       {!showsResult && (commit ? <Commit root={root} commit={commit} onClose={() => setCommit(undefined)} /> : list)}

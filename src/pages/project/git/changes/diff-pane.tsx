@@ -4,6 +4,7 @@ import { Notice, Progress, Segmented } from '#pages/kit/ui'
 import type { DiffLine } from '#shared/project/diff'
 import type { ChangedFile, FileStatus, GitDiffRecord } from '#shared/project/git'
 import { DiffLines, diffRows } from './diff-lines.tsx'
+import { OWN_REPOSITORY, ownRepository } from './file-row.tsx'
 import { LineReview } from './line-review.tsx'
 import { diffKey, reviewPlace, useChanges } from './store.ts'
 import { useWork } from './use-work.ts'
@@ -30,6 +31,7 @@ const WITHOUT_LINES: Partial<Record<FileStatus, string>> = {
   untracked: 'Файл пуст',
   deleted: 'Файл был пуст',
   renamed: 'Файл только переименован, его содержимое прежнее',
+  conflict: 'Файл такой же, как в вашей ветке. Если так и нужно, добавьте его в индекс.',
   copied: 'Файл только скопирован, его содержимое прежнее',
 }
 
@@ -55,8 +57,10 @@ export function DiffPane({ root, file, chatId }: { root: string; file: ChangedFi
   const setPicked = useChanges.getState().pick
 
   const isCommitted = !file.staged && !file.unstaged
-  const noLines = (of: GitDiffRecord) =>
-    isCommitted ? 'Этих изменений в рабочей копии больше нет' : whyNoLines(of, file.status)
+  function noLines(of: GitDiffRecord) {
+    if (isCommitted) return 'Этих изменений в рабочей копии больше нет'
+    return ownRepository(file) && !of.ok ? OWN_REPOSITORY : whyNoLines(of, file.status)
+  }
 
   const moveHunk = (hunkId: string) =>
     run(async () => {

@@ -12,6 +12,10 @@ const STATUSES: Record<FileStatus, { letter: string; title: string }> = {
   conflict: { letter: '!', title: 'Конфликт слияния' },
 }
 
+/** A repository inside of this one, whose own files have changed. */
+export const ownRepository = ({ path, changedInside }: ChangedFile): boolean => changedInside || path.endsWith('/')
+export const OWN_REPOSITORY = 'Это отдельный репозиторий: его изменения коммитятся в нём самом'
+
 export const FILE_ROW_HEIGHT = 28
 
 export const LineCounts = ({ add = 0, del = 0 }: Pick<ChangedFile, 'add' | 'del'>) => (

@@ -1,19 +1,48 @@
 import { type KeyboardEvent, useState } from 'react'
 import { knows } from '#pages/kit/system'
-import { Button, Hint, Notice, TextArea, tip, useFocusBack } from '#pages/kit/ui'
+import { Button, type Disabled, Hint, Notice, TextArea, tip, useFocusBack } from '#pages/kit/ui'
 import { useTypedText } from '#pages/model/chats'
-import type { ChangedFile, GitAction, GitActionResult, GitLogEntry, GitStatusSnapshot } from '#shared/project/git'
+import type {
+  ChangedFile,
+  GitAction,
+  GitActionResult,
+  GitDiffRecord,
+  GitLogEntry,
+  GitOperation,
+  GitStatusSnapshot,
+} from '#shared/project/git'
+import { AuthorForm } from './author-form.tsx'
+import { OWN_REPOSITORY, ownRepository } from './file-row.tsx'
 import { diffKey, useChanges } from './store.ts'
 import { useWork } from './use-work.ts'
 
 const HISTORY_LENGTH = 15
+/** The most that one action takes. */
+const MOST_PATHS = 1000
+
+const OPERATIONS: Record<GitOperation, string> = {
+  merge: 'Идёт слияние: его завершит коммит',
+  revert: 'Идёт отмена коммита: её завершит новый коммит',
+  'cherry-pick': 'Идёт перенос коммита: его завершит новый коммит',
+  rebase: 'Идёт rebase: после коммита продолжите его в терминале командой git rebase --continue',
+}
 
 function readiness({ files, ahead }: GitStatusSnapshot): string {
   const staged = files.filter((file) => file.staged).length
   if (files.some(({ status }) => status === 'conflict')) return 'Есть конфликты'
   if (staged > 0) return `В индексе: ${staged} · весь репозиторий`
-  if (files.length > 0) return 'Есть несохранённые изменения'
+  if (files.length > 0) return 'Есть незакоммиченные изменения'
   return ahead ? `Не опубликовано коммитов: ${ahead}` : 'Рабочая копия чистая'
+}
+
+/** Why there can be no commit yet, apart from its message. */
+function lackingFor({ files, operation }: GitStatusSnapshot): string | undefined {
+  if (files.some(({ status }) => status === 'conflict')) {
+    return 'Сначала разрешите конфликты: уберите из файлов метки <<<<<<< и >>>>>>> и добавьте эти файлы в индекс'
+  }
+  // A merge that kept our side everywhere has nothing in the index.
+  if (operation === 'merge' || files.some(({ staged }) => staged)) return undefined
+  return files.length > 0 ? 'Сначала добавьте изменения в индекс: кнопка «Всё в индекс»' : 'Изменений для коммита нет'
 }
 
 function questionFor(action: GitAction): string {
@@ -30,6 +59,8 @@ function failureOf({ committed, error, backup }: GitActionResult): string {
 interface GitControlsProps {
   root: string
   snapshot: GitStatusSnapshot
+  /** the files that the list shows */
+  listed: readonly ChangedFile[]
   /** the selected one */
   file?: ChangedFile
   /** the commit of the history that the user looks into */
@@ -37,34 +68,44 @@ interface GitControlsProps {
   onShow(commit: GitLogEntry | undefined): void
 }
 
-export function GitControls({ root, snapshot, file, shown, onShow }: GitControlsProps) {
-  const { revision, files, hasCommits } = snapshot
+export function GitControls({ root, snapshot, listed, file, shown, onShow }: GitControlsProps) {
+  const { revision, files, hasCommits, operation } = snapshot
   const { busy, outcome, run } = useWork()
   const [message, setMessage] = useTypedText(`commit:${root}`)
   const [asked, setAsked] = useState<GitAction>()
+  /** A commit that waits for its author. */
+  const [unsigned, setUnsigned] = useState<GitAction>()
   const [history, setHistory] = useState<GitLogEntry[]>()
   const blocked = busy || !revision || !knows('gitAction')
-  const hasStaged = files.some(({ staged }) => staged)
-  const canCommit = !blocked && hasStaged && message.trim() !== ''
-  const lacking = hasStaged ? 'Напишите сообщение коммита' : 'Сначала выберите файл и нажмите «В индекс»'
-  const commitButton = {
-    size: 'small',
-    disabled: !canCommit,
-    ...(!canCommit && files.length > 0 && tip(lacking)),
-  } as const
+  const lacking = lackingFor(snapshot) ?? (message.trim() === '' && 'Напишите сообщение коммита')
+  const commitButton = { size: 'small', disabled: blocked || lacking } as const
 
   async function loadHistory(): Promise<undefined> {
     setHistory(await yelto.gitLog(root, HISTORY_LENGTH))
   }
 
-  function act(action: GitAction) {
+  async function perform(action: GitAction, revision: string): Promise<string> {
+    const result = await yelto.gitAction({ root, revision, action })
+    if (result.committed) setMessage('')
+    setUnsigned(result.lacksAuthor ? action : undefined)
+    if (result.lacksAuthor) return ''
+    if (!result.ok) throw new Error(failureOf(result))
+    return result.backup ? `Отменено. Копия: ${result.backup}` : 'Готово'
+  }
+
+  /** Each of several actions begins where the last one has left the index. */
+  function act(...actions: GitAction[]) {
     const work = async () => {
       setAsked(undefined)
-      const result = revision && (await yelto.gitAction({ root, revision, action }))
-      if (!result) return
-      if (result.committed) setMessage('')
-      if (!result.ok) throw new Error(failureOf(result))
-      return result.backup ? `Отменено. Копия: ${result.backup}` : 'Готово'
+      setUnsigned(undefined)
+      let told: string | undefined
+      for (const action of actions) {
+        if (told) await useChanges.getState().refresh(root)
+        const now = told ? useChanges.getState().byRoot[root]?.revision : revision
+        if (!now) return undefined
+        told = await perform(action, now)
+      }
+      return told
     }
     void run(work, () => Promise.allSettled([useChanges.getState().refresh(root), history && loadHistory()]))
   }
@@ -72,7 +113,10 @@ export function GitControls({ root, snapshot, file, shown, onShow }: GitControls
   return (
     <>
       {!snapshot.error && <Hint>{readiness(snapshot)}</Hint>}
-      {files.length > 0 && <FileButtons root={root} file={file} blocked={blocked} act={act} ask={setAsked} />}
+      {operation && <Hint>{OPERATIONS[operation]}</Hint>}
+      {files.length > 0 && (
+        <FileButtons root={root} listed={listed} file={file} blocked={blocked} act={act} ask={setAsked} />
+      )}
       <TextArea
         label="Сообщение коммита"
         placeholder="Сообщение коммита"
@@ -88,7 +132,11 @@ export function GitControls({ root, snapshot, file, shown, onShow }: GitControls
         <Button {...commitButton} onClick={() => setAsked({ kind: 'commit-push', message })}>
           Коммит + Push…
         </Button>
-        <Button size="small" disabled={blocked || !hasCommits} onClick={() => setAsked({ kind: 'push' })}>
+        <Button
+          size="small"
+          disabled={blocked || (!hasCommits && 'В репозитории ещё нет коммитов')}
+          onClick={() => setAsked({ kind: 'push' })}
+        >
           Push…
         </Button>
         <Button
@@ -112,12 +160,15 @@ export function GitControls({ root, snapshot, file, shown, onShow }: GitControls
           onCancel={() => setAsked(undefined)}
         />
       )}
+      {unsigned && (
+        <AuthorForm busy={busy} onSubmit={(name, email) => act({ kind: 'set-author', name, email }, unsigned)} />
+      )}
       {history && (
         <History
           commits={history}
           shown={shown?.hash}
           onShow={onShow}
-          locked={blocked || files.length > 0}
+          locked={blocked || (files.length > 0 && 'Сначала закоммитьте или отмените изменения рабочей копии')}
           ask={setAsked}
         />
       )}
@@ -159,30 +210,55 @@ function Question({ action, blocked, onConfirm, onCancel }: QuestionProps) {
 
 interface FileButtonsProps {
   root: string
+  listed: readonly ChangedFile[]
   file?: ChangedFile
   blocked: boolean
-  act(action: GitAction): void
+  act(...actions: GitAction[]): void
   ask(action: GitAction): void
 }
 
-/** There also while no file is selected: appearing, they would push the list away from under the pointer. */
-function FileButtons({ root, file, blocked, act, ask }: FileButtonsProps) {
-  const { path = '', renamedFrom, status, staged, unstaged } = file ?? {}
-  const fileRevision = useChanges(({ diffs }) => diffs[diffKey(root, path, false)]?.fileRevision)
-  // The source of a copy is a file of its own.
-  const paths = renamedFrom && status !== 'copied' ? [path, renamedFrom] : [path]
+/** Without a selected file they take all that the list shows. */
+function FileButtons({ root, listed, file, blocked, act, ask }: FileButtonsProps) {
+  const record = useChanges(({ diffs }) => diffs[diffKey(root, file?.path ?? '', false)])
+  const chosen = file ? [file] : listed
+  // Adding a file with a conflict says that it is resolved, and that is for the user to say of each.
+  const toStage = chosen.filter((each) => each.unstaged && !ownRepository(each) && (file || each.status !== 'conflict'))
+  const toUnstage = chosen.filter(({ staged }) => staged)
+
+  function move(kind: 'stage' | 'unstage', files: readonly ChangedFile[]) {
+    // The source of a copy is a file of its own.
+    const paths = files.flatMap(({ path, renamedFrom, status }) =>
+      renamedFrom && status !== 'copied' ? [path, renamedFrom] : [path],
+    )
+    const parts = Array.from({ length: Math.ceil(paths.length / MOST_PATHS) }, (_, at) => ({
+      kind,
+      paths: paths.slice(at * MOST_PATHS, (at + 1) * MOST_PATHS),
+    }))
+    act(...parts)
+  }
+
   return (
     <div className="changes-buttons">
-      <Button size="small" disabled={blocked || !unstaged} onClick={() => act({ kind: 'stage', paths })}>
-        В индекс
-      </Button>
-      <Button size="small" disabled={blocked || !staged} onClick={() => act({ kind: 'unstage', paths })}>
-        Из индекса
+      <Button
+        size="small"
+        disabled={blocked || (toStage.length === 0 && whyNotStaged(file))}
+        onClick={() => move('stage', toStage)}
+      >
+        {file ? 'В индекс' : 'Всё в индекс'}
       </Button>
       <Button
         size="small"
-        disabled={blocked || !unstaged || !fileRevision}
-        onClick={() => fileRevision && ask({ kind: 'discard', path, fileRevision })}
+        disabled={blocked || (toUnstage.length === 0 && 'В индексе этих изменений нет')}
+        onClick={() => move('unstage', toUnstage)}
+      >
+        {file ? 'Из индекса' : 'Всё из индекса'}
+      </Button>
+      <Button
+        size="small"
+        disabled={blocked || whyNotDiscarded(file, record)}
+        onClick={() =>
+          file && record?.fileRevision && ask({ kind: 'discard', path: file.path, fileRevision: record.fileRevision })
+        }
         {...tip('Отменить только рабочую копию; изменения в индексе сохранятся')}
       >
         Отменить файл…
@@ -191,12 +267,25 @@ function FileButtons({ root, file, blocked, act, ask }: FileButtonsProps) {
   )
 }
 
+function whyNotStaged(file: ChangedFile | undefined): string {
+  if (file && ownRepository(file)) return OWN_REPOSITORY
+  return file ? 'Все изменения файла уже в индексе' : 'В списке нет изменений, которые можно добавить все сразу'
+}
+
+function whyNotDiscarded(file: ChangedFile | undefined, record: GitDiffRecord | undefined): Disabled {
+  if (!file) return 'Сначала выберите файл в списке'
+  if (ownRepository(file)) return OWN_REPOSITORY
+  if (file.status === 'conflict') return 'Сначала разрешите конфликт'
+  if (!file.unstaged) return 'Изменения файла уже в индексе: сначала уберите их оттуда'
+  return !record || (!record.fileRevision && 'Отменить можно изменения обычного файла до 32 МБ')
+}
+
 interface HistoryProps {
   commits: GitLogEntry[]
   /** its hash */
   shown?: string
   onShow(commit: GitLogEntry | undefined): void
-  locked: boolean
+  locked: Disabled
   ask(action: GitAction): void
 }
 

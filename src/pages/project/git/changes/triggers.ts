@@ -1,10 +1,9 @@
 import { useChatSessions } from '#pages/model/chats'
 import type { ChatTurn } from '#shared/programs/chats'
+import { AFTER_EDIT_MS } from './follow.ts'
 import { useChanges } from './store.ts'
 
 const AFTER_TURN_MS = 300
-/** Edits come in bursts. */
-const AFTER_EDIT_MS = 700
 const EDITING_TOOLS = new Set(['Edit', 'Write', 'MultiEdit', 'NotebookEdit', 'fileChange', 'apply_patch'])
 
 /** How soon the folder is to be read anew; nothing when this step of a chat changed no file. */

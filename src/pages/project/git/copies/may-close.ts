@@ -1,9 +1,12 @@
-import { plural } from '#pages/kit/format'
 import { askUser } from '#pages/kit/ui'
+import { kindOf } from '#pages/model/panes'
 import { findPane } from '#pages/model/records'
+import { programInTerminal, useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { unsavedInPane } from '#pages/project/files'
+import { plural } from '#shared/base'
 import type { UnreleasedWork } from '#shared/project/git'
+import type { Pane } from '#shared/window/state'
 import { useParallel } from './store.ts'
 
 const STAYS =
@@ -44,12 +47,27 @@ export async function unreleasedLines(paneIds: readonly string[]): Promise<strin
   ].join('\n')
 }
 
-/** Asks first when the pane's work is only in its copy, or in the editor. At once true for all others. */
+/** What the pane's end would cut off, as a sentence; empty when it rests. */
+function workIn(pane: Pane): string | Promise<string> {
+  const { label } = kindOf(pane)
+  const name = pane.title === label ? label : `${label} в панели «${pane.title}»`
+  const status = useAgentStatusStore.getState().statuses[pane.id]?.status
+  if (status === 'working') return `${name} ещё работает.`
+  if (status === 'waiting') return `${name} ждёт вас.`
+  const looked = programInTerminal(pane)
+  return looked?.then((program) => program && `В панели «${pane.title}» ещё выполняется ${program}.`) ?? ''
+}
+
+/** Asks first when the pane's program is at work, or when something of its work is only in its copy or in the editor. */
 export function mayClosePane(paneId: string): boolean | Promise<boolean> {
+  const pane = findPane(useStore.getState().workspaces, paneId)?.pane
+  const work = pane ? workIn(pane) : ''
   const unsaved = unsavedInPane(paneId)
-  if (!unsaved && !useParallel.getState().byPane[paneId]?.inCopy) return true
-  return unreleasedLines([paneId]).then((unreleased) => {
-    const text = unsaved || unreleased
-    return !text || askUser({ text: `Закрыть панель?\n\n${text}`, confirm: 'Закрыть панель' })
+  if (!work && !unsaved && !useParallel.getState().byPane[paneId]?.inCopy) return true
+  return Promise.all([work, unsaved || unreleasedLines([paneId])]).then(([running, left]) => {
+    if (!running && !left) return true
+    const question = running ? `${running} Закрыть?` : 'Закрыть панель?'
+    const text = [question, left].filter(Boolean).join('\n\n')
+    return askUser({ text, confirm: 'Закрыть панель', danger: running !== '' })
   })
 }

@@ -66,7 +66,9 @@ export function ExistingWorktrees(props: ExistingWorktreesProps) {
     const status = await yelto.gitStatus(path).catch(() => undefined)
     const changed = status?.files.map((file) => file.path) ?? []
     if (changed.length > 0 && !force) {
-      throw new Error(`В копии ${changed.length} незакоммиченных изменений. Закоммитьте их или удалите принудительно.`)
+      throw new Error(
+        `В копии есть незакоммиченные изменения (${changed.length}). Закоммитьте их или удалите принудительно.`,
+      )
     }
     const text = removalQuestion(item, owners?.get(path), deleteBranch, changed)
     if (!(await askUser({ text, confirm: 'Удалить', danger: true }))) return

@@ -1,8 +1,8 @@
 import { useCallback, useMemo, useState } from 'react'
-import { baseName, plural } from '#pages/kit/format'
+import { baseName } from '#pages/kit/format'
 import { knows, ofApplication } from '#pages/kit/system'
 import { Button, Field, Hint, Notice, Progress, Segmented, TextInput, useLoad } from '#pages/kit/ui'
-import { messageOf } from '#shared/base'
+import { messageOf, plural } from '#shared/base'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import { MAX_WORKTREES, WORKTREE_PREFIX, type WorkspaceGitInfo } from '#shared/project/git'
 import type { PaneKind } from '#shared/window/state'
@@ -80,10 +80,10 @@ export function WorktreeForm({ root, onClose, onCreate, onClosePanesAt }: Worktr
   return (
     <>
       <p className="worktrees-box">
-        <b>Что это.</b> Worktree — это отдельная рабочая копия проекта в своей папке и со своей веткой. Создаёшь
-        несколько — и каждый терминал работает в своей копии <b>параллельно</b>, не конфликтуя с другими (например,
-        разные агенты пилят разные задачи). Репозиторий и история git общие, а файлы и текущая ветка у каждой копии
-        свои.
+        <b>Что это.</b> Worktree — это отдельная рабочая копия проекта в своей папке и со своей веткой. Создайте
+        несколько — и каждый терминал будет работать в своей копии <b>параллельно</b>, не конфликтуя с другими
+        (например, разные агенты пилят разные задачи). Репозиторий и история git общие, а файлы и текущая ветка у каждой
+        копии свои.
       </p>
       {facts.loading && <Progress>Проверяю репозиторий…</Progress>}
       {facts.error && <Notice kind="fail">Не удалось проверить репозиторий: {facts.error}</Notice>}
@@ -142,7 +142,11 @@ export function WorktreeForm({ root, onClose, onCreate, onClosePanesAt }: Worktr
         <Button disabled={creating} onClick={onClose}>
           Закрыть
         </Button>
-        <Button kind="primary" disabled={!usable || creating} onClick={submit}>
+        <Button
+          kind="primary"
+          disabled={creating || facts.loading || (!usable && 'Нужен репозиторий хотя бы с одним коммитом')}
+          onClick={submit}
+        >
           {creating ? 'Создаю…' : `Создать ${count}`}
         </Button>
       </footer>

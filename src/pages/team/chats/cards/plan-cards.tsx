@@ -51,7 +51,10 @@ export function PlanApproval({ item, onAnswer }: RequestProps) {
               Замечания к плану…
             </Button>
           ) : (
-            <Button disabled={!remarks.trim()} onClick={() => onAnswer({ behavior: 'deny', message: remarks.trim() })}>
+            <Button
+              disabled={!remarks.trim() && 'Сначала напишите замечания'}
+              onClick={() => onAnswer({ behavior: 'deny', message: remarks.trim() })}
+            >
               Отправить замечания
             </Button>
           )}

@@ -95,7 +95,7 @@ export function QuestionCard({ item, onAnswer }: RequestProps) {
         <>
           <Button
             kind="primary"
-            disabled={answers.some(([, answer]) => answer.length === 0)}
+            disabled={answers.some(([, answer]) => answer.length === 0) && 'Сначала ответьте на каждый вопрос'}
             onClick={() => onAnswer({ behavior: 'allow', answers: Object.fromEntries(answers) })}
           >
             Ответить

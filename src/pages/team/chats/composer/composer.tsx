@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { fmtTokens } from '#pages/kit/format'
+import { fmtCount } from '#pages/kit/format'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { FIRST_CLICK_ONLY, IconButton, tip } from '#pages/kit/ui'
 import type { Attachments } from '#pages/model/chats'
@@ -201,7 +201,7 @@ export function Composer(props: ComposerProps) {
             />
           )}
           <div className="composer-end">
-            {tokens > 0 && <small {...tip('Токенов за беседу (вход + выход)')}>{fmtTokens(tokens)} токенов</small>}
+            {tokens > 0 && <small {...tip('Токенов за беседу (вход + выход)')}>{fmtCount(tokens)} токенов</small>}
             {dictation.button}
             {dictation.active ? null : busy ? (
               <IconButton
@@ -220,7 +220,7 @@ export function Composer(props: ComposerProps) {
                 icon="send"
                 label="Отправить (Enter)"
                 aria-label="Отправить"
-                disabled={!ready}
+                disabled={!ready && canSend ? 'Сначала напишите сообщение' : !ready}
                 onClick={send}
               />
             )}

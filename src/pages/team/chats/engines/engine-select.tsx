@@ -1,5 +1,6 @@
 import { Icon } from '#pages/kit/icons'
 import { knows } from '#pages/kit/system'
+import { useMarkedPrograms } from '#pages/model/programs'
 import { CHAT_ENGINES, type ChatEngineId, normalizeChatEngine } from '#shared/programs/chats'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import { ChipSelect } from './chip-select.tsx'
@@ -12,6 +13,8 @@ interface EngineSelectProps {
   bare?: boolean
 }
 
+const ENGINES = CHAT_ENGINES.map((engine) => ({ value: engine, label: HARNESS_CAPS[engine].label }))
+
 export const EngineSelect = ({ value, onChange, disabled, bare }: EngineSelectProps) => (
   <ChipSelect
     label="Движок беседы"
@@ -19,10 +22,9 @@ export const EngineSelect = ({ value, onChange, disabled, bare }: EngineSelectPr
     sign={!bare && <Icon name={value} size={13} />}
     value={HARNESS_CAPS[value].label}
     current={value}
-    items={CHAT_ENGINES.map((engine) => ({
-      value: engine,
-      label: HARNESS_CAPS[engine].label,
-      disabled: engine === 'opencode' && !knows('openCodeConnection'),
+    items={useMarkedPrograms(ENGINES).map((engine) => ({
+      ...engine,
+      disabled: engine.value === 'opencode' && !knows('openCodeConnection'),
     }))}
     disabled={disabled}
     onPick={(picked) => onChange(normalizeChatEngine(picked))}

@@ -1,3 +1,4 @@
+import { foldSpaces } from '#shared/base'
 import { type Inline, parseInline } from './inline.ts'
 import { fenceOf, isBlank, linesOf } from './lines.ts'
 
@@ -144,3 +145,28 @@ function parseBlocks(lines: readonly string[], depth: number): Block[] {
 }
 
 export const parseMarkdown = (text: string): Block[] => parseBlocks(linesOf(text), 0)
+
+function inlineText(inline: Inline): string {
+  if ('text' in inline) return inline.text
+  return 'children' in inline ? inline.children.map(inlineText).join('') : ' '
+}
+
+function blockText(block: Block): string {
+  switch (block.kind) {
+    case 'code':
+      return block.text
+    case 'list':
+      return block.items.flat().map(blockText).join(' ')
+    case 'quote':
+      return block.blocks.map(blockText).join(' ')
+    case 'table':
+      return [block.head, ...block.rows].flat(2).map(inlineText).join(' ')
+    case 'hr':
+      return ''
+    default:
+      return block.children.map(inlineText).join('')
+  }
+}
+
+/** What a reader sees of a text, on one line: for places that have no room for its form. */
+export const plainText = (text: string): string => foldSpaces(parseMarkdown(text).map(blockText).join(' '))

@@ -5,7 +5,7 @@ import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
-import { parseMarkdown } from './blocks.ts'
+import { parseMarkdown, plainText } from './blocks.ts'
 import { splitMarkdownChunks } from './chunks.ts'
 import { Markdown } from './markdown.tsx'
 
@@ -116,4 +116,9 @@ test('a code block says that it was copied, for a moment', async ({ onTestFinish
   expect([button.textContent, clipboardWrite.mock.calls]).toEqual(['Скопировано', [['  а']]])
   act(() => void vi.advanceTimersByTime(1200))
   expect(button.textContent).toBe('Копировать')
+})
+
+test('a preview has the words of a text without its marks', () => {
+  const text = '## Готово\n\n- **Починил** `a.ts`\n- [отчёт](https://a.b)\n\n| a | b |\n| - | - |\n| 1 | 2 |'
+  expect(plainText(text)).toBe('Готово Починил a.ts отчёт a b 1 2')
 })

@@ -1,4 +1,4 @@
-import { fmtTokens } from '#pages/kit/format'
+import { fmtCount } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import { Badge, Button, EditableLabel, FIRST_CLICK_ONLY, tip } from '#pages/kit/ui'
 import { modelLabel } from '#pages/model/agent-options'
@@ -66,7 +66,7 @@ export function ThreadBar({ thread, workspace, root, status, model, tokens, chan
       <EngineChip engine={thread.engine} model={model} />
       {tokens > 0 && (
         <span className="thread-fact thread-usage" {...tip('Токенов за беседу')}>
-          {fmtTokens(tokens)}
+          {fmtCount(tokens)}
         </span>
       )}
       <div className="thread-actions">
@@ -89,7 +89,7 @@ export function ThreadBar({ thread, workspace, root, status, model, tokens, chan
           className="chat-chip"
           aria-label="Изменения"
           aria-pressed={changesOpen}
-          disabled={!root}
+          disabled={!root && 'У беседы нет папки проекта'}
           onClick={bar.onToggleChanges}
           {...tip(changesOpen ? 'Скрыть панель изменений' : 'Что изменилось в папке за беседу')}
         >

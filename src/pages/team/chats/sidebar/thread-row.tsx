@@ -4,6 +4,7 @@ import { openFolder } from '#pages/kit/links'
 import { ActionRow, Badge, IconButton, LabelEditor, type MenuEntry, RowSlot, Spinner } from '#pages/kit/ui'
 import { threadTitle, useThreads } from '#pages/model/chats'
 import type { ChatMeta } from '#shared/programs/chats'
+import { plainText } from '../markdown/blocks.ts'
 import { StatusDot } from '../status-dot.tsx'
 
 function Slot({ status, age }: { status: ChatMeta['status']; age: string }) {
@@ -21,7 +22,8 @@ interface ThreadRowProps {
 function Row({ thread, active, age }: ThreadRowProps) {
   const [renaming, setRenaming] = useState(false)
   const opener = useRef<HTMLButtonElement>(null)
-  const { id, cwd, pinned, lastText } = thread
+  const { id, cwd, pinned } = thread
+  const lastText = thread.lastText && plainText(thread.lastText)
   const { setActive, rename, pin, remove } = useThreads.getState()
   const title = threadTitle(thread)
   /** A thread that was made without a folder works in its own, which goes with it. */

@@ -1,7 +1,7 @@
 import { memo, type ReactNode, useState } from 'react'
-import { plural } from '#pages/kit/format'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Spinner, tip } from '#pages/kit/ui'
+import { plural } from '#shared/base'
 import type { ChatItem } from '#shared/programs/chats'
 import { fmtDur } from '../usage.ts'
 
@@ -19,6 +19,24 @@ const TOOL_ICONS: readonly [names: RegExp, icon: IconName][] = [
   [/^(askuserquestion|request_user_input)$/i, 'question'],
   [/^mcp_/i, 'plugin'],
 ]
+
+/** What a step is called once it has ended, well or not. */
+const ENDED: Record<string, string> = {
+  Читаю: 'Чтение',
+  Правлю: 'Правка',
+  Пишу: 'Запись',
+  Выполняю: 'Команда',
+  Ищу: 'Поиск',
+  'Ищу файлы': 'Поиск файлов',
+  'Ищу в сети': 'Поиск в сети',
+  'Ищу инструмент': 'Поиск инструмента',
+  Открываю: 'Страница',
+  Планирую: 'План',
+  Спрашиваю: 'Вопрос',
+  Вызываю: 'Вызов',
+  Смотрю: 'Просмотр',
+  'Запускаю агента': 'Агент',
+}
 
 const toolIcon = (name: string): IconName => TOOL_ICONS.find(([names]) => names.test(name))?.[1] ?? 'prompt'
 
@@ -86,7 +104,7 @@ export const ToolRow = memo(function ToolRow({ item }: { item: ChatItem<'tool'> 
       className="chat-output"
     >
       {done ? <Icon name={toolIcon(name)} size={14} /> : <Spinner />}
-      <span className="chat-row-name">{verb || name || 'Инструмент'}</span>
+      <span className="chat-row-name">{(done && ENDED[verb]) || verb || name || 'Инструмент'}</span>
       {arg && <code {...tip(arg)}>{arg}</code>}
       {!!diffStat?.add && <small data-tone="run">+{diffStat.add}</small>}
       {!!diffStat?.del && <small data-tone="fail">−{diffStat.del}</small>}

@@ -33,7 +33,7 @@ export function NoteView({ editor, note: { name, text, dirty, offered }, notes }
           {name}
           {dirty && ' •'}
         </h3>
-        <Button size="small" disabled={!dirty} onClick={editor.save}>
+        <Button size="small" disabled={!dirty && 'Изменений нет'} onClick={editor.save}>
           Сохранить
         </Button>
         <IconButton icon="trash" label="Удалить" onClick={editor.remove} />

@@ -59,7 +59,7 @@ export async function send(row: PaneRow, text: string, mode: SendMode = 'reply')
       foldRow(row)
       say(doneText(row, mode, Boolean(answer.closed)))
     } else if (mode === 'tg') error = String(answer.error || 'Telegram не принял сообщение')
-    else error = 'Панель не приняла ответ: открой её и проверь, что агент ждёт ввода'
+    else error = 'Панель не приняла ответ: откройте её и проверьте, что агент ждёт ввода'
   } catch (failure) {
     error = messageOf(failure).slice(0, MAX_ERROR)
   }

@@ -7,13 +7,13 @@ import { setQueue, useQueue } from './state.ts'
 import './morning-brief.css'
 
 const M_LABEL: Readonly<Record<string, string | undefined>> = {
-  you: 'твой ход',
+  you: 'ваш ход',
   wait: 'ждём',
   done: 'готово',
   agent: 'агент работает',
 }
 
-const TITLE = 'На чём ты остановился'
+const TITLE = 'На чём вы остановились'
 
 function Tile({ task }: { task: MorningTask }) {
   const { working, closed, project, title, where, next } = task
@@ -78,7 +78,7 @@ export function MorningBrief({ brief }: { brief: MorningData }) {
       {summary && <p>{summary}</p>}
       {first && (
         <p className="queue-brief-first">
-          <span>Начни с</span> {first}
+          <span>Начните с</span> {first}
         </p>
       )}
       <div className="queue-tiles">

@@ -1,4 +1,4 @@
-import { plural } from '#pages/kit/format'
+import { plural } from '#shared/base'
 import type { PaneRow, PanesSnapshot } from './service/records.ts'
 
 export type Group = 'you' | 'agent' | 'stalled' | 'waiting' | 'done'
@@ -6,7 +6,7 @@ export type Group = 'you' | 'agent' | 'stalled' | 'waiting' | 'done'
 export const ORDER: readonly Group[] = ['you', 'agent', 'stalled', 'waiting', 'done']
 
 export const LABEL: Readonly<Record<Group, string>> = {
-  you: 'твой ход',
+  you: 'ваш ход',
   agent: 'работает',
   stalled: 'брошено',
   waiting: 'ждём',

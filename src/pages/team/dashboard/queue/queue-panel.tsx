@@ -90,12 +90,12 @@ export function QueuePanel({ token, startScript }: { token: string; startScript:
         {!data && !offline && <div className="queue-waiting" />}
         {!data && offline && (
           <Plaque title="Пульт не запущен">
-            Запусти <code>{startScript}</code>
+            Запустите <code>{startScript}</code>
           </Plaque>
         )}
         {current && <CurrentCase key={current.id} row={current} hasNext={next.length > 0} />}
         {data && !current && (
-          <Plaque title="От тебя ничего не ждут">
+          <Plaque title="От вас ничего не ждут">
             {data.yelto_ok ? 'Агенты либо работают, либо всё закрыто' : 'YeltoSpace не отвечает'}
           </Plaque>
         )}

@@ -3,16 +3,16 @@
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
 import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/window/state'
-import { ResumeTurns } from './resume-turns.tsx'
+import { ResumeStrip, ResumeTurns } from './resume-turns.tsx'
 import { fmtWhen } from './when.ts'
 
 const panes = (from: number, to: number) =>
   Array.from({ length: to - from }, (_, i) => ({ id: `p${from + i}`, agent: 'claude', title: `Панель ${from + i}` }))
 
-async function show(offered: number) {
+async function show(offered: number, View = ResumeTurns) {
   const workspaces = [
     { id: 'w1', name: 'Проект', panes: panes(0, 7) },
     { id: 'w2', name: 'Старый', archived: true, panes: panes(7, 9) },
@@ -22,7 +22,7 @@ async function show(offered: number) {
   const turnOffers = async () =>
     Array.from({ length: offered }, (_, i) => ({ paneId: `p${i}`, agent: 'claude' as const, at: 1000 + i }))
   fakeBridge({ turnOffers, turnResume })
-  const place = await renderPage(<ResumeTurns />)
+  const place = await renderPage(<View />)
   return { place, turnResume }
 }
 
@@ -36,8 +36,15 @@ test('every interrupted pane of an open workspace is offered, six are shown, all
   expect(turnResume).toHaveBeenCalledWith(['p0', 'p1', 'p2', 'p3', 'p4', 'p5', 'p6'])
 })
 
-test('nothing is asked when nothing was interrupted', async () => {
-  expect((await show(0)).place.childElementCount).toBe(0)
+test('who works in a workspace is asked there', async () => {
+  const { place, turnResume } = await show(1, ResumeStrip)
+  expect(place.textContent).toContain('агенты работали в 1 панели')
+  await press('Продолжить')
+  expect(turnResume).toHaveBeenCalledWith(['p0'])
+})
+
+test.each([ResumeTurns, ResumeStrip])('nothing is asked when nothing was interrupted', async (View) => {
+  expect((await show(0, View)).place.childElementCount).toBe(0)
 })
 
 test('the time is told as people do', () => {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
-import { plural } from '#pages/kit/format'
 import { Button, tip } from '#pages/kit/ui'
 import { gotoPane, useStore } from '#pages/model/workspaces'
+import { plural } from '#shared/base'
 import type { TurnOffer } from '#shared/programs/harness'
 import { PaneGlyph } from '../marks.tsx'
 import './resume-turns.css'
@@ -30,40 +30,67 @@ function useTurnOffers(): readonly TurnOffer[] {
   return offers
 }
 
-/** Asks after a restart whether the agents whose turns it cut off shall go on. */
-export function ResumeTurns() {
+/** The open panes that a restart cut off in their turns. */
+function useInterrupted() {
   const offers = useTurnOffers()
   const workspaces = useStore((state) => state.workspaces)
-  const [busy, setBusy] = useState(false)
-
-  const rows = offers.flatMap(({ paneId, at }) => {
+  return offers.flatMap(({ paneId, at }) => {
     const workspace = workspaces.find(({ archived, panes }) => !archived && panes.some(({ id }) => id === paneId))
     const pane = workspace?.panes.find(({ id }) => id === paneId)
     return workspace && pane ? [{ at, workspace, pane }] : []
   })
-  if (rows.length === 0) return null
+}
 
+const whatHappened = (count: number): string =>
+  `Когда приложение закрылось, агенты работали в ${count} ${plural(count, 'панели', 'панелях', 'панелях')}`
+
+function Answers({ paneIds }: { paneIds: readonly string[] }) {
+  const [busy, setBusy] = useState(false)
   const resume = async () => {
     setBusy(true)
     try {
-      await yelto.turnResume(rows.map(({ pane }) => pane.id))
+      await yelto.turnResume([...paneIds])
     } catch (error) {
       console.error('[resume-turns]', error)
     } finally {
       setBusy(false)
     }
   }
+  return (
+    <>
+      <Button kind="primary" disabled={busy} onClick={resume} {...tip('Каждой панели уйдёт «Продолжай»')}>
+        {busy ? 'Продолжаю…' : paneIds.length === 1 ? 'Продолжить' : 'Продолжить все'}
+      </Button>
+      <Button disabled={busy} onClick={() => void yelto.turnDismiss()}>
+        Не надо
+      </Button>
+    </>
+  )
+}
 
+/** The same question for whoever starts in a workspace and may not see the dashboard all day. */
+export function ResumeStrip() {
+  const rows = useInterrupted()
+  if (rows.length === 0) return null
+  return (
+    <section className="resume-strip" aria-label="Прерванная работа">
+      <span>{whatHappened(rows.length)}</span>
+      <Answers paneIds={rows.map(({ pane }) => pane.id)} />
+    </section>
+  )
+}
+
+/** Asks after a restart whether the agents whose turns it cut off shall go on. */
+export function ResumeTurns() {
+  const rows = useInterrupted()
+  if (rows.length === 0) return null
   return (
     <section className="resume-turns" aria-label="Прерванная работа">
       <header>
         <span>Работа прервалась</span>
         <time>{fmtWhen(Math.max(...rows.map(({ at }) => at)))}</time>
       </header>
-      <h2>
-        Когда приложение закрылось, агенты работали в {rows.length}{' '}
-        {plural(rows.length, 'панели', 'панелях', 'панелях')}
-      </h2>
+      <h2>{whatHappened(rows.length)}</h2>
       <div className="resume-panes">
         {rows.slice(0, MAX_PANES).map(({ workspace, pane }) => (
           <button type="button" key={pane.id} {...tip('К панели')} onClick={() => gotoPane(workspace.id, pane.id)}>
@@ -75,12 +102,7 @@ export function ResumeTurns() {
         {rows.length > MAX_PANES && <span>+{rows.length - MAX_PANES}</span>}
       </div>
       <footer>
-        <Button kind="primary" disabled={busy} onClick={resume} {...tip('Каждой панели уйдёт «Продолжай»')}>
-          {busy ? 'Продолжаю…' : rows.length === 1 ? 'Продолжить' : 'Продолжить все'}
-        </Button>
-        <Button disabled={busy} onClick={() => void yelto.turnDismiss()}>
-          Не надо
-        </Button>
+        <Answers paneIds={rows.map(({ pane }) => pane.id)} />
       </footer>
     </section>
   )

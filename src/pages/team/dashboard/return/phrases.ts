@@ -1,5 +1,4 @@
-import { plural } from '#pages/kit/format'
-import { twoDigits } from '#shared/base'
+import { plural, twoDigits } from '#shared/base'
 import type { AgentStatus } from '#shared/programs/harness'
 import { STANDINGS, type Standing } from './groups.ts'
 

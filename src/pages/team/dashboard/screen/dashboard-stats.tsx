@@ -1,13 +1,17 @@
 import { useEffect, useState } from 'react'
-import { plural } from '#pages/kit/format'
 import { Button, Meter } from '#pages/kit/ui'
+import { type StoreState, useStore } from '#pages/model/workspaces'
 import { useStatsStore } from '#pages/online/achievements'
+import { plural } from '#shared/base'
 import type { StatsDisplay } from '#shared/online/statistics'
 import './dashboard-stats.css'
 
 const REFRESH_MS = 30_000
 
 const { format } = new Intl.NumberFormat('ru', { maximumFractionDigits: 1 })
+
+/** As many as the dashboard has cards for. The statistics only know how many were created, by each account. */
+const openWorkspaces = ({ workspaces }: StoreState): number => workspaces.filter(({ archived }) => !archived).length
 
 interface Figures {
   display: StatsDisplay
@@ -23,7 +27,8 @@ const Figure = ({ value, forms }: { value: number; forms: Forms }) => (
 )
 
 function Totals({ display }: Figures) {
-  const { total_hours, sessions, avg_session_min, agents_launched, favorite_agent, workspaces, max_terminals } = display
+  const { total_hours, sessions, avg_session_min, agents_launched, favorite_agent, max_terminals } = display
+  const workspaces = useStore(openWorkspaces)
   const terminals = plural(max_terminals, 'терминал', 'терминала', 'терминалов')
   const totals: [value: number, forms: Forms, detail: string][] = [
     [total_hours, ['час в работе', 'часа в работе', 'часов в работе'], 'Время активности'],

@@ -1,7 +1,7 @@
 import { type MouseEvent, memo } from 'react'
 import { panesCounted } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
-import { FIRST_CLICK_ONLY, IconButton, tip } from '#pages/kit/ui'
+import { IconButton, tip } from '#pages/kit/ui'
 import { modelLabel } from '#pages/model/agent-options'
 import { backgroundName } from '#pages/model/backgrounds'
 import { kindOf } from '#pages/model/panes'
@@ -83,7 +83,6 @@ export const WorkspaceCard = memo(function WorkspaceCard({ workspace, onBackgrou
               size={14}
               label="В архив (остановить процессы и скрыть)"
               aria-label="В архив"
-              {...FIRST_CLICK_ONLY}
               onClick={() => archiveWorkspace(workspace)}
             />
           )}

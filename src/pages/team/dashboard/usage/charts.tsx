@@ -1,6 +1,8 @@
+import { fmtCount, fmtUsd } from '#pages/kit/format'
 import { Meter, tip } from '#pages/kit/ui'
+import { plural } from '#shared/base'
 import type { DayUsage, SessionUsage, TokenCounts, UsageSource } from '#shared/online/statistics'
-import { fmt, fmtUsd, requestsCounted, shortDate, tokensWord } from './formats.ts'
+import { requestsCounted, shortDate, tokensWord } from './formats.ts'
 
 const TOP_SESSIONS = 8
 const BARS_HEIGHT = 72
@@ -28,7 +30,7 @@ export function TokenBreakdown({ totals }: { totals: TokenCounts }) {
             key={kind}
             data-tokens={kind}
             style={{ flexGrow: totals[kind] }}
-            {...tip(`${label}: ${fmt(totals[kind])}`)}
+            {...tip(`${label}: ${fmtCount(totals[kind])}`)}
           />
         ))}
       </div>
@@ -36,7 +38,7 @@ export function TokenBreakdown({ totals }: { totals: TokenCounts }) {
         {kept.map(([kind, label]) => (
           <span key={kind}>
             <i data-tokens={kind} />
-            {label} {fmt(totals[kind])}
+            {label} {fmtCount(totals[kind])}
           </span>
         ))}
       </div>
@@ -51,7 +53,7 @@ export function DayBars({ days }: { days: readonly DayUsage[] }) {
       <div className="usage-days" style={{ height: BARS_HEIGHT }}>
         {days.map(({ date, totals: { total, costUsd } }) => (
           // The whole column has the tooltip: nobody hits a bar of one pixel.
-          <span key={date} {...tip(`${date}: ${fmt(total)} ${tokensWord(total)} · ${fmtUsd(costUsd)}`)}>
+          <span key={date} {...tip(`${date}: ${fmtCount(total)} ${tokensWord(total)} · ${fmtUsd(costUsd)}`)}>
             <i
               data-empty={total === 0 || undefined}
               style={{ height: total > 0 ? Math.max(LEAST_BAR, (total / most) * BARS_HEIGHT) : 1 }}
@@ -61,7 +63,10 @@ export function DayBars({ days }: { days: readonly DayUsage[] }) {
       </div>
       <div className="usage-axis">
         <span>{shortDate(days[0]?.date ?? '')}</span>
-        <span>последние {days.length} дней</span>
+        <span>
+          {plural(days.length, 'последний', 'последние', 'последние')} {days.length}{' '}
+          {plural(days.length, 'день', 'дня', 'дней')}
+        </span>
         <span>{shortDate(days.at(-1)?.date ?? '')}</span>
       </div>
     </>
@@ -77,7 +82,7 @@ export function TopSessions({ sessions }: { sessions: readonly SessionUsage[] })
       <span className="ui-label" {...tip([project, requestsCounted(requests), model].filter(Boolean).join(' · '))}>
         {project}
       </span>
-      <span>{fmt(totals.total)}</span>
+      <span>{fmtCount(totals.total)}</span>
       <Meter share={totals.total / most} label={project} />
     </div>
   ))

@@ -1,5 +1,6 @@
+import { fmtCount, fmtUsd } from '#pages/kit/format'
 import type { UsageSummary } from '#shared/online/statistics'
-import { fmt, fmtUsd, tokensWord } from './formats.ts'
+import { tokensWord } from './formats.ts'
 
 const [WIDTH, HEIGHT] = [1200, 630]
 const [LEFT, MIDDLE] = [64, 650]
@@ -13,7 +14,7 @@ type Line = [text: string, x: number, y: number, font: string, color: string]
 const linesOf = ({ totals }: UsageSummary): Line[] => [
   ['YeltoCode', LEFT, 80, 'bold 30px', COLORS.accent],
   ['Расход за 30 дней', LEFT, 138, '22px', COLORS.dim],
-  [fmt(totals.total), LEFT, 248, 'bold 72px', COLORS.ink],
+  [fmtCount(totals.total), LEFT, 248, 'bold 72px', COLORS.ink],
   [tokensWord(totals.total), LEFT, 290, '24px', COLORS.dim],
   [fmtUsd(totals.costUsd), MIDDLE, 248, 'bold 48px', COLORS.ink],
   ['оценочная стоимость', MIDDLE, 290, '22px', COLORS.dim],

@@ -1,11 +1,11 @@
 import { type ReactNode, useCallback, useState } from 'react'
-import { baseName, plural } from '#pages/kit/format'
+import { baseName, fmtCount, fmtUsd } from '#pages/kit/format'
 import { Button, Notice, tellUser, tip, useLoad } from '#pages/kit/ui'
-import { messageOf } from '#shared/base'
+import { messageOf, plural } from '#shared/base'
 import type { RollingUsage, UsageSummary } from '#shared/online/statistics'
 import { programsWith } from '#shared/programs/harness'
 import { DayBars, SourceLabel, TokenBreakdown, TopSessions } from './charts.tsx'
-import { fmt, fmtUsd, requestsCounted } from './formats.ts'
+import { requestsCounted } from './formats.ts'
 import { drawUsageCard } from './picture-card.ts'
 import './usage.css'
 
@@ -25,7 +25,7 @@ const Section = ({ title, children }: { title: string; children: ReactNode }) =>
 )
 
 const windowCard = ({ totals, requests }: RollingUsage) => ({
-  value: fmt(totals.total),
+  value: fmtCount(totals.total),
   sub: requestsCounted(requests),
 })
 
@@ -33,14 +33,14 @@ const Figures = ({ totals, bySource, rolling, today, byDay, bySession, filesScan
   <div className="usage-figures">
     <Section title="Всего">
       <div className="usage-cards">
-        <StatCard label="Токенов" value={fmt(totals.total)} />
+        <StatCard label="Токенов" value={fmtCount(totals.total)} />
         <StatCard label="Стоимость*" value={fmtUsd(totals.costUsd)} accent />
       </div>
       <TokenBreakdown totals={totals} />
       <div className="usage-legend">
         {programsWith('tokenUse').map((source) => (
           <span key={source}>
-            <SourceLabel source={source} /> {fmt(bySource[source].total)}
+            <SourceLabel source={source} /> {fmtCount(bySource[source].total)}
           </span>
         ))}
       </div>
@@ -57,10 +57,10 @@ const Figures = ({ totals, bySource, rolling, today, byDay, bySession, filesScan
     </Section>
     <Section title="Сегодня">
       <div className="usage-cards">
-        <StatCard label="Токенов" value={fmt(today.totals.total)} />
+        <StatCard label="Токенов" value={fmtCount(today.totals.total)} />
         <StatCard
           label="Темп расхода"
-          value={`${fmt(today.tokensPerMin)}/мин`}
+          value={`${fmtCount(today.tokensPerMin)}/мин`}
           sub={`${today.sessions} ${plural(today.sessions, 'сессия', 'сессии', 'сессий')}`}
           accent
         />
@@ -81,12 +81,12 @@ const Figures = ({ totals, bySource, rolling, today, byDay, bySession, filesScan
 )
 
 function Body({ summary, loading }: { summary?: UsageSummary; loading: boolean }) {
-  if (!summary) return <p className="drawer-hint">{loading ? 'Чтение локальных логов…' : 'Нет данных.'}</p>
+  if (!summary) return <p className="drawer-hint">{loading ? 'Считаем по файлам сессий…' : 'Нет данных.'}</p>
   if (summary.totals.total > 0) return <Figures {...summary} />
   return (
     <p className="drawer-hint">
-      Логи использования не найдены. Телеметрия читает локальные сессии Claude Code (<code>~/.claude/projects</code>) и
-      Codex (<code>~/.codex</code>). Поработай с агентом — и здесь появится статистика.
+      Расхода пока нет: считаем по файлам сессий Claude Code (<code>~/.claude/projects</code>) и Codex (
+      <code>~/.codex</code>) на этом компьютере. Поработайте с агентом — и здесь появится статистика.
     </p>
   )
 }

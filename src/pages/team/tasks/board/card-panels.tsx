@@ -90,7 +90,12 @@ export function Message({ task: { id } }: { task: TaskRecord }) {
             onEnter={send}
           />
         </Field>
-        <Button size="small" kind="primary" type="submit" disabled={busy || !text.trim()}>
+        <Button
+          size="small"
+          kind="primary"
+          type="submit"
+          disabled={busy || (!text.trim() && 'Сначала напишите сообщение')}
+        >
           Отправить
         </Button>
       </form>

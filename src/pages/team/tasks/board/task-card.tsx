@@ -17,7 +17,7 @@ function PortButton({ port: { name, port, env, check, reachable } }: { port: All
   return (
     <Button
       size="small"
-      disabled={!reachable}
+      disabled={!reachable && `${env}=${port}: по этому порту ещё никто не отвечает`}
       {...tip(`${env}=${port}. ${check === 'http' ? 'HTTP readiness' : 'TCP'}: ${state}`)}
       onClick={() => yelto.openExternal(`http://127.0.0.1:${port}`)}
     >

@@ -1,6 +1,6 @@
 import { type FormEvent, useCallback, useState } from 'react'
 import { knows } from '#pages/kit/system'
-import { Button, Field, Loaded, Picker, TextArea, Toggle, useLoad, useRunner } from '#pages/kit/ui'
+import { Button, Field, Loaded, Picker, TextArea, Toggle, UNTICKED, useLoad, useRunner } from '#pages/kit/ui'
 import {
   agreedIn,
   sequenceOf,
@@ -145,7 +145,7 @@ function PolicyForm({ start, agreed, sequence, onClose }: PolicyFormProps) {
               disabled={!isCurrent}
               onChange={setConfirmed}
             />
-            <Button size="small" kind="primary" type="submit" disabled={!confirmed || !isCurrent}>
+            <Button size="small" kind="primary" type="submit" disabled={isCurrent ? !confirmed && UNTICKED : true}>
               Применить режим
             </Button>
           </>

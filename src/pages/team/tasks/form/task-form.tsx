@@ -1,6 +1,7 @@
 import type { FormEvent } from 'react'
 import { knows, pickFolder } from '#pages/kit/system'
-import { Button, Field, Hint, Picker, Row, TextArea, TextInput, Toggle } from '#pages/kit/ui'
+import { Button, Field, Hint, Picker, Row, TextArea, TextInput, Toggle, UNTICKED } from '#pages/kit/ui'
+import { useMarkedPrograms } from '#pages/model/programs'
 import { useProjectFolders, useStore } from '#pages/model/workspaces'
 import { type TeamMode, taskIsReadOnly } from '#shared/team/tasks'
 import { useBoard } from '../board/board-store.ts'
@@ -52,7 +53,10 @@ interface TaskFormProps {
   onProjectSetup(): void
 }
 
+const NO_ROOT = 'Сначала выберите папку проекта'
+
 export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup }: TaskFormProps) {
+  const engines = useMarkedPrograms(ENGINE_OPTIONS)
   const busy = useBoard((board) => board.busy)
   const question = useBoard((board) => board.question)
   const { run, fail, selectTeam } = useBoard.getState()
@@ -128,11 +132,11 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
             </Row>
           </Field>
           <div className="task-actions">
-            <Button disabled={!root.trim()} onClick={readProfile}>
+            <Button disabled={!root.trim() && NO_ROOT} onClick={readProfile}>
               {busy === 'profile' ? 'Читаю профиль…' : 'Проверить настройки копии'}
             </Button>
             {knows('projectSetupInspect') && (
-              <Button disabled={!root.trim()} onClick={onProjectSetup}>
+              <Button disabled={!root.trim() && NO_ROOT} onClick={onProjectSetup}>
                 Нет Git / работать без копии…
               </Button>
             )}
@@ -158,7 +162,7 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
               <Picker
                 label={isTeam ? 'Движок ведущего / интегратора' : 'Движок'}
                 value={draft.engine}
-                options={ENGINE_OPTIONS}
+                options={engines}
                 onChange={(engine) => edit({ engine })}
               />
             </Field>
@@ -221,7 +225,7 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
             checked={confirmed}
             onChange={(on) => set({ confirmed: on })}
           />
-          <Button kind="primary" type="submit" disabled={!confirmed || lacksConsent || !root}>
+          <Button kind="primary" type="submit" disabled={!root ? NO_ROOT : (!confirmed || lacksConsent) && UNTICKED}>
             {busy === 'create' ? (question ? 'Ждёт вашего ответа' : 'Создаю…') : 'Создать задачу'}
           </Button>
         </fieldset>

@@ -1,4 +1,5 @@
 import { Button, Field, Group, Hint, Picker, Row, TextArea, TextInput, Toggle } from '#pages/kit/ui'
+import { useMarkedPrograms } from '#pages/model/programs'
 import type { TeamMode, TeamRole } from '#shared/team/tasks'
 import { ENGINE_OPTIONS, MODEL_HINT } from '../texts.ts'
 import { newRole } from './draft.ts'
@@ -41,6 +42,7 @@ interface TeamRolesProps {
 
 export function TeamRoles({ mode, value: roles, onChange, disabled }: TeamRolesProps) {
   const { text, fewest, scopeHint } = MODES[mode]
+  const engines = useMarkedPrograms(ENGINE_OPTIONS)
   const isGraph = mode === 'orchestrator'
 
   const change = (id: string, part: Partial<TeamRole>) =>
@@ -82,7 +84,7 @@ export function TeamRoles({ mode, value: roles, onChange, disabled }: TeamRolesP
                 <Picker
                   label="Движок"
                   value={role.engine}
-                  options={ENGINE_OPTIONS}
+                  options={engines}
                   onChange={(engine) => change(role.id, { engine })}
                 />
               </Field>

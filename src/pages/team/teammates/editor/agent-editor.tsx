@@ -21,11 +21,12 @@ import {
   tip,
 } from '#pages/kit/ui'
 import { EFFORTS, useModelCatalogs } from '#pages/model/agent-options'
+import { NOT_INSTALLED, useEnginesStore } from '#pages/model/programs'
 import { useSettingsStore } from '#pages/model/settings'
 import { useAgents } from '#pages/model/teammates'
 import { useShownWorkspace, useStore } from '#pages/model/workspaces'
-import { useEnginesStore } from '#pages/programs/harness'
 import type { AgentAccess } from '#shared/programs/chats'
+import { installSentence } from '#shared/programs/engines'
 import { HARNESS_CAPS, programsWith } from '#shared/programs/harness'
 import type { TeammateAgent } from '#shared/team/teammates'
 import { REMOVE_QUESTION } from '../texts.ts'
@@ -73,11 +74,11 @@ function EngineField({ form, edit }: FormProps) {
   }, [detect])
 
   const option = (value: AgentForm['engine']) => {
-    const { found, version } = engines.find(({ id }) => id === value) ?? {}
+    const { found, version, install } = engines.find(({ id }) => id === value) ?? {}
     const label = HARNESS_CAPS[value].label
     if (found === false) {
-      const title = 'CLI не найден — поставьте его и нажмите «Проверить снова»'
-      return { value, label, title, aside: <Badge tone="warn">не найден</Badge> }
+      const title = `${label} ${NOT_INSTALLED}. ${installSentence(install ?? {})}`
+      return { value, label, title, aside: <Badge tone="warn">{NOT_INSTALLED}</Badge> }
     }
     return version ? { value, label, title: `Версия ${version}`, aside: <Badge>{version}</Badge> } : { value, label }
   }
@@ -176,6 +177,8 @@ interface AgentEditorProps {
   onCancel?(): void
 }
 
+const UNCHANGED = 'Изменений нет'
+
 export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
   const [saving, setSaving] = useState(false)
   const { form, changed, edit, reset } = useForm(agent, saving)
@@ -210,7 +213,7 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
             }
           />
         )}
-        <Field label="Имя" hintText="Как звать в ростере и в чатах">
+        <Field label="Имя" hintText="Как звать в списке и в чатах">
           <TextInput
             label="Имя"
             value={form.name}
@@ -219,7 +222,7 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
             onChange={(name) => edit({ name })}
           />
         </Field>
-        <Field label="Морда" hintText="Форма, цвет и глаза — чтобы узнавать с первого взгляда">
+        <Field label="Лицо" hintText="Форма, цвет и глаза — чтобы узнавать с первого взгляда">
           <FacePicker face={form.face} onChange={(face) => edit({ face })} />
         </Field>
         <EngineField form={form} edit={edit} />
@@ -297,11 +300,16 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
       </Group>
       <footer className="agent-editor-actions">
         {agent && (
-          <Button disabled={!changed || saving} onClick={reset}>
+          <Button disabled={saving || (!changed && UNCHANGED)} onClick={reset}>
             Вернуть
           </Button>
         )}
-        <Button kind="primary" icon={saving ? undefined : agent ? 'check' : 'plus'} disabled={!ready} onClick={save}>
+        <Button
+          kind="primary"
+          icon={saving ? undefined : agent ? 'check' : 'plus'}
+          disabled={saving || (!ready && (form.name.trim() ? UNCHANGED : 'Сначала назовите агента'))}
+          onClick={save}
+        >
           {saving && <Spinner />}
           {agent ? 'Сохранить' : 'Создать агента'}
         </Button>

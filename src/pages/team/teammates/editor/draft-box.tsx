@@ -39,7 +39,12 @@ export function DraftBox({ onDraft, onFailure }: DraftBoxProps) {
         onEnter={() => void draft()}
         autoFocus
       />
-      <Button icon={drafting ? undefined : 'sparkle'} disabled={!ready} aria-busy={drafting} onClick={draft}>
+      <Button
+        icon={drafting ? undefined : 'sparkle'}
+        disabled={ready || drafting ? drafting : 'Сначала опишите, что агент должен делать'}
+        aria-busy={drafting}
+        onClick={draft}
+      >
         {drafting && <Spinner />}
         Черновик имени, брифа и морды
       </Button>

@@ -1,4 +1,4 @@
-import { fmtAge, fmtTokens } from '#pages/kit/format'
+import { fmtAge, fmtCount } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import { Meter, tip } from '#pages/kit/ui'
 import type { MemoryNoteEntry, TeammateAgent } from '#shared/team/teammates'
@@ -53,7 +53,7 @@ const NOTES: HomeFolder<MemoryNoteEntry> = {
         <Icon name="file" />
         <span className="home-files-name">{name}</span>
         <small>
-          {fmtTokens(tokensOf(size))} · {fmtAge(mtime)}
+          {fmtCount(tokensOf(size))} · {fmtAge(mtime)}
         </small>
       </>
     ),
@@ -70,7 +70,7 @@ function Estimate({ notes, budget }: { notes: readonly MemoryNoteEntry[]; budget
       {...tip('Сколько памяти уйдёт в системный промпт каждого чата')}
     >
       <span>
-        О вас и о работе: {fmtTokens(used)} из {fmtTokens(budget)} токенов
+        О вас и о работе: {fmtCount(used)} из {fmtCount(budget)} токенов
       </span>
       <Meter share={share} label="Память в промпте" />
     </div>

@@ -107,7 +107,7 @@ export function HomeFiles<Entry>({ folder, agentId, onChange, summary }: HomeFil
           <div className="home-files-editor">
             <header>
               <h3>{folder.heading(open.name)}</h3>
-              <Button kind="primary" size="small" disabled={!changed} onClick={files.save}>
+              <Button kind="primary" size="small" disabled={!changed && 'Изменений нет'} onClick={files.save}>
                 Сохранить
               </Button>
               <IconButton icon="trash" size={14} label={texts.remove} onClick={files.remove} />

@@ -29,7 +29,12 @@ export function AgentRoutines({ agent }: { agent: RoutineAgent }) {
     <section className="routines" aria-label="Рутины">
       <header>
         <h2>Рутины {routines.length || ''}</h2>
-        <Button icon="plus" autoFocus={hasEdited} disabled={!agent.canRunRoutines} onClick={() => setEdited('new')}>
+        <Button
+          icon="plus"
+          autoFocus={hasEdited}
+          disabled={!agent.canRunRoutines && 'У этого агента рутины выключены'}
+          onClick={() => setEdited('new')}
+        >
           Новая рутина
         </Button>
       </header>

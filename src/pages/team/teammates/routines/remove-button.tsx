@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { FIRST_CLICK_ONLY, IconButton } from '#pages/kit/ui'
+import { IconButton } from '#pages/kit/ui'
 
 const ARMED_MS = 3000
 
@@ -21,7 +21,6 @@ export function RemoveButton({ onConfirm }: { onConfirm(): void }) {
       aria-label={armed ? 'Точно удалить?' : 'Удалить рутину'}
       data-danger={armed || undefined}
       onClick={armed ? onConfirm : () => setArmed(true)}
-      {...FIRST_CLICK_ONLY}
     />
   )
 }

@@ -150,7 +150,12 @@ export function RoutineEditor({ agent, routine, onDone }: RoutineEditorProps) {
       <header>
         <h2>{routine ? 'Рутина' : 'Новая рутина'}</h2>
         <Button onClick={onDone}>Отмена</Button>
-        <Button kind="primary" icon={saving ? undefined : 'check'} disabled={!ready} onClick={save}>
+        <Button
+          kind="primary"
+          icon={saving ? undefined : 'check'}
+          disabled={saving || (!ready && 'Заполните название, задание и расписание')}
+          onClick={save}
+        >
           {saving && <Spinner />}
           Сохранить
         </Button>

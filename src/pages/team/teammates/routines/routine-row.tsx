@@ -114,7 +114,7 @@ export function RoutineRow({ routine, agent, onEdit }: RoutineRowProps) {
         <Button
           size="small"
           icon={running ? undefined : 'sparkle'}
-          disabled={running || !agent.canRunRoutines}
+          disabled={running || (!agent.canRunRoutines && 'У этого агента рутины выключены')}
           onClick={run}
           {...tip('Запустить сейчас — новый чат агента')}
         >

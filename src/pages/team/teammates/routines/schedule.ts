@@ -1,5 +1,4 @@
-import { plural } from '#pages/kit/format'
-import { twoDigits } from '#shared/base'
+import { plural, twoDigits } from '#shared/base'
 import type { RoutineSchedule, ScheduleKind } from '#shared/team/teammates'
 
 export const DEFAULT_TIME = '09:00'

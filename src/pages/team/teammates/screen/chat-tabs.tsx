@@ -10,7 +10,7 @@ import {
   tip,
 } from '#pages/kit/ui'
 import { useAgents } from '#pages/model/teammates'
-import { StatusDot } from '#pages/team/chats'
+import { plainText, StatusDot } from '#pages/team/chats'
 import type { ChatMeta } from '#shared/programs/chats'
 import { newChat } from '../new-chat.ts'
 
@@ -22,7 +22,8 @@ interface ChatTabProps {
 }
 
 function ChatTab({ chat, on }: ChatTabProps) {
-  const { id, agentId = '', unread, lastText } = chat
+  const { id, agentId = '', unread } = chat
+  const lastText = chat.lastText && plainText(chat.lastText)
   const title = chat.title || 'Новый чат'
   const tab = useRef<HTMLButtonElement>(null)
   const [menuAt, setMenuAt] = useState<Anchor>()

@@ -3,6 +3,7 @@ import { shallow } from 'zustand/shallow'
 import { openFolder } from '#pages/kit/links'
 import { ActionRow, Badge, FIRST_CLICK_ONLY, IconButton, type MenuEntry, RowSlot } from '#pages/kit/ui'
 import { type AgentSummary, useAgents } from '#pages/model/teammates'
+import { plainText } from '#pages/team/chats'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { TeammateAgent } from '#shared/team/teammates'
 import { AgentFace } from '../face/agent-face.tsx'
@@ -84,7 +85,9 @@ function Row({ agent, active, summary, age }: AgentRowProps) {
           </RowSlot>
         </span>
         {pinned && <small>{engineLabel}</small>}
-        {(!pinned || summary.lastText) && <small>{summary.lastText || engineLabel}</small>}
+        {(!pinned || summary.lastText) && (
+          <small>{(summary.lastText && plainText(summary.lastText)) || engineLabel}</small>
+        )}
       </span>
     </ActionRow>
   )

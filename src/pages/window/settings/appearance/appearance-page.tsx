@@ -4,6 +4,7 @@ import { THEMES } from '#pages/kit/themes'
 import { Field, Group, Hint, IconButton, type Option, Picker, Row, Slider } from '#pages/kit/ui'
 import { resolveQuickBar } from '#pages/model/actions'
 import { BACKGROUND_NONE, BackgroundPicker, BUILTIN_BACKGROUNDS, backgroundName } from '#pages/model/backgrounds'
+import { useSettingsOpen } from '#pages/model/modes'
 import { SettingToggle, useOwnBackgrounds, useSettingsStore } from '#pages/model/settings'
 import type { BackgroundItem } from '#shared/project/media'
 import { AppearancePreview } from './preview.tsx'
@@ -15,9 +16,7 @@ export const AppearancePage = () => (
   <>
     <Group>
       <Preview />
-      <Hint>
-        Макет меняется сразу — а чтобы увидеть настоящее приложение за настройками, нажмите «Не заслонять» вверху.
-      </Hint>
+      <PreviewHint />
     </Group>
     <QuickBarGroup />
     <Group title="Тема">
@@ -44,6 +43,17 @@ export const AppearancePage = () => (
     </Group>
   </>
 )
+
+function PreviewHint() {
+  const besideApp = useSettingsOpen(({ peek }) => peek)
+  return (
+    <Hint>
+      {besideApp
+        ? 'Всё меняется сразу: и макет, и само приложение рядом с настройками.'
+        : 'Макет меняется сразу — а чтобы увидеть само приложение, нажмите «Не заслонять» вверху.'}
+    </Hint>
+  )
+}
 
 function Preview() {
   const settings = useSettingsStore((store) => store.settings)

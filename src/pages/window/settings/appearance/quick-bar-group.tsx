@@ -134,7 +134,7 @@ function AutoBar() {
       <ConfirmButton
         label="Сбросить статистику нажатий"
         confirmLabel="Обнулить счётчики? Нажмите ещё раз"
-        disabled={Object.keys(counts).length === 0}
+        disabled={Object.keys(counts).length === 0 && 'Счётчики и так пусты'}
         onConfirm={() => update({ quickBarCounts: {} })}
       />
     </>

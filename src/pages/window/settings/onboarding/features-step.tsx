@@ -4,17 +4,17 @@ import { Lines, StepText } from './step.tsx'
 import { WorkspacePreview } from './workspace-preview.tsx'
 
 const FEATURES: readonly { icon: IconName; title: string; text: readonly string[] }[] = [
-  { icon: 'canvas', title: 'Свободный холст', text: ['Расположи агентов так,', 'как удобно тебе.'] },
-  { icon: 'mic', title: 'Мысли голосом', text: ['Диктуй задачи прямо', 'в панель агента.'] },
-  { icon: 'browser', title: 'Результат рядом', text: ['Открывай свой сайт', 'во встроенном браузере.'] },
+  { icon: 'canvas', title: 'Свободный холст', text: ['Расположите агентов так,', 'как удобно вам.'] },
+  { icon: 'mic', title: 'Мысли голосом', text: ['Диктуйте задачи прямо', 'в панель агента.'] },
+  { icon: 'browser', title: 'Результат рядом', text: ['Открывайте свой сайт', 'во встроенном браузере.'] },
 ]
 
 export const FeaturesStep = ({ onNext }: { onNext(): void }) => (
   <div className="onboarding-step">
     <StepText
       line="МЕНЬШЕ ПЕРЕКЛЮЧЕНИЙ. БОЛЬШЕ ПОТОКА."
-      heading={['Всё для идеи.', 'Прямо перед тобой.']}
-      description={['Дай задачу агенту, следи за работой и смотри результат рядом.']}
+      heading={['Всё для идеи.', 'Прямо перед вами.']}
+      description={['Дайте задачу агенту, следите за работой и смотрите результат рядом.']}
     />
     <WorkspacePreview />
     <ul className="onboarding-features">

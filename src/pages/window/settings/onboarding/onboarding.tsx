@@ -15,9 +15,15 @@ import './onboarding.css'
 const STEPS = ['Знакомство', 'Возможности', 'Первый проект']
 const LAST = STEPS.length - 1
 
+interface OnboardingProps {
+  /** The user knows the rest. */
+  startsAtPrograms?: boolean
+  onDone(): void
+}
+
 /** The first minutes: what this is, what is installed, and the first project. Dark in every theme. */
-export function Onboarding({ onDone }: { onDone(): void }) {
-  const [step, setStep] = useState(0)
+export function Onboarding({ startsAtPrograms, onDone }: OnboardingProps) {
+  const [step, setStep] = useState(startsAtPrograms ? LAST : 0)
   const programs = usePrograms()
   const project = useFirstProject(programs.value, onDone)
   const { picking } = project
@@ -43,7 +49,7 @@ export function Onboarding({ onDone }: { onDone(): void }) {
         <Mark size={24} />
         <strong>YeltoCode</strong>
         <Button kind="quiet" className="onboarding-link" disabled={picking} onClick={finish}>
-          Пропустить знакомство
+          {startsAtPrograms ? 'Закрыть' : 'Пропустить знакомство'}
           <Icon name="arrow-right" />
         </Button>
       </header>

@@ -1,8 +1,8 @@
 import { Icon } from '#pages/kit/icons'
-import { Button, CopyButton, Notice, Progress } from '#pages/kit/ui'
+import { Button, Notice, Progress } from '#pages/kit/ui'
+import { InstallHelp } from '#pages/model/programs'
 import type { ProgramCheck } from '#shared/programs/engines'
 import { programCan } from '#shared/programs/harness'
-import { hintParts } from './hint-parts.ts'
 import { Lines, StepText } from './step.tsx'
 import type { FirstProject } from './use-first-project.ts'
 import type { Programs } from './use-programs.ts'
@@ -21,9 +21,9 @@ export const ProjectStep = ({ programs, project: { picking, error, start }, onSk
     </span>
     <StepText
       line="ОТ ИДЕИ — К ПЕРВОМУ ШАГУ"
-      heading={['Начнём с твоего проекта.']}
+      heading={['Начнём с вашего проекта.']}
       description={[
-        'Выбери папку проекта или новую пустую папку.',
+        'Выберите папку проекта или новую пустую папку.',
         'Мы откроем рабочее пространство с первой панелью агента.',
       ]}
     />
@@ -39,7 +39,7 @@ export const ProjectStep = ({ programs, project: { picking, error, start }, onSk
     {error && <Notice kind="fail">{error}</Notice>}
     <small>
       <Lines
-        text={['Проекты хранятся на твоём компьютере.', 'Для работы ИИ-агентов может потребоваться вход в их сервисы.']}
+        text={['Проекты хранятся на вашем компьютере.', 'Для работы ИИ-агентов может потребоваться вход в их сервисы.']}
       />
     </small>
   </div>
@@ -77,33 +77,19 @@ function ProgramBlock({ programs, disabled }: { programs: Programs; disabled: bo
 function noteOn(rows: readonly ProgramCheck[]): string | undefined {
   if (rows.length === 0) return
   if (!rows.some(({ name, found }) => found && programCan(name, 'inMenus'))) {
-    return 'Для работы нужен хотя бы один агент — Claude Code, Codex или OpenCode. Установи его командой из подсказки выше и нажми «Проверить снова».'
+    return 'Для работы нужен хотя бы один агент — Claude Code, Codex или OpenCode. Выберите папку проекта: там его можно установить одной кнопкой.'
   }
   return rows.some(({ found, required }) => !found && required)
-    ? 'Некоторые инструменты не найдены. Установи их и повтори проверку, либо продолжи настройку позже.'
+    ? 'Некоторые инструменты не найдены. Установите их и повторите проверку, либо продолжите настройку позже.'
     : undefined
 }
 
-const ProgramRow = ({ row: { label, hint, found, required } }: { row: ProgramCheck }) => (
+const ProgramRow = ({ row: { label, hint, install, found, required } }: { row: ProgramCheck }) => (
   <div className="onboarding-program" data-state={found ? 'found' : required ? 'needed' : 'optional'}>
     <Icon name={found ? 'check' : 'info'} />
     <strong>{label}</strong>
     <span>{found ? 'Готово' : required ? 'Нужно установить' : 'Не установлен'}</span>
-    {hint && <InstallHint hint={hint} />}
+    {hint && <small>{hint}</small>}
+    {install && <InstallHelp {...install} />}
   </div>
-)
-
-const InstallHint = ({ hint }: { hint: string }) => (
-  <small>
-    {hintParts(hint).map(({ text, command }) =>
-      command ? (
-        <span key={text} className="onboarding-command">
-          <code>{text}</code>
-          <CopyButton compact text={text} />
-        </span>
-      ) : (
-        text
-      ),
-    )}
-  </small>
 )

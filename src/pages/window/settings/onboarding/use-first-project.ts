@@ -3,17 +3,13 @@ import { baseName } from '#pages/kit/format'
 import { pickFolder, record } from '#pages/kit/system'
 import { showCodeScreen } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
+import { openAgentPane } from '#pages/programs/harness'
 import type { ProgramCheck } from '#shared/programs/engines'
-import { programCan, programsWith } from '#shared/programs/harness'
-import type { PaneKind } from '#shared/window/state'
+import { programsWith } from '#shared/programs/harness'
 
-const FIRST_AGENTS = programsWith('inMenus').map((program): { program: string; agent: PaneKind; command?: string } =>
-  programCan(program, 'ownKind') ? { program, agent: program } : { program, agent: 'custom', command: program },
-)
-
-/** An installed agent program; Claude Code when there is none, whose pane then tells how to install it. */
+/** An installed agent program. Without one the project begins at its launch screen, which helps to install it. */
 export const firstAgent = (programs: readonly ProgramCheck[] = []) =>
-  FIRST_AGENTS.find(({ program }) => programs.some(({ name, found }) => found && name === program)) ?? FIRST_AGENTS[0]!
+  programsWith('inMenus').find((program) => programs.some(({ name, found }) => found && name === program))
 
 export interface FirstProject {
   /** The folder chooser is open, or the workspace is being made. */
@@ -33,10 +29,12 @@ export function useFirstProject(programs: readonly ProgramCheck[] | undefined, o
     try {
       const folder = await pickFolder()
       if (!folder) return
-      const { agent, command } = firstAgent(programs)
       // The onboarding can be reopened from the settings, which would cover the project.
       showCodeScreen()
-      useStore.getState().addWorkspace(baseName(folder), folder, agent, command)
+      const id = useStore.getState().createWorkspace({ name: baseName(folder), root: folder, panes: [] })
+      const workspace = useStore.getState().workspaces.find((each) => each.id === id)
+      const program = firstAgent(programs)
+      if (workspace && program) openAgentPane(workspace, program)
       record('onboarding_workspace_created')
       onDone()
     } catch (failure) {

@@ -13,8 +13,8 @@ export const WelcomeStep = ({ onNext, onProject }: WelcomeStepProps) => (
   <div className="onboarding-step">
     <AgentOrbit />
     <StepText
-      line="ТВОИ ИДЕИ. ТВОИ АГЕНТЫ."
-      heading={['Твой мир.', 'Твой йелткодинг.']}
+      line="ВАШИ ИДЕИ. ВАШИ АГЕНТЫ."
+      heading={['Ваш мир.', 'Ваш йелткодинг.']}
       description={['Любимые ИИ-агенты, голос и браузер.', 'В одном пространстве, где идеи становятся проектами.']}
     />
     <div className="onboarding-buttons">

@@ -94,7 +94,7 @@ function Fields({ loaded }: { loaded: ClaudeConfig }) {
 
 const Missing = ({ config }: { config: ClaudeConfig }) => (
   <p>
-    Конфиг Claude (<code>{config.path}</code>) ещё не создан. Запусти claude хотя бы раз в любой папке проекта, потом
+    Конфиг Claude (<code>{config.path}</code>) ещё не создан. Запустите claude хотя бы раз в любой папке проекта, потом
     здесь можно будет менять модель, режим прав, усилия и тему.
   </p>
 )

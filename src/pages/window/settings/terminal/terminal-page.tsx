@@ -1,4 +1,4 @@
-import { inFileManagerLabel, isMacPlatform, modLabel } from '#pages/kit/system'
+import { inFileManagerLabel, isMacPlatform, modLabel, platformId } from '#pages/kit/system'
 import { Field, Group, Hint, NumInput, type Option, Row, Toggle } from '#pages/kit/ui'
 import {
   LINK_TARGET_OPTIONS,
@@ -20,7 +20,7 @@ const UNLIMITED = 0
 const DEFAULT_SCROLLBACK = 2000
 
 export function TerminalPage() {
-  const mac = isMacPlatform()
+  const windows = platformId() === 'win32'
   return (
     <>
       <Group>
@@ -42,8 +42,8 @@ export function TerminalPage() {
         <SettingText
           name="shell"
           label="Shell"
-          hintText="Интерактивная оболочка для терминалов. Пусто — автоопределение (COMSPEC / SHELL)."
-          placeholder={mac ? 'например, /bin/zsh или /opt/homebrew/bin/fish' : 'например, powershell.exe или /bin/zsh'}
+          hintText="Интерактивная оболочка для терминалов. Пусто — та, что выбрана в системе."
+          placeholder={`например, ${windows ? 'powershell.exe' : isMacPlatform() ? '/opt/homebrew/bin/fish' : '/usr/bin/fish'}`}
         />
       </Group>
       <Group title="Ссылки и файлы в выводе агента">
@@ -68,7 +68,7 @@ export function TerminalPage() {
         />
         <Hint>
           Пути тоже кликабельны — и абсолютные, и относительные (
-          <code>{mac ? 'Desktop/YeltoCode/отчёт.md' : 'Desktop\\YeltoCode\\отчёт.md'}</code>
+          <code>{windows ? 'docs\\отчёт.md' : 'docs/отчёт.md'}</code>
           ): клик показывает меню «открыть файл / открыть папку / показать {inFileManagerLabel()}». Относительный путь
           ищется от рабочей папки терминала, затем от домашней.
         </Hint>

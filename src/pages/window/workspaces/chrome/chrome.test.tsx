@@ -5,7 +5,7 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { ErrorBoundary } from '#pages/kit/ui'
-import { renderPage } from '#pages/kit/ui/testing'
+import { isDisabled, renderPage } from '#pages/kit/ui/testing'
 import type { PagePart } from '#pages/model/parts'
 import { withParts } from '#pages/model/parts/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
@@ -76,9 +76,9 @@ test('the open menu of a workspace follows its changes', async () => {
   await renderPage(withParts(<TitleBar />, workspacesPart))
   await click('[aria-label="Действия воркспейса"]')
   const opensFolder = () => screen.getByRole<HTMLButtonElement>('menuitem', { name: 'Открыть папку проекта' })
-  expect(opensFolder().disabled).toBe(false)
+  expect(isDisabled(opensFolder())).toBe(false)
   await act(async () => useStore.setState({ workspaces: [workspace('a', { root: '' })] }))
-  expect(opensFolder().disabled).toBe(true)
+  expect(isDisabled(opensFolder())).toBe(true)
 })
 
 test('a row shows its workspace, its toggle only the panes', async () => {
@@ -127,11 +127,44 @@ test('a double click archives one workspace, not its neighbour too', async () =>
   expect(archived()).toEqual(['a', 'b', 'c'])
 })
 
+test('Tab stops at one row of the list, and the arrow keys lead to the others', async () => {
+  await renderPage(withParts(<Sidebar />, workspacesPart))
+  await click('.ws-group:nth-of-type(2) .ws-toggle')
+  const stops = () =>
+    [...document.querySelectorAll<HTMLElement>('.ws-list button')].flatMap((each) =>
+      each.tabIndex === 0 ? (each.getAttribute('aria-label') ?? each.textContent) : [],
+    )
+  expect(stops().slice(0, 2)).toEqual(['Проект a', 'Открыть в отдельном окне'])
+  query('[data-ws-id="a"] .ws-open').focus()
+  const down = () =>
+    act(async () => {
+      document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', bubbles: true }))
+    })
+  await down()
+  await down()
+  expect(document.activeElement).toBe(query('[data-pane-id="b1"] .pane-row-open'))
+  expect(stops()).toEqual(['Панель b', 'Закрыть «Панель b»', 'Архив1'])
+})
+
+test('a right click leads to a new name, too', async () => {
+  await renderPage(withParts(<Sidebar />, workspacesPart))
+  await act(async () => {
+    query('[data-ws-id="b"]').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
+  })
+  await act(async () => screen.getByRole('button', { name: 'Переименовать' }).click())
+  expect([document.activeElement?.className, screen.queryByRole('dialog')]).toEqual([
+    expect.stringContaining('ui-label-editor'),
+    null,
+  ])
+})
+
 test('a workspace is deleted only after the question', async () => {
   await renderPage(withParts(<Sidebar />, workspacesPart))
   const names = () => useStore.getState().workspaces.map(({ id }) => id)
   await click('.ws-delete')
-  expect(query('.ui-question').textContent).toContain('Удалить воркспейс «Проект a»?')
+  expect(query('.ui-question').textContent).toMatch(
+    /^Удалить воркспейс «Проект a»\?.* Папка проекта останется на диске\./,
+  )
   await click('.ui-question button')
   expect(names()).toEqual(['a', 'b', 'c'])
   await click('.ws-delete')

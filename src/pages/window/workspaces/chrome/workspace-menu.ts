@@ -47,6 +47,8 @@ function parallelItem({ id, root, parallel }: Workspace): MenuItem {
   }
 }
 
+const NO_FOLDER = 'У воркспейса пока нет папки проекта'
+
 /** Every action on a workspace, for the menu in the title bar. */
 export function workspaceMenu(page: Page, workspace: Workspace, popout: boolean): MenuEntry[] {
   const quick = (label: string, icon: IconName, action: string, more?: Partial<MenuItem>): MenuItem => ({
@@ -79,7 +81,7 @@ export function workspaceMenu(page: Page, workspace: Workspace, popout: boolean)
     'separator',
     { heading: 'Добавить' },
     ...ADDED.map(([label, icon, action, tooltip]) =>
-      quick(label, icon, action, { tooltip, disabled: !workspace.root }),
+      quick(label, icon, action, { tooltip, disabled: !workspace.root && NO_FOLDER }),
     ),
     quick('Агент в своей ветке…', 'branch', 'worktree', {
       tooltip: 'Несколько рабочих копий репозитория — по терминалу в каждой ветке, параллельно',
@@ -87,12 +89,12 @@ export function workspaceMenu(page: Page, workspace: Workspace, popout: boolean)
     parallelItem(workspace),
     'separator',
     quick(popout ? 'Встроить обратно' : 'Отдельное окно', popout ? 'dock' : 'popout', 'popout'),
-    quick('Открыть папку проекта', 'folder', 'folder', { disabled: !workspace.root }),
+    quick('Открыть папку проекта', 'folder', 'folder', { disabled: !workspace.root && NO_FOLDER }),
     'separator',
     { heading: 'Панели' },
     ...DRAWERS.map(drawerItem),
     quick('Промпты', 'prompt', 'prompts'),
-    ...Object.values(page.workspaceFeet).map(({ menuItem }) => menuItem(id)),
+    ...Object.values(page.workspaceFeet).flatMap(({ menuItem }) => menuItem?.(id) ?? []),
     quick('Звук воркспейса', sound === 'off' ? 'sound-off' : 'sound', 'sound', {
       hint: sound ? soundName(sound) : 'наследует',
       tooltip: 'Звук, когда терминал этого воркспейса закончил работу (панель может переопределить)',

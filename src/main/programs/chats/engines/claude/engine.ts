@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { missingProgram } from '#main/base/platform'
 import { type Exit, findProgram } from '#main/base/processes'
 import { idOrNothing, textOnly, textOrEmpty } from '#shared/base'
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
@@ -16,7 +17,7 @@ import { createClaudeStreamParser, STOPPED } from './parser.ts'
 import { type ClaudeProcess, exitError, startClaude } from './process.ts'
 import { storedSession } from './stored-session.ts'
 
-const BUSY = 'агент ещё отвечает — дождись конца хода или нажми «Стоп»'
+const BUSY = 'агент ещё отвечает — дождитесь конца хода или нажмите «Стоп»'
 const NOT_DELIVERED = 'не удалось передать ход процессу claude'
 const TURN_OUTPUT: unknown[] = ['assistant', 'stream_event', 'result', 'user']
 
@@ -136,7 +137,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     // The last process still writes the transcript; one that will not end must not block the chat for ever.
     await exitOf(claude, 'Claude').catch(() => {})
     const path = await findProgram('claude', config)
-    if (!path) throw new Error('Claude Code не найден. Установи: npm i -g @anthropic-ai/claude-code')
+    if (!path) throw new Error(await missingProgram('claude'))
     const stored = await sessionToResume()
     cancelled.throwIfAborted()
 

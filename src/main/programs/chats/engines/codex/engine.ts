@@ -1,3 +1,4 @@
+import { missingProgram } from '#main/base/platform'
 import { findProgram } from '#main/base/processes'
 import { codexTransport } from '#shared/programs/engines'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
@@ -19,7 +20,7 @@ export function createAutoCodexEngine(given: ChatEngineConfig): ChatEngine {
 
   async function choose(cancelled: AbortSignal): Promise<ChatEngine> {
     const path = await findProgram('codex', config)
-    if (!path) throw new Error('Codex не установлен')
+    if (!path) throw new Error(await missingProgram('codex'))
     const transport = codexTransport(await askVersion(path, config.env))
     cancelled.throwIfAborted()
     if (config.readOnly && transport === 'codex-exec') {

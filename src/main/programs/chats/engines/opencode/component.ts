@@ -1,15 +1,15 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { extractVersion } from '#main/base/platform'
+import { extractVersion, installStep, missingProgram } from '#main/base/platform'
 import { findProgram } from '#main/base/processes'
 import { opencodeCliVersion } from '#main/programs/sessions'
 import { objectOrEmpty } from '#shared/base'
 import { fileDigest, platform } from '#shared/platform'
+import { installSentence } from '#shared/programs/engines'
 import { managedOpenCodeEnvironment } from './environment.ts'
 
 const MANAGED_OPENCODE_VERSION = '1.18.31'
-const INSTALL = 'npm i -g opencode-ai@1'
 
 type Env = Record<string, string>
 
@@ -48,12 +48,10 @@ async function shipped(path: string, env: Env, anew: boolean) {
 /** Version 2 has another HTTP interface. */
 async function usersOwn(env: Env, anew: boolean) {
   const path = await findProgram('opencode', { env })
-  if (!path) {
-    throw new Error(`Управляемый OpenCode не найден. Установите полный выпуск YeltoCode или OpenCode 1.x: ${INSTALL}`)
-  }
+  if (!path) throw new Error(await missingProgram('opencode'))
   const version = await versionOf(path, env, anew)
   if (version.startsWith('1.')) return { path, version }
-  throw new Error(`Для чатов нужен OpenCode 1.x, а установлен ${version}. Установите его: ${INSTALL}`)
+  throw new Error(`Для чатов нужен OpenCode 1.x, а у вас ${version}. ${installSentence(await installStep('opencode'))}`)
 }
 
 /**

@@ -150,9 +150,9 @@ test.each([
 
 test('without the component and without OpenCode 1.x the refusal says what to install', async () => {
   const newer = standIns.open('opencode', { env: { AGENT_OPENCODE_VERSION: '2.2.5' } })
-  await expect(newer.send('привет')).rejects.toThrow(/установлен 2\.2\.5.*npm i -g opencode-ai@1$/)
+  await expect(newer.send('привет')).rejects.toThrow(/нужен OpenCode 1\.x, а у вас 2\.2\.5.*opencode-ai@1$/)
   const locate = vi.spyOn(platform, 'locate').mockResolvedValue(null)
-  await expect(standIns.open('opencode').send('привет')).rejects.toThrow(/не найден.*npm i -g opencode-ai@1$/)
+  await expect(standIns.open('opencode').send('привет')).rejects.toThrow(/^OpenCode не установлен/)
   locate.mockRestore()
 })
 

@@ -15,7 +15,7 @@ export function quickReplies({ kind, options, replies }: Pick<PaneRow, 'kind' | 
 
 function placeholder({ grow, proposal }: PaneRow, busy: boolean): string {
   if (busy) return 'Отправляю…'
-  if (grow) return 'Поправь: что уже сделано или о чём договорились'
+  if (grow) return 'Поправьте: что уже сделано или о чём договорились'
   return proposal ? 'Или свой ответ агенту' : 'Ответ агенту'
 }
 

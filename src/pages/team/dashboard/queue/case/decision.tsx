@@ -16,7 +16,7 @@ const isModEnter = ({ key, ctrlKey, metaKey }: KeyboardEvent) => key === 'Enter'
 async function copy(text: string) {
   try {
     await yelto.clipboardWrite(text)
-    say('Текст скопирован, отправь сам и нажми «Сделал»')
+    say('Текст скопирован, отправьте сами и нажмите «Сделал»')
   } catch {
     say('Не удалось скопировать')
   }
@@ -29,9 +29,9 @@ function approve(row: PaneRow, text: string): void {
 }
 
 function ProposalHint({ row, gap }: { row: PaneRow; gap: boolean }) {
-  if (gap) return <small data-warn>впиши значения в [скобках]</small>
+  if (gap) return <small data-warn>впишите значения в [скобках]</small>
   if (row.send) return <small>сразу в Telegram · {row.send.name}</small>
-  if (!row.approve) return <small>отправишь сам</small>
+  if (!row.approve) return <small>отправите сами</small>
   return (
     <small className="ui-label" {...tip(row.approve)}>
       агенту: {row.approve}
@@ -76,7 +76,7 @@ function Proposal({ row, proposal }: { row: PaneRow; proposal: string }) {
         <Button
           kind="primary"
           icon={row.send ? 'send' : 'check'}
-          disabled={!possible}
+          disabled={busy || (!possible && (gap ? 'Заполните пропуск в ответе' : 'Сначала напишите ответ'))}
           onClick={submit}
           {...tip(`${verb} (Ctrl+Enter)`)}
         >
@@ -117,7 +117,7 @@ function Options({ row }: { row: PaneRow }) {
         submit()
       }}
     >
-      <b>Выбери</b>
+      <b>Выберите</b>
       {options.map((option, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: an option is its place in the list
         <label key={index} onDoubleClick={() => submit(index)}>

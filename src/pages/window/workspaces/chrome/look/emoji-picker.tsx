@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Button, List, ListEmpty, ListHeading, Popover, TextInput, tip } from '#pages/kit/ui'
 import { firstGrapheme } from '#pages/model/records'
@@ -11,6 +11,8 @@ interface Props {
   anchor: Element
   value: string | undefined
   title?: string
+  /** What else can be done with the thing, above the choice. */
+  actions?: ReactNode
   colors?: {
     name: string | undefined
     sel: string | undefined
@@ -21,7 +23,7 @@ interface Props {
   onClose(): void
 }
 
-export function EmojiPicker({ anchor, value, title = 'Выбор значка', colors, onPick, onClose }: Props) {
+export function EmojiPicker({ anchor, value, title = 'Выбор значка', actions, colors, onPick, onClose }: Props) {
   const [query, setQuery] = useState('')
   const [recent] = useState(() => readRecent().map((e): Emoji => ({ e, k: e })))
 
@@ -36,6 +38,7 @@ export function EmojiPicker({ anchor, value, title = 'Выбор значка', 
   const grid = (items: readonly Emoji[]) => <EmojiGrid items={items} value={value} onChoose={choose} />
   return (
     <Popover at={anchor} label={title} className="emoji-picker" onClose={onClose}>
+      {actions && <div className="emoji-actions">{actions}</div>}
       {colors && (
         <>
           <ColorRow

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { comboHint } from '#pages/kit/hotkeys'
 import { IconButton, Menu, type MenuEntry, tip } from '#pages/kit/ui'
-import { openSettings } from '#pages/model/modes'
+import { openSettings, useChromeStore } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { openAccount, useAccountInfo } from '#pages/online/account'
 import { openAchievements } from '#pages/online/achievements'
@@ -70,8 +70,7 @@ function accountMenu(profileName: string | undefined): MenuEntry[] {
       label: 'Проверка зависимостей',
       icon: 'refresh',
       tooltip: 'Проверить зависимости снова',
-      // The onboarding ends with that check.
-      run: () => useSettingsStore.getState().update({ onboarded: false }),
+      run: () => useChromeStore.getState().setProgramsOpen(true),
     },
     'separator',
     {

@@ -14,7 +14,7 @@ export const Sidebar = memo(function Sidebar() {
     .filter(([, { shownIn }]) => shownIn.includes(place))
     .sort(([, a], [, b]) => a.order - b.order)
   return (
-    <aside className="sidebar" data-mode={place} {...(!settingsOpen && YIELDS_KEYBOARD)}>
+    <aside className="sidebar" data-mode={place} data-tips="beside" {...(!settingsOpen && YIELDS_KEYBOARD)}>
       {sections.map(([id, { View }]) => (
         <View key={id} />
       ))}

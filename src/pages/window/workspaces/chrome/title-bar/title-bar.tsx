@@ -3,7 +3,7 @@ import { Logo } from '#pages/kit/icons'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { Button, IconButton, tip } from '#pages/kit/ui'
 import { useHotkey } from '#pages/model/actions'
-import { Gauges } from '#pages/model/headers'
+import { Gauges, ScreenActionsSlot } from '#pages/model/headers'
 import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
@@ -11,7 +11,7 @@ import type { Workspace } from '#shared/window/state'
 import { ModeSwitch } from '../../views/attention/mode-switch.tsx'
 import { NotifyBell } from '../../views/attention/notify-bell.tsx'
 import { useRegionKeys } from '../region-keys.ts'
-import { type Place, usePlace } from './place.ts'
+import { type Place, SCREEN_TITLES, usePlace } from './place.ts'
 import { WorkspaceActions } from './workspace-actions.tsx'
 import { WorkspaceTitle } from './workspace-title.tsx'
 import './title-bar.css'
@@ -64,8 +64,6 @@ function SidebarToggle() {
   )
 }
 
-const SCREEN_TITLES = { canvas: 'Главный холст', dashboard: 'Дашборд', library: 'Библиотека' } as const
-
 function PlaceTitle({ place, popout }: { place: Place; popout: boolean }) {
   if (place.kind === 'none') return null
   if (place.kind !== 'workspace') {
@@ -84,7 +82,10 @@ function Center({ popout }: Props) {
 function PlaceActions({ place, popout }: { place: Place; popout: boolean }) {
   switch (place.kind) {
     case 'canvas':
-      return <div id="main-canvas-actions" className="title-actions" />
+    case 'hosting':
+    case 'messenger':
+    case 'games':
+      return <ScreenActionsSlot />
     case 'workspace':
       return <WorkspaceActions key={place.workspace.id} workspace={place.workspace} popout={popout} />
     case 'dashboard':

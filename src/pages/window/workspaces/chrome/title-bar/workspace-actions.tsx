@@ -5,15 +5,10 @@ import { type QuickAction, quickWorkspaceAction, resolveQuickBar, useHotkey } fr
 import { Gauges } from '#pages/model/headers'
 import { useChromeStore } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
+import { useEnginesStore } from '#pages/model/programs'
 import { useSettingsStore } from '#pages/model/settings'
 import { prefetchSessions } from '#pages/programs/conversations'
-import {
-  AddAgentButton,
-  AgentPullButton,
-  launchAgentBatch,
-  useEnginesStore,
-  useLaptopEngine,
-} from '#pages/programs/harness'
+import { AddAgentButton, AgentPullButton, launchAgentBatch, useLaptopEngine } from '#pages/programs/harness'
 import { VoiceControl } from '#pages/voice'
 import { programCan } from '#shared/programs/harness'
 import type { Workspace } from '#shared/window/state'

@@ -12,6 +12,8 @@ interface Props {
   workspace: Workspace
   pane: Pane
   selected: boolean
+  /** Of all rows Tab stops at this one. */
+  inTabOrder: boolean
   onChoose(event: MouseEvent): void
   onDragStart(event: DragEvent): void
   onDragEnd(): void
@@ -30,7 +32,7 @@ function rowHint(pane: Pane): string {
   return [title, pane.model ? `${label} · ${pane.model}` : label, pane.cwd].filter(Boolean).join('\n')
 }
 
-export function PaneRow({ workspace, pane, selected, onChoose, onDragStart, onDragEnd }: Props) {
+export function PaneRow({ workspace, pane, selected, inTabOrder, onChoose, onDragStart, onDragEnd }: Props) {
   const { id, title } = pane
   const current = useStore(
     ({ screen, activeWorkspaceId }) =>
@@ -39,11 +41,13 @@ export function PaneRow({ workspace, pane, selected, onChoose, onDragStart, onDr
   const status = usePaneStatus(id)
   const finishedAt = usePaneFinishedAt(id)
   const { icon, color } = kindOf(pane)
+  const tabIndex = inTabOrder ? 0 : -1
   const host = browserHint(pane)
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: dragging is for the pointer; the menu of the pane does the same
     <div
       className="pane-row"
+      data-pane-id={id}
       {...dragUnlessOwnPress('.pane-row-close')}
       data-selected={selected || undefined}
       onDragStart={onDragStart}
@@ -53,6 +57,7 @@ export function PaneRow({ workspace, pane, selected, onChoose, onDragStart, onDr
       <button
         type="button"
         className="pane-row-open"
+        tabIndex={tabIndex}
         aria-current={current}
         aria-pressed={selected}
         // With Shift the browser would select the text between two clicks.
@@ -67,6 +72,7 @@ export function PaneRow({ workspace, pane, selected, onChoose, onDragStart, onDr
       <IconButton
         icon="close"
         size={12}
+        tabIndex={tabIndex}
         label={`Закрыть «${title}»`}
         className="pane-row-close"
         onClick={() => closePane(workspace.id, id)}

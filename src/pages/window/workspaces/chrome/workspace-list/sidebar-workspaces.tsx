@@ -1,18 +1,20 @@
-import { type DragEvent, type MouseEvent, useState } from 'react'
+import { type DragEvent, type FocusEvent, type MouseEvent, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { Icon } from '#pages/kit/icons'
-import { Badge, List, ListEmpty, tip, useOccluder } from '#pages/kit/ui'
+import { arrowKeys, Badge, Button, ListEmpty, tip, useOccluder } from '#pages/kit/ui'
 import { gotoPane, useStore } from '#pages/model/workspaces'
 import type { Pane, Workspace } from '#shared/window/state'
+import { deleteWorkspace } from '../../put-away.ts'
 import { writePanesDrag } from '../../views/drag/payload.ts'
 import { draggedPanes, type PaneSelection, selectSidebarPanes, useWorkspaceReorder } from '../../views/drag/sidebar.ts'
 import { EmojiPicker } from '../look/emoji-picker.tsx'
 import { useExpanded } from './expanded.ts'
-import { useKeptFocus } from './kept-focus.ts'
+import { ROW, useKeptFocus } from './kept-focus.ts'
 import { Navigation } from './navigation.tsx'
 import { PaneRow } from './pane-row.tsx'
 import { useRowClicks } from './row-clicks.ts'
 import { SidebarSection } from './sidebar-section.tsx'
-import { WorkspaceRow } from './workspace-row.tsx'
+import { startRenaming, WorkspaceRow } from './workspace-row.tsx'
 import './workspace-list.css'
 
 /** The sidebar of code mode: the screens, the workspaces and their panes. */
@@ -32,9 +34,31 @@ function WorkspaceList() {
   const keptFocus = useKeptFocus()
   const rowClicks = useRowClicks()
   const panes = usePaneRows(workspaces, expanded)
+  const activeId = useStore(({ activeWorkspaceId }) => activeWorkspaceId)
+  const [focusedId, setFocusedId] = useState<string>()
 
   const active = workspaces.filter(({ archived }) => !archived)
   const archived = workspaces.filter((workspace) => workspace.archived)
+  // Tab stops at one row, and the arrow keys lead to the others.
+  const rowIds = [...active, ...(archiveOpen ? archived : [])].flatMap((workspace) => [
+    workspace.id,
+    ...(expanded.has(workspace.id) ? workspace.panes.map(({ id }) => id) : []),
+  ])
+  const tabStop = [focusedId, activeId].find((id) => id && rowIds.includes(id)) ?? rowIds[0]
+
+  function onFocus(event: FocusEvent<HTMLDivElement>) {
+    keptFocus.onFocus(event)
+    const row = event.target.closest<HTMLElement>(ROW)
+    if (row) setFocusedId(row.dataset.wsId ?? row.dataset.paneId)
+  }
+
+  function rename() {
+    const row = picker?.at.closest('.ws-row') ?? null
+    // The picker gives the focus back as it goes, and that would end the typing.
+    flushSync(() => setPicker(undefined))
+    startRenaming(row)
+  }
+
   const picked = workspaces.find(({ id }) => id === picker?.id)
 
   const group = (workspace: Workspace) => {
@@ -55,17 +79,24 @@ function WorkspaceList() {
         <WorkspaceRow
           workspace={workspace}
           open={open}
+          inTabOrder={id === tabStop}
           onToggle={() => toggleExpanded(id)}
           onPickLook={(at) => setPicker({ id, at })}
           onHandleDragStart={reorder.onHandleDragStart}
           onHandleDragEnd={reorder.onHandleDragEnd}
         />
         {open && (
-          <List items=".pane-row-open" label={`Панели «${name}»`}>
+          <fieldset className="ui-list" aria-label={`Панели «${name}»`}>
             {workspace.panes.map((pane) => (
-              <PaneRow key={pane.id} workspace={workspace} pane={pane} {...panes.rowProps(workspace, pane)} />
+              <PaneRow
+                key={pane.id}
+                workspace={workspace}
+                pane={pane}
+                inTabOrder={pane.id === tabStop}
+                {...panes.rowProps(workspace, pane)}
+              />
             ))}
-          </List>
+          </fieldset>
         )}
       </div>
     )
@@ -80,12 +111,21 @@ function WorkspaceList() {
         addDisabled={!loaded}
         onAdd={() => useStore.getState().openNewWorkspace()}
       />
-      <div className="ws-list" {...keptFocus} {...rowClicks}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside take the keys */}
+      <div
+        className="ws-list"
+        {...keptFocus}
+        {...rowClicks}
+        onFocus={onFocus}
+        // The next time Tab leads to the workspace that is shown by then.
+        onBlur={({ currentTarget, relatedTarget }) => currentTarget.contains(relatedTarget) || setFocusedId(undefined)}
+        onKeyDown={arrowKeys({ items: '.ws-open, .pane-row-open' })}
+      >
         {loaded && active.length === 0 && (
           <ListEmpty>
             Пока пусто.
             <br />
-            Жми «+» выше — соберём первый воркспейс.
+            Нажмите «+» выше — соберём первый воркспейс.
           </ListEmpty>
         )}
         {active.map(group)}
@@ -109,6 +149,23 @@ function WorkspaceList() {
           anchor={picker.at}
           value={picked.emoji}
           title={`Вид воркспейса «${picked.name}»`}
+          actions={
+            <>
+              <Button icon="edit" onClick={rename}>
+                Переименовать
+              </Button>
+              <Button
+                icon="trash"
+                kind="danger"
+                onClick={() => {
+                  setPicker(undefined)
+                  void deleteWorkspace(picked)
+                }}
+              >
+                Удалить…
+              </Button>
+            </>
+          }
           colors={{
             name: picked.nameColor,
             sel: picked.selColor,

@@ -15,6 +15,8 @@ interface Props {
   workspace: Workspace
   /** The workspace's panes are listed below the row. */
   open: boolean
+  /** Of all rows Tab stops at this one. */
+  inTabOrder: boolean
   onToggle(): void
   /** Asks for the picker of the emoji and colours, at an element. */
   onPickLook(at: Element): void
@@ -23,6 +25,10 @@ interface Props {
 }
 
 const keep = (event: SyntheticEvent) => event.stopPropagation()
+
+/** Lets the user type the name in its row. */
+export const startRenaming = (row: Element | null): void =>
+  void row?.querySelector('.ws-name')?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
 
 function moveBy(id: string, step: number): void {
   const { workspaces, moveWorkspace } = useStore.getState()
@@ -36,13 +42,13 @@ function rowHint({ root, archived, panes }: Workspace): string {
     root,
     archived && '(в архиве — клик, чтобы достать)',
     panes.length > 0 && `Панелей: ${panes.length}`,
-    'Правый клик — значок и цвета воркспейса',
+    'Правый клик — название, значок и цвета воркспейса',
   ]
   return lines.filter(Boolean).join('\n')
 }
 
 export function WorkspaceRow(props: Props) {
-  const { workspace, open, onToggle, onPickLook, onHandleDragStart, onHandleDragEnd } = props
+  const { workspace, open, inTabOrder, onToggle, onPickLook, onHandleDragStart, onHandleDragEnd } = props
   const { id, name, panes, archived } = workspace
   const row = useRef<HTMLDivElement>(null)
   const active = useStore(({ screen, activeWorkspaceId }) => screen === 'workspace' && activeWorkspaceId === id)
@@ -71,7 +77,7 @@ export function WorkspaceRow(props: Props) {
     const { key, altKey, currentTarget } = event
     const step = { ArrowUp: -1, ArrowDown: 1 }[key]
     if (key === 'F2') {
-      row.current?.querySelector('.ws-name')?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
+      startRenaming(row.current)
     } else if (key === (open ? 'ArrowLeft' : 'ArrowRight') && panes.length > 0) {
       onToggle()
     } else if (step && altKey && !archived) {
@@ -100,6 +106,7 @@ export function WorkspaceRow(props: Props) {
       <button
         type="button"
         className="ws-open"
+        tabIndex={inTabOrder ? 0 : -1}
         aria-label={name}
         aria-current={active}
         aria-keyshortcuts="F2 ArrowRight ArrowLeft Alt+ArrowUp Alt+ArrowDown"
@@ -134,7 +141,7 @@ export function WorkspaceRow(props: Props) {
         {panes.length > 0 && !open && !busy && <Badge>{panes.length}</Badge>}
         <WsStatus counts={counts} title={statusTitle(counts)} finishedAt={finishedAt} />
       </span>
-      <Actions workspace={workspace} poppedOut={poppedOut} />
+      <Actions workspace={workspace} poppedOut={poppedOut} tabIndex={inTabOrder ? 0 : -1} />
     </div>
   )
 }
@@ -169,7 +176,13 @@ function Toggle({ workspace: { emoji, panes }, open, onToggle, onPickLook }: Pro
   )
 }
 
-function Actions({ workspace, poppedOut }: { workspace: Workspace; poppedOut: boolean }) {
+interface ActionsProps {
+  workspace: Workspace
+  poppedOut: boolean
+  tabIndex: number
+}
+
+function Actions({ workspace, poppedOut, tabIndex }: ActionsProps) {
   const { id, archived } = workspace
   const { setWorkspaceArchived } = useStore.getState()
 
@@ -180,19 +193,33 @@ function Actions({ workspace, poppedOut }: { workspace: Workspace; poppedOut: bo
         <IconButton
           icon="restore"
           size={13}
+          tabIndex={tabIndex}
           label="Достать из архива"
           onClick={() => setWorkspaceArchived(id, false)}
         />
       ) : (
         <>
           {poppedOut ? (
-            <IconButton icon="dock" size={13} label="Вернуть в это окно" onClick={() => void yelto.dockWorkspace(id)} />
+            <IconButton
+              icon="dock"
+              size={13}
+              tabIndex={tabIndex}
+              label="Вернуть в это окно"
+              onClick={() => void yelto.dockWorkspace(id)}
+            />
           ) : (
-            <IconButton icon="popout" size={13} label="Открыть в отдельном окне" onClick={() => popOutWorkspace(id)} />
+            <IconButton
+              icon="popout"
+              size={13}
+              tabIndex={tabIndex}
+              label="Открыть в отдельном окне"
+              onClick={() => popOutWorkspace(id)}
+            />
           )}
           <IconButton
             icon="archive"
             size={13}
+            tabIndex={tabIndex}
             label="В архив (остановить процессы и скрыть, не удаляя)"
             onClick={() => archiveWorkspace(workspace)}
           />
@@ -201,6 +228,7 @@ function Actions({ workspace, poppedOut }: { workspace: Workspace; poppedOut: bo
       <IconButton
         icon="close"
         size={13}
+        tabIndex={tabIndex}
         label="Удалить воркспейс"
         className="ws-delete"
         onClick={() => deleteWorkspace(workspace)}

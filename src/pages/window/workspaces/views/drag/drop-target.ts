@@ -1,7 +1,11 @@
 import { type DragEvent, useMemo, useRef, useState } from 'react'
-import type { Side } from '#pages/model/layout'
+import type { DropPlace, Side } from '#pages/model/layout'
+import { findPane } from '#pages/model/records'
+import { useStore } from '#pages/model/workspaces'
 import { requestTransfer } from '#pages/programs/conversations'
-import type { Pane } from '#shared/window/state'
+import { harnessOf } from '#shared/programs/harness'
+import { isTerminalKind, type Pane } from '#shared/window/state'
+import { showLanding, useLanding } from './landing.ts'
 import { currentPaneDrag, hasPaneDrag, type PaneRef, paneAcceptsDrop, readPaneDrag } from './payload.ts'
 
 /** An edge takes a quarter of its target, but never less than a hand can hit nor more than the eye expects. */
@@ -35,72 +39,81 @@ export interface DropHandlers {
   onDrop(event: DragEvent): void
 }
 
-interface Hover {
-  over: boolean
-  side?: Side
+/** What letting go does: the pane takes a place of the layout, or its conversation is copied into the target. */
+type Aim = DropPlace | 'transfer'
+
+/** A plain terminal leads no conversation, and only a terminal can take one. What another window drags is not known yet. */
+function carriesConversation(source: PaneRef | undefined, target: Pane): boolean {
+  const pane = source && findPane(useStore.getState().workspaces, source.paneId)?.pane
+  return isTerminalKind(target.agent) && (!pane || harnessOf(pane) !== undefined)
 }
 
-const AWAY: Hover = { over: false }
-
 /**
- * A pane as the target of pane drags: at its edges, with `move`, it takes a neighbour; in its middle it asks to
- * carry the conversation over.
+ * A pane as the target of pane drags. With `move`, a pane of the same workspace can be let go at its edges, and in its middle
+ * when there is no conversation to carry over. `over`: the target would get a conversation.
  */
 export function usePaneDropTarget(
   workspaceId: string,
   pane: Pane | undefined,
-  move?: (source: PaneRef, side: Side) => void,
-): Hover & { props: DropHandlers } {
-  const [hover, setHover] = useState(AWAY)
+  move?: (source: PaneRef, place: DropPlace) => void,
+): { over: boolean; props: DropHandlers } {
+  const [over, setOver] = useState(false)
   // Entering an inner element comes before leaving the outer one, so the two have to be counted.
   const depth = useRef(0)
   const input = useRef({ pane, move })
   input.current = { pane, move }
 
   const props = useMemo((): DropHandlers => {
-    const accepts = ({ dataTransfer }: DragEvent): boolean => {
+    /** Nothing for what the target doesn't take, wherever on it the pointer is. */
+    function aimOf({ dataTransfer, currentTarget, clientX, clientY }: DragEvent): Aim | undefined {
       const target = input.current.pane
-      return !!target && hasPaneDrag(dataTransfer) && paneAcceptsDrop(target, currentPaneDrag())
-    }
-    const sideOf = ({ currentTarget, clientX, clientY }: DragEvent): Side | undefined => {
       const source = currentPaneDrag()
-      if (!input.current.move || source?.workspaceId !== workspaceId) return undefined
-      return dropSideAt(currentTarget.getBoundingClientRect(), clientX, clientY)
+      if (!target || !hasPaneDrag(dataTransfer) || !paneAcceptsDrop(target, source)) return undefined
+      const moves = input.current.move !== undefined && source?.workspaceId === workspaceId
+      const side = moves && dropSideAt(currentTarget.getBoundingClientRect(), clientX, clientY)
+      if (side) return side
+      if (carriesConversation(source, target)) return 'transfer'
+      return moves ? 'middle' : undefined
     }
     const leave = (): void => {
       depth.current = 0
-      setHover(AWAY)
+      setOver(false)
+      if (useLanding.getState().landing?.target === input.current.pane?.id) showLanding(undefined)
     }
     return {
       onDragEnter(event) {
-        if (!accepts(event)) return
+        if (!aimOf(event)) return
         event.preventDefault()
         depth.current++
       },
       onDragOver(event) {
-        if (!accepts(event)) return
+        const aim = aimOf(event)
+        const source = currentPaneDrag()
+        if (!aim) return
         event.preventDefault()
-        const side = sideOf(event)
-        event.dataTransfer.dropEffect = side ? 'move' : 'copy'
-        setHover((last) => (last.over && last.side === side ? last : { over: true, side }))
+        const copies = aim === 'transfer'
+        event.dataTransfer.dropEffect = copies ? 'copy' : 'move'
+        setOver(copies)
+        const target = input.current.pane?.id
+        showLanding(copies || !source || !target ? undefined : { ...source, target, place: aim })
       },
       onDragLeave(event) {
-        if (accepts(event) && --depth.current <= 0) leave()
+        if (aimOf(event) && --depth.current <= 0) leave()
       },
       onDrop(event) {
         const target = input.current.pane
-        if (!target || !accepts(event)) return
+        const aim = aimOf(event)
+        if (!target || !aim) return
         event.preventDefault()
         event.stopPropagation()
-        const side = sideOf(event)
         leave()
         const source = readPaneDrag(event.dataTransfer)
         if (!source || source.paneId === target.id) return
-        if (side && source.workspaceId === workspaceId) input.current.move?.(source, side)
-        else requestTransfer({ from: source, to: { paneId: target.id } })
+        if (aim === 'transfer') requestTransfer({ from: source, to: { paneId: target.id } })
+        else input.current.move?.(source, aim)
       },
     }
   }, [workspaceId])
 
-  return { ...hover, props }
+  return { over, props }
 }

@@ -1,6 +1,7 @@
 import { kindOf } from '#pages/model/panes'
 import { parsedOrNothing } from '#shared/base'
 import type { Pane } from '#shared/window/state'
+import { showLanding } from './landing.ts'
 
 export interface PaneRef {
   workspaceId: string
@@ -23,6 +24,7 @@ export function writePaneDrag(data: DataTransfer, { workspaceId, paneId }: PaneR
 
 export function endPaneDrag(): void {
   current = undefined
+  showLanding(undefined)
 }
 
 export function writePanesDrag(data: DataTransfer, panes: readonly PaneRef[]): void {

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { Button, ListPopover, Toggle, tip } from '#pages/kit/ui'
-import { Gauges } from '#pages/model/headers'
 import type { AreaBounds } from '#pages/model/layout'
 import { useStore } from '#pages/model/workspaces'
 import { ImportPicker } from './import-picker.tsx'
@@ -22,7 +21,6 @@ export function HeaderActions({ items, onTile, areaSize, onImportedBlock }: Head
   const close = (): void => setPicker(undefined)
   return (
     <>
-      <Gauges />
       <MainCanvasMenu />
       <span className="main-canvas-auto">
         <Toggle

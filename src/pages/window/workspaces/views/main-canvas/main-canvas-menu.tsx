@@ -74,7 +74,7 @@ function MenuContent({ onClose }: { onClose(): void }) {
                 key={number}
                 kind="quiet"
                 aria-pressed={number === count}
-                aria-label={`Держать ${number} последних панелей`}
+                aria-label={`Сколько последних панелей держать: ${number}`}
                 onClick={() => store.setMainCanvasAutoCount(number)}
               >
                 {number}
@@ -106,7 +106,13 @@ function MenuContent({ onClose }: { onClose(): void }) {
       />
       <div className="main-menu-kinds">
         {OFFERED_KINDS.map(({ kind, icon }) => (
-          <Button key={kind} kind="quiet" icon={icon} disabled={!target} onClick={() => add(kind)}>
+          <Button
+            key={kind}
+            kind="quiet"
+            icon={icon}
+            disabled={!target && 'Сначала создайте воркспейс'}
+            onClick={() => add(kind)}
+          >
             {AGENT_TITLES[kind]}
           </Button>
         ))}

@@ -1,9 +1,8 @@
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
-import { createPortal } from 'react-dom'
 import { record } from '#pages/kit/system'
 import { EmptyState } from '#pages/kit/ui'
+import { ScreenActions } from '#pages/model/headers'
 import { boundsOf, buildGrid, layoutMetrics, updateSplitSizes } from '#pages/model/layout'
-import { useSettingsOpen } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import type { LayoutNode, Workspace } from '#shared/window/state'
@@ -46,7 +45,6 @@ export function MainCanvasView() {
   const [focused, setFocused] = useState<string>()
   const top = topItem(items)
   const active = items.some(({ pane }) => pane.id === focused) ? focused : top?.pane.id
-  const header = useHeaderSlot()
 
   useEffect(() => record('main_canvas_opened'), [])
 
@@ -103,16 +101,14 @@ export function MainCanvasView() {
   const shownTree = auto ? autoTree : mode === 'split' ? tree.shown : null
   return (
     <div className="workspace-view">
-      {header &&
-        createPortal(
-          <HeaderActions
-            items={items}
-            onTile={tile}
-            areaSize={() => boundsOf(area.current)}
-            onImportedBlock={() => setFocused(undefined)}
-          />,
-          header,
-        )}
+      <ScreenActions>
+        <HeaderActions
+          items={items}
+          onTile={tile}
+          areaSize={() => boundsOf(area.current)}
+          onImportedBlock={() => setFocused(undefined)}
+        />
+      </ScreenActions>
       <div
         ref={area}
         className={`terminals-area main-canvas mode-${mode} ${dropOver ? 'drop-over' : ''}`}
@@ -133,15 +129,6 @@ export function MainCanvasView() {
       </div>
     </div>
   )
-}
-
-/** The title bar's place for the actions of the screen. */
-function useHeaderSlot(): Element | null {
-  const [slot, setSlot] = useState<Element | null>(null)
-  const settingsOpen = useSettingsOpen(({ open }) => open)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the place goes while the settings stand beside the canvas
-  useLayoutEffect(() => setSlot(document.getElementById('main-canvas-actions')), [settingsOpen])
-  return slot
 }
 
 /** The tree of the split form. Kept while only windows move: building it anew would give its splits other names. */
@@ -184,7 +171,7 @@ const Hero = ({ auto }: { auto: boolean }) => (
   <EmptyState icon="grid" title={auto ? 'Здесь появятся последние панели' : 'Главный холст пуст'}>
     {auto
       ? 'Холст сам собирает панели, с которыми вы работали: печатали, кликали, отправляли задачу, или где агент ждёт ответа. Поработайте в любом воркспейсе — окна встанут сюда сами.'
-      : 'Выдели панели слева через Ctrl (⌘ на Mac) или диапазон через Shift и перетащи сюда. Можно также нажать «Импорт терминала». Процессы остаются в своих проектах.'}
+      : 'Выделите панели слева через Ctrl (⌘ на Mac) или диапазон через Shift и перетащите сюда. Можно также нажать «Импорт терминала». Процессы остаются в своих проектах.'}
   </EmptyState>
 )
 

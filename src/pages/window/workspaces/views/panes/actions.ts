@@ -1,5 +1,5 @@
 import type { MenuEntry, MenuItem } from '#pages/kit/ui'
-import type { Side } from '#pages/model/layout'
+import type { Direction, Side } from '#pages/model/layout'
 import type { Page } from '#pages/model/parts'
 import { useStore, type WorkspaceStore } from '#pages/model/workspaces'
 import { mayClosePane } from '#pages/project/git'
@@ -30,17 +30,18 @@ function closeNow(workspaceId: string, paneId: string): void {
   useStore.getState().removePane(workspaceId, paneId)
 }
 
-function splitPane(workspaceId: string, paneId: string, direction: 'row' | 'column'): void {
-  useStore.getState().setActivePane(workspaceId, paneId)
-  useStore.getState().addPane(workspaceId, 'shell', direction)
+function splitPane(workspaceId: string, paneId: string, direction: Direction): void {
+  const { setActivePane, addPane } = useStore.getState()
+  setActivePane(workspaceId, paneId)
+  addPane(workspaceId, 'shell', direction, undefined, undefined, undefined, { splits: direction })
 }
 
-/** Exchanges a pane with the one beside it, as a drag to that pane's far side does. */
+/** Exchanges a pane with the one beside it. */
 export function movePaneTo(workspaceId: string, paneId: string, side: Side): void {
   const { workspaces, movePane } = useStore.getState()
   const tree = workspaces.find(({ id }) => id === workspaceId)?.layout ?? null
   const neighbour = neighbourAt(tree, paneId, side)
-  if (neighbour) movePane(workspaceId, paneId, neighbour, side)
+  if (neighbour) movePane(workspaceId, paneId, neighbour, 'middle')
 }
 
 const isOnMainCanvas = ({ mainCanvasAuto, mainCanvasAutoSlots, mainCanvas }: WorkspaceStore, paneId: string) =>
@@ -53,10 +54,10 @@ export function mainCanvasItem(workspaceId: string, paneId: string): MenuItem {
   }
   const item: MenuItem = { label: 'На главный холст', icon: 'grid', run: () => addToMainCanvas(workspaceId, paneId) }
   // The main canvas takes no panes of a workspace that has a window of its own.
-  if (poppedOut.includes(workspaceId)) return { ...item, disabled: true }
+  if (poppedOut.includes(workspaceId)) return { ...item, disabled: 'Воркспейс открыт в отдельном окне' }
   return {
     ...item,
-    tooltip: '➕ на главный холст (клик) или перетащи на «Главный холст»',
+    tooltip: '➕ на главный холст (клик) или перетащите на «Главный холст»',
     drag: { start: (data) => writePaneDrag(data, { workspaceId, paneId }), end: endPaneDrag },
   }
 }

@@ -1,7 +1,7 @@
 import { type DragEvent, memo, useCallback, useMemo } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { tip } from '#pages/kit/ui'
-import type { Side } from '#pages/model/layout'
+import type { DropPlace } from '#pages/model/layout'
 import { kindOf } from '#pages/model/panes'
 import { usePane, useStore } from '#pages/model/workspaces'
 import { usePaneDropTarget } from '../drag/drop-target.ts'
@@ -24,10 +24,10 @@ export const PaneFrame = memo(function PaneFrame({ workspaceId, paneId }: PaneFr
 
   const focus = useCallback(() => useStore.getState().setActivePane(workspaceId, paneId), [workspaceId, paneId])
   const move = useCallback(
-    (source: PaneRef, side: Side) => useStore.getState().movePane(workspaceId, source.paneId, paneId, side),
+    (source: PaneRef, place: DropPlace) => useStore.getState().movePane(workspaceId, source.paneId, paneId, place),
     [workspaceId, paneId],
   )
-  const { over, side, props: drop } = usePaneDropTarget(workspaceId, pane, move)
+  const { over, props: drop } = usePaneDropTarget(workspaceId, pane, move)
   const bubble = useMemo(
     () => [{ closest: '[data-pane-id]', handlers: { onMouseDown: focus, ...drop } }],
     [focus, drop],
@@ -63,7 +63,7 @@ export const PaneFrame = memo(function PaneFrame({ workspaceId, paneId }: PaneFr
       pane={pane}
       root={root}
       active={active}
-      marks={[maximized && 'max', over && (side ? `drop-${side}` : 'drop')]}
+      marks={[maximized && 'max', over && 'drop']}
       onFocus={focus}
       listeners={{ onMouseDown: focus, ...drop }}
       onArrow={(to) => movePaneTo(workspaceId, paneId, to)}

@@ -4,7 +4,7 @@ import { knows } from '#pages/kit/system'
 import { tip } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
 import { kindOf } from '#pages/model/panes'
-import type { AgentStatus } from '#shared/programs/harness'
+import { type AgentStatus, harnessOf } from '#shared/programs/harness'
 import type { Pane } from '#shared/window/state'
 import { endPaneDrag, writePaneDrag } from '../drag/payload.ts'
 
@@ -14,10 +14,10 @@ const STATUS_TITLES: Record<AgentStatus, string> = {
   idle: 'Агент закончил — можно смотреть результат',
 }
 
-const dragHint = (): string =>
-  knows('sessionTransfer')
-    ? 'Перетащи на другой терминал — там откроется копия этой беседы. На «Главный холст» в сайдбаре — панель встанет на холст.'
-    : 'Перетащи на «Главный холст» в сайдбаре — панель встанет на холст.'
+const dragHint = (pane: Pane): string =>
+  harnessOf(pane) && knows('sessionTransfer')
+    ? 'Перетащите на другой терминал — там откроется копия этой беседы. На «Главный холст» в сайдбаре — панель встанет на холст.'
+    : 'Перетащите на «Главный холст» в сайдбаре — панель встанет на холст.'
 
 const ARROWS: Partial<Record<string, Side>> = {
   ArrowLeft: 'left',
@@ -39,7 +39,7 @@ interface PaneGripProps {
 /** A pane's status and program, and the handle by which it is dragged. */
 export function PaneGrip({ workspaceId, pane, status, onPress, onArrow }: PaneGripProps) {
   const { label, icon, color, fixed } = kindOf(pane)
-  const text = [status && STATUS_TITLES[status], fixed ? label : dragHint()].filter(Boolean).join('\n')
+  const text = [status && STATUS_TITLES[status], fixed ? label : dragHint(pane)].filter(Boolean).join('\n')
 
   function onKeyDown(event: KeyboardEvent) {
     const side = ARROWS[event.key]

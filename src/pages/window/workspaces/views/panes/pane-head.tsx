@@ -1,6 +1,6 @@
 import { type ComponentProps, type ReactNode, useRef } from 'react'
 import { relativeFolder } from '#pages/kit/format'
-import { EditableLabel, FIRST_CLICK_ONLY, IconButton, MenuButton, type MenuEntry, tip } from '#pages/kit/ui'
+import { EditableLabel, IconButton, MenuButton, type MenuEntry, tip } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
 import { useStore } from '#pages/model/workspaces'
 import { accountsFor, defaultAccountId, useNetSnapshot } from '#pages/programs/network'
@@ -93,12 +93,5 @@ interface CloseButtonProps {
 }
 
 export const CloseButton = ({ label, hint = label, onClick }: CloseButtonProps) => (
-  <IconButton
-    className="pane-close"
-    icon="close"
-    label={hint}
-    aria-label={label}
-    onClick={onClick}
-    {...FIRST_CLICK_ONLY}
-  />
+  <IconButton className="pane-close" icon="close" label={hint} aria-label={label} onClick={onClick} />
 )

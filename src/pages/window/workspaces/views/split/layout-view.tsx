@@ -14,6 +14,7 @@ import { isNative } from '#pages/model/panes'
 import type { LayoutNode, Workspace } from '#shared/window/state'
 import { usePointerDrag } from '../motion/drag.ts'
 import { PaneFrame } from '../panes/pane-frame.tsx'
+import { LandingMark } from './landing-mark.tsx'
 import { SplitArea } from './split-area.ts'
 import { SplitCorners } from './split-corners.tsx'
 import './split.css'
@@ -87,6 +88,7 @@ export function LayoutView({ node, workspace, renderPane, onSplitSizes }: Layout
         <Bar key={id} area={area} id={id} axis={axis} />
       ))}
       <SplitCorners area={area} root={root} />
+      <LandingMark area={root} workspaceId={workspaceId} tree={node} />
     </div>
   )
 }

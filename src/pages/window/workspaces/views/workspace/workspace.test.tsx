@@ -134,11 +134,14 @@ async function dropPane(source: string, target: string, clientX: number, clientY
 const tree = () => useStore.getState().workspaces[0]!.layout
 const dialog = () => document.querySelector('[role=dialog]')
 
-it('moves a pane that is dropped at an edge, and asks about its conversation in the middle', async () => {
+it('moves a pane that is dropped at an edge, and in the middle exchanges it or asks about its conversation', async () => {
   await show('w1')
   await dropPane('c', 'a', 50, 150)
   expect([collectPaneIds(tree()), dialog()]).toEqual([['c', 'a', 'b'], null])
+  await dropPane('b', 'c', 200, 150)
+  expect([collectPaneIds(tree()), dialog()]).toEqual([['b', 'a', 'c'], null])
   const before = tree()
+  await act(async () => useStore.getState().switchPaneAgent('w1', 'b', 'claude'))
   await dropPane('b', 'a', 200, 150)
   expect(tree()).toBe(before)
   expect(dialog()?.querySelector('h2')?.textContent).toBe('Перенести беседу из «b» в «a»?')

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { EngineLogo, Icon, isLogo, letterMark } from '#pages/kit/icons'
 import { PANE_KINDS } from '#pages/model/panes'
-import type { DetectedEngine } from '#shared/programs/engines'
+import type { DetectedEngine, InstallStep } from '#shared/programs/engines'
 import { HARNESS_CAPS, type HarnessId, KNOWN_PROGRAMS, type ProgramWith, programCan } from '#shared/programs/harness'
 
 interface Card {
@@ -11,8 +11,6 @@ interface Card {
   color?: string
   /** What a pane of kind "custom" runs. */
   command: string
-  /** How to get the program. */
-  install: string
   kind: ProgramWith<'ownKind'> | 'custom'
 }
 
@@ -25,15 +23,14 @@ const LAPTOP_CARD: Card = {
   glyph: <Icon name="claude" size={16} />,
   color: 'var(--claude)',
   command: '',
-  install: 'Подключить ноутбук',
   kind: 'custom',
 }
 
 function cardOf(id: HarnessId): Card {
-  const { label, product = label, icon, mark, install } = HARNESS_CAPS[id]
+  const { label, product = label, icon, mark } = HARNESS_CAPS[id]
   const glyph =
     icon !== 'prompt' ? <Icon name={icon} size={16} /> : isLogo(id) ? <EngineLogo name={id} /> : letterMark(mark)
-  const card = { id, label: product, glyph, command: id, install }
+  const card = { id, label: product, glyph, command: id }
   return programCan(id, 'ownKind') ? { ...card, color: PANE_KINDS[id].color, kind: id } : { ...card, kind: 'custom' }
 }
 
@@ -46,34 +43,26 @@ export interface EngineCard extends Card {
   found?: boolean
   version?: string
   path?: string
+  /** How to get the program, when it is missing. */
+  install?: InstallStep
 }
 
 /** What is known of a program, from whichever check. */
-export type EngineProbe = Pick<DetectedEngine, 'id' | 'found' | 'command' | 'version' | 'path' | 'hint'>
+export type EngineProbe = Pick<DetectedEngine, 'id' | 'found' | 'command' | 'version' | 'path' | 'install'>
 
 export function mergeEngines(probes: readonly EngineProbe[] = []): EngineCard[] {
   const laptopReady = probes.some(({ id, found, command }) => id === LAPTOP && found && command)
   return ENGINE_CARDS.filter(({ id }) => id !== LAPTOP || laptopReady).map((card) => {
     const probe = probes.find(({ id }) => id === card.id)
     if (!probe) return card
-    const { found, version, path, command, hint } = probe
+    const { found, version, path, command, install } = probe
     return {
       ...card,
       command: command || card.command,
-      install: (!found && hint) || card.install,
       found,
       version,
       path,
+      install,
     }
   })
-}
-
-/** How to get the program; a hint of the main process is a sentence that ends with that. */
-export const installText = ({ install }: EngineCard): string =>
-  install.replace(/^(?:Опционально\. )?Установи [^:]+: /, '')
-
-/** For a shell, which would stumble over a remark in brackets. Where there is no command, the brackets say where to read. */
-export function installCommand(engine: EngineCard): string {
-  const text = installText(engine)
-  return text.startsWith('см. ') ? text : text.replace(/ \([^()]*\)$/, '')
 }

@@ -2,7 +2,7 @@
 
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { installCommand, mergeEngines } from './cards.tsx'
+import { mergeEngines } from './cards.tsx'
 import { useEnginesStore } from './store.ts'
 
 const idsOf = (cards: readonly { id: string }[]) => cards.map(({ id }) => id)
@@ -16,23 +16,13 @@ test('the laptop has a card only while its launcher is found', () => {
 
 test('what was found out about a program completes its card', () => {
   const cards = mergeEngines([
-    { id: 'opencode', found: true, command: 'opencode --fast', version: '2.0', path: '/bin/opencode', hint: 'x' },
-    { id: 'amp', found: false },
-    { id: 'kimi', found: false, hint: 'uv add kimi' },
+    { id: 'opencode', found: true, command: 'opencode --fast', version: '2.0', path: '/bin/opencode' },
+    { id: 'kimi', found: false, install: { command: 'uv add kimi' } },
   ])
   const card = (id: string) => cards.find((each) => each.id === id)
-  expect(card('opencode')).toMatchObject({ command: 'opencode --fast', found: true, install: 'npm i -g @opencode/cli' })
-  expect(card('amp')).toMatchObject({ found: false, install: 'npm i -g @sourcegraph/amp' })
-  expect(card('kimi')?.install).toBe('uv add kimi')
+  expect(card('opencode')).toMatchObject({ command: 'opencode --fast', found: true })
+  expect(card('kimi')).toMatchObject({ found: false, install: { command: 'uv add kimi' } })
   expect(card('gemini')?.found).toBeUndefined()
-})
-
-test.each([
-  ['Опционально. Установи Codex CLI: npm i -g @openai/codex', 'npm i -g @openai/codex'],
-  ['Установи OpenCode: npm i -g @opencode/cli (или brew install opencode)', 'npm i -g @opencode/cli'],
-  ['Установи Grok CLI: см. документацию (https://docs.x.ai)', 'см. документацию (https://docs.x.ai)'],
-])('of the hint "%s" the user copies "%s"', (hint, command) => {
-  expect(installCommand(mergeEngines([{ id: 'claude', found: false, hint }])[0]!)).toBe(command)
 })
 
 test('programs are looked for at most once a minute, and a failure keeps what is known', async () => {

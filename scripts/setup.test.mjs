@@ -1,0 +1,90 @@
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, dirname, join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { expect, onTestFinished, test } from 'vitest'
+
+/** Installs one package, whose version is the whole lock file. */
+const NPM = `#!/bin/sh
+mkdir -p node_modules/package
+echo '{"type":"module","exports":"./index.js"}' > node_modules/package/package.json
+echo "export default '$(cat package-lock.json)'" > node_modules/package/index.js
+`
+/** An application that loads a part of itself and a package when it is asked to. */
+const BUILD = `import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+rmSync('dist', { recursive: true, force: true })
+mkdirSync('dist')
+const part = readFileSync('src/part', 'utf8')
+writeFileSync('dist/' + part + '.js', "export { default } from 'package'")
+writeFileSync('dist/main.js', \`
+console.log('started')
+process.stdin.once('data', async () => {
+  console.log('\${part}', (await import('./\${part}.js')).default)
+  process.stdin.unref()
+})\`)`
+
+function checkout() {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'yelto-checkout-')))
+  onTestFinished(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }))
+  const write = (file, text, mode) => {
+    mkdirSync(dirname(join(root, file)), { recursive: true })
+    writeFileSync(join(root, file), text, { mode })
+  }
+  for (const file of ['setup.mjs', 'start.mjs']) cpSync(join('scripts', file), join(root, 'scripts', file))
+  write('package.json', '{"type":"module"}')
+  write('scripts/build.mjs', BUILD)
+  write('bin/npm', NPM, 0o755)
+  write('assets/empty', '')
+  const env = { ...process.env, YELTO_BROWSER_PATH: 'none', PATH: join(root, 'bin') + delimiter + process.env.PATH }
+  return {
+    root,
+    update(part, modules) {
+      write('src/part', part)
+      write('package-lock.json', modules)
+    },
+    breakNpm: () => write('bin/npm', '#!/bin/sh\nexit 1\n'),
+    async start() {
+      const started = spawn(process.execPath, [join(root, 'scripts/start.mjs')], { env })
+      const ended = once(started, 'exit')
+      const lines = createInterface(started.stdout)[Symbol.asyncIterator]()
+      while ((await lines.next()).value !== 'started') expect(started.exitCode).toBeNull()
+      return {
+        async useAll() {
+          started.stdin.write('\n')
+          const { value } = await lines.next()
+          started.stdin.end()
+          await ended
+          return value
+        },
+      }
+    },
+    fails: () => spawnSync(process.execPath, [join(root, 'scripts/start.mjs')], { env }).status,
+  }
+}
+
+test.skipIf(process.platform === 'win32')(
+  'an update leaves the running application all that it has yet to load',
+  async () => {
+    const { root, update, start, breakNpm, fails } = checkout()
+    update('one', '1')
+    const first = await start()
+    update('two', '1')
+    const second = await start()
+    update('three', '2')
+    const third = await start()
+    update('three', '3')
+    breakNpm()
+    expect(fails()).toBe(1)
+
+    expect(await third.useAll()).toBe('three 2')
+    expect(await first.useAll()).toBe('one 1')
+    expect(await second.useAll()).toBe('two 1')
+
+    update('three', '2')
+    expect(await (await start()).useAll()).toBe('three 2')
+    const copies = readdirSync(join(root, 'running')).map((modules) => readdirSync(join(root, 'running', modules)))
+    expect(copies).toEqual([[expect.any(String)]])
+  },
+)

@@ -1,0 +1,20 @@
+import type { Step } from '#main/base/subsystem'
+
+/** By then the restored panes have started. */
+const AFTER_START_MS = 60_000
+const DAY_MS = 86_400_000
+
+/** Runs the steps one after the other, soon and then daily. */
+export function startUpkeep(steps: readonly Step[]): void {
+  async function tidy() {
+    for (const { name, run } of steps) {
+      try {
+        await run()
+      } catch (error) {
+        console.error(`[upkeep] ${name}:`, error)
+      }
+    }
+    setTimeout(tidy, DAY_MS).unref()
+  }
+  setTimeout(tidy, AFTER_START_MS).unref()
+}

@@ -1,0 +1,68 @@
+import type { MouseEvent } from 'react'
+
+/** Who clicks has decided to before that. Closing and sliding panes are at rest by then, and what is new has been seen. */
+const SEEN_MS = 700
+/** Within this distance the hand is not on its way, it only trembles. */
+const REST_PX = 10
+/** What shows itself to a pointer that has just arrived, as the cross of a row, has not moved there. */
+const ARRIVAL_MS = 200
+
+interface Place {
+  x: number
+  y: number
+  at: number
+}
+
+/** Where the pointer was at its last event. */
+let last: Place | undefined
+/** Where it has come to rest, or was a moment ago on its way. */
+let stop: Place | undefined
+let pressedAt = Number.NEGATIVE_INFINITY
+/** The button under the pointer, and when it came there by itself. */
+let under: { button: Element | null; cameAt?: number } = { button: null }
+
+function follow({ clientX: x, clientY: y, timeStamp: at }: PointerEvent): void {
+  last = { x, y, at }
+  if (!stop || Math.hypot(x - stop.x, y - stop.y) > REST_PX) stop = last
+}
+
+/** Comes before the event that tells the pointer's new place, and alone when the page has moved instead. */
+function meet(event: PointerEvent): void {
+  const button = event.target instanceof Element ? event.target.closest('button') : null
+  if (button !== under.button) under = { button, cameAt: button && comes(button, event) ? event.timeStamp : undefined }
+  follow(event)
+}
+
+function comes(button: Element, { timeStamp }: PointerEvent): boolean {
+  if (!last || !stop) return false
+  const { left, right, top, bottom } = button.getBoundingClientRect()
+  const isThere = last.x >= left && last.x < right && last.y >= top && last.y < bottom
+  return isThere && (pressedAt >= stop.at || timeStamp - stop.at > ARRIVAL_MS)
+}
+
+/** Notices which buttons come under the resting pointer; the returned function ends it. */
+export function watchPointer(): () => void {
+  const watching = new AbortController()
+  const options = { capture: true, passive: true, signal: watching.signal }
+  addEventListener('pointerover', meet, options)
+  addEventListener('pointermove', follow, options)
+  addEventListener('pointerdown', ({ timeStamp }) => (pressedAt = timeStamp), options)
+  // A finger is nowhere between two touches.
+  addEventListener('pointerup', ({ pointerType }) => (last = pointerType === 'mouse' ? last : undefined), options)
+  return () => watching.abort()
+}
+
+/** The second click of a double click, and one on a button that has just moved there, were meant for something else. */
+function isStray({ detail, target, timeStamp }: MouseEvent): boolean {
+  // Keys press the button that has the focus.
+  if (detail === 0) return false
+  const { button, cameAt = Number.NEGATIVE_INFINITY } = under
+  return detail > 1 || (timeStamp - cameAt < SEEN_MS && button?.contains(target as Node) === true)
+}
+
+/** For what closes or removes something: the next thing may take its place under the pointer, with a button like it. */
+export const AIMED_CLICKS_ONLY = {
+  onClickCapture(event: MouseEvent) {
+    if (isStray(event)) event.stopPropagation()
+  },
+}

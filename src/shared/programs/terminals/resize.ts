@@ -1,0 +1,125 @@
+/** What windowed and headless emulators have in common. */
+export interface ResizableTerminal {
+  readonly cols: number
+  readonly rows: number
+  readonly buffer: { readonly active: { readonly type: 'normal' | 'alternate' } }
+  options: { windowsPty?: { backend?: 'conpty' | 'winpty'; buildNumber?: number } }
+  resize(cols: number, rows: number): void
+}
+
+interface Marker {
+  readonly line: number
+  dispose(): void
+}
+
+interface Line {
+  readonly isWrapped: boolean
+  getTrimmedLength(): number
+}
+
+/** The emulator's own buffer: the cursor in the screen, the lines above the screen, and those above the view. */
+interface InnerBuffer {
+  x: number
+  y: number
+  ybase: number
+  ydisp: number
+  lines: { readonly length: number; get(index: number): Line | undefined; push(line: Line): void; pop(): void }
+  addMarker(line: number): Marker
+  getBlankLine(): Line
+}
+
+/**
+ * The build of the pseudo-console library that the application ships; an emulator that knows it rewraps lines
+ * itself on a resize, which that console leaves to it.
+ */
+export const CONPTY_DLL_BUILD = 22621
+
+/** Claude Code leaves a row below its input box blank, also where its conversation fills the screen. */
+const BLANK_BELOW = 1
+
+/**
+ * Resizes a terminal. The emulator moves its whole screen up by every row that narrower lines need, and down by every
+ * row that wider ones give back, although there are blank rows below: here those come first, and the top line stays.
+ */
+export function resizeTerminal(term: ResizableTerminal, cols: number, rows: number): void {
+  const screen = normalBuffer(term)
+  const keepTop = screen && holdTop(screen)
+  term.resize(cols, rows)
+  keepTop?.(term.rows)
+}
+
+/**
+ * Resizes a terminal whose program redraws its whole screen in the normal buffer after a size change. A plain resize adds
+ * blank rows below the cursor when the screen grows, so a conversation that fills the screen would leave a copy of itself
+ * in the history each time. With the cursor below its text the full screen grows into the history instead. One that is
+ * not full must not: what it drew over would be lost.
+ */
+export function resizeForFullRepaint(term: ResizableTerminal, cols: number, rows: number): void {
+  const screen = term.buffer.active.type === 'normal' ? normalBuffer(term) : undefined
+  const used = screen ? lastUsedLine(screen) - screen.ybase : 0
+  // A screen that shrinks by more rows than lie above the cursor would lose the cursor's own line. Where the program has
+  // ended or never started, nobody would draw the shell's prompt again.
+  if (!screen || screen.y < used + 1 - rows) {
+    resizeTerminal(term, cols, rows)
+    return
+  }
+  const marker = screen.addMarker(screen.ybase + screen.y)
+  const column = screen.x
+  const { windowsPty } = term.options
+  screen.y = Math.min(used + BLANK_BELOW, term.rows - 1)
+  // In the mode for the Windows console blank rows are always added below.
+  term.options.windowsPty = {}
+  try {
+    resizeTerminal(term, cols, rows)
+  } finally {
+    term.options.windowsPty = windowsPty
+    const cursorLine = marker.line >= 0 ? marker.line : screen.ybase
+    marker.dispose()
+    screen.y = clamp(cursorLine - screen.ybase, term.rows - 1)
+    screen.x = clamp(column, term.cols - 1)
+  }
+}
+
+const clamp = (value: number, max: number): number => Math.max(0, Math.min(value, max))
+
+/** The last line with text or the cursor. */
+function lastUsedLine({ lines, ybase, y }: InnerBuffer): number {
+  let line = lines.length - 1
+  while (line > ybase + y && lines.get(line)?.getTrimmedLength() === 0) line--
+  return line
+}
+
+/** Returns what brings the top line back after the resize; nothing for a screen that is full or has no history. */
+function holdTop(screen: InnerBuffer): ((rows: number) => void) | undefined {
+  const { lines, ybase } = screen
+  const used = lastUsedLine(screen)
+  if (ybase === 0 || used === lines.length - 1) return
+  // A line that begins in the history wraps anew as a whole, so the first one that begins on the screen is followed.
+  let first = ybase
+  while (lines.get(first)?.isWrapped) first++
+  if (first > used) return
+  const markers = [screen.addMarker(first), screen.addMarker(ybase + screen.y)]
+
+  return (rows) => {
+    const [line = -1, cursor = -1] = markers.map(({ line }) => line)
+    for (const marker of markers) marker.dispose()
+    const top = Math.max(line - (first - ybase), lastUsedLine(screen) + 1 - rows)
+    if (line < 0 || top < 0 || top > cursor) return
+    const atBottom = screen.ydisp === screen.ybase
+    const missing = top + rows - lines.length
+    for (let count = missing; count < 0; count++) lines.pop()
+    for (let count = 0; count < missing; count++) lines.push(screen.getBlankLine())
+    // A full history has lost a line for each blank one.
+    screen.ybase = lines.length - rows
+    screen.y = cursor - top
+    screen.ydisp = atBottom ? screen.ybase : Math.min(screen.ydisp, screen.ybase)
+  }
+}
+
+function normalBuffer(term: ResizableTerminal): InnerBuffer | undefined {
+  const inner = (term as { _core?: { buffers?: { normal?: Partial<InnerBuffer> } } })._core?.buffers?.normal
+  const reachable =
+    [inner?.x, inner?.y, inner?.ybase, inner?.ydisp].every((value) => typeof value === 'number') &&
+    [inner?.addMarker, inner?.getBlankLine, inner?.lines?.get].every((value) => typeof value === 'function')
+  return reachable ? (inner as InnerBuffer) : undefined
+}
