@@ -92,7 +92,7 @@ test('a server is installed with its key, and a restarted agent has both', async
   await page.reload()
   await button(page, 'Библиотека').click()
   // From the cache when the application has fetched it by itself meanwhile.
-  await page.getByText(/^Каталог .* от 2026-01-02 · 2 позиций/).waitFor()
+  await page.getByText(/^Каталог .* от 2026-01-02 · 2 позиции/).waitFor()
   await card(page, 'Проба').click()
   await button(page, 'Установить').click()
   await page.getByText('Что именно запустится').click()

@@ -46,13 +46,14 @@ export function startApplication(place: ApplicationPlace, openDesktop: OpenDeskt
   })
 
   async function start() {
-    const failures: unknown[] = []
+    const failures = new Map<string, unknown>()
     const results = await runStart(startPlan(subsystems, place, openDesktop), (step, error) => {
-      failures.push(error)
+      failures.set(step, error)
       crashLog.log('main-startup', `${step}: ${stackOf(error)}`)
     })
     if (quitting || results.get('window') === 'done') return
-    const message = failures.map(messageOf).join('\n')
+    // Others fail because of these.
+    const message = messageOf(failures.get('desktop') ?? failures.get('window'))
     const title = 'YeltoCode не запустился'
     if (shell.isOpen()) {
       const { dialogs } = shell.ui().desktop

@@ -13,6 +13,7 @@ import { platform } from '#shared/platform'
 import { removeRunLeftovers } from './run-leftovers.ts'
 import type { ApplicationPlace, Subsystems } from './subsystems.ts'
 import { startUpkeep } from './upkeep.ts'
+import { mayRemove } from './upkeep-rest.ts'
 
 /** The user may take his time over a question. */
 const limitMs = Number.POSITIVE_INFINITY
@@ -58,7 +59,12 @@ export const startPlan = (
   {
     name: 'upkeep',
     after: ['window'],
-    run: () => configuration.smoke || startUpkeep(all.flatMap(({ upkeep = [] }) => upkeep)),
+    run: () =>
+      configuration.smoke ||
+      startUpkeep(
+        all.flatMap(({ upkeep = [] }) => upkeep),
+        async () => mayRemove(yeltoPath('upkeep.json'), await stored.state.lastSetAside()),
+      ),
   },
   ...all.flatMap(({ start = [] }) => start),
 ]

@@ -4,10 +4,11 @@ import type { Step } from '#main/base/subsystem'
 const AFTER_START_MS = 60_000
 const DAY_MS = 86_400_000
 
-/** Runs the steps one after the other, soon and then daily. */
-export function startUpkeep(steps: readonly Step[]): void {
+/** Runs the steps one after the other, soon and then daily, unless `mayRemove` says no that day. */
+export function startUpkeep(steps: readonly Step[], mayRemove: () => Promise<boolean>): void {
   async function tidy() {
-    for (const { name, run } of steps) {
+    const isDue = await mayRemove().catch((error) => console.error('[upkeep]', error))
+    for (const { name, run } of isDue ? steps : []) {
       try {
         await run()
       } catch (error) {

@@ -80,6 +80,7 @@ describe('saved state', () => {
           before.filter((content) => content !== undefined),
         )
         expect(await store.loadState()).toStrictEqual({ version: 2, workspaces: [] })
+        expect(await store.lastSetAside()).toBe(1234567890123)
         return
       }
       expect(store.wasRestored()).toBe(chosen !== undefined && chosen !== FILES[0])

@@ -1,4 +1,4 @@
-import { access, copyFile, stat } from 'node:fs/promises'
+import { access, copyFile, readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord, serialQueue } from '#shared/base'
 import {
@@ -20,6 +20,8 @@ const LONGEST_SAVE_DELAY_MS = 1500
 const RETRY_MS = 10_000
 /** Removable drives keep times to two seconds: closer ones say nothing about which copy is newer. */
 const COARSE_CLOCK_MS = 2000
+
+const SET_ASIDE = /^state\.json(?:\.\w+)?\.broken-(\d+)$/
 
 const NO_ACCESS =
   'Нет доступа к сохранённым проектам. Проверьте права на папку данных и повторите загрузку; исходные файлы не изменены.'
@@ -43,6 +45,8 @@ export interface StateStore {
   onStateSaveResult(listener: SaveResultListener): void
   /** Sets the unreadable files aside, so that the next load starts empty; resolves with their new paths. */
   quarantineState(now?: number): Promise<string[]>
+  /** The time of the last file that was set aside, in this run or an earlier one; 0 when there is none. */
+  lastSetAside(): Promise<number>
   /** A load of this process had to take a copy, which may lack the last changes. */
   wasRestored(): boolean
 }
@@ -209,6 +213,11 @@ export function createStateStore(folder: string): StateStore {
         }
       }
       return moved
+    },
+
+    async lastSetAside() {
+      const times = (await readdir(folder)).map((name) => Number(SET_ASIDE.exec(name)?.[1] ?? 0))
+      return Math.max(0, ...times)
     },
 
     wasRestored: () => restored,

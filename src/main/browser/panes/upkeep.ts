@@ -24,7 +24,7 @@ export interface UpkeepDeps {
   sessionFor: SessionFor
   profiles: Pick<Profiles, 'list' | 'mayDelete' | 'forget'>
   credentials: Pick<Credentials, 'forgetProfileCredentials'>
-  owners: Pick<Owners, 'isoPartitionFree'>
+  owners: Pick<Owners, 'isProfileFree'>
 }
 
 /** The agent panes that may still want their isolated storage. */
@@ -79,9 +79,10 @@ export function createUpkeep({ panes, tabs, web, sessionFor, profiles, credentia
 
     /** The agent pane has been removed, and with it the accounts that only its isolated tabs were signed in to. */
     async purgeIsoPartition(agentPaneId: string): Promise<void> {
-      const partition = partitionFor(isoProfileId(agentPaneId))
+      const profileId = isoProfileId(agentPaneId)
+      const partition = partitionFor(profileId)
       const isStored = (await web.stored()).some(({ name }) => name === partition)
-      if (!isStored || !owners.isoPartitionFree(agentPaneId)) return
+      if (!isStored || !owners.isProfileFree(profileId)) return
       await erase(partition).catch((error) =>
         console.error('[browser] не удалось стереть данные изолированной партиции:', error),
       )
@@ -96,7 +97,7 @@ export function createUpkeep({ panes, tabs, web, sessionFor, profiles, credentia
       let erased = 0
       for (const { name, usedAt } of await web.stored()) {
         const isOrphan = name.startsWith(ISOLATED) && !kept.has(name.toLowerCase()) && Date.now() - usedAt >= ORPHAN_MS
-        if (!isOrphan) continue
+        if (!isOrphan || !owners.isProfileFree(profileIn(name))) continue
         await erase(name).then(
           () => erased++,
           (error) => console.error('[browser] не удалось убрать партицию', name, error),

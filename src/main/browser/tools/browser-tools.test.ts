@@ -286,6 +286,15 @@ test('each program gets its way to the server, and the token stays out of comman
   expect(existsSync(join(home, '.yeltocode/mcp', `${AGENT}.json`))).toBe(false)
 })
 
+test('Claude Code is asked for its options once it is there', async () => {
+  const claudeCmd = installClaude('--mcp-config <configs...>')
+  settings.adoptSaved({ ...settings.current(), claudeCmd })
+  rmSync(claudeCmd)
+  expect((await launch({ agent: 'claude' })).mcpConfig).toBeUndefined()
+  installClaude('--mcp-config <configs...>')
+  expect((await launch({ agent: 'claude' })).mcpConfig).toBeDefined()
+})
+
 test('an older Claude Code reads the project file, whose other servers stay', async () => {
   execFileSync('git', ['init', '-q', project])
   const before = JSON.stringify({ mcpServers: { mine: { command: 'x' } } })

@@ -77,7 +77,7 @@ onServer('from a folder to a web address, and back to the version before', async
   const lines = progress.flatMap(({ line }) => line?.split('\n') ?? [])
   expect(lines.filter((line) => /^(?:Собираю|Файлов|Ставлю|Отправляю|Проект:|Готово)/.test(line))).toEqual([
     'Собираю файлы проекта...',
-    'Файлов: 1, 0.0 МБ',
+    'Файлов: 1, 1 КБ',
     'Ставлю yelto-host на сервер...',
     'Отправляю проект на сервер...',
     'Проект: сайт без сервера',

@@ -1,4 +1,5 @@
-import { SESSION_STORES } from '#main/programs/sessions'
+import { existsSync } from 'node:fs'
+import { type AdapterContext, SESSION_STORES } from '#main/programs/sessions'
 import { conversationIdFor } from '#shared/programs/canon'
 import type { ConversationLink, LinkEntry, NativeSession } from '#shared/programs/conversations'
 import { agentForProvider, type ProviderId } from '#shared/programs/sessions'
@@ -6,6 +7,10 @@ import { agentForProvider, type ProviderId } from '#shared/programs/sessions'
 /** The store that the variables name; nothing for the usual one. */
 export const homeIn = (provider: ProviderId, env: Readonly<Record<string, string>> = {}): string | undefined =>
   env[SESSION_STORES[provider].homeVariable ?? '']
+
+/** A removed account has left its conversations in the usual store. */
+export const inItsHome = ({ home }: Pick<LinkEntry, 'home'>, context: AdapterContext): AdapterContext =>
+  home && existsSync(home) ? { ...context, home } : context
 
 export const entryKey = ({ provider, sessionId }: NativeSession): string => `${provider}|${sessionId}`
 

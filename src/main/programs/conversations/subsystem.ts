@@ -8,6 +8,7 @@ import { providerCommands } from '#shared/programs/sessions'
 import { createSessionLists } from './list/session-lists.ts'
 import { createPaneLinks, type PaneLinkDeps } from './panes/pane-links.ts'
 import { enrichHandoffRequest, sanitizeHandoffRequest } from './panes/request.ts'
+import { inItsHome } from './providers.ts'
 import { createLabels } from './store/labels.ts'
 import { createLinks } from './store/links.ts'
 import { createSidecars } from './store/sidecar.ts'
@@ -96,9 +97,10 @@ export function createConversations(deps: ConversationsDeps) {
     const named = new Set(panes.flatMap(({ conversationId, agentSessionId }) => [conversationId, agentSessionId]))
     await links.gcLinks({
       isWanted: (link) => named.has(link.conversationId) || link.links.some(({ sessionId }) => named.has(sessionId)),
-      locate({ provider, sessionId, cwd, home, accountId }) {
-        const place = adapters.contextFor(provider, { cwd, accountId, env: profileEnv(), cmds: config().cmds })
-        return adapters.adapterFor(provider).locate?.(sessionId, home ? { ...place, home } : place)
+      locate(entry) {
+        const { provider, sessionId, cwd, accountId } = entry
+        const usual = adapters.contextFor(provider, { cwd, accountId, env: profileEnv(), cmds: config().cmds })
+        return adapters.adapterFor(provider).locate?.(sessionId, inItsHome(entry, usual))
       },
     })
   }

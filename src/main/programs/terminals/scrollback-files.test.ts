@@ -140,9 +140,9 @@ describe('a long history', () => {
 test('old files of vanished panes go', async () => {
   vi.spyOn(console, 'log').mockReturnValue()
   mkdirSync(join(root, 'scrollback'))
-  const daysAgo = { known: 30, young: 6, old: 8 }
+  const daysAgo = { known: 30, young: 6, old: 8, 'known.ans.1.tmp': 8 }
   for (const [name, days] of Object.entries(daysAgo)) {
-    const file = join(root, 'scrollback', `${name}.ans`)
+    const file = join(root, 'scrollback', name.endsWith('.tmp') ? name : `${name}.ans`)
     writeFileSync(file, '')
     const time = Date.now() / 1000 - days * 86_400
     utimesSync(file, time, time)

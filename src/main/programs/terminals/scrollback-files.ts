@@ -143,7 +143,8 @@ export class ScrollbackFiles {
     try {
       const known = await paneIds()
       const names = await readdir(folder()).catch(() => [])
-      const orphans = names.filter((name) => name.endsWith(EXTENSION) && !known.has(name.slice(0, -EXTENSION.length)))
+      // Also what a write that was killed has left.
+      const orphans = names.filter((name) => !known.has(name.replace(EXTENSION, '')))
       const removed = await Promise.all(orphans.map((name) => removeWhenOld(join(folder(), name))))
       const count = removed.filter(Boolean).length
       if (count > 0) console.log(`[scrollback] убрано снимков сирот: ${count}`)

@@ -47,6 +47,26 @@ test.each([
   expect(desktop.dialogs.boxes).toHaveLength(questions)
 })
 
+test('what the disk does not take is told to all pages, and the user is asked before it goes with the application', async () => {
+  const quit = vi.fn()
+  const { shell, desktop, main } = await createTestShell(createSettingsInForce(), quit)
+  shell.tellUnwritten('state', 'Проекты не сохранены.')
+  shell.tellUnwritten('chats', 'Чаты не сохранены.')
+  shell.tellUnwritten('state', null)
+  expect(main.page.sent.at(-1)).toEqual(['state:save-result', 'Чаты не сохранены.'])
+  main.page.emit('closeRefused')
+  await vi.waitFor(() =>
+    expect(desktop.dialogs.boxes).toMatchObject([{ detail: expect.stringContaining('Чаты не сохранены.') }]),
+  )
+  expect(quit).not.toHaveBeenCalled()
+
+  shell.tellUnwritten('chats', null)
+  expect(main.page.sent.at(-1)).toEqual(['state:save-result', null])
+  main.page.emit('closeRefused')
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
+  expect(desktop.dialogs.boxes).toHaveLength(1)
+})
+
 test('tasks that are at work end with the application only when the user says so', async () => {
   const quit = vi.fn()
   const titles = ['Вход']

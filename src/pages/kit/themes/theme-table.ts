@@ -173,6 +173,7 @@ export const THEMES: readonly [Theme, ...Theme[]] = [
       textDim: '#c1cbcd',
       textFaint: '#b2bfc2',
       accent: '#69afe0',
+      fail: '#ff8285',
     },
   },
   {
@@ -202,6 +203,7 @@ export const THEMES: readonly [Theme, ...Theme[]] = [
       textDim: '#ced0da',
       textFaint: '#bec0ca',
       accent: '#bd93f9',
+      fail: '#ff7f82',
     },
   },
   {
@@ -231,6 +233,7 @@ export const THEMES: readonly [Theme, ...Theme[]] = [
       textDim: '#d2d6df',
       textFaint: '#c3c7d0',
       accent: '#88c0d0',
+      fail: '#ff8d8f',
     },
   },
   {
@@ -260,6 +263,7 @@ export const THEMES: readonly [Theme, ...Theme[]] = [
       textDim: '#d1c9bc',
       textFaint: '#c1bab1',
       accent: '#fe8019',
+      fail: '#ff777a',
     },
   },
   {

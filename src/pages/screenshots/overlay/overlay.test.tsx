@@ -152,7 +152,7 @@ test('who is told to press again sends to the only agent with the second press',
   shotOcr.mockResolvedValueOnce(NO_ENGINE)
   await drag(100, 100, 200, 200)
   await click('В агента')
-  expect([status(), shotSubmitToPane.mock.calls.length]).toEqual([expect.stringContaining('нажми ещё раз'), 0])
+  expect([status(), shotSubmitToPane.mock.calls.length]).toEqual([expect.stringContaining('нажмите ещё раз'), 0])
   await click('В агента')
   expect(shotSubmitToPane).toHaveBeenCalledOnce()
 })

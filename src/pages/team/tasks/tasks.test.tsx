@@ -352,7 +352,7 @@ test('usage and ports say what is known', async () => {
     }),
   ]
   await renderPage(<FollowedBoard />)
-  screen.getByText('25 токенов · ≈ $0.5000')
+  screen.getByText('25 токенов · ≈ $0,50')
   expect(isDisabled(button('web :3000 · ожидание'))).toBe(true)
   await press('api :3001 ✓')
   expect(bridge.openExternal).toHaveBeenCalledWith('http://127.0.0.1:3001')

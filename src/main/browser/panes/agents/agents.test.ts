@@ -277,6 +277,13 @@ test('the storage of an isolated tab goes with its agent’s pane, at the latest
   expect(browser.erased).toEqual(['agent-iso-anna'])
 
   const panes = [{ id: 'b', browser: { tabs: [{ url: '', agent: { paneId: 'boris' } }] } }, { id: 'anna' }]
-  await upkeep.sweepOrphanIsoPartitions({ workspaces: [{ panes }] } as unknown as LoadedState)
+  const sweep = () => upkeep.sweepOrphanIsoPartitions({ workspaces: [{ panes }] } as unknown as LoadedState)
+  // The human has looked at the tab, and goes on in it without the agent.
+  const his = tools().openTab('p', 'https://c.example/', { owner: { paneId: 'vera', isolated: true } })!
+  browser.manager.agents.owners.releaseAgentTabs('vera')
+  await sweep()
+  expect(browser.erased).toEqual(['agent-iso-anna'])
+  tools().closeTab('p', his)
+  await sweep()
   expect(browser.erased).toEqual(['agent-iso-anna', 'agent-iso-vera'])
 })

@@ -4,7 +4,7 @@ import { DEFAULT_SEARCH_URL, resolveNavigation } from '#shared/browser'
 import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, isWrittenIn, type Panes } from '../records.ts'
 import type { Reports } from '../reports.ts'
 import type { Tabs } from '../tabs.ts'
-import { isoProfileId, markOwner } from './ownership.ts'
+import { markOwner } from './ownership.ts'
 import type { AgentOwner } from './types.ts'
 
 export interface OwnersDeps {
@@ -64,10 +64,9 @@ export function createOwners({ panes, reports, tabs }: OwnersDeps) {
       for (const pane of panes.values()) release(pane, agentPaneId)
     },
 
-    isoPartitionFree(agentPaneId: string): boolean {
-      const id = isoProfileId(agentPaneId)
-      return ![...panes.values()].some((pane) => pane.tabs.some(({ profileId }) => profileId === id))
-    },
+    /** No open tab has this profile: the human may go on in one whose agent has gone. */
+    isProfileFree: (id: string): boolean =>
+      ![...panes.values()].some((pane) => pane.tabs.some(({ profileId }) => profileId === id)),
   }
 }
 

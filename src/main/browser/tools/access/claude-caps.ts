@@ -14,10 +14,12 @@ const asked = new Map<string, Promise<boolean>>()
 /** The setting may hold options after the program. */
 const PROGRAM = /^\s*(?:"([^"]+)"|'([^']+)'|(\S+))/
 
-async function probe(command: string): Promise<boolean> {
+function programIn(command: string): string | null {
   const [, double, single, plain = ''] = PROGRAM.exec(command) ?? []
-  const path = platform.findExecutable(double ?? single ?? plain, process.env)
-  if (!path) return false
+  return platform.findExecutable(double ?? single ?? plain, process.env)
+}
+
+async function probe(path: string): Promise<boolean> {
   const { size, mtimeMs } = await stat(path)
   const caps = readJsonSync<Caps>(capsFile()) ?? {}
   const known = caps[path]
@@ -30,14 +32,17 @@ async function probe(command: string): Promise<boolean> {
 }
 
 /** Whether this Claude Code takes an MCP configuration file on its command line: an unknown option would end it. */
-export function supportsMcpConfigFlag(command: string): Promise<boolean> {
-  let answer = asked.get(command)
+export async function supportsMcpConfigFlag(command: string): Promise<boolean> {
+  // The user may be about to install it.
+  const path = programIn(command)
+  if (!path) return false
+  let answer = asked.get(path)
   if (!answer) {
-    answer = probe(command).catch((error) => {
+    answer = probe(path).catch((error) => {
       console.error('[mcp-browser] возможности Claude Code неизвестны:', error)
       return false
     })
-    asked.set(command, answer)
+    asked.set(path, answer)
   }
   return answer
 }

@@ -266,6 +266,15 @@ test('an installed version whose files were changed is made whole by installing 
   }
 })
 
+test('of an extension that is installed again and again the last two versions stay', async () => {
+  const store = await open()
+  for (const version of ['1.0.0', '1.0.1', '1.0.2']) await install(store, { version })
+  const { hash, previous } = store.get('acme.calc')
+  expect(readdirSync(join(place, 'extensions/packages/acme.calc')).sort()).toEqual([hash, previous?.hash].sort())
+  await store.rollback('acme.calc')
+  expect(await store.digestOf('acme.calc')).toBe(previous?.hash)
+})
+
 test('the catalog offers only packages of its own site, and only those that its digest proves', async () => {
   const bytes = Buffer.alloc(1000, 'a')
   const server = createServer((request, response) => {

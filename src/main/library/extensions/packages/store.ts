@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { serialQueue } from '#shared/base'
 import { copyFileAtomic, PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
@@ -44,6 +44,14 @@ export async function openExtensionStore(folder: string, checks: PackageChecks):
     } finally {
       await rm(draft, { recursive: true, force: true })
     }
+  }
+
+  /** Who develops an extension installs a new version with every change. Only the last two can serve again. */
+  async function dropOldVersions({ manifest, hash, previous }: ExtensionRecord) {
+    const versions = join(folder, 'packages', manifest.id)
+    const old = (await readdir(versions)).filter((name) => name !== hash && name !== previous?.hash)
+    // One that is still in use goes with the next installation.
+    await Promise.allSettled(old.map((name) => rm(join(versions, name), { recursive: true, force: true })))
   }
 
   /** Keeps the storage as it is now, for the way back to this version. */
@@ -98,6 +106,7 @@ export async function openExtensionStore(folder: string, checks: PackageChecks):
       }
       records[id] = record
       await store.save()
+      await dropOldVersions(record)
       return record
     },
 

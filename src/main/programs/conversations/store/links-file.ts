@@ -7,8 +7,8 @@ import { copyFileAtomic, damagedFile, readTextRetry, writeTextAtomic } from '#sh
 import type { ConversationLink } from '#shared/programs/conversations'
 
 const LINKS_SCHEMA = 'yelto-session-links/1'
-/** One operation changes a link several times. */
-const SAVE_DELAY_MS = 300
+/** One operation changes a link several times, and at the start twenty panes do. */
+const SAVE_DELAY_MS = 2000
 
 /** By conversation id, in the order in which they were added. */
 export type LinkTable = Map<string, ConversationLink>
@@ -65,6 +65,7 @@ export function createLinksFile(sessionsDir: string) {
   /** Resolves when every change so far is on the disk, or has failed to get there. Never rejects. */
   function flushLinks(): Promise<void> {
     clearTimeout(timer)
+    timer = undefined
     if (!pending) return writes.settled()
     // Links are replaced and never changed, so this is the table as it is now.
     const pieces = textOf([...pending.table], pending.updatedAt)
@@ -81,8 +82,7 @@ export function createLinksFile(sessionsDir: string) {
     },
     saveLinks(table: LinkTable) {
       pending = { table, updatedAt: Date.now() }
-      clearTimeout(timer)
-      timer = setTimeout(flushLinks, SAVE_DELAY_MS)
+      timer ??= setTimeout(flushLinks, SAVE_DELAY_MS)
     },
     flushLinks,
   }

@@ -171,10 +171,7 @@ export function createLinks(sessionsDir: string, sidecars: Pick<Sidecars, 'delet
         }
         upsert(table, { conversationId, paneId: null })
       }
-      if (assign) {
-        upsert(table, { conversationId: request.conversationId, paneId: request.paneId })
-        await flushLinks()
-      }
+      if (assign) upsert(table, { conversationId: request.conversationId, paneId: request.paneId })
       return { ok: true }
     },
 
@@ -182,7 +179,6 @@ export function createLinks(sessionsDir: string, sidecars: Pick<Sidecars, 'delet
       const table = await loadLinks()
       if (table.get(conversationId)?.paneId !== paneId) return
       upsert(table, { conversationId, paneId: null })
-      await flushLinks()
     },
   }
 }

@@ -124,6 +124,20 @@ describe('links', () => {
     await vi.waitUntil(() => existsSync(path('links.json')), { timeout: 10_000 })
   })
 
+  test('twenty panes that start or end together cost one write', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const { links, path, read } = open()
+    const ids = Array.from({ length: 20 }, (_, at) => `c_${at}`)
+    const claims = ids.map((id) => links.claimSession({ conversationId: id, paneId: id, sessionId: id }, () => true))
+    await Promise.all(claims)
+    await links.releaseSession('c_0', 'c_0')
+    expect(existsSync(path('links.json'))).toBe(false)
+    vi.advanceTimersByTime(2000)
+    vi.useRealTimers()
+    await vi.waitUntil(() => existsSync(path('links.json')), { timeout: 10_000 })
+    expect(Object.values(read('links.json').conversations)).toHaveLength(20)
+  })
+
   test('the check finds files replaced and gone', async () => {
     const { links, path } = open()
     const file = path('session')

@@ -1,4 +1,4 @@
-import { appendFileSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { appendFileSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { resetClaudeSessionCache } from '#main/programs/sessions'
@@ -135,6 +135,16 @@ describe('a hand-off', () => {
     addCodexTurn(path, 'в3', 'о3')
     expect(await handTo('codex', { paneId: 'p1' })).toMatchObject({ sessionId: first.sessionId })
     expect(said(first.path)).toBe('в1 о1 в2 о2 в3 о3')
+  })
+
+  test('finds what was said on an account that has been removed since', async () => {
+    const { home, claude, handTo } = createWorld()
+    const { path = '' } = await handTo('codex', { paneId: 'p1', env: { CODEX_HOME: join(home, 'second') } })
+    addCodexTurn(path, 'в2', 'о2')
+    // The main account gets the conversations.
+    renameSync(join(home, 'second'), join(home, 'codex'))
+    expect((await handTo('claude')).error).toBeUndefined()
+    expect(said(claude.path)).toBe('в1 о1 в2 о2')
   })
 
   test('copies what only one account can read for that account alone', async () => {
@@ -321,7 +331,7 @@ test('a plan tells the losses and stores nothing', async () => {
   expect(await plan('codex')).toMatchObject({ ok: true, messages: 22, bytes: size, toolPairs: 10, truncated: false })
   expect(await plan('opencode')).toMatchObject({
     truncated: true,
-    losses: ['вызовы инструментов станут текстом — 9 пар', 'не поместилось в бюджет переноса — 2 сообщений'],
+    losses: ['вызовы инструментов станут текстом — 9 пар', 'не поместилось в бюджет переноса — 2 сообщения'],
   })
   expect(await conversations.getLink(conversationId)).toBeNull()
   rmSync(claude.path)

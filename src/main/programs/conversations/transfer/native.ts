@@ -3,7 +3,7 @@ import { profileEnv } from '#main/base/platform'
 import { type AdapterContext, type ReadOptions, SESSION_STORES } from '#main/programs/sessions'
 import { stripHandoffs } from '#shared/programs/canon'
 import type { ConversationLink, LinkEntry } from '#shared/programs/conversations'
-import { nativeOf } from '../providers.ts'
+import { inItsHome, nativeOf } from '../providers.ts'
 import type { Run } from './run.ts'
 
 export function ctxForEntry({ adapters, cfg, req }: Run, link: ConversationLink, entry: LinkEntry): AdapterContext {
@@ -16,7 +16,7 @@ export function ctxForEntry({ adapters, cfg, req }: Run, link: ConversationLink,
     // A program without a store of its own is whatever the pane runs.
     cmds: { ...cfg.cmds, ...req.providerCommands, ...(req.customCommand && { generic: req.customCommand }) },
   })
-  return entry.home ? { ...ctx, home: entry.home } : ctx
+  return inItsHome(entry, ctx)
 }
 
 /** Looks for the session's file, whatever path the entry remembers. */

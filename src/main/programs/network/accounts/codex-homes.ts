@@ -19,7 +19,7 @@ import {
 import { basename, join, resolve } from 'node:path'
 import { codexHome } from '#main/base/platform'
 import { serialQueue } from '#shared/base'
-import { PRIVATE_FILE, PRIVATE_FOLDER, pathKey } from '#shared/platform'
+import { copyFileAtomic, isMissing, PRIVATE_FILE, PRIVATE_FOLDER, pathKey } from '#shared/platform'
 
 /** Settings and their profiles, instructions, hooks, logins to servers, approved commands and what extends the program. */
 const SETUP =
@@ -103,8 +103,8 @@ async function moveFiles(from: string, to: string): Promise<number> {
     if (entry.isDirectory()) moved += await moveFiles(source, target)
     else if (!(await found(target))) {
       await mkdir(to, { recursive: true, mode: PRIVATE_FOLDER })
-      // The homes may lie on different disks.
-      await rename(source, target).catch(() => copyFile(source, target).then(() => rm(source)))
+      // The homes may lie on different disks. Half a copy on a full one would pass for the conversation.
+      await rename(source, target).catch(() => copyFileAtomic(source, target).then(() => rm(source)))
       moved++
     }
   }
@@ -113,10 +113,14 @@ async function moveFiles(from: string, to: string): Promise<number> {
 
 const SESSIONS = ['sessions', 'archived_sessions']
 
+/** Also when that cannot be seen. */
 export async function holdsConversations(home: string): Promise<boolean> {
-  const inFolder = (name: string) => readdir(join(home, name), { recursive: true, withFileTypes: true })
-  const entries = await Promise.all(SESSIONS.map((name) => inFolder(name).catch(() => []))) // it never had any
-  return entries.flat().some((entry) => !entry.isDirectory())
+  const hasFiles = (name: string) =>
+    readdir(join(home, name), { recursive: true, withFileTypes: true }).then(
+      (entries) => entries.some((entry) => !entry.isDirectory()),
+      (error) => !isMissing(error),
+    )
+  return (await Promise.all(SESSIONS.map(hasFiles))).includes(true)
 }
 
 /** Takes the conversations of an account that is no longer there into the main one. */

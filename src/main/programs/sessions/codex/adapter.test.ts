@@ -183,7 +183,7 @@ describe('writing', () => {
     expect(kindsOf(lines.slice(1))).toEqual(['user_message', 'user', 'reasoning'])
     expect(lines[3]).toEqual({ ...own[2], timestamp: lines[0].timestamp })
     const rebuilt = await create({ session, options: { rawFirst: false } })
-    expect([rebuilt.lines.length, rebuilt.warnings[0]]).toEqual([3, 'рассуждения не переносятся: 1 блоков'])
+    expect([rebuilt.lines.length, rebuilt.warnings[0]]).toEqual([3, 'рассуждения не переносятся: 1 блок'])
   })
 
   const append = ({ ctx }: ReturnType<typeof createStore>) =>

@@ -85,7 +85,7 @@ test('the built-in catalog has the items that the tabs promise', () => {
     20,
     undefined,
   ])
-  expect(sourceNote(BUILT_IN)).toBe('Каталог из сборки (офлайн-снимок) от 2026-08-06 · 44 позиций')
+  expect(sourceNote(BUILT_IN)).toBe('Каталог из сборки (офлайн-снимок) от 2026-08-06 · 44 позиции')
 })
 
 const reply = (version: string, more: Partial<CatalogReply> = {}): CatalogReply => ({
@@ -114,7 +114,7 @@ test('the catalog is read part by part, kept while its version holds, and read a
   expect(catalogList).toHaveBeenCalledTimes(1)
 
   const failed = await loadCatalog(true)
-  expect(sourceNote(failed)).toBe('Каталог с сервера от 2026-01-02 · 2 позиций · обновить не удалось: нет сети')
+  expect(sourceNote(failed)).toBe('Каталог с сервера от 2026-01-02 · 2 позиции · обновить не удалось: нет сети')
   await loadCatalog()
   expect(catalogList).toHaveBeenCalledTimes(2)
 })

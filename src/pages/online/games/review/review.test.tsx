@@ -99,7 +99,7 @@ test('the list tells how each game went, and narrows down', async () => {
   const page = await renderPage(<GameHistory />)
   expect(rows()[0]).toMatch(/^Бот · средний1000Шахматы · с ботомПоражениеМат−10.+2 хода$/)
   expect(rows()[1]).toContain('без рейтинга')
-  expect(page.textContent).toContain('2партий0 побед · 0%1 ничьих1 поражений')
+  expect(page.textContent).toContain('2партии0 побед · 0%1 ничья1 поражение')
   await click('radio', 'Ничьи')
   expect(rows()).toHaveLength(1)
   await click('radio', 'Шахматы')
