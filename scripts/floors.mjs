@@ -177,6 +177,7 @@ export const FLOORS = {
     'window/dialogs',
     'window/profiles',
     'browser',
+    'programs/markdown',
     'programs/settings',
     'programs/terminals',
     'programs/harness',

@@ -8,14 +8,18 @@ import {
   copyFileSync,
   cpSync,
   existsSync,
+  lstatSync,
   mkdirSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { uptime } from 'node:os'
 import { basename, delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -27,6 +31,9 @@ const DIST = join(root, 'dist')
 const BUILD_STAMP = join(DIST, '.built-from')
 /** What runs has files of its own: `running/<modules>/<build>`, and later also `running/<modules>/node_modules`. */
 const RUNNING = join(root, 'running')
+/** A link to the number of the process that changes modules, build or copies. */
+const TURN = join(RUNNING, 'turn')
+const TURN_POLL_MS = 200
 const BUILD_INPUTS = ['src', 'assets', 'scripts/build.mjs', 'package-lock.json']
 
 function run(command, args, { cwd = root, env = process.env } = {}) {
@@ -41,12 +48,75 @@ const shortDigest = (text) => createHash('sha256').update(text).digest('hex').sl
 /** Where the copies lie that run with the modules installed now. */
 const runningWithModules = () => join(RUNNING, shortDigest(readOr(MODULES_STAMP, '')))
 
+function isAlive(pid) {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return error.code === 'EPERM'
+  }
+}
+
+function takeTurn() {
+  try {
+    // A link is there with its content, or not at all.
+    symlinkSync(String(process.pid), TURN, 'junction')
+    return true
+  } catch (error) {
+    if (error.code !== 'EEXIST') throw error
+  }
+  try {
+    const pid = Number(basename(readlinkSync(TURN)))
+    const isOfThisBoot = lstatSync(TURN).mtimeMs > Date.now() - uptime() * 1000
+    if (pid === process.pid || !isOfThisBoot || !isAlive(pid)) rmSync(TURN, { force: true })
+  } catch (error) {
+    if (error.code !== 'ENOENT') throw error // it has just been given back
+  }
+  return false
+}
+
+/** Two starts at once would install, build and tidy up into each other. */
+function inTurn(work) {
+  mkdirSync(RUNNING, { recursive: true })
+  for (let tries = 0; !takeTurn(); tries++) {
+    if (tries === 1) console.log('Waiting for another start…')
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, TURN_POLL_MS)
+  }
+  try {
+    return work()
+  } finally {
+    rmSync(TURN, { force: true })
+  }
+}
+
+/** `isReady` is asked again in the turn: whoever had the last one may have done the work. */
+function ensure(isReady, work) {
+  if (!isReady()) inTurn(() => isReady() || work())
+}
+
+/** Older ones fail in the middle of the set-up, with errors that don't tell the reason. */
+function ensureNode() {
+  const needed = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).engines?.node.replace('>=', '') ?? '0.0'
+  const [[major, minor], [least, leastMinor]] = [process.versions.node, needed].map((text) =>
+    text.split('.').map(Number),
+  )
+  if (major > least || (major === least && minor >= leastMinor)) return
+  throw new Error(`Please install Node.js ${needed} or newer: this is ${process.version}`)
+}
+
 export function ensureModules() {
+  ensureNode()
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .update(process.version)
     .digest('hex')
-  if (readOr(MODULES_STAMP, '') === wanted) return
+  ensure(
+    () => readOr(MODULES_STAMP, '') === wanted,
+    () => installModules(wanted),
+  )
+}
+
+function installModules(wanted) {
   console.log('Installing Node modules…')
   // Beside the old ones, which are exchanged at once: an application that runs goes on loading from them.
   clearCopies()
@@ -131,13 +201,18 @@ function newest(path) {
   return `${latest}:${count}`
 }
 
+const buildInputs = () => BUILD_INPUTS.map((input) => newest(join(root, input))).join('\n')
+
 export function ensureBuild() {
-  const wanted = BUILD_INPUTS.map((input) => newest(join(root, input))).join('\n')
-  if (readOr(BUILD_STAMP, '') === wanted) return
+  ensure(() => readOr(BUILD_STAMP, '') === buildInputs(), build)
+}
+
+function build() {
   console.log('Building…')
+  const inputs = buildInputs()
   // In a process of its own: the bundler changes its environment, which the application would hand on to every shell.
   run(process.execPath, [join(root, 'scripts', 'build.mjs')])
-  writeFileSync(BUILD_STAMP, wanted)
+  writeFileSync(BUILD_STAMP, inputs)
 }
 
 /** The command lines of all processes. */
@@ -161,7 +236,12 @@ function commandLines() {
   return stdout.split('\n')
 }
 
-const foldersIn = (folder) => (existsSync(folder) ? readdirSync(folder).map((name) => join(folder, name)) : [])
+const foldersIn = (folder) =>
+  existsSync(folder)
+    ? readdirSync(folder, { withFileTypes: true }).flatMap((entry) =>
+        entry.isDirectory() ? join(folder, entry.name) : [],
+      )
+    : []
 
 const isModules = (folder) => basename(folder) === 'node_modules'
 
@@ -179,15 +259,29 @@ function clearCopies(kept) {
   }
 }
 
+function makeCopy(copy) {
+  clearCopies(copy)
+  if (existsSync(copy)) return
+  const draft = `${copy}.new`
+  try {
+    cpSync(DIST, draft, { recursive: true })
+    renameSync(draft, copy)
+  } catch (error) {
+    rmSync(draft, { recursive: true, force: true })
+    throw error
+  }
+}
+
 /**
  * The build to start: a copy, so that the next build leaves a running application the files that it has yet to load.
  */
 export function copyToRun() {
   const copy = join(runningWithModules(), shortDigest(readFileSync(BUILD_STAMP)))
-  clearCopies(copy)
-  if (existsSync(copy)) return copy
-  const draft = `${copy}.${process.pid}`
-  cpSync(DIST, draft, { recursive: true })
-  renameSync(draft, copy)
-  return copy
+  try {
+    inTurn(() => makeCopy(copy))
+  } catch (error) {
+    // The checkout is read-only, or the disk is full. The build itself runs as well, as long as none replaces it.
+    console.error(`No copy of the build: ${error.message}`)
+  }
+  return existsSync(copy) ? copy : DIST
 }

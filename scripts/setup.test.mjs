@@ -88,3 +88,24 @@ test.skipIf(process.platform === 'win32')(
     expect(copies).toEqual([[expect.any(String)]])
   },
 )
+
+test.skipIf(process.platform === 'win32')('starts at the same time set up one after the other', async () => {
+  const { update, start } = checkout()
+  update('one', '1')
+  const both = await Promise.all([start(), start()])
+  update('two', '2')
+  const next = await Promise.all([start(), start()])
+  expect(await Promise.all([...both, ...next].map(({ useAll }) => useAll()))).toEqual([
+    ...['one 1', 'one 1'],
+    ...['two 2', 'two 2'],
+  ])
+})
+
+test.skipIf(process.platform === 'win32')('a checkout that takes no copy runs the build itself', async () => {
+  const { root, update, start } = checkout()
+  update('one', '1')
+  await (await start()).useAll()
+  rmSync(join(root, 'running'), { recursive: true })
+  writeFileSync(join(root, 'running'), '')
+  expect(await (await start()).useAll()).toBe('one 1')
+})

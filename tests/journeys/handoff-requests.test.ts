@@ -54,7 +54,7 @@ test('a conversation goes from Claude Code to Codex, is one row, is copied, and 
     code: 'busy',
   })
   const plan = await page.evaluate(() => yelto.sessionPlan({ to: 'codex', paneId: 'p1' }))
-  expect(plan).toMatchObject({ ok: true, messages: 4, losses: ['вызовы инструментов станут текстом — 1 пар'] })
+  expect(plan).toMatchObject({ ok: true, messages: 4, losses: ['вызовы инструментов станут текстом — 1 пара'] })
   const moved = await handOff(page, { to: 'codex', paneId: 'p1' })
   expect(storedLink()).toMatchObject({ head: { provider: 'codex' }, handoffs: [{ mode: 'native' }] })
   expect(moved.path).toContain(user.path('.codex/sessions'))

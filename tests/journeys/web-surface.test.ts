@@ -40,6 +40,7 @@ let view: WebView
 let site = ''
 
 const server = createServer(({ url = '' }, response) => {
+  if (url === '/silence') return
   response.setHeader('content-type', 'text/html; charset=utf-8')
   response.end(`<!doctype html>${STYLE}<body>${new URL(url, site).searchParams.get('html')}`)
 })
@@ -136,6 +137,19 @@ async function click(row: number, button = 1, x = 20) {
   await pointAt(row, x)
   await xdotool('click', button)
 }
+
+test('until its first page comes, a view is no white sheet', async () => {
+  view = partition.createView(HANDLERS)
+  const asked = new Promise((done) => server.once('request', done))
+  view.load(`${site}/silence`)
+  view.surface.mount(window)
+  view.surface.setBounds(HOLE)
+  await asked
+  const frame = application.locator('iframe')
+  expect([await frame.isVisible(), await view.surface.capture()]).toEqual([false, undefined])
+  view.load(address(''))
+  await soon(async () => expect(await frame.isVisible()).toBe(true))
+})
 
 test('typing, selecting and the clipboard work in the page, and the application hears no key', async () => {
   await show('<input id=a><textarea id=b></textarea><button onclick="navigator.clipboard.writeText(\'с кнопки\')">')

@@ -25,7 +25,7 @@ it('a browser that does not leave its folder is ended, and so are its helpers', 
   noteBrowser(folder, browser.pid!)
   // The browser's output stays open as long as the helper has it.
   const closed = once(browser, 'close')
-  await freeDataFolder(folder)
+  await freeDataFolder(folder, 100)
   expect(await closed).toEqual([null, 'SIGKILL'])
 })
 

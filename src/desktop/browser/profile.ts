@@ -6,8 +6,13 @@ import { isFolderHeld } from '../system/instance-lock.ts'
 import { type Holder, holderOf, isAlive, readHolder } from './holder.ts'
 import { prepareProfile } from './preferences.ts'
 
-/** How long a browser that lost its main process gets to leave the data folder by itself. */
-const LEAVE_TIMEOUT_MS = 1000
+/**
+ * How long a browser that lost its main process gets to leave the data folder by itself. It writes down meanwhile what
+ * pages have stored, such as a message that no chat has taken yet; on a busy machine that takes seconds.
+ */
+const LEAVE_TIMEOUT_MS = 10_000
+/** For what is left of one that has ended. */
+const HELPERS_TIMEOUT_MS = 1000
 const LEAVE_POLL_MS = 20
 
 export const browserFolder = (userData: string) => join(userData, 'browser')
@@ -36,8 +41,8 @@ function signal(target: number, name: 'SIGKILL' | 0): boolean {
 /** The browser leads a process group. Its helpers in it outlive it for a moment, and write their caches meanwhile. */
 const isAtWork = (browser: Holder) => isAlive(browser) || (!signal(browser.pid, 0) && signal(-browser.pid, 0))
 
-async function hasEnded(browser: Holder): Promise<boolean> {
-  const until = Date.now() + LEAVE_TIMEOUT_MS
+async function hasEnded(browser: Holder, timeoutMs: number): Promise<boolean> {
+  const until = Date.now() + timeoutMs
   while (isAtWork(browser)) {
     if (Date.now() > until) return false
     await sleep(LEAVE_POLL_MS)
@@ -54,15 +59,15 @@ export function killBrowser(pid: number) {
  * A browser that outlived its main process still holds the data folder: a new one would hand its windows
  * over to it and end.
  */
-export async function freeDataFolder(dataFolder: string) {
+export async function freeDataFolder(dataFolder: string, leaveMs = LEAVE_TIMEOUT_MS) {
   const holder = readHolder(noteIn(dataFolder))
   // Without a start time the pid may by now belong to any program.
   if (holder?.startedAt) {
     // So may the id of a group whose leader is gone: that is waited for, never killed.
     const ours = isAlive(holder)
-    if (!(await hasEnded(holder)) && ours) {
+    if (!(await hasEnded(holder, ours ? leaveMs : HELPERS_TIMEOUT_MS)) && ours) {
       killBrowser(holder.pid)
-      await hasEnded(holder)
+      await hasEnded(holder, HELPERS_TIMEOUT_MS)
     }
   }
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])

@@ -60,6 +60,7 @@ export function followNavigation(
   /** The addresses of the main frame's loads that are under way, by request. */
   const loads = new Map<string, string>()
   let url = ''
+  let hasDocument = false
   let neighbours: Partial<Record<Way, Protocol.Page.NavigationEntry>> = {}
   let readPlanned = false
   let underWay = false
@@ -135,6 +136,7 @@ export function followNavigation(
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== mainFrameId) return
     url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '')
+    hasDocument = !frame.unreachableUrl
     // What fails from here on leaves a page that was cut short, not an error page.
     loads.delete(frame.loaderId)
     arrive()
@@ -175,6 +177,8 @@ export function followNavigation(
     url: () => url,
     /** Another document is being fetched; the page answers nothing until it has come. */
     isUnderWay: () => underWay,
+    /** So far there is only the blank page of the beginning, or the engine's own page about a failure. */
+    isFirstUnderWay: () => underWay && !hasDocument,
     can: (way: Way) => neighbours[way] !== undefined,
     async go(way: Way) {
       // What was read last may be one page old, and would lead past the one before.

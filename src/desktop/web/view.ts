@@ -42,6 +42,8 @@ export interface EngineView extends Omit<WebView, 'surface' | 'openDevTools'> {
   readonly frames: Frames
   /** Runs the job once the page is prepared, in the order of the calls. A failure means that the page has gone. */
   withPage(job: (page: LivePage) => unknown): void
+  /** What it is to show is still on its way: until then the engine paints a white sheet. */
+  isBlank(): boolean
   /** A shown page is painted, has the focus and runs at full speed. */
   setShown(shown: boolean): void
   /** The page waits for an answer of the human, and the engine drops all input. */
@@ -102,6 +104,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
   let onDropping = () => {}
   let pressedAt = Number.NEGATIVE_INFINITY
   const isAsked = (withinMs = ASKED_MS) => performance.now() - pressedAt < withinMs
+  let isCalled = false
   let closed = false
   let crashed = false
   let shown = false
@@ -337,8 +340,11 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
       withPage(({ process, targetId }) => process.setFront(targetId, shown))
     },
 
-    load: (url) =>
-      WEB_ADDRESS.test(url) ? leave(() => navigation?.load(url)) : events.emit('external', url, isAsked()),
+    load(url) {
+      if (!WEB_ADDRESS.test(url)) return events.emit('external', url, isAsked())
+      isCalled = true
+      leave(() => navigation?.load(url))
+    },
     post(url, fields) {
       form = { url: new URL(url).href, body: new URLSearchParams(fields).toString() }
       view.load(form.url)
@@ -350,6 +356,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     close: () => view.end('owner'),
 
     url: () => navigation?.url() ?? '',
+    isBlank: () => (isCalled && !view.url()) || navigation?.isFirstUnderWay() === true,
     canGoBack: () => navigation?.can('back') ?? false,
     canGoForward: () => navigation?.can('forward') ?? false,
     isClosed: () => closed,

@@ -190,7 +190,7 @@ test('a hidden notice comes back only when it is set anew', async () => {
 
 test.each([
   [-105, 'ERR_NAME_NOT_RESOLVED', 'Сервера с таким именем нет.ERR_NAME_NOT_RESOLVED'],
-  [-324, 'ERR_EMPTY_RESPONSE', 'ERR_EMPTY_RESPONSE'],
+  [-2, 'ERR_CONTENT_DECODING_FAILED', 'ERR_CONTENT_DECODING_FAILED'],
   [-2, '', 'Ошибка -2'],
 ])('the failure %i is told in words where there are some', async (code, description, told) => {
   await draw(view())

@@ -34,7 +34,9 @@ export function Chooser({ view }: { view: ChooserView }) {
   const [selectedPath, setSelectedPath] = useState<string>()
   const [showsHidden, setShowsHidden] = useState(false)
   const [name, setName] = useState(view.saveName)
-  const [creating, setCreating] = useState(false)
+  /** Its name, while the user makes one. */
+  const [newFolder, setNewFolder] = useState<string>()
+  const [newFolderError, setNewFolderError] = useState('')
   const list = useRef<HTMLDivElement>(null)
   const lastOpening = useRef(0)
 
@@ -45,9 +47,27 @@ export function Chooser({ view }: { view: ChooserView }) {
   const selected = entries.findIndex(({ path }) => path === selectedPath)
   const entry = entries[selected]
   const edited = typed !== listing.folder
+  /** He has typed a name and means this folder, whether he presses "create" first or not. */
+  const isNaming = !entry && !edited && Boolean(newFolder?.trim())
   const canChoose = name?.trim() !== '' && (entry !== undefined || edited || (view.folders && !listing.error))
 
+  function lacking(): string {
+    if (name?.trim() === '') return 'Сначала введите имя файла'
+    return view.folders ? 'Эту папку не удалось открыть' : 'Сначала выберите файл'
+  }
+
   useEffect(() => list.current?.focus(), [])
+
+  function nameFolder(text: string | undefined) {
+    setNewFolder(text)
+    setNewFolderError('')
+  }
+
+  async function createFolder(): Promise<string | undefined> {
+    const made = await call('create', listing.folder, newFolder?.trim() ?? '')
+    if ('path' in made) return made.path
+    setNewFolderError(made.error)
+  }
 
   /** The folder that is shown now, if it could be read. `select`: the path of the row to stand on. */
   async function open(path: string, select?: string): Promise<string | undefined> {
@@ -59,7 +79,7 @@ export function Chooser({ view }: { view: ChooserView }) {
     setListing(found)
     setTyped(found.folder)
     setSelectedPath(select)
-    setCreating(false)
+    nameFolder(undefined)
     if (found.entries.some((each) => each.path === select && isHidden(each))) setShowsHidden(true)
     if (found.error) return
     list.current?.scrollTo({ top: 0 })
@@ -73,6 +93,10 @@ export function Chooser({ view }: { view: ChooserView }) {
 
   async function choose() {
     if (!canChoose) return
+    if (isNaming) {
+      const path = await createFolder()
+      return path && close({ text: path, name: name?.trim() })
+    }
     if (entry?.folder && !view.folders) await open(entry.path)
     else if (entry || !edited) close({ text: entry?.path ?? listing.folder, name: name?.trim() })
     else {
@@ -115,19 +139,27 @@ export function Chooser({ view }: { view: ChooserView }) {
             icon="plus"
             kind="quiet"
             disabled={Boolean(listing.error) && 'Эту папку не удалось открыть'}
-            onClick={() => setCreating(true)}
+            onClick={() => {
+              setSelectedPath(undefined)
+              nameFolder('')
+            }}
           >
             Новая папка
           </Button>
         )}
       </header>
       <section>
-        {creating && (
+        {newFolder !== undefined && (
           <NewFolder
-            inside={listing.folder}
-            onCreated={(path) => open(listing.folder, path)}
+            name={newFolder}
+            error={newFolderError}
+            onName={nameFolder}
+            onCreate={async () => {
+              const path = await createFolder()
+              if (path) void open(listing.folder, path)
+            }}
             onCancel={() => {
-              setCreating(false)
+              nameFolder(undefined)
               list.current?.focus()
             }}
           />
@@ -148,19 +180,13 @@ export function Chooser({ view }: { view: ChooserView }) {
         <Toggle label="Показывать скрытые" checked={showsHidden} onChange={setShowsHidden} />
         {name === undefined ? (
           <span className="chooser-choice">
-            <bdi>{view.folders ? canChoose && (entry?.path ?? typed) : view.filterName}</bdi>
+            <bdi>{view.folders ? canChoose && (isNaming ? newFolder : (entry?.path ?? typed)) : view.filterName}</bdi>
           </span>
         ) : (
           <TextInput className="chooser-name" label="Имя файла" value={name} onChange={setName} onEnter={choose} />
         )}
         <Button onClick={() => close({})}>Отмена</Button>
-        <Button
-          kind="primary"
-          disabled={
-            !canChoose && (name === undefined || name.trim() ? 'Сначала выберите файл' : 'Сначала введите имя файла')
-          }
-          onClick={choose}
-        >
+        <Button kind="primary" disabled={!canChoose && lacking()} onClick={choose}>
           {name !== undefined ? 'Сохранить' : view.folders ? 'Выбрать папку' : 'Открыть'}
         </Button>
       </footer>

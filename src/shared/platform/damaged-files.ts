@@ -1,4 +1,4 @@
-import { constants, copyFileSync, readFileSync, statSync } from 'node:fs'
+import { copyFileSync, existsSync, statSync } from 'node:fs'
 
 /** A stored file that could not be read, or that nobody can make sense of. */
 export interface DamagedFile {
@@ -20,20 +20,18 @@ function report(key: string, file: DamagedFile): void {
 
 /**
  * For whoever reads a stored file that makes no sense. The next save takes its place, so a copy stays beside it, and the
- * user is told. False when there is no copy, as on a full disk.
+ * user is told: once, not at every start until something is saved. False when there is no copy, as on a full disk.
  */
 export function damagedFile(path: string, left: DamagedFile['left'] = 'nothing'): boolean {
   try {
     // Named by the time of the damage: the next reader finds it kept.
     const copy = `${path}.broken-${Math.round(statSync(path).mtimeMs)}`
-    if (found.has(copy)) return true
-    report(copy, { path, left })
+    if (existsSync(copy)) return true
+    if (!found.has(copy)) report(copy, { path, left })
     console.error(`[files] ${path} повреждён, вместо него: ${left}`)
-    // An empty file, or one of zeros as a power failure leaves it, has nothing to keep.
-    if (/[^\0\s]/.test(readFileSync(path, 'latin1'))) copyFileSync(path, copy, constants.COPYFILE_EXCL)
+    copyFileSync(path, copy)
     return true
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return true
     console.error('[files]', error)
     return false
   }

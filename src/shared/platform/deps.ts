@@ -19,10 +19,11 @@ export function decodeOutput(bytes: Uint8Array, isWindows: boolean): string {
 }
 
 function run(file: string, args: readonly string[], options: RunOptions = {}): Promise<string> {
-  const { timeoutMs = RUN_MS, env = process.env, ownSession = false } = options
+  const { timeoutMs = RUN_MS, env = process.env, cwd, ownSession = false } = options
   return new Promise((resolve) => {
     const child = spawn(file, args, {
       env,
+      cwd,
       detached: ownSession,
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'ignore'],

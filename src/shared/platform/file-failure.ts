@@ -26,7 +26,8 @@ function causeOf(error: unknown): unknown {
   const { code, syscall, path } = error as NodeJS.ErrnoException
   if (code !== 'ENOENT' || syscall !== 'mkdir' || !path) return error
   let missing = path
-  while (!existsSync(dirname(missing))) missing = dirname(missing)
+  // A drive that isn't there has no parent.
+  while (!existsSync(dirname(missing)) && dirname(missing) !== missing) missing = dirname(missing)
   try {
     mkdirSync(missing)
     rmdirSync(missing)

@@ -175,3 +175,21 @@ test.skipIf(!canMount)('a full disk leaves the old file and its copy whole', asy
     spawnSync('umount', [folder])
   }
 })
+
+test.each(['{"half', ''])('a damaged file is told once, not at every start: %j', async (text) => {
+  await writeJsonAtomic(path, {})
+  writeFileSync(path, text)
+  const told = async () => {
+    vi.resetModules()
+    const { onDamagedFile, readWithBackup } = await import('./index.ts')
+    const files: string[] = []
+    onDamagedFile((file) => files.push(file.path))
+    for (const _twice of [1, 2]) await readWithBackup(path)
+    return files
+  }
+  expect(await told()).toEqual([path])
+  expect(await told()).toEqual([])
+  writeFileSync(path, `${text} once more`)
+  utimesSync(path, 1, 1)
+  expect(await told()).toEqual([path])
+})

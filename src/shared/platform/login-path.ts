@@ -3,6 +3,9 @@ const MARKER = '__YELTO_PATH__='
 /** Starts on a line of its own, also after a greeting that ended without one. */
 export const PRINT_PATH = `printf '\\n%s%s\\n' '${MARKER}' "$PATH"`
 
+/** Printed behind an answer: a shell that could not be asked says nothing either. */
+export const ANSWERED = '__YELTO_ANSWERED__'
+
 /** The PATH that the line has printed; '' when it has not. */
 export function loginPath(output: string): string {
   const last = output

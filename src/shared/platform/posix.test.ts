@@ -94,6 +94,27 @@ describe.runIf(process.platform === 'linux')('real processes', { timeout: PATIEN
     }
   })
 
+  test('the shell tells its aliases, functions and the programs of a project; one that fails tells nothing', async () => {
+    const home = await mkdtemp(join(tmpdir(), 'shell-'))
+    try {
+      mkdirSync(join(home, 'project/bin'), { recursive: true })
+      writeFileSync(join(home, 'project/bin/opencode'), '#!/bin/sh\n', { mode: 0o755 })
+      const profile = 'echo claude is welcome; alias codex="npx codex"; gemini() { :; }; PATH="$PWD/bin:$PATH"\n'
+      writeFileSync(join(home, '.bash_profile'), profile)
+      writeFileSync(join(home, 'broken'), '#!/bin/sh\necho "unknown option: -ilc"\n', { mode: 0o755 })
+      const shell = createMacPlatform(
+        { env: { HOME: home, SHELL: '/bin/bash', PATH: '/usr/bin' }, run: patientRun },
+        'linux',
+      )
+      const names = ['codex', 'gemini', 'opencode', 'kimi']
+      expect(await shell.shellCommands(names)).toEqual(['codex', 'gemini'])
+      expect(await shell.shellCommands(names, { cwd: join(home, 'project') })).toEqual(['codex', 'gemini', 'opencode'])
+      expect(await shell.shellCommands(names, { shell: join(home, 'broken') })).toBeUndefined()
+    } finally {
+      await rm(home, { recursive: true, force: true })
+    }
+  })
+
   test.each([
     ['its output', 'echo да', 'да\n', 2 * PATIENCE_MS],
     ['nothing after a failure', 'echo x; exit 1', '', 2 * PATIENCE_MS],

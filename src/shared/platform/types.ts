@@ -4,6 +4,7 @@ export interface RunOptions {
   /** 5000 when not given */
   timeoutMs?: number
   env?: Environment
+  cwd?: string
   /** starts the program away from our terminal: an interactive shell would otherwise stop itself or us */
   ownSession?: boolean
 }
@@ -61,6 +62,13 @@ export interface RunningProcess {
   name: string
 }
 
+/** Where the user's shells may know other commands than elsewhere. */
+export interface ShellPlace {
+  /** The one that he has chosen in place of the system's. */
+  shell?: string
+  cwd?: string
+}
+
 export type UsbmuxEndpoint = { path: string } | { host: string; port: number }
 
 export interface LocateOptions {
@@ -83,8 +91,8 @@ export interface Platform {
   readonly isMac: boolean
   /** Completes PATH (and LANG) of this process; called again, with what was installed meanwhile. */
   prepareEnvironment(): Promise<void>
-  /** Which of these commands the user's shells know as aliases or functions, though no such file is on the PATH. */
-  shellCommands(names: readonly string[]): Promise<string[]>
+  /** Which of these commands the user's shell can start, by whatever it knows them; nothing when it doesn't answer. */
+  shellCommands(names: readonly string[], place?: ShellPlace): Promise<string[] | undefined>
   /** The user's shells find this program by its name, as far as that is known. */
   shellsFind(name: string): boolean
   /** Known once the environment is prepared: there the user's shells find the project's programs too, perhaps first. */

@@ -61,6 +61,23 @@ test.each([
   expect(windows(files).findExecutable(name, env)).toBe(expected)
 })
 
+test.each([
+  ['', 'powershell.exe', ['claude', 'codex']],
+  ['C:\\Windows\\System32\\cmd.exe', 'powershell.exe', ['claude', 'codex']],
+  ['C:\\Program Files\\PowerShell\\7\\pwsh.exe', 'C:\\Program Files\\PowerShell\\7\\pwsh.exe', ['claude', 'codex']],
+  // They have programs of their own, which Windows doesn't know.
+  ['wsl.exe', undefined, undefined],
+  ['C:\\Program Files\\Git\\bin\\bash.exe', undefined, undefined],
+])('of the commands that the shell %j knows tells %s', async (shell, asked, known) => {
+  const run = vi.fn(async (_file: string, args: readonly string[]) => {
+    const [end] = args.at(-1)?.match(/\w+(?='$)/) ?? []
+    return `claude\r\nCodex.ps1\r\n${end}\r\n`
+  })
+  expect(await windows([], { run }).shellCommands(['claude', 'codex', 'kimi'], { shell })).toEqual(known)
+  expect(run.mock.calls[0]?.[0]).toBe(asked)
+  expect(await windows([]).shellCommands(['claude'])).toBeUndefined()
+})
+
 test('locate prefers what the system can start, then looks where installers put things', async () => {
   const listed = windows([], { run: async () => 'C:\\npm\\claude\r\nC:\\npm\\claude.cmd\r\n' })
   expect(await listed.locate('claude')).toBe('C:\\npm\\claude.cmd')

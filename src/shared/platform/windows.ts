@@ -2,6 +2,7 @@ import { win32 } from 'node:path'
 import { defaultDeps } from './deps.ts'
 import { isPid, linesOf, pickEnv } from './environment.ts'
 import { EXECUTABLE_EXTS } from './executables.ts'
+import { ANSWERED } from './login-path.ts'
 import { WINDOWS_PROMPTS } from './prompt-patterns.ts'
 import type { Environment, Platform, PlatformDeps, ProcessRow } from './types.ts'
 import { nameLooksLikeVpn } from './vpn-names.ts'
@@ -108,12 +109,19 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
     shellsSearchWorkingFolder: () => false,
     shellsFind: () => true,
 
-    async shellCommands(names) {
+    async shellCommands(names, { shell = '' } = {}) {
+      const file = shell.trim() || 'powershell.exe'
+      const kind = win32.basename(file.toLowerCase(), '.exe')
+      // Bash and the Linux within Windows have programs of their own.
+      if (!['cmd', 'powershell', 'pwsh'].includes(kind)) return undefined
       const list = names.map((name) => `'${name}'`).join(',')
       // With the user's profile, which defines them.
-      const command = `Get-Command ${list} -ErrorAction SilentlyContinue | ForEach-Object Name`
-      const known = linesOf(await run('powershell.exe', ['-NoLogo', '-NonInteractive', '-Command', command]))
-      return names.filter((name) => known.includes(name))
+      const command = `Get-Command ${list} -ErrorAction SilentlyContinue | ForEach-Object Name; '${ANSWERED}'`
+      const asked = kind === 'cmd' ? 'powershell.exe' : file
+      const lines = linesOf(await run(asked, ['-NoLogo', '-NonInteractive', '-Command', command]))
+      if (!lines.includes(ANSWERED)) return undefined
+      // Files come with their extensions.
+      return names.filter((name) => lines.some((line) => win32.parse(line.toLowerCase()).name === name))
     },
 
     async prepareEnvironment() {

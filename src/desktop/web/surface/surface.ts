@@ -92,7 +92,7 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
     const place = mounted && visible && bounds?.width && bounds.height ? bounds : undefined
     view.setShown(place !== undefined)
     pictures.setStreaming(place !== undefined)
-    void mounted?.display.call('place', place && scaled(place, 1 / pageZoom()))
+    void mounted?.display.call('place', place && !view.isBlank() ? scaled(place, 1 / pageZoom()) : undefined)
   }
 
   function takeMouse(mouse: MouseInput) {
@@ -247,6 +247,7 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
     blur: () => void mounted?.display.call('focus', false),
 
     async capture() {
+      if (view.isBlank()) return undefined
       if (visible && mounted && pictures.lastJpeg()) return pictures.lastJpeg()
       // A page that is not shown paints only while its picture is taken.
       const taken = screenshot({ format: 'jpeg', quality: 80 })
@@ -289,6 +290,9 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
       last = { width, height }
     })
   })
+
+  view.on('navigationStart', apply)
+  view.withPage(({ session }) => session.on('Page.frameNavigated', ({ frame }) => frame.parentId || apply()))
 
   resize(UNSEEN)
   view.on('closed', surface.unmount)

@@ -9,6 +9,7 @@ import {
   harnessOf,
   reportsTurns,
 } from '#shared/programs/harness'
+import { plainText } from '#shared/programs/markdown'
 import type { PtyExitEvent } from '#shared/programs/terminals'
 import type { Pane } from '#shared/window/state'
 import type { Call, Calls } from './calls.ts'
@@ -202,7 +203,7 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
     if (completion) {
       if (turn.told === 'end' || turn.answer === completion.id) return
       turn.answer = completion.id
-      tell(paneId, 'end', { reason: 'idle', text: completion.text })
+      tell(paneId, 'end', { reason: 'idle', text: plainText(completion.text) })
     } else if (turn.isOpen && turn.isPrompted && reportsTurns(program)) {
       turn.isOpen = false
       tellWithoutAnswer(paneId, END_SETTLES_MS)

@@ -59,12 +59,12 @@ export async function runMain(dist: string): Promise<void> {
   }
 
   let application: Application | undefined
-  /** What a start was to do that came while this process was quitting. */
+  /** The program and arguments of a start that came while this process was quitting. */
   let next: string[] | undefined
   let lock: InstanceLock | undefined
   try {
     lock = takeInstanceLock(userData, (commandLine) => {
-      if (application?.quitting()) next = commandLine.slice(2)
+      if (application?.quitting()) next = commandLine.slice(1)
       else application?.secondStart(commandLine)
     })
   } catch (error) {

@@ -91,7 +91,17 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   add(createFiles({ userData, settings, trash: systemOpener.moveToTrash }))
   add(createSessions({ settings }))
   add(createEngines({ settings }))
-  const shell = add(createShell({ userData, settings, life, atWork: (): string[] => taskBoard.atWork() }))
+  const shell = add(
+    createShell({
+      userData,
+      settings,
+      life,
+      atWork: {
+        agents: (): string[] => harness.atWork().map(copies.titleOf),
+        tasks: (): string[] => taskBoard.atWork(),
+      },
+    }),
+  )
   add(createGit({ trusts: shell.trusts }))
   const stored = add(createProfileData({ userData, settings, shell, life }))
   const terminals = add(

@@ -1,8 +1,8 @@
 // What the subsystems hear of each other. The types do not notice a listener that is left out; these tests do.
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type AppPage, createMemoryDesktop, type PageMessages } from '#desktop'
@@ -50,11 +50,20 @@ async function start() {
   app.terminals.takeBackend(seemingTerminals(running))
 }
 
+/** A pane starts only a program that is there, also where its process only seems to run. */
+function installPrograms() {
+  const programs = join(folder, 'bin')
+  mkdirSync(programs)
+  for (const name of ['claude', 'aider']) writeFileSync(join(programs, name), '', { mode: 0o755 })
+  vi.stubEnv('PATH', `${programs}${delimiter}${process.env.PATH}`)
+}
+
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'wiring-'))
   vi.stubEnv('HOME', folder)
   vi.stubEnv('YELTO_DATA_DIR', folder)
   vi.stubEnv('CLAUDE_CONFIG_DIR', '')
+  installPrograms()
   vi.useFakeTimers({ toFake: ['Date', 'performance'] })
   await start()
 })

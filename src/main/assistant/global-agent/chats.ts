@@ -40,13 +40,6 @@ async function removeFile(path: string) {
   for (const file of [`${path}.bak`, path]) await rm(file, { force: true })
 }
 
-/** What makes no sense stays beside as a copy, so the user hears of it once and not at every start. */
-async function readFile<T>(path: string, normalize: (value: unknown) => T | null): Promise<T | null> {
-  const { value, blocked } = await readWithBackup(path, normalize)
-  if (!value && !blocked && existsSync(path) && damagedFile(path)) await removeFile(path)
-  return value
-}
-
 export interface GlobalChatsDeps {
   /** Has a file for each chat. */
   folder: string
@@ -60,6 +53,10 @@ export class GlobalChats {
   private chats: readonly GlobalChat[] = []
   private readonly edits = serialQueue()
   private readonly loading: Promise<void>
+  /** The one file of earlier versions, until each of its chats has its own. */
+  private together?: string
+  /** Files that are there and could not be read: nothing takes their place before the next start. */
+  private readonly locked = new Set<string>()
 
   constructor(private readonly deps: GlobalChatsDeps) {
     this.loading = this.load()
@@ -105,10 +102,14 @@ export class GlobalChats {
 
   /** Writes only what differs from the present chats. */
   private async save(next: readonly GlobalChat[]) {
-    const changed = next.filter((chat) => !this.chats.includes(chat))
+    const changed = this.together ? next : next.filter((chat) => !this.chats.includes(chat))
+    const replaced = [this.together ?? '', ...changed.map((chat) => this.fileOf(chat))]
+    if (replaced.some((file) => this.locked.has(file))) throw new Error('файл чатов не читается')
     for (const chat of changed) await writeJsonAtomic(this.fileOf(chat), chat, { pretty: false })
     const kept = new Set(next.map(({ id }) => id))
     for (const chat of this.chats) if (!kept.has(chat.id)) await removeFile(this.fileOf(chat))
+    if (this.together) await removeFile(this.together)
+    this.together = undefined
   }
 
   private fileOf({ id }: GlobalChat): string {
@@ -121,22 +122,27 @@ export class GlobalChats {
     // A chat may have lost its file and still have its backup.
     const names = new Set(present.map((name) => name.replace(/\.bak$/, '')))
     const files = [...names].filter((name) => name.endsWith('.json')).map((name) => join(folder, name))
-    const found = await Promise.all(files.map((file) => readFile(file, storedChat)))
+    const found = await Promise.all(files.map((file) => this.read(file, storedChat)))
     this.chats = found.filter((chat) => chat !== null).sort(newestFirst)
     await this.takeApart(`${folder}.json`)
   }
 
+  /** What makes no sense stays beside as a copy, so the user hears of it once and not at every start. */
+  private async read<T>(path: string, normalize: (value: unknown) => T | null): Promise<T | null> {
+    const { value, blocked } = await readWithBackup(path, normalize)
+    if (blocked) this.locked.add(path)
+    else if (!value && existsSync(path) && damagedFile(path)) await removeFile(path)
+    return value
+  }
+
   private async takeApart(together: string) {
-    const value = await readFile(together, storedTogether)
+    const value = await this.read(together, storedTogether)
     if (!value) return
     const added = value.filter(({ id }) => !this.chats.some((chat) => chat.id === id))
-    const all = [...this.chats, ...added].sort(newestFirst)
-    try {
-      await this.save(all)
-      await removeFile(together)
-    } catch (error) {
+    this.chats = [...this.chats, ...added].sort(newestFirst)
+    this.together = together
+    await this.save(this.chats).catch((error) => {
       console.error('[YeltoAgent/global] чаты остаются в одном файле:', error)
-    }
-    this.chats = all
+    })
   }
 }

@@ -240,6 +240,22 @@ test('a damaged chat is put aside, and costs no other', async () => {
   }
 })
 
+test('a chat whose file cannot be read now shows its backup, and is not written over', async () => {
+  for (const method of ['error', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  const [{ id }, other] = [await agent.create(), await agent.create()]
+  await agent.rename(id, 'имя')
+  const file = fileOf(id)
+  rmSync(file)
+  mkdirSync(file)
+  agent = start()
+  expect((await agent.view()).chats).toHaveLength(2)
+  rmSync(file, { recursive: true })
+  writeFileSync(file, 'readable again')
+  await expect(agent.rename(id, 'другое')).rejects.toThrow('не читается')
+  await agent.rename(other.id, 'другое')
+  expect(readFileSync(file, 'utf8')).toBe('readable again')
+})
+
 test('chats of a version that kept all in one file are taken over once', async () => {
   const { id } = await agent.create()
   await agent.submit(id, 'раз')
@@ -252,6 +268,23 @@ test('chats of a version that kept all in one file are taken over once', async (
     expect((await agent.view()).chats).toEqual(chats)
     expect(readdirSync(folder)).toEqual(['chats'])
   }
+})
+
+test('a take-over that the disk refuses goes on with the next change, and brings no removed chat back', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const [old, { id }] = [await agent.create(), await agent.create()]
+  const { chats } = await agent.view()
+  rmSync(join(folder, 'chats'), { recursive: true })
+  writeFileSync(join(folder, 'chats.json'), JSON.stringify({ chats }))
+  // No folder can be made in its place.
+  writeFileSync(join(folder, 'chats'), '')
+  agent = start()
+  expect((await agent.view()).chats).toEqual(chats)
+  rmSync(join(folder, 'chats'))
+  await agent.remove(id)
+  agent = start()
+  expect((await agent.view()).chats).toEqual([old])
+  expect(readdirSync(folder)).toEqual(['chats'])
 })
 
 test('after a restart tasks under way are marked as broken off', async () => {

@@ -141,7 +141,7 @@ async function revert({ repo, action: { commit: id }, done }: Running) {
   try {
     await runGitWithHooks(repo, ['revert', '--no-edit', id])
   } catch (error) {
-    const files = await conflictedFiles(repo)
+    const files = await conflictedFiles(repo).catch(() => [])
     // Nothing was changed before, so nothing but the half-done revert is lost.
     await runGit(repo, ['revert', '--abort']).catch(() => {})
     if (files.length === 0) throw error

@@ -33,16 +33,18 @@ describe('status', () => {
     rmSync(repo.path('gone.txt'))
     repo.write({ 'b.bin': Buffer.from([0, 1]), 'c.txt': '1\n' })
     repo.git('add', 'b.bin', 'c.txt')
-    repo.write({ 'c.txt': '1\n2\n3\n' })
+    repo.write({ 'c.txt': '1\n2\n3\n', '.env': 'KEY=1', 'web/node_modules/a/index.js': '' })
 
     const status = await gitStatus(repo.path('web'))
     expect(status).toMatchObject({ repo: true, prefix: 'web', branch: 'main', hasCommits: true })
     expect(status.files).toEqual([
+      { path: '.env', status: 'untracked', staged: false, unstaged: true, isPrivate: true },
       { path: 'b.bin', status: 'added', staged: true, unstaged: false, binary: true },
       { path: 'c.txt', status: 'modified', staged: true, unstaged: true, add: 2, del: 0 },
       { path: 'gone.txt', status: 'deleted', staged: false, unstaged: true, add: 0, del: 1 },
       { path: 'loose.txt', status: 'untracked', staged: true, unstaged: true },
       expect.objectContaining({ path: 'web/new name.txt', status: 'renamed', renamedFrom: 'web/old name.txt', add: 0 }),
+      expect.objectContaining({ path: 'web/node_modules/a/index.js', isPrivate: true }),
     ])
     expect(await gitStatus(repo.home)).toEqual({
       root: repo.home,

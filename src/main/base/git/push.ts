@@ -1,9 +1,12 @@
+import { shellWord } from '#shared/platform'
 import { gitToTrust } from './obstacles.ts'
 import { branchOf, headOf } from './repository.ts'
 import { gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 
 /** The command that links a branch with a server. */
-async function firstPush(repo: string, branch: string): Promise<string> {
+async function firstPush(repo: string, name: string): Promise<string> {
+  // Git allows names that a shell would run as a command.
+  const branch = /^[\w./-]+$/.test(name) ? name : shellWord(name)
   const [remote] = (await gitLineOrEmpty(repo, ['remote'])).split('\n')
   return remote ? `git push -u ${remote} ${branch}` : `git remote add origin АДРЕС, затем git push -u origin ${branch}`
 }

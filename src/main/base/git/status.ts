@@ -7,9 +7,11 @@ import { mergeChanges, parseNumstat, parsePorcelainV2 } from './porcelain.ts'
 import { gitDirOf, topLevelOrNone } from './repository.ts'
 import { gitRevision } from './revisions.ts'
 import { briefFailure, runGit } from './runner.ts'
+import { isPrivateFile } from './unasked.ts'
 
 export const READ = { timeoutMs: 30_000 }
 const MOST_COMMITS = 500
+const FILES_IN_A_STEP = 2000
 /** Left alone, a diff writes the index anew, and the lock that it takes for that fails an agent's own git. */
 const NUMSTAT = ['-c', 'diff.autoRefreshIndex=false', 'diff', '--numstat', '-z']
 
@@ -58,7 +60,10 @@ async function readStatus(root: string, toplevel: string, withSubmodules: boolea
   // Without an ignore file the list holds all of node_modules: keys have their turn between its steps.
   await pause(0)
   const files = mergeChanges(entries, parseNumstat(unstaged), parseNumstat(staged))
-  await pause(0)
+  for (const [at, file] of files.entries()) {
+    if (at % FILES_IN_A_STEP === 0) await pause(0)
+    if (file.status === 'untracked' && (await isPrivateFile(toplevel, file.path))) file.isPrivate = true
+  }
   return {
     ...branch,
     branch: head ?? (branch.hasCommits ? 'HEAD' : '(initial)'),

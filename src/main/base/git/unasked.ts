@@ -162,7 +162,7 @@ export async function isSameIn(original: string, dir: string, path: string): Pro
 
 /** Git should be told to ignore the file, whoever has it. */
 export const isPrivateFile = async (dir: string, path: string): Promise<boolean> =>
-  PERSONAL.test(path) || DEPENDENCIES.has(posix.basename(path).toLowerCase()) || isSecretIn(dir, path)
+  path.split('/').some((name) => DEPENDENCIES.has(name.toLowerCase())) || PERSONAL.test(path) || isSecretIn(dir, path)
 
 /** Those of the new files that the rules of another checkout ignore. */
 async function ignoredIn(checkout: string | undefined, files: readonly NewFile[]): Promise<Set<string>> {

@@ -4,6 +4,7 @@ import type { FolderRules } from './copy-items.ts'
 import type { Joining } from './copy-join.ts'
 import { claudeJsonOf, type ProfilePaths, pathsFor } from './data-roots.ts'
 import { type JsonObject, parseJsonObject } from './json-object.ts'
+import { validState } from './state-store.ts'
 
 /** The same function gives the item's place in the source and in the target profile. */
 type Place = (paths: ProfilePaths, id: string) => string
@@ -68,7 +69,9 @@ export const COPY_CATEGORIES: readonly CopyCategory[] = [
     hint: 'Вместе с путями к вашим проектам — в чистом профиле они будут видны',
     sensitive: true,
     items: [
-      list(({ app }) => join(app, 'state.json'), ['workspaces', 'mainCanvas', 'paneUsedAt', 'mainCanvasAutoHidden']),
+      list(({ app }) => join(app, 'state.json'), ['workspaces', 'mainCanvas', 'paneUsedAt', 'mainCanvasAutoHidden'], {
+        isWhole: validState,
+      }),
     ],
   },
   {

@@ -27,6 +27,9 @@ export interface FolderRules {
 const LOGIN_FILES = new Set(['auth.json', '.credentials.json'])
 const isLoginFile = (path: string): boolean => LOGIN_FILES.has(basename(path).toLowerCase())
 
+/** Folders of plugins have thousands of small files, and a digest costs more than reading them. */
+const READ_WHOLE = 1 << 20
+
 const MISSING = new Set(['ENOENT', 'ENOTDIR'])
 
 async function orMissing<T>(reading: Promise<T>): Promise<T | undefined> {
@@ -59,6 +62,10 @@ async function replaceFile(src: string, dst: string): Promise<void> {
 async function sameContent(one: string, other: string): Promise<boolean> {
   const [a, b] = await Promise.all([stat(one), stat(other)])
   if (!a.isFile() || !b.isFile() || a.size !== b.size) return false
+  if (a.size <= READ_WHOLE) {
+    const [content, otherContent] = await Promise.all([readFile(one), readFile(other)])
+    return content.equals(otherContent)
+  }
   const [digest, otherDigest] = await Promise.all([fileDigest(one), fileDigest(other)])
   return digest === otherDigest
 }
@@ -70,10 +77,10 @@ export async function copyOfList(
   rules: Joining,
   prepare: (value: unknown, other: unknown) => unknown = (value) => value,
 ): Promise<Copy | undefined> {
-  const source = await readStored(src, 'исходном профиле')
+  const source = await readStored(src, 'исходном профиле', rules.isWhole)
   if (source === undefined) return undefined
   const joined = async (replace: boolean) => {
-    const target = await readStored(dst, 'профиле-приёмнике')
+    const target = await readStored(dst, 'профиле-приёмнике', rules.isWhole)
     return joinFiles(prepare(target, source), prepare(source, target), rules, replace)
   }
   if (rules.listsOnly && JSON.stringify(joinFiles(undefined, source, rules, false).value) === '{}') return undefined
@@ -88,12 +95,13 @@ export async function copyOfList(
   }
 }
 
-async function readStored(path: string, where: string): Promise<unknown> {
+async function readStored(path: string, where: string, isWhole?: Joining['isWhole']): Promise<unknown> {
   const text = await orMissing(readFile(path, 'utf8'))
   if (text === undefined) return undefined
   try {
     const value = parseJsonText(text)
     if (typeof value !== 'object' || value === null) throw new Error('не JSON-объект')
+    if (isWhole && !isWhole(value)) throw new Error('записан не так, как его пишет эта версия YeltoCode')
     return value
   } catch (error) {
     throw new Error(`${basename(path)} в ${where} не разобрался (${(error as Error).message}), не трогаю`)
@@ -113,14 +121,16 @@ export async function copyOfFolder(src: string, dst: string, rules: FolderRules 
     if (copy) copies.push(copy)
   }
   const differing = new Set<string>()
-  await compare({ src: root, dst, entered: new Set() }, '', (path) => {
-    if (!isList(path) && !(skipTokens && isLoginFile(path))) differing.add(partOf(path))
+  const there = new Set<string>()
+  await compare({ src: root, dst, entered: new Set() }, '', (path, isSame) => {
+    if (isSame) there.add(path)
+    else if (!isList(path) && !(skipTokens && isLoginFile(path))) differing.add(partOf(path))
   })
 
   return {
     collisions: [...new Set([...copies.flatMap(({ collisions }) => collisions), ...differing])],
     async carryOut(replace) {
-      const skips = (path: string) => isList(path) || (!replace && differing.has(partOf(path)))
+      const skips = (path: string) => isList(path) || there.has(path) || (!replace && differing.has(partOf(path)))
       await copyTree({ root, entered: [root], skipTokens, skips }, root, dst)
       // Last: what they list is there by then.
       for (const copy of copies) await copy.carryOut(replace)
@@ -138,11 +148,11 @@ function moved(value: unknown, from: string, to: string): unknown {
   return Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, moved(inner, from, to)]))
 }
 
-/** Tells the files, by their paths with "/", that both folders have and that differ. */
+/** Tells the files that both folders have, by their paths with "/". */
 async function compare(
   folders: { src: string; dst: string; entered: Set<string> },
   path: string,
-  differs: (path: string) => void,
+  tell: (path: string, isSame: boolean) => void,
 ): Promise<void> {
   const real = await orMissing(realpath(join(folders.dst, path)))
   if (!real || folders.entered.has(real)) return
@@ -152,8 +162,8 @@ async function compare(
     const [source, target] = [join(folders.src, inner), join(folders.dst, inner)]
     const [theirs, own] = await Promise.all([orMissing(stat(source)), orMissing(stat(target))])
     if (!theirs || !own) continue
-    if (theirs.isDirectory() && own.isDirectory()) await compare(folders, inner, differs)
-    else if (!(await sameContent(source, target))) differs(inner)
+    if (theirs.isDirectory() && own.isDirectory()) await compare(folders, inner, tell)
+    else tell(inner, await sameContent(source, target))
   }
 }
 

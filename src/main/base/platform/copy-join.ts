@@ -12,6 +12,10 @@ export interface Joining {
   listsOnly?: true
   /** What makes two entries the same thing, where that isn't their id. */
   keyOf?(entry: JsonObject): string | undefined
+  /** Tells a file that can be used. One bad entry would take all others of the joined file along. */
+  isWhole?(file: unknown): boolean
+  /** Opens a secret, which looks different each time it is sealed. Nothing for any other text. */
+  open?(sealed: string): string | undefined
 }
 
 export interface Joined {
@@ -22,14 +26,17 @@ export interface Joined {
 
 type Entries = Map<string, unknown>
 
+/** Joined all the same, they would be of no use to either version. */
+const OTHER_FORM = 'профили сохранены разными версиями программы, поэтому ничего не перенесено'
+
 /** When something was made or used, and on which port it runs, does not make it another thing. */
 const INCIDENTAL = /^(created|updated|used|lastUsed|installed)At$|^(lastUpdated|timesUsed|localPort)$/
-const meaning = (value: unknown): string =>
+const meaning = (value: unknown, open?: Joining['open']): string =>
   JSON.stringify(value, (key, inner: unknown) => {
     if (INCIDENTAL.test(key)) return undefined
+    if (typeof inner === 'string') return open?.(inner) ?? inner
     return isRecord(inner) ? Object.fromEntries(Object.entries(inner).sort(([a], [b]) => (a < b ? -1 : 1))) : inner
   })
-const same = (a: unknown, b: unknown): boolean => meaning(a) === meaning(b)
 
 const isEmpty = (value: unknown): boolean => value === undefined || value === null || value === ''
 const isTextList = (value: unknown): value is string[] =>
@@ -55,13 +62,16 @@ export function joinFiles(target: unknown, source: unknown, rules: Joining, repl
       Array.isArray(value) ? value.map((entry) => [keyOf(entry), entry]) : isRecord(value) ? Object.entries(value) : [],
     )
   const settle = (own: unknown, other: unknown, name: string): unknown => {
-    if (same(own, other)) return own
+    if (meaning(own, rules.open) === meaning(other, rules.open)) return own
+    // When a pane was used: the last time counts.
+    if (typeof own === 'number' && typeof other === 'number') return Math.max(own, other)
     if (isTextList(own) && isTextList(other)) return [...new Set([...own, ...other])]
     collisions.push(name)
     return replace ? other : own
   }
   const joinLists = (own: unknown, other: unknown): unknown => {
     if (isEmpty(other)) return own
+    if (!isEmpty(own) && Array.isArray(own) !== Array.isArray(other)) throw new Error(OTHER_FORM)
     const joined = entriesOf(own)
     for (const [key, entry] of entriesOf(other)) {
       joined.set(key, joined.has(key) ? settle(joined.get(key), entry, nameOf(entry, key)) : entry)

@@ -62,7 +62,7 @@ test('no program is missing that the user knows by an alias or has set a command
   expect(await missingPrograms(ids, { codexCmd: '/opt/codex --fast', opencodeCmd: 'opencode --pure' })).toEqual([
     'opencode',
   ])
-  expect(shellCommands).toHaveBeenCalledWith(['claude', 'opencode'])
+  expect(shellCommands).toHaveBeenCalledWith(['claude', 'opencode'], { shell: undefined })
 })
 
 test('a step in words', () => {

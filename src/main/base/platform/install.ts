@@ -94,8 +94,8 @@ export async function missingPrograms(ids: readonly HarnessId[], settings: Parti
     ids.map(async (id) => programCommand(id, settings).trim().split(/\s/, 1)[0] === id && !(await locate(id)) && id),
   )
   const names = lost.filter((id) => id !== false)
-  const known = names.length > 0 ? await platform.shellCommands(names) : []
-  return names.filter((id) => !known.includes(id))
+  const known = names.length > 0 ? await platform.shellCommands(names, { shell: settings.shell }) : []
+  return names.filter((id) => !known?.includes(id))
 }
 
 /** For whoever can only be told in words that the program is missing. */

@@ -1,11 +1,12 @@
 import type { Keychain } from '#desktop'
 import { isRecord } from '#shared/base'
+import { fileFailure } from '#shared/platform'
 import type { CollisionChoice, ProfileCopy, ProfileEntry } from '#shared/window/profiles'
 import { type CopyCategory, type CopyItem, copyCategory, isServerFile } from './copy-categories.ts'
 import { type Copy, copyOfFile, copyOfFolder, copyOfList } from './copy-items.ts'
 import { ensureProfileDirs, type ProfilePaths, pathsFor } from './data-roots.ts'
 import { addProfile, readRegistry } from './profile-registry.ts'
-import { NO_KEYCHAIN, sealText } from './sealing.ts'
+import { NO_KEYCHAIN, openText, sealText } from './sealing.ts'
 
 export interface NewProfile {
   name: string
@@ -32,8 +33,31 @@ export interface CopyOptions {
   collisions?: CollisionChoice
 }
 
+/** Profiles that are being filled. */
+const filling = new Set<string>()
+
+/** Why nothing else may be done with a profile now: opened, it would write its own files over those that arrive. */
+export const fillingNotice = (id: string): string | undefined =>
+  filling.has(id) ? 'В этот профиль ещё переносятся данные. Повторите, когда перенос закончится.' : undefined
+
 /** Categories are told by their ids. Never rejects: what could not be copied is told in the report, and the rest is copied. */
 export async function copyBetween(
+  fromId: string,
+  toId: string,
+  categoryIds: readonly string[],
+  options: CopyOptions,
+): Promise<ProfileCopy> {
+  const refusal = fillingNotice(toId)
+  if (refusal) return { ...nothing(), errors: [refusal] }
+  filling.add(toId)
+  try {
+    return await fill(fromId, toId, categoryIds, options)
+  } finally {
+    filling.delete(toId)
+  }
+}
+
+async function fill(
   fromId: string,
   toId: string,
   categoryIds: readonly string[],
@@ -56,7 +80,7 @@ export async function copyBetween(
     try {
       return await step()
     } catch (error) {
-      report.errors.push(`${label}: ${(error as Error).message}`)
+      report.errors.push(`${label}: ${fileFailure(error)}`)
       return undefined
     }
   }
@@ -93,8 +117,11 @@ async function copyOf(item: CopyItem, src: string, dst: string, keychain: Keycha
   switch (item.kind) {
     case 'dir':
       return copyOfFolder(src, dst, item.rules)
-    case 'list':
-      return copyOfList(src, dst, item.rules, item.sealed && ((file, other) => sealedLike(other, file, keychain)))
+    case 'list': {
+      if (!item.sealed) return copyOfList(src, dst, item.rules)
+      const rules = { ...item.rules, open: (sealed: string) => openText(keychain, sealed) }
+      return copyOfList(src, dst, rules, (file, other) => sealedLike(other, file, keychain))
+    }
     case 'file':
       return isServerFile(item, src) ? undefined : copyOfFile(src, dst)
   }

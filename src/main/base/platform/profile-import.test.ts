@@ -12,12 +12,14 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createMemoryKeychain } from '#desktop'
 import type { CollisionChoice } from '#shared/window/profiles'
 import { COPY_CATEGORIES } from './copy-categories.ts'
 import { initProfiles } from './data-roots.ts'
 import { createKeyStore } from './key-store.ts'
 import { copyBetween } from './profile-copy.ts'
 import { addProfile } from './profile-registry.ts'
+import { createProfileRequests } from './profile-requests.ts'
 import { profilesSnapshot } from './profile-snapshot.ts'
 import { testKeychain } from './test-keychain.ts'
 
@@ -217,6 +219,49 @@ test('keys that an older version left unsealed join sealed ones, and all of them
   expect(await bring(['mcp'])).toMatchObject({ copied: ['mcp'], errors: [] })
   expect(keys().storedSecretEnv()).toEqual({ OLD: 'old-key', NEW: 'new-key' })
   expect(contents(to)).not.toContain(plain)
+})
+
+test('the time of use and the random part of a seal make no difference', async () => {
+  const keychain = createMemoryKeychain()
+  for (const [profile, time] of [
+    [from, 7],
+    [to, 5],
+  ] as const) {
+    const workspace = { id: 'w', name: 'w', root: '/project', panes: [{ id: 'p' }] }
+    put(join(profile, 'app/state.json'), { workspaces: [workspace], paneUsedAt: { p: time } })
+    createKeyStore({ folder: join(profile, 'yelto'), keychain }).rememberSecrets('server', { TOKEN: 'same' })
+  }
+  const copied = ['workspaces', 'mcp']
+  expect(await copyBetween('from', 'to', copied, { keychain })).toMatchObject({ copied, collisions: [] })
+  expect(readJson(join(to, 'app/state.json')).paneUsedAt).toEqual({ p: 7 })
+})
+
+test.each([
+  ['workspaces', 'app/state.json', { version: 9, workspaces: { list: [] } }],
+  ['workspaces', 'app/state.json', { workspaces: [{ id: 'half' }] }],
+  ['prompts', 'app/prompts.json', { version: 9, prompts: [] }],
+])('%s that this version cannot read do not spoil those of the other profile: %s %j', async (id, path, strange) => {
+  for (const [file, content] of Object.entries(FULL[id]!('own', 'both'))) put(join(to, file), content)
+  put(join(from, path), strange)
+  const before = contents(to)
+  for (const choice of ['keep', 'replace'] as const) {
+    expect(await bring([id], choice)).toMatchObject({ copied: [], errors: [expect.any(String)] })
+    expect(contents(to)).toBe(before)
+  }
+})
+
+test('a profile that is being filled is neither opened nor deleted, and takes nothing else', async () => {
+  put(join(from, 'claude/CLAUDE.md'), 'rules')
+  const launch = vi.fn()
+  const requests = createProfileRequests({ mainWindow: () => undefined, openPath: vi.fn(), keychain, launch })
+  const copying = bring(['claude-md'])
+  const refusal = expect.stringContaining('ещё переносятся данные')
+  expect(await requests.switch('to')).toEqual({ ok: false, error: refusal })
+  expect(await requests.delete('to')).toEqual({ ok: false, error: refusal })
+  expect(await bring(['settings'])).toMatchObject({ errors: [refusal] })
+  expect(await copying).toMatchObject({ copied: ['claude-md'] })
+  expect(launch).not.toHaveBeenCalled()
+  expect(await requests.delete('to')).toMatchObject({ ok: true })
 })
 
 test('sign-ins stay behind', async () => {

@@ -11,11 +11,10 @@ const OWN_VARIABLES = { YELTO_BACKGROUND: undefined }
 
 /**
  * Starts the application once more. The process outlives this one. What this process was asked to do at its start (a
- * screenshot, say) is not asked again: `args` tell what the new one is to do.
+ * screenshot, say) is not asked again. `command`: the program, which may be of a newer build, and its arguments.
  */
-export function launchProfileProcess(id: string, args: readonly string[] = []): Promise<void> {
-  const program = process.argv.slice(1, 2)
-  const child = spawn(process.execPath, [...process.execArgv, ...program, ...args], {
+export function launchProfileProcess(id: string, command: readonly string[] = process.argv.slice(1, 2)): Promise<void> {
+  const child = spawn(process.execPath, [...process.execArgv, ...command], {
     detached: true,
     stdio: 'ignore',
     env: { ...process.env, ...OWN_VARIABLES, YELTO_PROFILE: id },

@@ -4,7 +4,7 @@ import type { NewProfile, ProfileCopy, ProfileCopyOrder, ProfilesSnapshot } from
 import { copyCategory } from './copy-categories.ts'
 import { activeProfileId } from './data-roots.ts'
 import { liveProfiles } from './instance-markers.ts'
-import { copyBetween, createProfile } from './profile-copy.ts'
+import { copyBetween, createProfile, fillingNotice } from './profile-copy.ts'
 import { launchProfileProcess, waitProfileUp } from './profile-process.ts'
 import { deleteProfile, renameProfile, setActiveProfile } from './profile-registry.ts'
 import { profileSize, profilesSnapshot } from './profile-snapshot.ts'
@@ -15,6 +15,11 @@ export interface ProfileRequestDeps {
   keychain: Keychain
   launch?: typeof launchProfileProcess
   waitUp?: typeof waitProfileUp
+}
+
+function refuseWhileFilled(id: string): void {
+  const refusal = fillingNotice(id)
+  if (refusal) throw new Error(refusal)
 }
 
 const failure = (error: unknown) => ({ ok: false as const, error: (error as Error).message })
@@ -48,6 +53,7 @@ export function createProfileRequests({
 
     async delete(id: string): Promise<Result<{ snapshot: ProfilesSnapshot }>> {
       try {
+        refuseWhileFilled(id)
         await deleteProfile(id)
         return { ok: true, snapshot: profilesSnapshot() }
       } catch (error) {
@@ -72,6 +78,7 @@ export function createProfileRequests({
 
     async switch(id: string): Promise<Result<{ current?: true; running?: true }>> {
       try {
+        refuseWhileFilled(id)
         // not the start-up profile: that one can't be deleted, so the profile opened last would be stuck
         setActiveProfile(id, false)
         if (id === activeProfileId()) {

@@ -83,7 +83,7 @@ describe('saved state', () => {
         expect(await store.lastSetAside()).toBe(1234567890123)
         return
       }
-      expect(store.wasRestored()).toBe(chosen !== undefined && chosen !== FILES[0])
+      expect(store.restoredFrom() !== undefined).toBe(chosen !== undefined && chosen !== FILES[0])
       const after = chosen === FILES[0] ? [before[0], before[1], before[0]] : before
       expect(FILES.map((name) => (existsSync(at(name)) ? text(name) : undefined))).toEqual(after)
 

@@ -47,8 +47,8 @@ export interface StateStore {
   quarantineState(now?: number): Promise<string[]>
   /** The time of the last file that was set aside, in this run or an earlier one; 0 when there is none. */
   lastSetAside(): Promise<number>
-  /** A load of this process had to take a copy, which may lack the last changes. */
-  wasRestored(): boolean
+  /** When the copy was made that a load of this process had to take; it lacks what was changed later. */
+  restoredFrom(): number | undefined
 }
 
 const isPane = (value: unknown) => isRecord(value) && typeof value.id === 'string'
@@ -60,7 +60,7 @@ const isWorkspace = (value: unknown) =>
   value.panes.every(isPane)
 
 /** Checks only the basic structure: the pages normalise the rest. */
-const validState = (value: unknown): value is LoadedState =>
+export const validState = (value: unknown): value is LoadedState =>
   isRecord(value) && Array.isArray(value.workspaces) && value.workspaces.every(isWorkspace)
 
 /** The workspaces of one profile in `state.json` of its user-data folder. */
@@ -79,7 +79,7 @@ export function createStateStore(folder: string): StateStore {
   let report: SaveResultListener = () => {}
   /** What the last load could not use is kept beside the new files before they replace it. */
   let damaged: string[] = []
-  let restored = false
+  let restoredFrom: number | undefined
 
   const read = async (file: string): Promise<LoadedState | undefined> => {
     try {
@@ -101,12 +101,14 @@ export function createStateStore(folder: string): StateStore {
     const [previous, older] = await Promise.all([read(backup), read(atStart)])
     if (previous && !(older && (await writtenAt(atStart)) - (await writtenAt(backup)) > COARSE_CLOCK_MS)) {
       console.error('[store] state.json повреждён — восстановлено из state.json.bak')
+      restoredFrom = await writtenAt(backup)
       return previous
     }
     if (!previous) damaged.push(backup)
     if (older) {
       const reason = previous ? 'state.json повреждён, .bak старше' : 'state.json и .bak нечитаемы'
       console.error(`[store] ${reason} — восстановлено из state.json.start`)
+      restoredFrom = await writtenAt(atStart)
     }
     return older
   }
@@ -174,10 +176,7 @@ export function createStateStore(folder: string): StateStore {
         return state
       }
       const copy = await readCopy()
-      if (copy) {
-        restored = true
-        return copy
-      }
+      if (copy) return copy
       await refuseToInvent()
       return { version: STATE_VERSION, workspaces: [] }
     },
@@ -220,7 +219,7 @@ export function createStateStore(folder: string): StateStore {
       return Math.max(0, ...times)
     },
 
-    wasRestored: () => restored,
+    restoredFrom: () => restoredFrom,
   }
 }
 

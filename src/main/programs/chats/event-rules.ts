@@ -8,6 +8,7 @@ import {
   type TurnEndStatus,
 } from '#shared/programs/chats'
 import type { AttentionItem } from '#shared/programs/harness'
+import { plainText } from '#shared/programs/markdown'
 import { DEFAULT_TITLES } from './chat-rules.ts'
 import type { ChatEngine } from './engine.ts'
 import { LAST_TEXT_LENGTH, shortText } from './meta.ts'
@@ -87,7 +88,7 @@ export function attentionFor(meta: ChatMeta, event: ChatEvent<'permission.reques
     return attentionOf(meta, event.kind === 'question' ? 'question' : 'permission', text, event.ts)
   }
   const hasFailed = event.status === 'error'
-  const text = (hasFailed && event.error) || (meta.lastText ?? '')
+  const text = (hasFailed && event.error) || plainText(meta.lastText ?? '')
   return attentionOf(meta, hasFailed ? 'error' : 'done', text.slice(0, ATTENTION_TEXT_LENGTH), event.ts)
 }
 

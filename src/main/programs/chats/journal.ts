@@ -119,6 +119,11 @@ export class ChatJournal {
     this.writeRecord(record)
   }
 
+  /** What was appended is written by then, or waits for a disk that takes nothing. */
+  settled(): Promise<void> {
+    return this.queue.run(() => {})
+  }
+
   /** For the last time: nothing is written later by itself. */
   async flush(): Promise<void> {
     this.writePieces()

@@ -120,15 +120,15 @@ test('the record and the queue of attention follow the turns', async () => {
 
   engine.emit({ type: 'tool.start', turnId: engine.turnId, toolId: 'x', name: 'Bash', verb: 'Выполняю', arg: 'ls' })
   engine.emit({ type: 'tool.finish', turnId: engine.turnId, toolId: 'x', ok: false })
-  engine.end({ text: 'Готово', usage: { outputTokens: 2 } })
+  engine.end({ text: '**Готово**', usage: { outputTokens: 2 } })
   expect(raised()).toMatchObject({ reason: 'done', title: 'Привет', text: 'Готово' })
-  expect(onTurnEnd.mock.lastCall?.[0]).toMatchObject({ status: 'working', lastText: 'Готово' })
+  expect(onTurnEnd.mock.lastCall?.[0]).toMatchObject({ status: 'working', lastText: '**Готово**' })
 
   await say(id, 'Ещё', 'yelt')
   engine.end({ status: 'error', error: 'сбой', usage: { outputTokens: 3 } })
   expect(raised()).toMatchObject({ reason: 'error', text: 'сбой' })
   expect(await manager.readText(id)).toBe(
-    'Человек: Привет\nмир\nАгент (ok): [Выполняю ls — ошибка]\nГотово\n\nЧеловек (yelt): Ещё\nАгент (error): …',
+    'Человек: Привет\nмир\nАгент (ok): [Выполняю ls — ошибка]\n**Готово**\n\nЧеловек (yelt): Ещё\nАгент (error): …',
   )
   await manager.dispose()
   expect(stored(id)).toMatchObject({ title: 'Привет', status: 'error', unread: true, lastUsage: { outputTokens: 5 } })

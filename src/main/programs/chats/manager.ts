@@ -166,7 +166,13 @@ export class ChatManager {
       if (text === '/clear') return this.clear(chatId, input.messageId)
       return this.delivery.deliver({ chatId, text, attachments, source, messageId: input.messageId })
     }
-    const result = deliver().finally(() => this.sending.delete(chatId))
+    const deliverSafely = async () => {
+      const answer = await deliver()
+      // The page gives up its own copy of the message with this answer: a crash must not cost both.
+      await this.records.journalSettled(chatId)
+      return answer
+    }
+    const result = deliverSafely().finally(() => this.sending.delete(chatId))
     this.sending.set(chatId, result)
     return result
   }

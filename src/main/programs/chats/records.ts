@@ -55,6 +55,11 @@ export class ChatRecords {
     return journal
   }
 
+  /** See the journal's own. */
+  async journalSettled(chatId: string): Promise<void> {
+    await this.journals.get(chatId)?.settled()
+  }
+
   put(meta: ChatMeta, saveInMs = SAVE_MS): void {
     this.metas.set(meta.id, meta)
     this.cancelSave(meta.id)

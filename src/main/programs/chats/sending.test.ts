@@ -31,6 +31,16 @@ test('a turn that is refused changes nothing', async () => {
   expect(engines).toMatchObject([{ turns: [{ text: 'привет' }] }])
 })
 
+test('a turn that was taken is in the journal already: a crash at once does not cost it', async () => {
+  const { thread, say, engines } = createTestManager()
+  const chatId = await thread()
+  for (const text of ['first', 'second', '/clear']) {
+    await say(chatId, text)
+    expect(readFileSync(join(data, 'threads', chatId, 'events.jsonl'), 'utf8')).toContain(`"text":"${text}"`)
+    if (engines[0]?.busy) engines[0].end()
+  }
+})
+
 test('attachments follow the text, and those that fail are told of', async () => {
   const { manager, thread, engines, events } = createTestManager()
   const chatId = await thread()

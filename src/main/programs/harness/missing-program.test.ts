@@ -10,13 +10,13 @@ afterEach(() => {
 })
 
 /** Nothing is installed but what lies on the PATH, which the user's shells may change. */
-function computer({ afterwards = '', aliases = [] as string[] } = {}) {
+function computer({ afterwards = '', aliases = [] as string[], answers = true } = {}) {
   vi.stubEnv('PATH', '/usr/bin')
   const find = (name: string) => (process.env.PATH?.includes(`/${name}/`) ? `/opt/${name}/bin/${name}` : null)
   vi.spyOn(platform, 'findExecutable').mockImplementation(find)
   vi.spyOn(platform, 'locate').mockImplementation(async (name) => find(name))
   vi.spyOn(platform, 'shellCommands').mockImplementation(async (names) =>
-    names.filter((name) => aliases.includes(name)),
+    answers ? names.filter((name) => aliases.includes(name)) : undefined,
   )
   return vi
     .spyOn(platform, 'prepareEnvironment')
@@ -24,7 +24,7 @@ function computer({ afterwards = '', aliases = [] as string[] } = {}) {
 }
 
 const refusal = (options: object, settings = {}) =>
-  refuseMissing({ options, extras: {} } as unknown as Launch, { ...defaults, ...settings })
+  refuseMissing({ options: { cwd: '/', ...options }, extras: {} } as unknown as Launch, { ...defaults, ...settings })
 
 test.each([
   [{ agent: 'claude' }, {}, 'claude'],
@@ -49,4 +49,10 @@ test('what was installed since the start, or is an alias, starts', async () => {
   expect(await refusal({ agent: 'claude' })).toBeUndefined()
   expect(prepare).toHaveBeenCalledOnce()
   expect(await refusal({ agent: 'codex' })).toBeUndefined()
+})
+
+test('nothing is refused while the shell of the settings has not answered', async () => {
+  computer({ answers: false })
+  expect(await refusal({ agent: 'claude' }, { shell: '/bin/fish' })).toBeUndefined()
+  expect(platform.shellCommands).toHaveBeenCalledWith(['claude'], expect.objectContaining({ shell: '/bin/fish' }))
 })

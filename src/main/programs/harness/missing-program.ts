@@ -1,5 +1,6 @@
 import { delimiter, dirname } from 'node:path'
-import { missingPrograms, missingProgram as missingText } from '#main/base/platform'
+import { locate, missingProgram as missingText } from '#main/base/platform'
+import { isTrusted } from '#main/base/trust'
 import type { Launch, Refusal } from '#main/programs/terminals'
 import { platform } from '#shared/platform'
 import { type HarnessId, harnessOf, programCommand } from '#shared/programs/harness'
@@ -23,6 +24,11 @@ export async function refuseMissing(launch: Launch, settings: AppSettings): Prom
   if (known && isOnPath(known)) return
   // It may have been installed after the start, and its folder made only then.
   await platform.prepareEnvironment()
-  const [missing] = known ? [] : await missingPrograms([id], {})
-  return missing && { refuse: await missingText(missing), missing }
+  if (known || (await locate(id))) return
+  // Some version managers bring programs into single projects.
+  const { cwd } = launch.options
+  const place = { shell: settings.shell, cwd: (await isTrusted(cwd)) ? cwd : undefined }
+  const commands = await platform.shellCommands([id], place)
+  // A shell that doesn't answer in time may still know it: the pane will show.
+  if (commands && !commands.includes(id)) return { refuse: await missingText(id), missing: id }
 }

@@ -155,6 +155,9 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     /** The pane's turn was under way when the application ended, and its program has outlived that. */
     leftAtWork: outlived.leftAtWork,
     statusOf: (paneId: string) => statuses.agentStatusOf(paneId),
+    /** The panes whose agents would be cut off now, or wait for an answer that they could not get any more. */
+    atWork: (): string[] =>
+      statuses.getAgentStatuses().flatMap(({ paneId, status }) => (status === 'idle' ? [] : paneId)),
     /** By its status the pane asks the human something. After a failed turn it waits for him too, but takes prompts. */
     awaitsAnswer: (paneId: string) => isOpenQuestion(statuses.agentStatusEventOf(paneId)),
     /** The last news of the pane's status. */

@@ -390,8 +390,13 @@ describe('the daemon', () => {
     await until(() => before.getBuffer('t1').includes('first'))
     before.detach()
 
-    const { setTimeout: after } = globalThis
-    vi.stubGlobal('setTimeout', (action: () => void, ms: number) => after(action, ms === LIST_TIMEOUT_MS ? 0 : ms))
+    const { setTimeout: wait } = globalThis
+    vi.stubGlobal('setTimeout', (action: () => void, ms: number) => {
+      if (ms !== LIST_TIMEOUT_MS) return wait(action, ms)
+      // Before any answer: on a busy machine that may be there sooner than the shortest time has passed.
+      queueMicrotask(action)
+      return wait(() => {}, 0)
+    })
     const daemon = await connected()
     vi.unstubAllGlobals()
     expect(daemon.has('t1')).toBe(false)

@@ -16,12 +16,6 @@ export interface Emulator {
 /** What is used of xterm's private core. */
 interface EmulatorCore {
   writeSync(text: string): void
-  buffers: {
-    alt: {
-      lines: { length: number; get(row: number): { resize(cols: number, fill: unknown): void } }
-      getNullCell(): unknown
-    }
-  }
 }
 
 export function createEmulator({
@@ -51,11 +45,6 @@ export function createEmulator({
     term.unicode.activeVersion = '11'
   } catch {} // the emulator keeps its own widths, which differ only for newer Unicode characters
   const { _core: core } = term as unknown as { _core: EmulatorCore }
-  // xterm leaves the lines of the alternate screen as long as they were: what is cut off would still be read and saved.
-  term.onResize(({ cols }) => {
-    const { alt } = core.buffers
-    for (let row = 0; row < alt.lines.length; row++) alt.lines.get(row).resize(cols, alt.getNullCell())
-  })
   return {
     term,
     parse: (text) => core.writeSync(text),

@@ -1,4 +1,3 @@
-import { plural } from '#shared/base'
 // What is loose in the main folder goes into a copy as one commit that only the copy's branch has: the user's branch gets
 // nothing that he hasn't committed himself. A release lifts that commit out of the copy's history before it carries the
 // work over, and brings the edits anew afterwards.
@@ -24,6 +23,7 @@ import {
   runGit,
   runGitBytes,
 } from '#main/base/git'
+import { plural } from '#shared/base'
 import { copyFileAtomic } from '#shared/platform'
 import { excludeLocalFiles, showSources } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'

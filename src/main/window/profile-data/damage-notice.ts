@@ -1,5 +1,6 @@
+import { statSync } from 'node:fs'
 import { dirname, sep } from 'node:path'
-import type { Dialogs, SystemOpener } from '#desktop'
+import type { Dialogs, MessageBox, SystemOpener } from '#desktop'
 import { type DamagedFile, onDamagedFile } from '#shared/platform'
 
 /** Files that are read together are damaged together, so the user is told once. */
@@ -7,7 +8,7 @@ const GATHER_MS = 2000
 
 /** What the user keeps in a file, in his words. With any other file he loses nothing that he would miss. */
 const CONTENTS: readonly (readonly [end: RegExp, words: string])[] = [
-  [/profiles\.json$/, 'Список профилей'],
+  [/\/profiles\.json$/, 'Список профилей'],
   [/prompts\.json$/, 'Библиотека промптов'],
   [/stats\.json$/, 'Достижения и статистика'],
   [/secrets\.bin$/, 'Ключи MCP-серверов'],
@@ -34,26 +35,40 @@ const CONTENTS: readonly (readonly [end: RegExp, words: string])[] = [
   [/limit-wait\.json$/, 'Агенты, которые ждут сброса лимита'],
 ]
 
-const LEFT: Record<DamagedFile['left'], string> = {
-  nothing: 'файл повреждён',
-  backup: 'взята резервная копия, последнего изменения может не хватать',
-  part: 'часть записей повреждена',
+export const timeOfCopy = (time: number): string =>
+  new Date(time).toLocaleString('ru-RU', { dateStyle: 'long', timeStyle: 'short' })
+
+/** The user can judge by the time what he has to do once more. */
+function backupOf(path: string): string {
+  const copy = statSync(`${path}.bak`, { throwIfNoEntry: false })
+  const from = copy ? ` от ${timeOfCopy(copy.mtimeMs)}` : ''
+  return `взята резервная копия${from}, последнего изменения может не хватать`
+}
+
+const LEFT: Record<DamagedFile['left'], (path: string) => string> = {
+  nothing: () => 'файл повреждён',
+  backup: backupOf,
+  part: () => 'часть записей повреждена',
 }
 const LOCKED = 'нет доступа к файлу; проверьте права и перезапустите YeltoCode'
 
 const lineOf = ({ path, left, isLocked }: DamagedFile): string[] => {
   const [, words] = CONTENTS.find(([end]) => end.test(path.replaceAll(sep, '/'))) ?? []
-  return words ? [`• ${words}: ${isLocked ? LOCKED : LEFT[left]}.\n   ${path}`] : []
+  return words ? [`• ${words}: ${isLocked ? LOCKED : LEFT[left](path)}.\n   ${path}`] : []
 }
 
 /** Tells the user of stored files that were damaged, those of the start and those that are read later. */
 export function warnOfDamagedFiles(dialogs: Dialogs, system: SystemOpener): void {
   let lines: string[] = []
+  /** A file that is merely locked has none. */
+  let hasCopies = false
 
   async function warn(folder: string) {
-    const detail = [...lines, 'Копии повреждённых файлов лежат рядом с ними, с «.broken-» в имени.'].join('\n')
+    const copies = hasCopies ? ['Копии повреждённых файлов лежат рядом с ними, с «.broken-» в имени.'] : []
+    const detail = [...lines, ...copies].join('\n')
     lines = []
-    const answer = await dialogs.message({
+    hasCopies = false
+    const box: MessageBox = {
       type: 'warning',
       title: 'YeltoCode',
       message: 'Часть сохранённых данных не прочитана',
@@ -61,7 +76,8 @@ export function warnOfDamagedFiles(dialogs: Dialogs, system: SystemOpener): void
       buttons: ['Открыть папку', 'Закрыть'],
       defaultButton: 1,
       cancelButton: 1,
-    })
+    }
+    const answer = await dialogs.message(box).catch(() => undefined) // the application is quitting
     if (answer === 0) void system.openPath(folder)
   }
 
@@ -70,5 +86,6 @@ export function warnOfDamagedFiles(dialogs: Dialogs, system: SystemOpener): void
     if (found.length === 0) return
     if (lines.length === 0) setTimeout(() => void warn(dirname(file.path)), GATHER_MS).unref()
     lines.push(...found)
+    hasCopies ||= !file.isLocked
   })
 }

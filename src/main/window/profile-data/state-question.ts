@@ -1,6 +1,7 @@
 import type { Dialogs, SystemOpener } from '#desktop'
 import type { SettingsFile, StateStore } from '#main/base/platform'
 import type { LoadedState } from '#shared/window/state'
+import { timeOfCopy } from './damage-notice.ts'
 
 const ATTEMPTS = 20
 
@@ -62,11 +63,11 @@ export async function warnOfRecovery({ settings, state, dialogs, system, folder 
         'Файл settings.json был повреждён. Его копия лежит рядом: settings.json.broken-… — из неё можно вернуть свои значения.',
     })
   }
-  if (state.wasRestored()) {
+  const restoredFrom = state.restoredFrom()
+  if (restoredFrom !== undefined) {
     warnings.push({
       message: 'Проекты восстановлены из резервной копии',
-      detail:
-        'Файл state.json не прочитался, поэтому последних изменений может не хватать. При следующем сохранении он останется рядом: state.json.broken-….',
+      detail: `Файл state.json не прочитался. Взята копия от ${timeOfCopy(restoredFrom)}: более поздних изменений в ней нет. При следующем сохранении файл останется рядом: state.json.broken-….`,
     })
   }
   for (const warning of warnings) {

@@ -7,6 +7,7 @@ import { createEvents } from '#shared/base'
 import { installAwayTracking } from './away.ts'
 import { createCrashLog } from './crash-log.ts'
 import { PageCommands } from './page-commands.ts'
+import type { AtWork } from './questions-at-end.ts'
 import { systemRequests } from './requests/system.ts'
 import { createRequestTable } from './requests/table.ts'
 import { windowRequests } from './requests/windows.ts'
@@ -20,8 +21,7 @@ export interface ShellDeps {
   userData: string
   settings: Settings
   life: Life
-  /** The titles of the tasks that would stop with the application: the user is asked before he ends it. */
-  atWork(): readonly string[]
+  atWork: AtWork
 }
 
 interface ShellEvents {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import { createMemoryDesktop, type MemoryWindow } from '#desktop'
 import type { Settings } from '#main/base/platform'
+import type { AtWork } from './questions-at-end.ts'
 import { createShell } from './subsystem.ts'
 
 /** The shell on a desktop in memory, with its main window open. */
@@ -11,11 +12,16 @@ export async function createTestShell(
   settings: Settings,
   quit = () => {},
   workspaceIds?: ReadonlySet<string>,
-  atWork: () => string[] = () => [],
+  atWork: Partial<AtWork> = {},
 ) {
   const folder = mkdtempSync(join(tmpdir(), 'shell-'))
   const life = { quitting: () => false, quit, leave() {} }
-  const shell = createShell({ userData: folder, settings, life, atWork })
+  const shell = createShell({
+    userData: folder,
+    settings,
+    life,
+    atWork: { agents: () => [], tasks: () => [], ...atWork },
+  })
   onTestFinished(async () => {
     await shell.placesSaved()
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 })

@@ -7,6 +7,7 @@ import { windowTitle } from './first-look.ts'
 import { createHotfix } from './hotfix.ts'
 import { createOpener } from './open.ts'
 import { createPages } from './pages.ts'
+import type { AtWork } from './questions-at-end.ts'
 import { createAppWindows } from './windows.ts'
 
 export interface UiDeps {
@@ -15,7 +16,7 @@ export interface UiDeps {
   logCrash: LogCrash
   quitting(): boolean
   quit(): void
-  atWork(): readonly string[]
+  atWork: AtWork
   unwritten(): readonly string[]
   draftsGivenUp(): void
 }

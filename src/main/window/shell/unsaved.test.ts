@@ -67,20 +67,25 @@ test('what the disk does not take is told to all pages, and the user is asked be
   expect(desktop.dialogs.boxes).toHaveLength(1)
 })
 
-test('tasks that are at work end with the application only when the user says so', async () => {
-  const quit = vi.fn()
-  const titles = ['Вход']
-  const { shell, desktop, main } = await createTestShell(createSettingsInForce(), quit, undefined, () => titles)
-  shell.ui().windows.openPopout('w')
-  const popout = desktop.windows.list().at(-1) as MemoryWindow
-  popout.page.emit('closeRefused')
-  await vi.waitFor(() => expect(popout.isDestroyed()).toBe(true))
-  expect(desktop.dialogs.boxes).toEqual([])
+test.each(['agents', 'tasks'])(
+  '%s that are at work end with the application only when the user says so',
+  async (kind) => {
+    const quit = vi.fn()
+    const titles = ['Вход']
+    const { shell, desktop, main } = await createTestShell(createSettingsInForce(), quit, undefined, {
+      [kind]: () => titles,
+    })
+    shell.ui().windows.openPopout('w')
+    const popout = desktop.windows.list().at(-1) as MemoryWindow
+    popout.page.emit('closeRefused')
+    await vi.waitFor(() => expect(popout.isDestroyed()).toBe(true))
+    expect(desktop.dialogs.boxes).toEqual([])
 
-  main.page.emit('closeRefused')
-  await vi.waitFor(() => expect(desktop.dialogs.boxes).toMatchObject([{ detail: expect.stringContaining('Вход') }]))
-  expect(quit).not.toHaveBeenCalled()
-  titles.pop()
-  main.page.emit('closeRefused')
-  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
-})
+    main.page.emit('closeRefused')
+    await vi.waitFor(() => expect(desktop.dialogs.boxes).toMatchObject([{ detail: expect.stringContaining('Вход') }]))
+    expect(quit).not.toHaveBeenCalled()
+    titles.pop()
+    main.page.emit('closeRefused')
+    await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
+  },
+)

@@ -4,7 +4,7 @@ import type { LogCrash } from './crash-log.ts'
 import { DEFAULT_CHROME } from './first-look.ts'
 import type { Hotfix } from './hotfix.ts'
 import type { Pages } from './pages.ts'
-import { questionsAboutDisk, questionsAboutWork } from './questions-at-end.ts'
+import { type AtWork, questionsAboutDisk, questionsAboutWork } from './questions-at-end.ts'
 import { attachRecovery } from './recovery.ts'
 import { createUnsavedGuard } from './unsaved.ts'
 import { attachWindowKeys } from './window-keys.ts'
@@ -60,8 +60,7 @@ export interface WindowsDeps {
   scaleOnShrink(): boolean
   quitting(): boolean
   quit(): void
-  /** The titles of the tasks that would stop with the application. */
-  atWork(): readonly string[]
+  atWork: AtWork
   /** What the disk does not take. */
   unwritten(): readonly string[]
   /** The user lets go of what he has not saved. */
@@ -111,7 +110,7 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
 
   const all = () => [...(main ? [main] : []), ...popouts.values()]
   const mayClose = createUnsavedGuard(deps.dialogs, all, deps.draftsGivenUp)
-  const questionsAtEnd = () => [...questionsAboutDisk(deps.unwritten()), ...questionsAboutWork(deps.atWork())]
+  const questionsAtEnd = () => [...questionsAboutDisk(deps.unwritten()), ...questionsAboutWork(deps.atWork)]
   const reportClosing = (error: unknown) => console.error('[windows] закрытие:', error)
 
   const close = (window: DesktopWindow) => {

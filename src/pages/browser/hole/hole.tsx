@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
-import { Button, EmptyState, FailedState, useOccluded } from '#pages/kit/ui'
+import { Button, EmptyState, FailedState, Progress, useOccluded } from '#pages/kit/ui'
 import { activeTabOf } from '#pages/model/browser'
 import type { BrowserPaneState } from '#shared/browser'
 import { pageOver } from './focus-page.ts'
@@ -8,16 +8,26 @@ import { useView } from './use-view.ts'
 
 /** The common network errors of the engine, whose own texts are for programmers. */
 const REASONS: Record<number, string | undefined> = {
+  [-6]: 'Такого файла нет.',
   [-7]: 'Сервер не ответил вовремя.',
   [-20]: 'Этот адрес закрыт для веб-страниц.',
+  [-21]: 'Сеть сменилась, пока страница открывалась.',
+  [-100]: 'Сервер оборвал соединение.',
+  [-101]: 'Сервер оборвал соединение.',
   [-102]: 'Сервер не принимает соединений: возможно, он не запущен.',
   [-105]: 'Сервера с таким именем нет.',
   [-106]: 'Нет сети.',
+  [-107]: 'Сервер не отвечает по https. Если он на вашем компьютере, попробуйте http://.',
+  [-109]: 'Этот адрес недоступен из вашей сети.',
   [-111]: 'Прокси не открыл соединение с сайтом.',
   [-118]: 'Сервер не ответил вовремя.',
   [-200]: 'Сертификат выдан другому сайту.',
   [-201]: 'Срок сертификата сайта истёк.',
   [-202]: 'Сертификату сайта нельзя доверять.',
+  [-300]: 'Такого адреса не бывает.',
+  [-310]: 'Сайт пересылает по кругу.',
+  [-312]: 'Этот порт закрыт для веб-страниц.',
+  [-324]: 'Сервер закрыл соединение и ничего не прислал.',
 }
 
 interface HoleProps {
@@ -39,7 +49,8 @@ export function Hole({ state, shown, fullscreen, onClaim, onFocus }: HoleProps) 
   const inSight = shown && owned && !error
   const { coveredByPane, coveredByArea } = useBounds(paneId, hole, { inSight, fullscreen })
   const overlaid = useOccluded() || coveredByArea
-  const still = useView(paneId, activeTabOf(state), hole, { inSight, overlaid, coveredByPane })
+  const tab = activeTabOf(state)
+  const still = useView(paneId, tab, hole, { inSight, overlaid, coveredByPane })
 
   // No press on the web page reaches this document; it only sees that the focus lies over the hole.
   const onWindowFocus = useEffectEvent(() => {
@@ -55,6 +66,8 @@ export function Hole({ state, shown, fullscreen, onClaim, onFocus }: HoleProps) 
   return (
     <div className="browser-body">
       <div ref={hole} className="browser-hole">
+        {/* The web page lies over it as soon as there is one. */}
+        {inSight && tab?.loading && !still && <Progress>Открываю страницу…</Progress>}
         {still && <img src={still} alt="" draggable={false} />}
       </div>
       {!owned && tabs.length > 0 && (

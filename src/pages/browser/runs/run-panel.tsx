@@ -10,9 +10,9 @@ import { RunResult } from './run-result.tsx'
 import { useRuns } from './use-runs.ts'
 import './runs.css'
 
-/** Hands a short goal on the open page to the fast browser, and shows how far it is. */
 const NO_MODEL = 'Сначала установите локальную модель или выберите другую'
 
+/** Hands a short goal on the open page to the fast browser, and shows how far it is. */
 export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: PaneToolProps) {
   const { config, local, run, busy, error, act } = useRuns(paneId, tabId)
   const [goal, setGoal] = useTypedText(`run:${paneId}`)

@@ -1,3 +1,4 @@
+import { tokensCounted } from '#pages/kit/format'
 import { fmtDecimal, plural } from '#shared/base'
 import type { BrowserRunEvent, BrowserRunRecord } from '#shared/browser'
 import { useNow } from './use-runs.ts'
@@ -36,7 +37,7 @@ const Steps = ({ run }: { run: BrowserRunRecord }) => {
           ))}
       </ol>
       <p className="ui-hint">
-        {model} · обработано {inputTokens} токенов, ответ {outputTokens} токенов.
+        {model} · обработано {tokensCounted(inputTokens)}, ответ {tokensCounted(outputTokens)}.
         {plannerCalls > 0 && ` Планирование и проверка: ${seconds(plannerMs)}.`}
       </p>
     </details>

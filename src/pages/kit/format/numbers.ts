@@ -17,3 +17,9 @@ export function fmtUsd(dollars: number): string {
 }
 
 export const panesCounted = (count: number): string => `${count} ${plural(count, 'панель', 'панели', 'панелей')}`
+
+/** The word behind a count that `fmtCount` wrote: thousands and millions take the form for many. */
+export const tokensWord = (tokens: number): string =>
+  tokens < 1000 ? plural(Math.round(tokens), 'токен', 'токена', 'токенов') : 'токенов'
+
+export const tokensCounted = (tokens: number): string => `${fmtCount(tokens)} ${tokensWord(tokens)}`

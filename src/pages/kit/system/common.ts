@@ -29,6 +29,8 @@ export interface Common<T> {
    * user is doing in another window meanwhile.
    */
   set(key: string, value: T | undefined, noticed?: boolean): void
+  /** For what must not wait for the next moment to be kept in the profile. */
+  keepNow(): void
   end(): void
 }
 
@@ -162,6 +164,7 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
       tellSoon()
       keepSoon(entry)
     },
+    keepNow: () => lasting?.keepNow(),
     end() {
       clearTimeout(timer)
       clearTimeout(keeping)

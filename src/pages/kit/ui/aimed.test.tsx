@@ -11,7 +11,10 @@ interface Step {
   x?: number
   /** The place that the cross takes. */
   cross?: number
-  press?: boolean
+  /** A menu lies over everything. */
+  covered?: true
+  /** Which of quick clicks it is. */
+  press?: number
 }
 
 const WIDTH = 24
@@ -25,7 +28,7 @@ test.each<[string, boolean, Step[]]>([
     [
       { at: 0, x: 300 },
       { at: 40, x: 105 },
-      { at: 120, press: true },
+      { at: 120, press: 1 },
     ],
   ],
   [
@@ -33,9 +36,9 @@ test.each<[string, boolean, Step[]]>([
     false,
     [
       { at: 0, x: 106 },
-      { at: 100, press: true },
+      { at: 100, press: 1 },
       { at: 300, x: 107, cross: 100 },
-      { at: 800, press: true },
+      { at: 800, press: 1 },
     ],
   ],
   [
@@ -43,10 +46,27 @@ test.each<[string, boolean, Step[]]>([
     true,
     [
       { at: 0, x: 106 },
-      { at: 100, press: true },
+      { at: 100, press: 1 },
       { at: 300, cross: 100 },
-      { at: 1100, press: true },
+      { at: 1100, press: 1 },
     ],
+  ],
+  [
+    'clicks there until it is heard',
+    true,
+    [
+      { at: 0, x: 106 },
+      { at: 100, press: 1 },
+      { at: 300, cross: 100 },
+      { at: 700, press: 1 },
+      { at: 950, press: 2 },
+      { at: 1200, press: 3 },
+    ],
+  ],
+  [
+    'clicks a menu away that lay over the cross, and clicks again',
+    true,
+    [{ at: 0, x: 106, covered: true }, { at: 500, covered: true, press: 1 }, { at: 600 }, { at: 700, press: 2 }],
   ],
   [
     'rests where a cross comes by itself',
@@ -54,7 +74,7 @@ test.each<[string, boolean, Step[]]>([
     [
       { at: 0, x: 106 },
       { at: 5000, cross: 100 },
-      { at: 5300, press: true },
+      { at: 5300, press: 1 },
     ],
   ],
   [
@@ -63,7 +83,7 @@ test.each<[string, boolean, Step[]]>([
     [
       { at: 0, x: 106 },
       { at: 30, cross: 100 },
-      { at: 90, press: true },
+      { at: 90, press: 1 },
     ],
   ],
   [
@@ -74,7 +94,7 @@ test.each<[string, boolean, Step[]]>([
       { at: 900, cross: 100 },
       { at: 950, x: 200 },
       { at: 1100, x: 110 },
-      { at: 1150, press: true },
+      { at: 1150, press: 1 },
     ],
   ],
 ])('a pointer that %s: the click counts: %s', async (_, counts, steps) => {
@@ -87,6 +107,8 @@ test.each<[string, boolean, Step[]]>([
   cross.getBoundingClientRect = () => new DOMRect(left, 0, WIDTH, WIDTH)
   let x = 0
   let over: Element = page
+  const isOnCross = () => x >= left && x < left + WIDTH
+  document.elementsFromPoint = () => (isOnCross() ? [cross] : [])
   const tell = (type: string, timeStamp: number, detail = 0) => {
     const event = new MouseEvent(type, { bubbles: true, clientX: x, clientY: 5, detail })
     over.dispatchEvent(Object.defineProperties(event, { timeStamp: { value: start + timeStamp } }))
@@ -95,7 +117,7 @@ test.each<[string, boolean, Step[]]>([
   for (const step of steps) {
     left = step.cross ?? left
     x = step.x ?? x
-    const now = x >= left && x < left + WIDTH ? cross : page
+    const now = isOnCross() && !step.covered ? cross : page
     if (now !== over) {
       over = now
       tell('pointerover', step.at)
@@ -103,7 +125,7 @@ test.each<[string, boolean, Step[]]>([
     if (step.x !== undefined) tell('pointermove', step.at)
     if (!step.press) continue
     tell('pointerdown', step.at)
-    await act(async () => tell('click', step.at, 1))
+    await act(async () => tell('click', step.at, step.press))
   }
   expect(clicks).toBe(Number(counts))
 })

@@ -18,12 +18,23 @@ let last: Place | undefined
 /** Where it has come to rest, or was a moment ago on its way. */
 let stop: Place | undefined
 let pressedAt = Number.NEGATIVE_INFINITY
+/** What lay under the pointer when it pressed there, also behind a menu or a dialog. */
+let beneath: readonly Element[] = []
 /** The button under the pointer, and when it came there by itself. */
 let under: { button: Element | null; cameAt?: number } = { button: null }
+/** The click that did something, of those that follow each other quickly. */
+let heardAt: number | undefined
 
 function follow({ clientX: x, clientY: y, timeStamp: at }: PointerEvent): void {
   last = { x, y, at }
-  if (!stop || Math.hypot(x - stop.x, y - stop.y) > REST_PX) stop = last
+  if (stop && Math.hypot(x - stop.x, y - stop.y) <= REST_PX) return
+  stop = last
+  beneath = []
+}
+
+function press({ clientX, clientY, timeStamp }: PointerEvent): void {
+  pressedAt = timeStamp
+  beneath = document.elementsFromPoint(clientX, clientY)
 }
 
 /** Comes before the event that tells the pointer's new place, and alone when the page has moved instead. */
@@ -34,7 +45,8 @@ function meet(event: PointerEvent): void {
 }
 
 function comes(button: Element, { timeStamp }: PointerEvent): boolean {
-  if (!last || !stop) return false
+  // What a press has only uncovered was there before, and the user saw it.
+  if (!last || !stop || beneath.includes(button)) return false
   const { left, right, top, bottom } = button.getBoundingClientRect()
   const isThere = last.x >= left && last.x < right && last.y >= top && last.y < bottom
   return isThere && (pressedAt >= stop.at || timeStamp - stop.at > ARRIVAL_MS)
@@ -46,18 +58,27 @@ export function watchPointer(): () => void {
   const options = { capture: true, passive: true, signal: watching.signal }
   addEventListener('pointerover', meet, options)
   addEventListener('pointermove', follow, options)
-  addEventListener('pointerdown', ({ timeStamp }) => (pressedAt = timeStamp), options)
+  addEventListener('pointerdown', press, options)
+  addEventListener('click', ({ detail }) => (heardAt = detail === 1 ? undefined : heardAt), options)
   // A finger is nowhere between two touches.
   addEventListener('pointerup', ({ pointerType }) => (last = pointerType === 'mouse' ? last : undefined), options)
   return () => watching.abort()
 }
 
-/** The second click of a double click, and one on a button that has just moved there, were meant for something else. */
+/**
+ * The second click of a double click, and one on a button that has just moved there, were meant for something else. Who
+ * clicks on because his first click did nothing is heard as soon as the button has been there long enough.
+ */
 function isStray({ detail, target, timeStamp }: MouseEvent): boolean {
   // Keys press the button that has the focus.
   if (detail === 0) return false
   const { button, cameAt = Number.NEGATIVE_INFINITY } = under
-  return detail > 1 || (timeStamp - cameAt < SEEN_MS && button?.contains(target as Node) === true)
+  const hasJustCome = timeStamp - cameAt < SEEN_MS && button?.contains(target as Node) === true
+  // One click may pass several elements that ask.
+  const repeats = detail > 1 && heardAt !== undefined && heardAt !== timeStamp
+  if (hasJustCome || repeats) return true
+  heardAt = timeStamp
+  return false
 }
 
 /** For what closes or removes something: the next thing may take its place under the pointer, with a button like it. */

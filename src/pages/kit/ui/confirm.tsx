@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import { AIMED_CLICKS_ONLY } from './aimed.ts'
 import { Button } from './button.tsx'
@@ -8,6 +9,8 @@ import { useTurn } from './use-turn.ts'
 export interface Question {
   /** The whole question; line breaks stay. */
   text: string
+  /** What takes a while to find out: it joins the text when it comes. */
+  more?: Promise<string>
   /** What the button that agrees does, as a verb: "Удалить". */
   confirm?: string
   /** Null: there is nothing to decide, only to read. */
@@ -22,13 +25,16 @@ interface QuestionDialogProps extends Question {
 
 const QuestionDialog = (props: QuestionDialogProps) => useTurn() && <OpenQuestion {...props} />
 
-function OpenQuestion({ text, confirm = 'Продолжить', cancel = 'Отмена', danger, onAnswer }: QuestionDialogProps) {
+function OpenQuestion(props: QuestionDialogProps) {
+  const { text, more, confirm = 'Продолжить', cancel = 'Отмена', danger, onAnswer } = props
   const element = useModalDialog(() => onAnswer(false))
+  const [found, setFound] = useState('')
+  useEffect(() => void more?.then(setFound), [more])
   return (
     <Overlay>
       <div className="ui-backdrop">
         <div ref={element} className="ui-dialog ui-question" role="alertdialog" aria-modal="true" aria-label={text}>
-          <p>{text}</p>
+          <p>{[text, found].filter(Boolean).join('\n\n')}</p>
           <footer className="ui-dialog-footer">
             {cancel !== null && (
               <Button autoFocus={danger} onClick={() => onAnswer(false)}>

@@ -65,6 +65,8 @@ function show(element: Element, role: 'tooltip' | 'alert', hiding: Hiding, ...co
 }
 
 export function showTip(element: Element, text: string, hotkey?: string): void {
+  // It would lie over what the button has just opened.
+  if (element.matches('[aria-haspopup][aria-expanded="true"]')) return
   const keys = document.createElement('kbd')
   keys.append(hotkey ?? '')
   const hiding = { pointermove: hideWhenLeft, focusin: hideWhenLeft, keydown: hide, wheel: hide }

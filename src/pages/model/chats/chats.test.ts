@@ -268,7 +268,10 @@ test.each(['live', 'loaded'])(
   },
 )
 
-test('what was begun in an input outlives the application, beside a message that nobody took', async () => {
+test.each([
+  ['the application', () => {}],
+  ['application and browser', () => localStorage.clear()],
+])('what was begun in an input outlives %s, beside a message that nobody took', async (_, lose) => {
   const profile = new Map<string, string>()
   const serve = () =>
     fakeBridge({
@@ -286,6 +289,7 @@ test('what was begun in an input outlives the application, beside a message that
     end()
     await vi.waitFor(() => expect(profile.size).toBeGreaterThan(0))
     sessionStorage.clear()
+    lose()
     await reload()
     serve()
     const endNext = stores.shareChatInputs()
@@ -295,7 +299,10 @@ test('what was begun in an input outlives the application, beside a message that
   vi.useRealTimers()
   const end = await restart(() => {
     sessions().setDraft('other', 'иное')
+    sessions().setDraft('c', 'вопрос')
     void sessions().send('c', 'вопрос', { attachments: ['/a.png'] })
+    // The application may end at this moment.
+    expect([...profile.values()].join()).toContain('"text":"вопрос"')
     sessions().setDraft('c', 'ещё')
     sessions().attach('c', ['/b.txt'])
   })

@@ -1,4 +1,5 @@
 export { changeChat, takeBack, useChatMetas } from './metas.ts'
+export { dropPreparedFolder } from './prepared-folder.ts'
 export {
   type Attachments,
   initChatEvents,

@@ -17,14 +17,21 @@ function sizeOf(value: unknown): number {
   return Object.values(value).reduce((size: number, part) => size + sizeOf(part), ITEM_SIZE)
 }
 
-/** Turns are never changed in place, and only the last one grows. */
-const sizes = new WeakMap<ChatTurn, number>()
+/** Turns and items are never changed in place, and an event changes few of them. */
+const sizes = new WeakMap<ChatTurn | ChatItem, number>()
 
-function sizeOfTurn(turn: ChatTurn): number {
-  const size = sizes.get(turn) ?? sizeOf(turn)
-  sizes.set(turn, size)
-  return size
-}
+const measuredOnce =
+  <Part extends ChatTurn | ChatItem>(measure: (part: Part) => number) =>
+  (part: Part): number => {
+    const size = sizes.get(part) ?? measure(part)
+    sizes.set(part, size)
+    return size
+  }
+
+const sizeOfItem = measuredOnce<ChatItem>(sizeOf)
+const sizeOfTurn = measuredOnce<ChatTurn>(({ items, ...rest }) =>
+  items.reduce((size, item) => size + sizeOfItem(item), sizeOf(rest)),
+)
 
 /** Later events still belong to the item. */
 const isOpen = (item: ChatItem) => (item.kind === 'permission' ? !item.resolved : streamedOf(item) !== undefined)
@@ -33,7 +40,7 @@ function newestItems({ items, status }: ChatTurn, room: number): ChatItem[] {
   let left = room
   const kept = items.toReversed().filter((item) => {
     const fits = left > 0
-    left -= sizeOf(item)
+    left -= sizeOfItem(item)
     return fits || (status === 'working' && isOpen(item))
   })
   return kept.reverse()

@@ -75,6 +75,8 @@ const hydrated = new Set<string>()
 let opened: readonly string[] = []
 /** By chat: messages of the page before this one, which stand in the input again. */
 const returned = keptMessages()
+/** By chat: the message that this page sent last. */
+const sent = new Map<string, Message>()
 const ofReturned = <T>(part: (message: Message) => T): ByChat<T> =>
   Object.fromEntries([...returned].map(([chatId, message]) => [chatId, part(message)]))
 
@@ -213,11 +215,15 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
     const { setDraft, setError } = get()
     const message = { id: crypto.randomUUID(), text: text.trim(), attachments: options.attachments ?? [] }
     setError(chatId)
-    setDraft(chatId, '')
+    sent.set(chatId, message)
+    // At once, or what is kept of the input would have the message twice.
+    set({
+      sending: { ...get().sending, [chatId]: turnOf(message.text) },
+      drafts: { ...get().drafts, [chatId]: '' },
+    })
     get().dropNotes(chatId)
     returned.delete(chatId)
     keepMessage(chatId, message)
-    set({ sending: { ...get().sending, [chatId]: turnOf(message.text) } })
     const answer = await yelto
       .chatSend({ chatId, text: message.text, messageId: message.id, ...options })
       .catch((failure) => ({ ok: false as const, error: messageOf(failure) }))
@@ -280,7 +286,7 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   forget(chatId) {
     // What still waits for the next picture would bring the chat back.
     flush()
-    for (const chats of [buffers, hydrated]) chats.delete(chatId)
+    for (const chats of [buffers, hydrated, sent]) chats.delete(chatId)
     opened = opened.filter((id) => id !== chatId)
     forgetReturned(chatId)
     forgetTyped((place) => place.startsWith(answersIn(chatId)))
@@ -309,15 +315,24 @@ function takeInput(key: string, input: Input = { text: '', paths: [] }): void {
   }))
 }
 
-/** What was begun in an input is there in every window, and after every restart. */
+/**
+ * What was begun in an input is there in every window, and after every restart. So is a message on its way: the browser
+ * writes down late what `unsent.ts` keeps, and may end together with the application.
+ */
 export function shareChatInputs(): () => void {
   const common = shareValues<Input>('chat-inputs', takeInput)
-  const stop = useChatSessions.subscribe(({ drafts, attachments }, before) => {
-    if (drafts === before.drafts && attachments === before.attachments) return
-    for (const key of new Set([drafts, before.drafts, attachments, before.attachments].flatMap(Object.keys))) {
-      if (drafts[key] === before.drafts[key] && attachments[key] === before.attachments[key]) continue
-      const [text = '', paths = []] = [drafts[key], attachments[key]]
-      common.set(key, text || paths.length > 0 ? { text, paths, holds: returned.get(key)?.id } : undefined)
+  const parts = ['drafts', 'attachments', 'sending'] as const
+  const stop = useChatSessions.subscribe((state, before) => {
+    const changed = parts.filter((part) => state[part] !== before[part])
+    for (const key of new Set(changed.flatMap((part) => Object.keys({ ...state[part], ...before[part] })))) {
+      if (changed.every((part) => state[part][key] === before[part][key])) continue
+      const message = state.sending[key] && sent.get(key)
+      const draft = state.drafts[key] ?? ''
+      const text = message ? withReturned(message.text, draft) : draft
+      const paths = [...new Set([...(message?.attachments ?? []), ...(state.attachments[key] ?? [])])]
+      const holds = (message ?? returned.get(key))?.id
+      common.set(key, text || paths.length > 0 ? { text, paths, holds } : undefined)
+      if (message && !before.sending[key]) common.keepNow()
     }
   })
   return () => {

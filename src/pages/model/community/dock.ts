@@ -20,6 +20,8 @@ interface DockStore extends Dock {
 
 const KEY = 'yelto_community_dock_v2'
 const WIDTH = 360
+/** In a narrower window it would take the room of what the user came for. */
+const ROOMY = 1200
 
 export const DOCK_WIDTHS = { least: 300, most: 720 }
 
@@ -39,7 +41,10 @@ function readDock(): Dock {
 /** Where no service is configured, nobody is shown an empty chat at the first start. */
 async function showAtFirst() {
   const status = await yelto.rtStatus().catch(() => null)
-  if (status && !(status.state === 'off' && status.reason)) useCommunityDock.getState().pin(true)
+  if (!status || (status.state === 'off' && status.reason)) return
+  const { pin, collapse } = useCommunityDock.getState()
+  pin(true)
+  if (innerWidth < ROOMY) collapse(true)
 }
 
 /** The community beside the screens. Each window reads it at its start. */

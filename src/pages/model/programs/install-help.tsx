@@ -1,16 +1,25 @@
+import { useEffect, useEffectEvent } from 'react'
 import { create } from 'zustand'
 import { Button, CopyButton } from '#pages/kit/ui'
 import { findPane } from '#pages/model/records'
 import { followChange, useStore } from '#pages/model/workspaces'
 import type { InstallStep } from '#shared/programs/engines'
+import { useEnginesStore } from './store.ts'
 import './install-help.css'
 
 /** The terminals in which commands install something, each by its command. */
 const useInstalls = create<Readonly<Record<string, string>>>()(() => ({}))
 
+/** Empty when the terminal waits for a command. */
+const programIn = (paneId: string) => yelto.ptyProgram(paneId).catch(() => undefined)
+
 /** Runs the line in a terminal of its own, where the user sees how it goes and can answer. */
-export function installInTerminal(workspaceId: string, command: string): void {
-  const paneId = useStore.getState().addPane(workspaceId, 'shell', 'grid', undefined, 'Установка')
+export async function installInTerminal(workspaceId: string, command: string): Promise<void> {
+  const { workspaces, addPane } = useStore.getState()
+  const last = findPane(workspaces, useInstalls.getState()[command] ?? '')
+  // After a failure the next try goes on in the same terminal.
+  const isFree = last?.workspace.id === workspaceId && (await programIn(last.pane.id)) === ''
+  const paneId = isFree ? last.pane.id : addPane(workspaceId, 'shell', 'grid', undefined, 'Установка')
   followChange(workspaceId)
   if (!paneId) return
   useInstalls.setState({ [command]: paneId })
@@ -18,10 +27,30 @@ export function installInTerminal(workspaceId: string, command: string): void {
   void yelto.paneSubmit(paneId, command).catch(() => {})
 }
 
-/** The user has begun to install it, and its terminal is still open. */
-export function useInstalling(command: string | undefined): boolean {
+/** How often a terminal is asked whether it has finished. */
+const LOOK_MS = 2000
+
+/**
+ * Whether the user has begun to install it, and its terminal is still open. `onEnd` hears that what ran there has ended,
+ * well or not.
+ */
+export function useInstalling(command: string | undefined, onEnd: (paneId: string) => void): boolean {
   const paneId = useInstalls((installs) => (command ? installs[command] : undefined))
-  return useStore(({ workspaces }) => paneId !== undefined && findPane(workspaces, paneId) !== undefined)
+  const isOpen = useStore(({ workspaces }) => paneId !== undefined && findPane(workspaces, paneId) !== undefined)
+  const ended = useEffectEvent(onEnd)
+  useEffect(() => {
+    if (!isOpen || !paneId) return
+    let runs = false
+    const timer = setInterval(async () => {
+      const program = await programIn(paneId)
+      // A look that began before the end may have passed by the new program.
+      if (program === undefined || (runs && !program && useEnginesStore.getState().loading)) return
+      if (runs && !program) ended(paneId)
+      runs = program !== ''
+    }, LOOK_MS)
+    return () => clearInterval(timer)
+  }, [isOpen, paneId])
+  return isOpen
 }
 
 interface Props extends InstallStep {

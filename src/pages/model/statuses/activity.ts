@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { knows } from '#pages/kit/system'
 import { useStore } from '#pages/model/workspaces'
 import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
+import { plainText } from '#shared/programs/markdown'
 import type { Pane, Workspace } from '#shared/window/state'
 import { useAgentStatusStore } from './store.ts'
 
@@ -51,8 +52,7 @@ const texts = new Map<string, string>()
 
 /** One line, without the marks that programs put before an answer. */
 export const cleanAnswer = (text: string): string =>
-  text
-    .replace(/\s+/g, ' ')
+  plainText(text)
     .replace(/^[ >›❯⏺✻✳✦?·-]+/, '')
     .trim()
     .slice(0, MAX_LENGTH)

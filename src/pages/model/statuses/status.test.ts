@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 
 import { screen } from '@testing-library/react'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { press } from '#pages/kit/ui/testing'
 import { pane, workspace } from '#pages/model/workspaces/testing'
@@ -44,12 +44,15 @@ test('a pane finishes when it turns idle, not when its answer is reported', () =
   expect(store().statuses.a?.completion?.text).toBe('Готово')
 })
 
-test('follows the main process: what is known, what changes, and panes that end', async () => {
+test('follows the main process: what is known, what changes, and panes that end; at work, agents hold the window', async () => {
   const main = fakeBridge({ agentStatuses: async () => [event('waiting', 1)] })
-  initAgentStatuses()
+  onTestFinished(initAgentStatuses())
   await Promise.resolve()
   expect(store().statuses.a?.status).toBe('waiting')
+  const closes = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(closes()).toBe(false)
   main.emit('onAgentStatus', event('idle', 2))
+  expect(closes()).toBe(true)
   main.emit('onPtyExit', { paneId: 'a', exitCode: 0 })
   expect(store()).toMatchObject({ statuses: {}, finishedAt: {} })
 })

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { holdWindow } from '#pages/kit/system'
 import { without } from '#shared/base'
 import { type AgentStatus, type AgentStatusEvent, START_QUESTION } from '#shared/programs/harness'
 
@@ -36,10 +37,12 @@ export const useAgentStatusStore = create<AgentStatusStore>()((set, get) => ({
     }),
 }))
 
-/** Follows the agents of all panes; the returned function ends it. */
+const isAnyAtWork = () => Object.values(useAgentStatusStore.getState().statuses).some(({ status }) => status !== 'idle')
+
+/** Follows the agents of all panes; the returned function ends it. The user is asked before he ends them in their work. */
 export function initAgentStatuses(): () => void {
   const { apply, applyAll, clear } = useAgentStatusStore.getState()
-  const ends = [yelto.onAgentStatus(apply), yelto.onPtyExit(({ paneId }) => clear(paneId))]
+  const ends = [yelto.onAgentStatus(apply), yelto.onPtyExit(({ paneId }) => clear(paneId)), holdWindow(isAnyAtWork)]
   yelto.agentStatuses().then(applyAll, (error) => console.error('[agents] статусы не получены:', error))
   return () => {
     for (const end of ends) end?.()

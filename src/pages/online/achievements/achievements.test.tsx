@@ -102,6 +102,10 @@ test.each([
     return (rect ? [{ getBoundingClientRect: () => rect }] : []) as unknown as NodeListOf<Element>
   })
   expect(freePlace()?.left).toBe(left)
+  const dialog = document.body.appendChild(document.createElement('div'))
+  dialog.setAttribute('aria-modal', 'true')
+  expect(freePlace()).toBeUndefined()
+  dialog.remove()
   vi.restoreAllMocks()
   vi.unstubAllGlobals()
 })

@@ -15,7 +15,7 @@ export interface ToastPlace {
 
 const WIDTH = 340
 /** Of the tallest toast, with its shadow. */
-const HEIGHT = 120
+const HEIGHT = 136
 const EDGE = 16
 /** In a narrower sidebar a toast could not be read. */
 const READABLE = 180
@@ -32,8 +32,12 @@ const meets = (place: ToastPlace, box: Box): boolean =>
   innerHeight - place.bottom > box.top &&
   innerHeight - place.bottom - HEIGHT < box.bottom
 
-/** Beside what the user works with: in the sidebar, or else in a corner away from the active pane. None may be free. */
+/**
+ * Beside what the user works with: in the sidebar, or else in a corner away from the active pane. None may be free, and
+ * a dialog has the whole window.
+ */
 export function freePlace(): ToastPlace | undefined {
+  if (document.querySelector('[aria-modal="true"]')) return
   const [sidebar] = boxesOf('.sidebar')
   const inSidebar = sidebar && { left: sidebar.left + 8, bottom: FOOT, width: sidebar.right - sidebar.left - 16 }
   if (inSidebar && inSidebar.width >= READABLE) return inSidebar

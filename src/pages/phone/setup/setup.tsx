@@ -85,5 +85,7 @@ function OnePhone({ dev, notes, busy, onConnect, onHelp }: SetupProps & { dev: P
 
 /** In the place of the screen, until there is one. */
 export const Setup = (props: SetupProps) => (
-  <div className="phone-setup">{props.dev ? <OnePhone {...props} dev={props.dev} /> : <NoPhone {...props} />}</div>
+  <div className="ui-state phone-setup">
+    {props.dev ? <OnePhone {...props} dev={props.dev} /> : <NoPhone {...props} />}
+  </div>
 )

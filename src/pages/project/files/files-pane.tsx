@@ -103,7 +103,7 @@ function Shown({ paneId }: { paneId: string }) {
           onWent={() => shown && useShownFiles.setState({ [paneId]: { path: shown.path } })}
         />
       ) : (
-        <div className="files-message">
+        <div className="files-message files-none">
           <Icon name="file" size={32} stroke={1} />
           Выберите файл слева
         </div>

@@ -59,14 +59,26 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-test('a burst of refreshes asks twice, and a diff that was read before one is read again', async () => {
-  const gitStatus = vi.fn(async () => snapshot())
+test('who refreshes while the list is being read gets a later one, and a diff that was read before is read again', async () => {
+  const revisions = ['r1', 'r2', 'r3']
+  const gitStatus = vi.fn(
+    () =>
+      new Promise<GitStatusSnapshot>((resolve) => setTimeout(resolve, 50, snapshot({ revision: revisions.shift() }))),
+  )
   const gitDiff = vi.fn(async () => record('new'))
-  gitDiff.mockImplementationOnce(() => new Promise((resolve) => setTimeout(resolve, 100, record('old'))))
+  gitDiff.mockImplementationOnce(() => new Promise((resolve) => setTimeout(resolve, 200, record('old'))))
   fakeBridge({ gitStatus, gitDiff })
   const { refresh, loadDiff, select } = useChanges.getState()
   select(root, 'gone')
-  await Promise.all([loadDiff(root, 'a', false), refresh(root), refresh(root), refresh(root), vi.runAllTimersAsync()])
+  const read = loadDiff(root, 'a', false)
+  void refresh(root)
+  await vi.advanceTimersByTimeAsync(20)
+  const shown = [refresh(root), refresh(root)].map((next) =>
+    next.then(() => useChanges.getState().byRoot[root]?.revision),
+  )
+  await vi.runAllTimersAsync()
+  expect(await Promise.all(shown)).toEqual(['r2', 'r2'])
+  await read
   const { diffs, selected } = useChanges.getState()
   expect([gitStatus.mock.calls.length, selected[root]]).toEqual([2, undefined])
   expect(diffs[diffKey(root, 'a', false)]?.diffRevision).toBe('new')
@@ -242,6 +254,22 @@ test('a pane is closed without a question unless its work is in its copy alone',
   }
 })
 
+test('the question about an agent at work does not wait for Git, whose answer joins it', async () => {
+  let answer = (_: UnreleasedWork[]) => {}
+  const parallelUnreleased = () => new Promise<UnreleasedWork[]>((resolve) => (answer = resolve))
+  const bridge = fakeBridge({ parallelUnreleased })
+  onTestFinished(startParallelSync())
+  useStore.setState({ workspaces: [workspace('w', [pane('busy', { agent: 'claude', title: 'Claude' })])] })
+  useAgentStatusStore.getState().applyAll([{ paneId: 'busy', status: 'working', event: '', ts: 1 }])
+  act(() => bridge.emit('onParallelState', [{ paneId: 'busy', inCopy: true }]))
+  await act(async () => void mayClosePane('busy'))
+  const question = screen.getByRole('alertdialog')
+  expect(question.textContent).not.toContain('файл')
+  await act(async () => answer([{ paneId: 'busy', amount: { files: 2, commits: 0 } }]))
+  expect(question.textContent).toContain('«Claude»: 2 файла')
+  await press('Отмена')
+})
+
 test.each<[string, Partial<Pane>, AgentStatus | undefined, string, string]>([
   ['an agent at work', { agent: 'claude', title: 'Claude' }, 'working', '', 'Claude ещё работает. Закрыть?'],
   [
@@ -332,7 +360,7 @@ test('a worktree is named by whose work lies in it, and that of a closed pane ca
   expect(props.onCreate.mock.calls).toEqual([['claude', [{ cwd: '/app-worktrees/p-2', title: 'Оплата' }]]])
 })
 
-test('all that the list shows goes into the index in parts, without conflicts and other repositories', async () => {
+test('all that the list shows goes into the index in parts, without conflicts, secrets and other repositories', async () => {
   const of = (path: string, more: Partial<ChangedFile> = {}): ChangedFile => ({
     path,
     status: 'modified',
@@ -341,7 +369,15 @@ test('all that the list shows goes into the index in parts, without conflicts an
     ...more,
   })
   const many = Array.from({ length: 1200 }, (_, at) => of(`f${at}`))
-  const files = [...many, of('both', { status: 'conflict' }), of('lib', { changedInside: true }), of('nested/')]
+  const files = [
+    ...many,
+    of('both', { status: 'conflict' }),
+    of('lib', { changedInside: true }),
+    of('nested/'),
+    of('.env', { status: 'untracked', isPrivate: true }),
+    // Taken out of git by the user, and still on the disk.
+    of('notes', { status: 'untracked', staged: true }),
+  ]
   let revision = 0
   const gitAction = vi.fn(async () => ({ ok: true }))
   fakeBridge({ gitAction, gitStatus: async () => snapshot({ files, revision: `r${++revision}` }) })
@@ -357,6 +393,10 @@ test('all that the list shows goes into the index in parts, without conflicts an
     ['r2', 200],
   ])
 
+  screen.getByText(/«Всё в индекс» пропустит файлы, которым не место в коммите: \.env/)
+
+  act(() => useChanges.getState().select(root, '.env'))
+  expect(isDisabled(button('В индекс'))).toBe(false)
   act(() => useChanges.getState().select(root, 'lib'))
   expect(button('В индекс').getAttribute('aria-description')).toMatch('Это отдельный репозиторий')
 })
@@ -378,6 +418,26 @@ test('the list follows changes of files and commits while it is shown, and rests
   expect(await readsAfter(10_000, '/app/.git')).toBe(1)
   await renderPage(null)
   expect(await readsAfter(10_000, '/app')).toBe(0)
+
+  // The user makes the repository that the panel asks for.
+  gitStatus.mockImplementation(async () => snapshot({ repo: false }))
+  await renderPage(<ChangesView root={root} onClose={() => {}} />)
+  expect(await readsAfter(10_000)).toBe(1)
+  expect(await readsAfter(1000, `${root}/.git`)).toBe(1)
+})
+
+test('a click meets its button also while the list is being read anew', async () => {
+  const files = [{ path: 'a', status: 'modified', staged: false, unstaged: true }] as const
+  const gitDiff = vi.fn(async () => record('new'))
+  const gitStatus = async () => snapshot({ files: [...files], revision: 'r' })
+  fakeBridge({ gitDiff, gitStatus, gitAction: async () => ({ ok: true }) })
+  await renderPage(<ChangesView root={root} onClose={() => {}} />)
+  await act(async () => useChanges.getState().select(root, 'a'))
+  await act(async () => {})
+  expect([isDisabled(button('Отменить файл…')), gitDiff.mock.calls.length]).toEqual([false, 1])
+  gitDiff.mockImplementationOnce(() => new Promise(() => {}))
+  await act(() => useChanges.getState().refresh(root))
+  expect([isDisabled(button('Отменить файл…')), gitDiff.mock.calls.length]).toEqual([false, 2])
 })
 
 test('a commit that lacks its author asks for him, and is made in his name', async () => {

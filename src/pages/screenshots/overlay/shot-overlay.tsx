@@ -80,7 +80,7 @@ function Armed() {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the frozen screen is drawn on, and its keys are the window's
     <div
-      className="shot"
+      className="shot own-theme"
       style={{ cursor, ...themeVars(lastTheme()) }}
       onPointerDown={onPointerDown}
       onPointerMove={onPointerMove}

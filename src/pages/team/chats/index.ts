@@ -1,6 +1,5 @@
 export type { Decide } from './cards/card.tsx'
 export { Composer } from './composer/composer.tsx'
-export { plainText } from './markdown/blocks.ts'
 export { Markdown } from './markdown/markdown.tsx'
 export { implementPlan } from './screens/implement-plan.ts'
 export { Suggestions } from './screens/suggestions.tsx'

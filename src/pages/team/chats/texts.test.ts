@@ -29,7 +29,7 @@ test.each<[Partial<ChatUsage>, string]>([
   ],
   [{ costUsd: 1, costSource: 'unavailable' }, 'Стоимость недоступна'],
   [{ costSource: 'estimate' }, 'Стоимость недоступна'],
-  [{ costUsd: 0.5, costSource: 'mixed' }, 'Частичная оценка $0.50'],
+  [{ costUsd: 0.5, costSource: 'mixed' }, 'Частичная оценка $0,50'],
   [{ costUsd: 0, durationMs: 0, costSource: 'provider' }, ''],
 ])('usage %j', (usage, line) => {
   expect(usageLine(usage)).toBe(line)

@@ -1,4 +1,4 @@
-import { fmtCount, fmtUsd } from '#pages/kit/format'
+import { fmtUsd, tokensCounted } from '#pages/kit/format'
 import { fmtDecimal, twoDigits } from '#shared/base'
 import type { ChatUsage } from '#shared/programs/chats'
 
@@ -25,7 +25,7 @@ function costText({ costUsd = 0, costSource }: Usage): string {
 
 export function usageLine(usage: Usage = {}, durationMs = usage.durationMs): string {
   const tokens = totalTokens(usage)
-  return [tokens > 0 && `${fmtCount(tokens)} токенов`, durationMs && fmtDur(durationMs), costText(usage)]
+  return [tokens > 0 && tokensCounted(tokens), durationMs && fmtDur(durationMs), costText(usage)]
     .filter(Boolean)
     .join(' · ')
 }

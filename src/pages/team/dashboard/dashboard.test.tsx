@@ -3,7 +3,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { fmtCount, fmtUsd } from '#pages/kit/format'
+import { fmtCount, fmtUsd, tokensWord } from '#pages/kit/format'
 import { renderPage } from '#pages/kit/ui/testing'
 import { useChromeStore } from '#pages/model/modes'
 import { useAgentStatusStore } from '#pages/model/statuses'
@@ -19,7 +19,6 @@ import { closeReturnByKeys, toggleReturnScreen } from './return/return-host.tsx'
 import { ReturnScreen } from './return/return-screen.tsx'
 import { Dashboard } from './screen/dashboard.tsx'
 import { DashboardStats } from './screen/dashboard-stats.tsx'
-import { tokensWord } from './usage/formats.ts'
 
 const MINUTE = 60_000
 const NOW = 1_000_000 * MINUTE

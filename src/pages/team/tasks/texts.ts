@@ -1,4 +1,4 @@
-import { fmtUsd } from '#pages/kit/format'
+import { fmtUsd, tokensCounted } from '#pages/kit/format'
 import type { ChatUsage } from '#shared/programs/chats'
 import { programOptions } from '#shared/programs/harness'
 import { TASK_MODES, type TaskMode, type TaskStatus, taskIsReadOnly } from '#shared/team/tasks'
@@ -31,11 +31,9 @@ export const MODE_OPTIONS = (Object.keys(TASK_MODES) as TaskMode[]).map((value) 
 
 export const MODEL_HINT = 'Пусто — настройка движка; OpenCode: provider/model'
 
-const { format } = new Intl.NumberFormat('ru')
-
 export function usageText(usage: ChatUsage): string {
   const { inputTokens, outputTokens, cacheReadTokens, cacheCreateTokens, costUsd, costSource } = usage
-  const tokens = format(inputTokens + outputTokens + cacheReadTokens + cacheCreateTokens)
-  if (costSource === 'unavailable') return `${tokens} токенов · стоимость недоступна`
-  return `${tokens} токенов · ${costSource === 'provider' ? '' : '≈ '}${fmtUsd(costUsd)}`
+  const tokens = tokensCounted(inputTokens + outputTokens + cacheReadTokens + cacheCreateTokens)
+  if (costSource === 'unavailable') return `${tokens} · стоимость недоступна`
+  return `${tokens} · ${costSource === 'provider' ? '' : '≈ '}${fmtUsd(costUsd)}`
 }

@@ -104,7 +104,7 @@ test('an import shows its errors and stays, or tells what it brought', async () 
   bridge.profilesCopy.mockResolvedValue({ ...report, errors: ['one', 'two'] })
   await press('Перенести (1)')
   expect(bridge.profilesCopy).toHaveBeenCalledWith({ from: 'default', to: 'idle', categories: ['skills'] })
-  expect(document.querySelector('[role=alert]')!.textContent).toBe('one\ntwo')
+  expect(document.querySelector('[role=alert]')!.textContent).toBe('one\ntwo\nПеренесено: Скиллы агентов.')
 
   bridge.profilesCopy.mockResolvedValue({ ...report, ok: true, empty: ['Браузер'] })
   await press('Перенести (1)')

@@ -155,8 +155,11 @@ export function useProfiles() {
         const { copied, empty, errors, collisions } = answer
         setDraft({ ...draft, collisions })
         if (collisions.length > 0) return
-        if (errors.length > 0) return setError(errors.join('\n'))
         await refresh().catch(() => {})
+        if (errors.length > 0) {
+          const whole = copied.filter((label) => !errors.some((line) => line.startsWith(`${label}: `)))
+          return setError([...errors, ...(whole.length > 0 ? [`Перенесено: ${whole.join(', ')}.`] : [])].join('\n'))
+        }
         const leftOut = empty.length > 0 ? ` Пусто в источнике: ${empty.join(', ')}.` : ''
         setNotice(
           copied.length > 0

@@ -1,6 +1,7 @@
 import { askUser } from '#pages/kit/ui'
+import { dropPreparedFolder } from '#pages/model/chats'
 import { confirmArchive } from '#pages/model/statuses'
-import { dropPreparedFolder, useStore } from '#pages/model/workspaces'
+import { useStore } from '#pages/model/workspaces'
 import { unsavedBelow } from '#pages/project/files'
 import { unreleasedLines } from '#pages/project/git'
 import type { Workspace } from '#shared/window/state'
@@ -31,7 +32,7 @@ export async function deleteWorkspace({ id, name, root, panes, folderSetupPendin
   // One that was only prepared goes too, if it is empty.
   const isUnused = !root || (folderSetupPending && panes.length === 0)
   const question = isUnused ? ends : `${ends} Папка проекта останется на диске.`
-  const unreleased = await unreleasedLines(panes.map((pane) => pane.id))
-  const text = [question, unreleased, unsavedBelow(root)].filter(Boolean).join('\n\n')
-  if (await askUser({ text, confirm: 'Удалить', danger: true })) await putAway(id, 'remove')
+  const text = [question, unsavedBelow(root)].filter(Boolean).join('\n\n')
+  const more = unreleasedLines(panes.map((pane) => pane.id))
+  if (await askUser({ text, more, confirm: 'Удалить', danger: true })) await putAway(id, 'remove')
 }

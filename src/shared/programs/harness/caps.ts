@@ -14,7 +14,7 @@ export interface HarnessCaps {
   icon: 'claude' | 'codex' | 'opencode' | 'prompt'
   /** For a shell. What npm installs needs Node.js. */
   install: string
-  /** The same for Windows, where it differs. */
+  /** The same for Windows, where it differs; empty where there is only the site. */
   installOnWindows?: string
   /** The vendor's own installer for macOS and Linux, for whoever has no Node.js. */
   installWithoutNode?: string
@@ -179,6 +179,7 @@ const PROGRAMS = {
   },
   'cursor-agent': {
     ...plain('Cursor Agent', 'Cu', 'curl https://cursor.com/install -fsS | bash'),
+    installOnWindows: '',
     site: 'https://cursor.com/cli',
   },
   gemini: plain('Gemini CLI', 'G', 'npm i -g @google/gemini-cli'),
@@ -222,6 +223,8 @@ const PROGRAMS = {
   },
   aider: {
     ...plain('Aider', 'Ai', 'python -m pip install aider-install && aider-install'),
+    // Windows' own PowerShell doesn't know "&&".
+    installOnWindows: 'python -m pip install aider-install; aider-install',
     site: 'https://aider.chat/docs/install.html',
   },
   amp: plain('Amp', 'A', 'npm i -g @sourcegraph/amp'),

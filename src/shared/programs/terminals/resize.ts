@@ -15,6 +15,7 @@ interface Marker {
 interface Line {
   readonly isWrapped: boolean
   getTrimmedLength(): number
+  resize(cols: number, fill: unknown): void
 }
 
 /** The emulator's own buffer: the cursor in the screen, the lines above the screen, and those above the view. */
@@ -26,6 +27,7 @@ interface InnerBuffer {
   lines: { readonly length: number; get(index: number): Line | undefined; push(line: Line): void; pop(): void }
   addMarker(line: number): Marker
   getBlankLine(): Line
+  getNullCell(): unknown
 }
 
 /**
@@ -42,10 +44,22 @@ const BLANK_BELOW = 1
  * row that wider ones give back, although there are blank rows below: here those come first, and the top line stays.
  */
 export function resizeTerminal(term: ResizableTerminal, cols: number, rows: number): void {
-  const screen = normalBuffer(term)
+  const screen = innerBuffer(term, 'normal')
   const keepTop = screen && holdTop(screen)
   term.resize(cols, rows)
   keepTop?.(term.rows)
+  cutFullScreen(term)
+}
+
+/**
+ * The emulator leaves the rows of a full-screen program as long as they were. What lies beyond the new width would stand
+ * in everything that is copied or read from the screen, and beside the program's next frames once there is room again.
+ */
+function cutFullScreen(term: ResizableTerminal): void {
+  const screen = innerBuffer(term, 'alt')
+  for (let row = 0; screen && row < screen.lines.length; row++) {
+    screen.lines.get(row)?.resize(term.cols, screen.getNullCell())
+  }
 }
 
 /**
@@ -55,7 +69,7 @@ export function resizeTerminal(term: ResizableTerminal, cols: number, rows: numb
  * not full must not: what it drew over would be lost.
  */
 export function resizeForFullRepaint(term: ResizableTerminal, cols: number, rows: number): void {
-  const screen = term.buffer.active.type === 'normal' ? normalBuffer(term) : undefined
+  const screen = term.buffer.active.type === 'normal' ? innerBuffer(term, 'normal') : undefined
   const used = screen ? lastUsedLine(screen) - screen.ybase : 0
   // A screen that shrinks by more rows than lie above the cursor would lose the cursor's own line. Where the program has
   // ended or never started, nobody would draw the shell's prompt again.
@@ -116,10 +130,14 @@ function holdTop(screen: InnerBuffer): ((rows: number) => void) | undefined {
   }
 }
 
-function normalBuffer(term: ResizableTerminal): InnerBuffer | undefined {
-  const inner = (term as { _core?: { buffers?: { normal?: Partial<InnerBuffer> } } })._core?.buffers?.normal
+type Screens = Partial<Record<'normal' | 'alt', Partial<InnerBuffer>>>
+
+function innerBuffer(term: ResizableTerminal, which: keyof Screens): InnerBuffer | undefined {
+  const inner = (term as { _core?: { buffers?: Screens } })._core?.buffers?.[which]
   const reachable =
     [inner?.x, inner?.y, inner?.ybase, inner?.ydisp].every((value) => typeof value === 'number') &&
-    [inner?.addMarker, inner?.getBlankLine, inner?.lines?.get].every((value) => typeof value === 'function')
+    [inner?.addMarker, inner?.getBlankLine, inner?.getNullCell, inner?.lines?.get].every(
+      (value) => typeof value === 'function',
+    )
   return reachable ? (inner as InnerBuffer) : undefined
 }

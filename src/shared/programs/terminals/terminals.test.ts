@@ -59,6 +59,17 @@ describe('a screen with history above', () => {
   })
 })
 
+test('what a full-screen program had beyond the new width is in no text, and does not come back', async () => {
+  const term = new headless.Terminal({ cols: 20, rows: 3, allowProposedApi: true })
+  await write(term, `\x1b[?1049h\x1b[H${'─'.repeat(20)}\r\n${'─'.repeat(20)}`)
+  const row = () => term.buffer.active.getLine(1)?.translateToString(true)
+  resizeTerminal(term, 10, 3)
+  await write(term, '\x1b[2;1H\x1b[2Kshort')
+  expect(row()).toBe('short')
+  resizeForFullRepaint(term, 20, 3)
+  expect(row()).toBe('short')
+})
+
 describe('a program that redraws its screen after each resize', () => {
   const OLD = Array.from({ length: 30 }, (_, line) => `old ${line}`)
   const conversation = (length: number) => Array.from({ length }, (_, line) => `line ${line}`)

@@ -14,6 +14,8 @@ export interface ChangedFile {
   binary?: boolean
   /** A submodule whose own files have changed: only a commit in it can be taken into the index. */
   changedInside?: boolean
+  /** A new file that belongs into no commit: a secret, or something of the dependencies. */
+  isPrivate?: boolean
 }
 
 /** What git has begun and not finished. */

@@ -66,8 +66,10 @@ test('a program that was halted, or has opened a shell, has not ended', async ()
 test('a script that reads its input is a program like others', async () => {
   await run('/bin/sh', ['-i'])
   program?.write(`sh -c 'echo re"ady"; read line; read line'\r`)
-  await vi.waitFor(async () => expect(await shellTakesInput(pane)).toBe(false), { timeout: 10_000 })
-  expect(await programInShell(pane)).toBe('sh')
+  await vi.waitFor(
+    async () => expect([await shellTakesInput(pane), await programInShell(pane)]).toEqual([false, 'sh']),
+    { timeout: 10_000 },
+  )
 })
 
 test.each([

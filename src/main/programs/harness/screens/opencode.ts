@@ -8,6 +8,9 @@ const FOOTER = 'ctrl+p commands'
 /** After the first Esc, and without the rest of the footer while a failed request is tried again. */
 const INTERRUPTS = /\besc (?:again to )?interrupt\b/
 const BOX_BOTTOM = /╹▀+/
+/** In a low pane the start screen's footer is written over the edge. */
+const COVERED_BOTTOM = /▀{3}/
+const BOX_ROW = /^\s*┃/
 const PROGRESS = /^\s*[⬝■]/
 const LIST_TITLE = /(?<= {4})\S(?:\S| (?! ))* {4,}esc(?: {2}|$)/
 /** The last choice of a question. */
@@ -15,12 +18,24 @@ const OWN_ANSWER = /^\s*┃\s+\d+\.\s*Type your\b/
 /** The placeholder is grey, not dim: only its words tell it from a draft. */
 const PLACEHOLDER = /^Ask anything(?:…|\.{3})/
 
+/** The lower edge of the input box, where it can be seen. */
+function boxEdge(rows: Rows): { row: number; left: number; width: number } | undefined {
+  const isEdge = (row: string, at: number) =>
+    BOX_BOTTOM.test(row) || (COVERED_BOTTOM.test(row) && BOX_ROW.test(rows[at - 1] ?? ''))
+  const row = rows.findLastIndex(isEdge)
+  if (row < 0) return undefined
+  const edge = BOX_BOTTOM.exec(rows[row] ?? '')
+  if (edge) return { row, left: edge.index, width: edge[0].length }
+  const left = rows[row - 1]?.indexOf('┃') ?? 0
+  return { row, left, width: (rows[row]?.length ?? 0) - left }
+}
+
 const BLANK_IN_BOX = /^\s*┃\s*$/
 /** "auto" stands there while the program uses its tools unasked. */
 const NAMES = /^\s*┃\s+\S+(?:\s+auto)?\s+·/
 /** The box lacks the names of agent and model, and until they are loaded an Enter in it is lost. */
 function isLoading(tail: Rows): boolean {
-  const bottom = tail.findLastIndex((row) => BOX_BOTTOM.test(row))
+  const bottom = boxEdge(tail)?.row ?? -1
   if (!BLANK_IN_BOX.test(tail[bottom - 1] ?? '')) return false
   // In a narrow pane the names are wrapped, each in a column of its own, and blank rows follow.
   const last = tail.slice(0, bottom).findLastIndex((row) => !BLANK_IN_BOX.test(row))
@@ -44,9 +59,9 @@ export function opencodeScreenStatus(rows: Rows): AgentStatus | undefined {
 
 /** In a narrow pane the footer's words are wrapped or left out; the box and the progress bar below it stay. */
 function narrowStatus(tail: Rows): AgentStatus | undefined {
-  const bottom = tail.findLastIndex((row) => BOX_BOTTOM.test(row))
-  if (bottom < 0) return undefined
-  return tail.slice(bottom + 1).some((row) => PROGRESS.test(row)) ? 'working' : 'idle'
+  const edge = boxEdge(tail)
+  if (!edge) return undefined
+  return tail.slice(edge.row + 1).some((row) => PROGRESS.test(row)) ? 'working' : 'idle'
 }
 
 /** A list of commands, models or sessions lies over the screen and takes the keys; the box stays in view. */
@@ -61,12 +76,12 @@ const listOpen = (rows: Rows): boolean =>
 
 /** Whether the input box holds no draft; null when the rows show no box, or a list over it. */
 export function opencodeInputEmpty(rows: Rows): boolean | null {
-  const bottom = rows.findLastIndex((row) => BOX_BOTTOM.test(row))
-  const edge = BOX_BOTTOM.exec(rows[bottom] ?? '')
+  const edge = boxEdge(rows)
   if (!edge || listOpen(rows)) return null
-  const top = rows.findLastIndex((row, at) => at < bottom && row[edge.index] !== '┃') + 1
+  const { row: bottom, left, width } = edge
+  const top = rows.findLastIndex((row, at) => at < bottom && row[left] !== '┃') + 1
   // A side panel may stand to the right of the box.
-  const lines = rows.slice(top, bottom).map((row) => row.slice(edge.index + 1, edge.index + edge[0].length).trim())
+  const lines = rows.slice(top, bottom).map((row) => row.slice(left + 1, left + width).trim())
   // The box ends with a blank row and the names of agent and model, or "Shell" when its text is run as a command.
   const gap = lines.lastIndexOf('')
   if (lines[gap + 1] === 'Shell') return false
@@ -83,9 +98,8 @@ export interface OpencodeNames {
 
 /** Who gets the next prompt, as the input box says; nothing where the names are wrapped or missing. */
 export function opencodeNames(rows: Rows): OpencodeNames | undefined {
-  const bottom = rows.findLastIndex((row) => BOX_BOTTOM.test(row))
-  const edge = BOX_BOTTOM.exec(rows[bottom] ?? '')
-  const row = edge && rows[bottom - 1]?.slice(edge.index + 1, edge.index + edge[0].length)
+  const edge = boxEdge(rows)
+  const row = edge && rows[edge.row - 1]?.slice(edge.left + 1, edge.left + edge.width)
   const [, agent, auto, model] = /^\s+(\S+)(\s+auto)?\s+· (\S.*?)\s*$/.exec(row ?? '') ?? []
   return agent && model ? { agent, auto: auto !== undefined, model } : undefined
 }
@@ -96,10 +110,9 @@ const ANSWER_FOOT = /^\s*(?:▣\s|\S+ · .*\d)/
 
 /** The last answer, as far as it is in view; a side panel may stand to the right of it. */
 export function opencodeAnswer(rows: Rows): string {
-  const bottom = rows.findLastIndex((row) => BOX_BOTTOM.test(row))
-  const edge = BOX_BOTTOM.exec(rows[bottom] ?? '')
+  const edge = boxEdge(rows)
   if (!edge) return ''
-  const shown = rows.slice(0, bottom).map((row) => row.slice(0, edge.index + edge[0].length).trimEnd())
+  const shown = rows.slice(0, edge.row).map((row) => row.slice(0, edge.left + edge.width).trimEnd())
   const isAnswer = (row: string) => row !== '' && !MESSAGE_ROW.test(row)
   const last = shown.findLastIndex(isAnswer)
   const question = shown.slice(0, last).findLastIndex((row) => MESSAGE_ROW.test(row))

@@ -322,6 +322,17 @@ export const OPENCODE = {
     '',
     '        second',
   ),
+  low: rows(`
+ ▀▀▀▀ █▀▀▀ ▀▀▀▀ ▀▀▀▀ ▀▀▀▀ ▀▀▀▀ ▀▀▀▀ ▀▀▀▀
+
+  ┃
+  ┃  Ask anything… "Fix a TODO in
+  ┃  the codebase"
+  ┃
+  ┃  Build · first local
+  ~/project:main▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀1.19.5
+            tab agents  ctrl+p commands
+`),
   narrow: opencode('~/my-   tab    ctrl+p\n   project agents commands'),
   narrowWorking: opencode('⬝⬝■■■■⬝⬝ esc       tab\n            interrupt agents'),
   menu: ['  Commands', '  New session', '   ctrl+p commands'],

@@ -138,6 +138,7 @@ it.each([
   ['asking', 'waiting'],
   ['stopping', 'working'],
   ['retrying', 'working'],
+  ['low', 'idle'],
   ['narrow', 'idle'],
   ['narrowWorking', 'working'],
   ['menu', undefined],
@@ -148,6 +149,7 @@ it.each([
 it.each([
   ['ready', true],
   ['placeholder', true],
+  ['low', true],
   ['sidePanel', true],
   ['draft', false],
   ['secondLine', false],

@@ -42,6 +42,18 @@ test.each([
   expect(dock().width).toBe(width)
 })
 
+test.each([
+  [1024, true],
+  [1440, false],
+])('at the first start, in a window of %i px, the dock is folded: %s', async (width, collapsed) => {
+  localStorage.clear()
+  vi.stubGlobal('innerWidth', width)
+  fakeBridge({ rtStatus: async () => ({ state: 'off' }) })
+  vi.resetModules()
+  const { useCommunityDock: fresh } = await import('#pages/model/community')
+  await vi.waitFor(() => expect(fresh.getState()).toMatchObject({ pinned: true, collapsed }))
+})
+
 test('the dock never repeats the screen beside it, and keeps its own tab', async () => {
   await renderPage(<CommunityPane docked />)
   expect(shown()).toBe('Чат')

@@ -56,7 +56,7 @@ export function LaunchGrid({ workspace }: { workspace: Workspace }) {
               'С чего начнём?'
             ) : (
               <>
-                Начать йелт-кодинг в <em>{baseName(root)}</em>
+                Начать <span>йелт-кодинг</span> в <em>{baseName(root)}</em>
               </>
             )}
           </h1>
@@ -210,7 +210,7 @@ function InstallLine({ engine: { id, label, install }, workspace, isFirst }: Ins
   /** The program's own pane waits for it beside the terminal. */
   function start(command: string) {
     if (isHarnessId(id)) openAgentPane(workspace, id)
-    installInTerminal(workspace.id, command)
+    void installInTerminal(workspace.id, command)
   }
   return (
     <div ref={bringIntoView} className="launch-install" role="status">

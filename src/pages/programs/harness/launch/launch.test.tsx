@@ -1,13 +1,15 @@
 // @vitest-environment happy-dom
 
 import { act } from 'react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
+import { useChatMetas } from '#pages/model/chats'
 import { withParts } from '#pages/model/parts/testing'
 import { useEnginesStore } from '#pages/model/programs'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore, useWorkspace } from '#pages/model/workspaces'
+import type { ChatMeta } from '#shared/programs/chats'
 import type { DetectedEngine } from '#shared/programs/engines'
 import type { Workspace } from '#shared/window/state'
 import { harnessPart } from '../part.ts'
@@ -144,6 +146,36 @@ test('a chosen folder leaves the keyboard on the screen, and the rest of its dou
   expect(document.activeElement?.className).toBe('launch')
   await act(async () => button('Claude Code').dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 })))
   expect(panes()).toEqual([])
+})
+
+test('a prepared folder stays while a chat works in it', async () => {
+  folders.add('/work/blog')
+  useChatMetas.setState({ metas: [{ id: 'c', cwd: '/work/shop' } as ChatMeta] })
+  onTestFinished(() => useChatMetas.setState(useChatMetas.getInitialState()))
+  bridge.fsRemoveEmpty.mockClear()
+  await draw({ folderSetupPending: true })
+  await act(async () =>
+    useStore.setState(({ workspaces }) => ({
+      workspaces: [...workspaces, workspace({ id: 'b', root: '/work/blog' })],
+    })),
+  )
+  await click('blog')
+  expect([useStore.getState().workspaces[0]?.root, bridge.fsRemoveEmpty.mock.calls]).toEqual(['/work/blog', []])
+})
+
+test('a folder that is ready after the user has chosen another goes again', async () => {
+  let ready = () => {}
+  bridge.fsMkdir.mockImplementation(async (path) => {
+    if (path.includes('project-')) await new Promise<void>((resolve) => (ready = resolve))
+    folders.add(path)
+  })
+  onTestFinished(() => void bridge.fsMkdir.mockImplementation(async (path) => void folders.add(path)))
+  bridge.fsRemoveEmpty.mockClear()
+  await draw({ root: '', folderSetupPending: true })
+  act(() => useStore.getState().setWorkspaceRoot('w', '/work/blog'))
+  await act(async () => ready())
+  await vi.waitFor(() => expect(bridge.fsRemoveEmpty).toHaveBeenCalledOnce())
+  expect(useStore.getState().workspaces[0]?.root).toBe('/work/blog')
 })
 
 test('without a folder nothing starts, and the reason offers another try', async () => {

@@ -4,8 +4,9 @@ import { Icon } from '#pages/kit/icons'
 import { openFolder } from '#pages/kit/links'
 import { pickFolder } from '#pages/kit/system'
 import { Button, List, ListItem, Loaded, Notice, TextInput, tip, useLoad } from '#pages/kit/ui'
+import { dropPreparedFolder } from '#pages/model/chats'
 import { useSettingsStore } from '#pages/model/settings'
-import { dropPreparedFolder, useStore } from '#pages/model/workspaces'
+import { useStore } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base'
 import type { Workspace } from '#shared/window/state'
 import { prepareProjectRoot, projectLibraryRoot, resolveFolder } from './project-folder.ts'
@@ -44,7 +45,11 @@ export function WorkspaceFolder({ workspace, onBusyChange }: WorkspaceFolderProp
     let current = true
     setError('')
     prepareProjectRoot(id).then(
-      (folder) => current && useStore.getState().setWorkspaceRoot(id, folder, true),
+      (folder) => {
+        useStore.getState().setWorkspaceRoot(id, folder, true)
+        // Meanwhile the user may have chosen another one, or deleted the workspace.
+        dropPreparedFolder({ id: '', root: folder, folderSetupPending: true })
+      },
       (failure) => current && setError(messageOf(failure)),
     )
     return () => {

@@ -1,8 +1,3 @@
-import type { PaneKind } from '#shared/window/state'
-
-/** Agent programs whose session a later start resumes. */
-export const RESUMABLE: readonly PaneKind[] = ['claude', 'codex']
-
 /** The start overlay never stays longer, whatever the program draws. */
 export const START_OVERLAY_MAX_MS = 30_000
 /** So many visible characters are an agent's first whole frame. */

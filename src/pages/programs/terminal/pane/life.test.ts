@@ -644,6 +644,15 @@ describe('input while an agent program starts', () => {
 })
 
 describe('the start overlay', () => {
+  test('of an agent that takes the whole screen stays until something is drawn there', async () => {
+    const { view } = await open({ pane: { agent: 'claude' } })
+    await print('\x1b[?1049h\x1b[44m    ', 10)
+    await pass(60_000)
+    expect(view().startingAt).not.toBeNull()
+    await print('\x1b[5;5HAsk', 20)
+    expect(view().startingAt).toBeNull()
+  })
+
   test('of a shell goes with the first visible character', async () => {
     const { view } = await open()
     expect(view().startingAt).not.toBeNull()
@@ -657,7 +666,13 @@ describe('the start overlay', () => {
     { why: '600 characters', output: 'x'.repeat(600), ends: true },
     { why: 'fewer characters', output: 'x'.repeat(39), ends: false },
     { why: 'quiet after enough characters', output: 'x'.repeat(40), wait: 260, ends: true },
-    { why: 'a full-screen program', output: '\x1b[?1049h', ends: true },
+    { why: 'a full-screen program', output: '\x1b[?1049h\x1b[5;5Hx', ends: true },
+    {
+      why: 'the shell’s line that starts it',
+      output: `$ claude ${'x'.repeat(600)}\x1b[?2004l\r\n`,
+      wait: 60_000,
+      ends: false,
+    },
     { why: 'a note of the application', output: 'x'.repeat(600), note: true, ends: false },
     { why: 'the agent’s input box', output: '❯ x', ends: true },
   ])('of an agent: $why', async ({ output, wait = 0, note, ends }) => {

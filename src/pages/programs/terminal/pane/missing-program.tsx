@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { Button } from '#pages/kit/ui'
 import { InstallHelp, installInTerminal, useEnginesStore, useInstalling } from '#pages/model/programs'
 import { harnessLabel } from '#shared/programs/harness'
@@ -6,42 +6,55 @@ import { harnessLabel } from '#shared/programs/harness'
 interface Props {
   program: string
   workspaceId: string
-  onStart(): void
+  onStart(takesKeyboard: boolean): void
 }
+
+const isKeyboardIn = (paneId: string): boolean =>
+  Boolean(document.activeElement?.closest(`[data-pane-id="${CSS.escape(paneId)}"]`))
 
 /** In the place of a program that is not installed: from here one comes to it without knowing any command. */
 export function MissingProgram({ program, workspaceId, onStart }: Props) {
   const { engines, loading, detect } = useEnginesStore()
   /** The last look found nothing new. */
   const [inVain, setInVain] = useState(false)
-  const install = engines.find(({ id }) => id === program)?.install
-  const installing = useInstalling(install?.command)
+  const { install, found } = engines.find(({ id }) => id === program) ?? {}
+  /** At the last look it was still there. */
+  const [wasThere] = useState(found !== false)
+  const installing = useInstalling(install?.command, lookAgain)
   const label = harnessLabel(program)
   const next = install?.first ?? label
 
-  async function lookAgain() {
+  /** `terminalId`: of the terminal that has just finished. Who types elsewhere meanwhile goes on there. */
+  async function lookAgain(terminalId?: string) {
     await detect(true)
-    const { found, install: now } = useEnginesStore.getState().engines.find(({ id }) => id === program) ?? {}
-    if (found) onStart()
+    const { found: isThere, install: now } = useEnginesStore.getState().engines.find(({ id }) => id === program) ?? {}
+    if (isThere) onStart(!terminalId || isKeyboardIn(terminalId))
     // What the program needs may be there by now: then the next step shows.
     else setInVain(now?.command === install?.command)
   }
 
+  useEffect(() => {
+    if (wasThere) void detect(true)
+  }, [wasThere, detect])
+
   function advice(): string {
     if (!installing) return `После установки нажмите «Проверить снова»: ${label} откроется здесь.`
-    if (!inVain || loading) return 'Установка идёт в терминале рядом. Когда она закончится, нажмите «Проверить снова».'
-    return `${next} пока не найден. Дождитесь конца установки, а если в терминале рядом ошибка, повторите её.`
+    if (!inVain || loading) {
+      const then = install?.first ? 'появится следующий шаг' : `откроется ${label}`
+      return `Установка идёт в терминале рядом. Когда она закончится, здесь ${then}. Если этого не случится, нажмите «Проверить снова».`
+    }
+    return `${next} пока не найден. Если в терминале рядом ошибка, в ней сказано, чего не хватает: чаще всего интернета или места на диске. Потом нажмите «Установить» ещё раз.`
   }
   function start(command: string) {
     setInVain(false)
-    installInTerminal(workspaceId, command)
+    void installInTerminal(workspaceId, command)
   }
   return (
-    <section className="terminal-missing" aria-label={`${label} не установлен`}>
-      <h2>{label} ещё не установлен</h2>
+    <section className="ui-state terminal-missing" aria-label={`${label} не установлен`}>
+      <h2>{label} не установлен</h2>
       {install && <InstallHelp {...install} onInstall={installing && !inVain ? undefined : start} />}
       <p role="status">{advice()}</p>
-      <Button kind={installing ? 'primary' : 'plain'} icon="refresh" disabled={loading} onClick={lookAgain}>
+      <Button kind={installing ? 'primary' : 'plain'} icon="refresh" disabled={loading} onClick={() => lookAgain()}>
         {loading ? 'Проверяем…' : 'Проверить снова'}
       </Button>
     </section>

@@ -34,7 +34,7 @@ export interface PaneSetup {
 
 /** A terminal bound to the process of its pane. */
 export interface OpenPane {
-  restart(): void
+  restart(takesKeyboard?: boolean): void
   setShown(shown: boolean): void
   setActive(active: boolean): void
   applySettings(): void
@@ -155,10 +155,10 @@ export function openPane({ paneId, host, widget, page, shown }: PaneSetup): Open
   core.fitting.follow()
 
   return {
-    restart() {
+    restart(takesKeyboard = true) {
       core.process.restart()
       // The button that has the keyboard is about to go.
-      widget.term.focus()
+      if (takesKeyboard) widget.term.focus()
     },
     setShown: core.output.setShown,
     setActive,

@@ -1,14 +1,12 @@
-import {
-  AGENT_FIRST_FRAME_CHARS,
-  AGENT_QUIET_MIN_CHARS,
-  AGENT_QUIET_MS,
-  RESUMABLE,
-  START_OVERLAY_MAX_MS,
-} from './constants.ts'
+import { harnessOf } from '#shared/programs/harness'
+import { AGENT_FIRST_FRAME_CHARS, AGENT_QUIET_MIN_CHARS, AGENT_QUIET_MS, START_OVERLAY_MAX_MS } from './constants.ts'
 import type { PaneCore } from './core.ts'
 import { visibleChars } from './terminal-data.ts'
 
 export type StartEnd = 'chars' | 'input' | 'quiet' | 'alt' | 'max' | 'exit' | 'sleep' | 'restart'
+
+/** What shells print when a line is complete and its command begins: before that they echo what was typed. */
+const COMMAND_BEGINS = '\x1b[?2004l'
 
 /** The overlay that stays until the program has drawn something, and the times of its start for diagnosis. */
 export interface Starting {
@@ -27,7 +25,13 @@ export interface Starting {
 }
 
 interface StartWatch {
+  startedAt: number
+  /** Of what the program has drawn. */
   chars: number
+  /** The shell has handed over to the agent program. */
+  begun: boolean
+  /** It takes long: whatever it draws first ends the overlay. */
+  late: boolean
   timer: ReturnType<typeof setTimeout>
   quiet?: ReturnType<typeof setTimeout>
 }
@@ -35,6 +39,8 @@ interface StartWatch {
 export function createStarting(core: PaneCore): Starting {
   const { page, widget, debug } = core
   let watch: StartWatch | undefined
+  /** The program has the whole screen and has drawn nothing there. */
+  let blank = false
   let trace: { startedAt: number; record: Record<string, unknown> } | undefined
 
   const traceMark = (name: string): void => {
@@ -52,13 +58,33 @@ export function createStarting(core: PaneCore): Starting {
     if (record && 'spawn' in record) debug({ ...record, ev: 'spawn', side: 'ui', agent: page.pane().agent, end })
   }
 
+  const startsAgent = (): boolean => {
+    const program = harnessOf(page.pane())
+    return program !== undefined && program !== 'generic'
+  }
+
   const stopTimers = (): void => {
     clearTimeout(watch?.timer)
     clearTimeout(watch?.quiet)
     watch = undefined
   }
 
+  const endBlank = (): void => {
+    if (!blank) return
+    blank = false
+    page.show({ startingAt: null })
+  }
+
+  const endBlankOnceDrawn = (): void =>
+    widget.term.write('', () => {
+      const { active } = widget.term.buffer
+      const rows = Array.from({ length: widget.term.rows }, (_, y) => active.getLine(active.baseY + y))
+      // Programs paint their background with spaces.
+      if (rows.some((row) => row?.translateToString().trim())) endBlank()
+    })
+
   const endStarting = (reason: StartEnd): void => {
+    endBlank()
     if (!watch) return
     stopTimers()
     page.show({ startingAt: null, bigChatMb: 0 })
@@ -67,9 +93,21 @@ export function createStarting(core: PaneCore): Starting {
     traceFlush(reason)
   }
 
+  const takeLong = (): void => {
+    if (watch?.begun && watch.chars === 0) watch.late = true
+    else endStarting('max')
+  }
+
   traceBegin()
   const alternate = widget.term.buffer.onBufferChange(({ type }) => {
-    if (type === 'alternate') endStarting('alt')
+    if (type !== 'alternate') return endBlank()
+    const startedAt = watch?.startedAt
+    endStarting('alt')
+    if (!startedAt || !startsAgent()) return
+    // Some agent programs take the whole screen at once, and draw there much later.
+    blank = true
+    page.show({ startingAt: startedAt })
+    endBlankOnceDrawn()
   })
   core.onEnd(() => {
     alternate.dispose()
@@ -80,19 +118,27 @@ export function createStarting(core: PaneCore): Starting {
   return {
     beginStarting() {
       endStarting('restart')
-      watch = { chars: 0, timer: setTimeout(() => endStarting('max'), START_OVERLAY_MAX_MS) }
-      page.show({ startingAt: Date.now() })
+      const startedAt = Date.now()
+      watch = { startedAt, chars: 0, begun: false, late: false, timer: setTimeout(takeLong, START_OVERLAY_MAX_MS) }
+      page.show({ startingAt: startedAt })
       if (trace) return
       traceBegin()
       traceNote('respawn', true)
     },
     endStarting,
     noteStartingOutput(data, fromProcess) {
+      if (blank) endBlankOnceDrawn()
       if (!watch) return
-      const isAgent = RESUMABLE.includes(page.pane().agent)
+      const isAgent = startsAgent()
       if (isAgent && !fromProcess) return
-      watch.chars += visibleChars(data)
-      if (watch.chars >= (isAgent ? AGENT_FIRST_FRAME_CHARS : 1)) {
+      const begins = isAgent ? data.lastIndexOf(COMMAND_BEGINS) : -1
+      if (begins >= 0) {
+        clearTimeout(watch.quiet)
+        watch.chars = 0
+        watch.begun = true
+      }
+      watch.chars += visibleChars(begins < 0 ? data : data.slice(begins))
+      if (watch.chars >= (isAgent && !watch.late ? AGENT_FIRST_FRAME_CHARS : 1)) {
         endStarting('chars')
         return
       }
@@ -105,7 +151,7 @@ export function createStarting(core: PaneCore): Starting {
       watch.quiet = setTimeout(() => endStarting('quiet'), AGENT_QUIET_MS)
     },
     get active() {
-      return watch !== undefined
+      return watch !== undefined || blank
     },
     traceMark,
     traceNote,

@@ -91,7 +91,11 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
         <ExitBar end={ended} heldPreview={heldPreview} onRestart={() => opened.current?.restart()} />
       )}
       {ended?.missing && (
-        <MissingProgram program={ended.missing} workspaceId={workspaceId} onStart={() => opened.current?.restart()} />
+        <MissingProgram
+          program={ended.missing}
+          workspaceId={workspaceId}
+          onStart={(takesKeyboard) => opened.current?.restart(takesKeyboard)}
+        />
       )}
       <LimitFallbackBanner paneId={pane.id} />
     </div>

@@ -66,8 +66,13 @@ export function ChangesView({ root, chatId, result, onClose }: ChangesViewProps)
     if (Date.now() - (byRoot[root]?.ts ?? 0) >= FRESH_MS) void refresh(root)
   }, [root])
 
+  const isRead = snapshot !== undefined
   const { toplevel, gitDir } = snapshot ?? {}
-  useEffect(() => (toplevel && gitDir ? followChanges(root, [toplevel, gitDir]) : undefined), [root, toplevel, gitDir])
+  useEffect(() => {
+    if (!isRead) return
+    // Without a repository its folder is waited for.
+    return followChanges(root, toplevel && gitDir ? [toplevel, gitDir] : [`${root}/.git`])
+  }, [root, isRead, toplevel, gitDir])
 
   const files = useMemo(() => {
     const within = onlyHere && snapshot?.prefix ? `${snapshot.prefix}/` : ''
@@ -237,7 +242,7 @@ function NoFiles({
   if (!snapshot.repo) {
     return (
       <EmptyState icon="folder" title="Папка не под git.">
-        Изменения видны только в репозитории: выполните <code>git init</code> в папке проекта.
+        Изменения видны только в репозитории. Попросите агента создать его: «Выполни git init в папке проекта».
       </EmptyState>
     )
   }

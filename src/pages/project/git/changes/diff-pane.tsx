@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { knows } from '#pages/kit/system'
 import { Notice, Progress, Segmented } from '#pages/kit/ui'
 import type { DiffLine } from '#shared/project/diff'
@@ -6,24 +6,14 @@ import type { ChangedFile, FileStatus, GitDiffRecord } from '#shared/project/git
 import { DiffLines, diffRows } from './diff-lines.tsx'
 import { OWN_REPOSITORY, ownRepository } from './file-row.tsx'
 import { LineReview } from './line-review.tsx'
-import { diffKey, reviewPlace, useChanges } from './store.ts'
+import { reviewPlace, useChanges } from './store.ts'
+import { useDiff } from './use-diff.ts'
 import { useWork } from './use-work.ts'
 
 const SIDES = [
   { value: 'working', label: 'рабочая копия' },
   { value: 'index', label: 'индекс' },
 ] as const
-
-/** While a refresh reads the diff anew the last one stays, and with it the user's place in it. */
-function useDiff(root: string, path: string, staged: boolean): GitDiffRecord | undefined {
-  const stored = useChanges(({ diffs }) => diffs[diffKey(root, path, staged)])
-  const [last, setLast] = useState(stored)
-  if (stored && stored !== last) setLast(stored)
-  useEffect(() => {
-    if (!stored) void useChanges.getState().loadDiff(root, path, staged)
-  }, [stored, root, path, staged])
-  return stored ?? (last?.staged === staged ? last : undefined)
-}
 
 /** The file's contents say nothing: only its name or rights have changed, or it has none. */
 const WITHOUT_LINES: Partial<Record<FileStatus, string>> = {

@@ -13,7 +13,8 @@ import type {
 } from '#shared/project/git'
 import { AuthorForm } from './author-form.tsx'
 import { OWN_REPOSITORY, ownRepository } from './file-row.tsx'
-import { diffKey, useChanges } from './store.ts'
+import { useChanges } from './store.ts'
+import { useDiff } from './use-diff.ts'
 import { useWork } from './use-work.ts'
 
 const HISTORY_LENGTH = 15
@@ -35,6 +36,17 @@ function readiness({ files, ahead }: GitStatusSnapshot): string {
   return ahead ? `Не опубликовано коммитов: ${ahead}` : 'Рабочая копия чистая'
 }
 
+/**
+ * Whether it goes into the index with all others. To add a file with a conflict says that it is resolved, and that is for the
+ * user to say of each; so is that a secret shall be committed, or what he has just taken out of git.
+ */
+const goesWithAll = (file: ChangedFile) =>
+  file.unstaged &&
+  !ownRepository(file) &&
+  file.status !== 'conflict' &&
+  !file.isPrivate &&
+  !(file.status === 'untracked' && file.staged)
+
 /** Why there can be no commit yet, apart from its message. */
 function lackingFor({ files, operation }: GitStatusSnapshot): string | undefined {
   if (files.some(({ status }) => status === 'conflict')) {
@@ -42,7 +54,8 @@ function lackingFor({ files, operation }: GitStatusSnapshot): string | undefined
   }
   // A merge that kept our side everywhere has nothing in the index.
   if (operation === 'merge' || files.some(({ staged }) => staged)) return undefined
-  return files.length > 0 ? 'Сначала добавьте изменения в индекс: кнопка «Всё в индекс»' : 'Изменений для коммита нет'
+  if (files.some(goesWithAll)) return 'Сначала добавьте изменения в индекс: кнопка «Всё в индекс»'
+  return files.every(ownRepository) ? 'Изменений для коммита нет' : 'Сначала выберите файл и добавьте его в индекс'
 }
 
 function questionFor(action: GitAction): string {
@@ -219,11 +232,11 @@ interface FileButtonsProps {
 
 /** Without a selected file they take all that the list shows. */
 function FileButtons({ root, listed, file, blocked, act, ask }: FileButtonsProps) {
-  const record = useChanges(({ diffs }) => diffs[diffKey(root, file?.path ?? '', false)])
+  const record = useDiff(root, file?.unstaged ? file.path : undefined, false)
   const chosen = file ? [file] : listed
-  // Adding a file with a conflict says that it is resolved, and that is for the user to say of each.
-  const toStage = chosen.filter((each) => each.unstaged && !ownRepository(each) && (file || each.status !== 'conflict'))
+  const toStage = file ? chosen.filter((each) => each.unstaged && !ownRepository(each)) : listed.filter(goesWithAll)
   const toUnstage = chosen.filter(({ staged }) => staged)
+  const left = file ? [] : listed.filter(({ isPrivate }) => isPrivate)
 
   function move(kind: 'stage' | 'unstage', files: readonly ChangedFile[]) {
     // The source of a copy is a file of its own.
@@ -238,32 +251,40 @@ function FileButtons({ root, listed, file, blocked, act, ask }: FileButtonsProps
   }
 
   return (
-    <div className="changes-buttons">
-      <Button
-        size="small"
-        disabled={blocked || (toStage.length === 0 && whyNotStaged(file))}
-        onClick={() => move('stage', toStage)}
-      >
-        {file ? 'В индекс' : 'Всё в индекс'}
-      </Button>
-      <Button
-        size="small"
-        disabled={blocked || (toUnstage.length === 0 && 'В индексе этих изменений нет')}
-        onClick={() => move('unstage', toUnstage)}
-      >
-        {file ? 'Из индекса' : 'Всё из индекса'}
-      </Button>
-      <Button
-        size="small"
-        disabled={blocked || whyNotDiscarded(file, record)}
-        onClick={() =>
-          file && record?.fileRevision && ask({ kind: 'discard', path: file.path, fileRevision: record.fileRevision })
-        }
-        {...tip('Отменить только рабочую копию; изменения в индексе сохранятся')}
-      >
-        Отменить файл…
-      </Button>
-    </div>
+    <>
+      <div className="changes-buttons">
+        <Button
+          size="small"
+          disabled={blocked || (toStage.length === 0 && whyNotStaged(file))}
+          onClick={() => move('stage', toStage)}
+        >
+          {file ? 'В индекс' : 'Всё в индекс'}
+        </Button>
+        <Button
+          size="small"
+          disabled={blocked || (toUnstage.length === 0 && 'В индексе этих изменений нет')}
+          onClick={() => move('unstage', toUnstage)}
+        >
+          {file ? 'Из индекса' : 'Всё из индекса'}
+        </Button>
+        <Button
+          size="small"
+          disabled={blocked || whyNotDiscarded(file, record)}
+          onClick={() =>
+            file && record?.fileRevision && ask({ kind: 'discard', path: file.path, fileRevision: record.fileRevision })
+          }
+          {...tip('Отменить только рабочую копию; изменения в индексе сохранятся')}
+        >
+          Отменить файл…
+        </Button>
+      </div>
+      {left.length > 0 && (
+        <Hint>
+          «Всё в индекс» пропустит файлы, которым не место в коммите: {left[0]?.path}
+          {left.length > 1 && ` и ещё ${left.length - 1}`}
+        </Hint>
+      )}
+    </>
   )
 }
 

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { knows } from '#pages/kit/system'
-import { messageOf } from '#shared/base'
+import { messageOf, serialQueues, sharedRuns } from '#shared/base'
 import type { GitDiffRecord, GitStatusSnapshot, ReviewAnchor } from '#shared/project/git'
 
 /** The line that a comment is being written on. */
@@ -24,7 +24,10 @@ interface Changes {
   /** The list keeps to the asked folder and leaves out the rest of its repository. */
   onlyHere: boolean
 
-  /** One request at a time for a folder; calls that come meanwhile end in exactly one more. */
+  /**
+   * One request at a time for a folder; calls that come meanwhile end in exactly one more. Resolves when the snapshot shows
+   * the folder as it was at the call, or later.
+   */
   refresh(root: string): Promise<void>
   loadDiff(root: string, path: string, staged: boolean): Promise<void>
   select(root: string, path?: string): void
@@ -41,7 +44,10 @@ export const reviewPlace = (root: string, path: string): string => `review:${roo
 const isShown = ({ root, files }: GitStatusSnapshot, selected = '', picked: Changes['picked']): boolean =>
   files.some(({ path }) => path === selected) || picked[reviewPlace(root, selected)] !== undefined
 
-const askedAgain = new Set<string>()
+const reads = serialQueues()
+const diffReads = sharedRuns<void>()
+/** By folder: the request that has not begun yet. */
+const waiting = new Map<string, Promise<void>>()
 
 export const useChanges = create<Changes>()((set, get) => ({
   byRoot: {},
@@ -51,35 +57,48 @@ export const useChanges = create<Changes>()((set, get) => ({
   picked: {},
   onlyHere: true,
 
-  async refresh(root) {
-    if (!root || !knows('gitStatus')) return
-    if (get().loading[root]) return void askedAgain.add(root)
-    set(({ loading }) => ({ loading: { ...loading, [root]: true } }))
-    const snapshot = await yelto.gitStatus(root).catch((error: unknown): GitStatusSnapshot => {
-      return { root, repo: false, hasCommits: false, files: [], error: messageOf(error), ts: Date.now() }
-    })
-    set(({ byRoot, loading, diffs, selected, picked }) => ({
-      byRoot: { ...byRoot, [root]: snapshot },
-      loading: { ...loading, [root]: false },
-      diffs: Object.fromEntries(Object.entries(diffs).filter(([key]) => !key.startsWith(`${root}|`))),
-      selected: { ...selected, [root]: isShown(snapshot, selected[root], picked) ? selected[root] : undefined },
-    }))
-    if (askedAgain.delete(root)) await get().refresh(root)
+  refresh(root) {
+    if (!root || !knows('gitStatus')) return Promise.resolve()
+    const next =
+      waiting.get(root) ??
+      reads.run(root, () => {
+        waiting.delete(root)
+        return readStatus(root)
+      })
+    waiting.set(root, next)
+    return next
   },
 
   async loadDiff(root, path, staged) {
+    if (!knows('gitDiff')) return
     const key = diffKey(root, path, staged)
-    if (get().diffs[key] || !knows('gitDiff')) return
-    const snapshot = get().byRoot[root]
-    const record = await yelto.gitDiff(root, path, { staged }).catch((error: unknown): GitDiffRecord => {
-      return { ok: false, path, staged, diff: '', error: messageOf(error) }
+    await diffReads(key, async () => {
+      while (!get().diffs[key]) {
+        const snapshot = get().byRoot[root]
+        const record = await yelto.gitDiff(root, path, { staged }).catch((error: unknown): GitDiffRecord => {
+          return { ok: false, path, staged, diff: '', error: messageOf(error) }
+        })
+        // What was read before a refresh may show the file as it no longer is.
+        if (get().byRoot[root] === snapshot) set(({ diffs }) => ({ diffs: { ...diffs, [key]: record } }))
+      }
     })
-    // What was read before a refresh may show the file as it no longer is.
-    if (get().byRoot[root] !== snapshot) return get().loadDiff(root, path, staged)
-    set(({ diffs }) => ({ diffs: { ...diffs, [key]: record } }))
   },
 
   select: (root, path) => set(({ selected }) => ({ selected: { ...selected, [root]: path } })),
   pick: (root, path, line) => set(({ picked }) => ({ picked: { ...picked, [reviewPlace(root, path)]: line } })),
   setOnlyHere: (onlyHere) => set({ onlyHere }),
 }))
+
+async function readStatus(root: string): Promise<void> {
+  const { setState: set } = useChanges
+  set(({ loading }) => ({ loading: { ...loading, [root]: true } }))
+  const snapshot = await yelto.gitStatus(root).catch((error: unknown): GitStatusSnapshot => {
+    return { root, repo: false, hasCommits: false, files: [], error: messageOf(error), ts: Date.now() }
+  })
+  set(({ byRoot, loading, diffs, selected, picked }) => ({
+    byRoot: { ...byRoot, [root]: snapshot },
+    loading: { ...loading, [root]: false },
+    diffs: Object.fromEntries(Object.entries(diffs).filter(([key]) => !key.startsWith(`${root}|`))),
+    selected: { ...selected, [root]: isShown(snapshot, selected[root], picked) ? selected[root] : undefined },
+  }))
+}

@@ -64,10 +64,14 @@ export function mayClosePane(paneId: string): boolean | Promise<boolean> {
   const work = pane ? workIn(pane) : ''
   const unsaved = unsavedInPane(paneId)
   if (!work && !unsaved && !useParallel.getState().byPane[paneId]?.inCopy) return true
-  return Promise.all([work, unsaved || unreleasedLines([paneId])]).then(([running, left]) => {
-    if (!running && !left) return true
-    const question = running ? `${running} Закрыть?` : 'Закрыть панель?'
-    const text = [question, left].filter(Boolean).join('\n\n')
-    return askUser({ text, confirm: 'Закрыть панель', danger: running !== '' })
-  })
+  return askAbout(work, unsaved, unreleasedLines([paneId]))
+}
+
+/** Git may take seconds, so a question that comes in any case does not wait for it. */
+async function askAbout(work: string | Promise<string>, unsaved: string, unreleased: Promise<string>) {
+  const confirm = 'Закрыть панель'
+  const running = await work
+  if (running) return askUser({ text: `${running} Закрыть?`, more: unreleased, confirm, danger: true })
+  const left = unsaved || (await unreleased)
+  return !left || askUser({ text: `Закрыть панель?\n\n${left}`, confirm })
 }

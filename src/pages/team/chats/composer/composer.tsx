@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { fmtCount } from '#pages/kit/format'
+import { tokensCounted } from '#pages/kit/format'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { FIRST_CLICK_ONLY, IconButton, tip } from '#pages/kit/ui'
 import type { Attachments } from '#pages/model/chats'
@@ -201,7 +201,7 @@ export function Composer(props: ComposerProps) {
             />
           )}
           <div className="composer-end">
-            {tokens > 0 && <small {...tip('Токенов за беседу (вход + выход)')}>{fmtCount(tokens)} токенов</small>}
+            {tokens > 0 && <small {...tip('Токенов за беседу (вход + выход)')}>{tokensCounted(tokens)}</small>}
             {dictation.button}
             {dictation.active ? null : busy ? (
               <IconButton

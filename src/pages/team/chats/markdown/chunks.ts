@@ -1,4 +1,4 @@
-import { fenceOf, isBlank, linesOf } from './lines.ts'
+import { fenceOf, isBlank, linesOf } from '#shared/programs/markdown'
 
 /** After a blank line, such a line may go on with a list, a quote or a table. */
 const MAY_CONTINUE = /^[\s>|*+\-\d]/

@@ -5,7 +5,7 @@ import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
-import { parseMarkdown, plainText } from './blocks.ts'
+import { parseMarkdown, plainText } from '#shared/programs/markdown'
 import { splitMarkdownChunks } from './chunks.ts'
 import { Markdown } from './markdown.tsx'
 

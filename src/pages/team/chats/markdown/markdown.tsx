@@ -1,9 +1,8 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: a text only grows at its end, so the place is what identifies a part
 import { createElement, memo, type ReactNode } from 'react'
-import { type Block, parseMarkdown } from './blocks.ts'
+import { type Block, type Inline, parseMarkdown } from '#shared/programs/markdown'
 import { splitMarkdownChunks } from './chunks.ts'
 import { CodeBlock } from './code-block.tsx'
-import type { Inline } from './inline.ts'
 import { Link } from './link.tsx'
 import { inPieces } from './long-text.tsx'
 import './markdown.css'

@@ -4,7 +4,7 @@ import { openFolder } from '#pages/kit/links'
 import { ActionRow, Badge, IconButton, LabelEditor, type MenuEntry, RowSlot, Spinner } from '#pages/kit/ui'
 import { threadTitle, useThreads } from '#pages/model/chats'
 import type { ChatMeta } from '#shared/programs/chats'
-import { plainText } from '../markdown/blocks.ts'
+import { plainText } from '#shared/programs/markdown'
 import { StatusDot } from '../status-dot.tsx'
 
 function Slot({ status, age }: { status: ChatMeta['status']; age: string }) {

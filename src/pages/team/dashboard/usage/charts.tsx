@@ -1,8 +1,8 @@
-import { fmtCount, fmtUsd } from '#pages/kit/format'
+import { fmtCount, fmtUsd, tokensCounted } from '#pages/kit/format'
 import { Meter, tip } from '#pages/kit/ui'
 import { plural } from '#shared/base'
 import type { DayUsage, SessionUsage, TokenCounts, UsageSource } from '#shared/online/statistics'
-import { requestsCounted, shortDate, tokensWord } from './formats.ts'
+import { requestsCounted, shortDate } from './formats.ts'
 
 const TOP_SESSIONS = 8
 const BARS_HEIGHT = 72
@@ -53,7 +53,7 @@ export function DayBars({ days }: { days: readonly DayUsage[] }) {
       <div className="usage-days" style={{ height: BARS_HEIGHT }}>
         {days.map(({ date, totals: { total, costUsd } }) => (
           // The whole column has the tooltip: nobody hits a bar of one pixel.
-          <span key={date} {...tip(`${date}: ${fmtCount(total)} ${tokensWord(total)} · ${fmtUsd(costUsd)}`)}>
+          <span key={date} {...tip(`${date}: ${tokensCounted(total)} · ${fmtUsd(costUsd)}`)}>
             <i
               data-empty={total === 0 || undefined}
               style={{ height: total > 0 ? Math.max(LEAST_BAR, (total / most) * BARS_HEIGHT) : 1 }}

@@ -1,6 +1,5 @@
-import { fmtCount, fmtUsd } from '#pages/kit/format'
+import { fmtCount, fmtUsd, tokensWord } from '#pages/kit/format'
 import type { UsageSummary } from '#shared/online/statistics'
-import { tokensWord } from './formats.ts'
 
 const [WIDTH, HEIGHT] = [1200, 630]
 const [LEFT, MIDDLE] = [64, 650]

@@ -10,8 +10,9 @@ import {
   tip,
 } from '#pages/kit/ui'
 import { useAgents } from '#pages/model/teammates'
-import { plainText, StatusDot } from '#pages/team/chats'
+import { StatusDot } from '#pages/team/chats'
 import type { ChatMeta } from '#shared/programs/chats'
+import { plainText } from '#shared/programs/markdown'
 import { newChat } from '../new-chat.ts'
 
 const walkTabs = arrowKeys({ grid: true })

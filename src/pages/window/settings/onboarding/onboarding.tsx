@@ -39,7 +39,7 @@ export function Onboarding({ startsAtPrograms, onDone }: OnboardingProps) {
   return createPortal(
     <div
       ref={dialog}
-      className="onboarding"
+      className="onboarding own-theme"
       role="dialog"
       aria-modal="true"
       aria-label="Знакомство с YeltoCode"

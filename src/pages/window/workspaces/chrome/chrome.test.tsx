@@ -142,7 +142,7 @@ test('Tab stops at one row of the list, and the arrow keys lead to the others', 
     })
   await down()
   await down()
-  expect(document.activeElement).toBe(query('[data-pane-id="b1"] .pane-row-open'))
+  expect(document.activeElement).toBe(query('[data-row-of="b1"] .pane-row-open'))
   expect(stops()).toEqual(['Панель b', 'Закрыть «Панель b»', 'Архив1'])
 })
 

@@ -47,7 +47,7 @@ export function PaneRow({ workspace, pane, selected, inTabOrder, onChoose, onDra
     // biome-ignore lint/a11y/noStaticElementInteractions: dragging is for the pointer; the menu of the pane does the same
     <div
       className="pane-row"
-      data-pane-id={id}
+      data-row-of={id}
       {...dragUnlessOwnPress('.pane-row-close')}
       data-selected={selected || undefined}
       onDragStart={onDragStart}

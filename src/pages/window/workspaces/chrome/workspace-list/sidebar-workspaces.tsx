@@ -49,7 +49,7 @@ function WorkspaceList() {
   function onFocus(event: FocusEvent<HTMLDivElement>) {
     keptFocus.onFocus(event)
     const row = event.target.closest<HTMLElement>(ROW)
-    if (row) setFocusedId(row.dataset.wsId ?? row.dataset.paneId)
+    if (row) setFocusedId(row.dataset.wsId ?? row.dataset.rowOf)
   }
 
   function rename() {

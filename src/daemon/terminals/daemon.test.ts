@@ -1,0 +1,64 @@
+import type { Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { Duplex } from 'node:stream'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { encodeFrame } from '#shared/platform'
+import { TerminalDaemon } from './daemon.ts'
+import type { DaemonRequest } from './protocol.ts'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+
+const SPEC = {
+  paneId: 't1',
+  profile: 'default',
+  file: '/bin/sh',
+  args: ['-c', 'sleep 60'],
+  agentCommand: null,
+  cols: 80,
+  rows: 24,
+  cwd: tmpdir(),
+  env: { PATH: process.env.PATH! },
+  tryConptyDll: false,
+  launchCmd: null,
+  missingDirNote: null,
+}
+
+function start() {
+  const log: string[] = []
+  const daemon = new TerminalDaemon({ token: 'token', version: '1', log: (line) => log.push(line), exit: () => {} })
+  function connect(...requests: DaemonRequest[]) {
+    const socket = new Duplex({ read() {}, write: (_chunk, _encoding, done) => done() })
+    daemon.accept(socket as Socket)
+    for (const message of [{ op: 'hello', token: 'token' }, ...requests]) socket.push(encodeFrame(message))
+    return socket
+  }
+  return { log, connect }
+}
+
+test.skipIf(process.platform === 'win32').each<[string, DaemonRequest[], number]>([
+  ['crashes', [], 0.9 * MINUTE],
+  ['has lost its display', [{ op: 'linger' }], 11 * HOUR],
+])('the programs of an application that %s go on for a while', async (_, last, graceMs) => {
+  const { log, connect } = start()
+  const application = connect({ op: 'spawn', spec: SPEC }, ...last)
+  const hasEnded = () => log.some((line) => line.startsWith('exit pane=t1'))
+  await vi.waitFor(() => expect(log).toContain('spawn pane=t1 shell=/bin/sh'))
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  application.destroy()
+  await new Promise(setImmediate)
+  vi.advanceTimersByTime(graceMs)
+  // With the next start nothing is left of that time, nor of how long it was.
+  const next = connect()
+  await new Promise(setImmediate)
+  vi.advanceTimersByTime(13 * HOUR)
+  expect(log.filter((line) => line.includes('killing'))).toEqual([])
+
+  next.destroy()
+  await new Promise(setImmediate)
+  vi.advanceTimersByTime(1.1 * MINUTE)
+  vi.useRealTimers()
+  await vi.waitFor(() => expect(hasEnded()).toBe(true))
+})
