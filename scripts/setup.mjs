@@ -125,7 +125,9 @@ function installModules(wanted) {
   for (const file of ['package.json', 'package-lock.json']) copyFileSync(join(root, file), join(next, file))
   run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { cwd: next })
   const users = runningWithModules()
-  if (existsSync(users)) renameSync(MODULES, join(users, 'node_modules'))
+  const theirs = join(users, 'node_modules')
+  // They have theirs already when these modules were installed once more since.
+  if (existsSync(users) && !existsSync(theirs)) renameSync(MODULES, theirs)
   else rmSync(MODULES, { recursive: true, force: true })
   renameSync(join(next, 'node_modules'), MODULES)
   rmSync(next, { recursive: true })
@@ -215,7 +217,7 @@ function build() {
   writeFileSync(BUILD_STAMP, inputs)
 }
 
-/** The command lines of all processes. */
+/** The command lines of all processes; nothing when the system does not tell them. */
 function commandLines() {
   if (process.platform === 'linux') {
     const processes = readdirSync('/proc').filter((name) => /^\d+$/.test(name))
@@ -231,9 +233,8 @@ function commandLines() {
     process.platform === 'win32'
       ? ['powershell', '-NoProfile', '-Command', '(Get-CimInstance Win32_Process).CommandLine']
       : ['ps', '-Awwo', 'args=']
-  const { status, stdout } = spawnSync(command, args, { encoding: 'utf8' })
-  if (status !== 0) throw new Error(`${command} does not list the processes`)
-  return stdout.split('\n')
+  const { status, stdout } = spawnSync(command, args, { encoding: 'utf8', maxBuffer: 2 ** 26 })
+  return status === 0 ? stdout.split('\n') : undefined
 }
 
 const foldersIn = (folder) =>
@@ -251,6 +252,7 @@ function clearCopies(kept) {
   const old = copies.filter((copy) => copy !== kept && !isModules(copy))
   if (old.length === 0) return
   const commands = commandLines()
+  if (!commands) return
   for (const copy of old) {
     if (!commands.some((command) => command.includes(copy))) rmSync(copy, { recursive: true, force: true })
   }

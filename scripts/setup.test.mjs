@@ -49,7 +49,11 @@ function checkout() {
       const started = spawn(process.execPath, [join(root, 'scripts/start.mjs')], { env })
       const ended = once(started, 'exit')
       const lines = createInterface(started.stdout)[Symbol.asyncIterator]()
-      while ((await lines.next()).value !== 'started') expect(started.exitCode).toBeNull()
+      let line
+      do {
+        line = await lines.next()
+        expect(line.done).toBe(false)
+      } while (line.value !== 'started')
       return {
         async useAll() {
           started.stdin.write('\n')
@@ -74,16 +78,23 @@ test.skipIf(process.platform === 'win32')(
     const second = await start()
     update('three', '2')
     const third = await start()
-    update('three', '3')
+    // Back to modules that still have users, and on from there.
+    update('four', '1')
+    const fourth = await start()
+    update('five', '3')
+    const fifth = await start()
+    update('five', '4')
     breakNpm()
     expect(fails()).toBe(1)
 
     expect(await third.useAll()).toBe('three 2')
     expect(await first.useAll()).toBe('one 1')
     expect(await second.useAll()).toBe('two 1')
+    expect(await fourth.useAll()).toBe('four 1')
+    expect(await fifth.useAll()).toBe('five 3')
 
-    update('three', '2')
-    expect(await (await start()).useAll()).toBe('three 2')
+    update('five', '3')
+    expect(await (await start()).useAll()).toBe('five 3')
     const copies = readdirSync(join(root, 'running')).map((modules) => readdirSync(join(root, 'running', modules)))
     expect(copies).toEqual([[expect.any(String)]])
   },

@@ -60,6 +60,14 @@ async function select(row: number, from: number, to: number): Promise<void> {
   await page.mouse.up()
 }
 
+/** Until the program hears of its new size. */
+async function showIn(width: number): Promise<void> {
+  const resizes = () => page.evaluate(() => main.resized.length)
+  const before = await resizes()
+  await page.evaluate((width) => show({ width }), width)
+  await expect.poll(resizes, LIMIT).toBeGreaterThan(before)
+}
+
 const expectTyped = async (text: string) => {
   await expect.poll(() => page.evaluate(() => main.input.join('')), LIMIT).toBe(text)
   await page.evaluate(() => main.input.splice(0))
@@ -105,10 +113,7 @@ test('a selection keeps its text in another width', async () => {
   await print(page, `${'long '.repeat(60)}\r\nchosen words\r\n$ `)
   const wrapped = await page.evaluate(() => Math.ceil(300 / main.spawned[0]!.cols!))
   await select(wrapped, 0, 6)
-  const resizes = () => page.evaluate(() => main.resized.length)
-  const before = await resizes()
-  await page.evaluate(() => show({ width: 500 }))
-  await expect.poll(resizes, LIMIT).toBeGreaterThan(before)
+  await showIn(500)
   await page.keyboard.press('Control+KeyC')
   await expect.poll(() => page.evaluate(() => main.clipboard), LIMIT).toBe('chosen')
 })
@@ -118,8 +123,7 @@ test('a selection ends when the program draws other text in its place after a re
   const draw = (text: string) => print(page, `\x1b[?1049h\x1b[2J\x1b[H\r\n${text}`)
   await draw('chosen words')
   await select(1, 0, 6)
-  await page.evaluate(() => show({ width: 500 }))
-  await expect.poll(() => page.evaluate(() => main.resized.length), LIMIT).toBeGreaterThan(0)
+  await showIn(500)
   const copied = async () => {
     await page.evaluate(() => {
       main.clipboard = ''
@@ -129,8 +133,7 @@ test('a selection ends when the program draws other text in its place after a re
   }
   expect(await copied()).toBe('chosen')
   await select(1, 0, 6)
-  await page.evaluate(() => show({ width: 700 }))
-  await expect.poll(() => page.evaluate(() => main.resized.length), LIMIT).toBeGreaterThan(1)
+  await showIn(700)
   await draw('others are here')
   await expect.poll(copied, LIMIT).toBe('')
 })

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { drawn } from './support/screen.ts'
 import type { main as FakeMain } from './terminal-widget/fake-main.ts'
 import { LIMIT, print, programStarts, startBrowser } from './terminal-widget/in-browser.ts'
 
@@ -184,14 +185,17 @@ test.each([true, false])('a closed terminal leaves nothing in the page (with a g
       show({ side: 'none' })
     })
     await terminals(0)
-    return listeners()
+    // What was drawn has gone; the rest of the cleaning up comes after the next picture.
+    await drawn(page)
   }
-  const before = await close()
+  await close()
+  const before = await listeners()
   for (let n = 0; n < 4; n++) {
     await page.evaluate(() => show({ side: 'left' }))
     await terminals(1)
-    expect(await listeners()).toBeGreaterThan(before)
-    expect(await close()).toBe(before)
+    await expect.poll(listeners, LIMIT).toBeGreaterThan(before)
+    await close()
+    await expect.poll(listeners, LIMIT).toBe(before)
   }
   // The page knows its last terminal, and the one with which it learned that there is no graphics card.
   const inMemory = async () => {

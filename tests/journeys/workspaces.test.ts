@@ -5,6 +5,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { LayoutNode, SavedState } from '#shared/window/state'
 import { until, windowGone } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
+import { drawn } from './support/screen.ts'
 import { SETTLED, savedState, screenOf, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 const journey = createJourney()
@@ -53,6 +54,7 @@ async function drag(page: Page, from: Locator, fromAt: [number, number], to: Loc
   await page.mouse.move(target.x + toAt[0], target.y + toAt[1], { steps: 5 })
   // The page hears of an element that a drag has reached before it hears of a place on it.
   for (const step of [1, 0]) await page.mouse.move(target.x + toAt[0] + step, target.y + toAt[1])
+  await drawn(page)
   const mark = page.locator('.split-landing')
   const marked = (await mark.isVisible()) ? await boxOf(mark) : undefined
   await page.mouse.up()

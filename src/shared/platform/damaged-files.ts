@@ -9,6 +9,8 @@ export interface DamagedFile {
   isLocked?: true
 }
 
+const COPY = /\.broken-\d+$/
+
 /** Those of this process, each once. */
 const found = new Map<string, DamagedFile>()
 let tell: ((file: DamagedFile) => void) | undefined
@@ -23,6 +25,8 @@ function report(key: string, file: DamagedFile): void {
  * user is told: once, not at every start until something is saved. False when there is no copy, as on a full disk.
  */
 export function damagedFile(path: string, left: DamagedFile['left'] = 'nothing'): boolean {
+  // Whoever reads all files of a folder comes upon the copies too.
+  if (COPY.test(path)) return true
   try {
     // Named by the time of the damage: the next reader finds it kept.
     const copy = `${path}.broken-${Math.round(statSync(path).mtimeMs)}`

@@ -11,7 +11,7 @@ import {
 } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { retry, retrySync } from './file-retry.ts'
 import {
@@ -189,6 +189,9 @@ test.each(['{"half', ''])('a damaged file is told once, not at every start: %j',
   }
   expect(await told()).toEqual([path])
   expect(await told()).toEqual([])
+  const names = readdirSync(dirname(path))
+  for (const name of names) await readWithBackup(join(dirname(path), name))
+  expect(readdirSync(dirname(path))).toEqual(names)
   writeFileSync(path, `${text} once more`)
   utimesSync(path, 1, 1)
   expect(await told()).toEqual([path])

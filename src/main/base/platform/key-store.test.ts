@@ -93,7 +93,7 @@ describe('key store', () => {
       expect(store.rememberSecrets('a', { KEY: 'x' })).toBe(true)
       expect(open().storedSecretEnv()).toEqual({ KEY: 'x' })
       const kept = readdirSync(folder).filter((name) => name.startsWith('secrets.bin.broken-'))
-      expect(kept.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual(damaged ? [damaged] : [])
+      expect(kept.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([damaged])
     },
   )
 

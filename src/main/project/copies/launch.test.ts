@@ -108,7 +108,7 @@ test.each<[string, (main: TestFolder) => unknown]>([
     },
   ],
   [
-    'В основной папке 3001 новых файлов вне git',
+    'В основной папке 3001 новый файл вне git',
     (main) => main.write(Object.fromEntries(Array.from({ length: 3001 }, (_, at) => [`many/${at}`, '']))),
   ],
 ])('no copy is made, and the pane says so: %s', async (reason, prepare) => {

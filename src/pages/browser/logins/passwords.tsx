@@ -31,7 +31,7 @@ const StatusLine = ({ encrypted, count, path }: LoginsStatus) =>
       Зашифрованы ключницей ОС · записей: {count} · {path}
     </Hint>
   ) : (
-    <Notice kind="warn">Ключница ОС недоступна: пароли нельзя ни сохранить, ни подставить. {path}</Notice>
+    <Notice kind="warn">Ключница ОС недоступна: пароли нельзя ни сохранить, ни подставить. Их файл: {path}</Notice>
   )
 
 function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserProfiles }) {

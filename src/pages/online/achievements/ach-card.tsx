@@ -19,7 +19,7 @@ export function AchCard({ view }: { view: AchievementView }) {
       <span className="ach-icon">{icon}</span>
       <div className="ach-text">
         <div className="ach-title">
-          <b className="ui-label">{title}</b>
+          <b>{title}</b>
           <span className="ach-tier">{TIER_LABEL[tier]}</span>
           {unlocked && <span className="ach-done">✓</span>}
         </div>

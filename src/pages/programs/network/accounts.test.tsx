@@ -32,3 +32,17 @@ test.each([
   expect([at?.id, at?.panes[0]?.accountId, closed.mock.calls.length]).toEqual([wanted, 'claude:2', 1])
   expect(raiseWorkspace.mock.calls).toEqual(poppedOut.includes(wanted) ? [[wanted]] : [])
 })
+
+test('the model router asks for the account of the application, the programs for their own', async () => {
+  const accounts = ['claude:default', 'claude:router'].map((id) => ({
+    id,
+    provider: 'claude',
+    name: id,
+    builtin: true,
+  }))
+  const page = await renderPage(<Accounts snapshot={{ ...snapshot, accounts } as NetSnapshot} onClose={vi.fn()} />)
+  expect(Array.from(page.querySelectorAll('.net-state'), ({ textContent }) => textContent)).toEqual([
+    'вход не найден — программа предложит его сама',
+    'войдите в аккаунт YeltoCode',
+  ])
+})

@@ -78,6 +78,12 @@ function TokenField({ id, onDone }: { id: string; onDone(): void }) {
   )
 }
 
+function loginState({ id, builtin, ready }: ProviderAccount): string {
+  if (ready) return 'вход есть'
+  if (id === CLAUDE_ROUTER_ID) return 'войдите в аккаунт YeltoCode'
+  return builtin ? 'вход не найден — программа предложит его сама' : 'входа нет'
+}
+
 function AccountCard({ account, snapshot, onClose }: AccountsProps & { account: ProviderAccount }) {
   const { id, provider, name, builtin, ready, email, proxyId = '', strict = false } = account
   const { mode } = snapshot.policy
@@ -124,10 +130,8 @@ function AccountCard({ account, snapshot, onClose }: AccountsProps & { account: 
           )}
         </div>
       </header>
-      <p className="net-state" data-color={ready || builtin ? undefined : 'warn'}>
-        {[email, ready ? 'вход есть' : builtin ? 'вход не найден — программа предложит его сама' : 'входа нет']
-          .filter(Boolean)
-          .join(' · ')}
+      <p className="net-state" data-color={ready || (builtin && id !== CLAUDE_ROUTER_ID) ? undefined : 'warn'}>
+        {[email, loginState(account)].filter(Boolean).join(' · ')}
       </p>
       {pasting && <TokenField id={id} onDone={() => setPasting(false)} />}
       {mode !== 'system' && (

@@ -1,10 +1,10 @@
-import { fmtSize } from '#shared/base'
 // @vitest-environment happy-dom
 
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { isDisabled, renderPage } from '#pages/kit/ui/testing'
+import { fmtSize } from '#shared/base'
 import type { ProfilesSnapshot, ProfileView } from '#shared/window/profiles'
 import { badge } from './format.ts'
 import { useProfileStore } from './index.ts'

@@ -129,7 +129,7 @@ test('at most three pages are read, and the note says so', async () => {
   const asked = await serveList(page(50, 'a'), page(50, 'b'), page(50, 'c'))
   const { note } = await searchMcpRegistry(' demo ')
   expect(note).toBe(
-    'MCP Registry: 150 записей, 150 неподдерживаемых/отклонённых вариантов; показаны первые 150, уточните запрос. Реестр не гарантирует безопасность.',
+    'MCP Registry: записей 150, неподдерживаемых и отклонённых вариантов 150; показаны первые 150, уточните запрос. Реестр не гарантирует безопасность.',
   )
   expect(asked.map((query) => Object.fromEntries(query))).toEqual([
     { search: 'demo', version: 'latest', limit: '50' },

@@ -1,4 +1,5 @@
 import type { CatalogItem } from '#shared/library/items'
+import { plainText } from '#shared/programs/markdown'
 import { needsSecret, pinLabel } from '../catalog/item.ts'
 
 const LOCAL_NEEDS: Readonly<Record<string, string>> = {
@@ -60,7 +61,7 @@ export function trustLines(item: CatalogItem): string[] {
     pin
       ? `Версия закреплена (${pin}): обновление придёт только вместе с обновлением каталога.`
       : 'Версия закрепляется каталогом: обновление придёт только вместе с обновлением каталога.',
-    safety?.notes ?? '',
+    plainText(safety?.notes ?? ''),
     typeof tools === 'number' ? `Инструментов у сервера: ${tools}.` : '',
   ].filter(Boolean)
 }

@@ -1,5 +1,5 @@
 import { useCallback, useState } from 'react'
-import { Button, Dialog, Notice, Progress, TextInput, useLoad, useRunner } from '#pages/kit/ui'
+import { Button, Dialog, ListEmpty, Notice, Progress, TextInput, useLoad, useRunner } from '#pages/kit/ui'
 import { openChat, putChat, rt, useCommunity } from '#pages/model/community'
 import { objectOrEmpty } from '#shared/base'
 import { type CommunityChat, chatOf, each } from '#shared/online/community'
@@ -43,7 +43,11 @@ export function Directory({ onClose }: { onClose(): void }) {
       {message && <Notice kind="fail">{message}</Notice>}
       <ul className="directory" aria-label="Открытые чаты">
         {!found && <Progress>Загрузка…</Progress>}
-        {found?.length === 0 && <li>Ничего не нашлось</li>}
+        {found?.length === 0 && (
+          <li>
+            <ListEmpty>Ничего не нашлось</ListEmpty>
+          </li>
+        )}
         {found?.map((entry) => {
           const { id, kind, title, emoji, about = '', members = 0 } = entry
           return (

@@ -5,6 +5,7 @@ import { EmptyState, ErrorBoundary, type Load, useHomeField, useLoad } from '#pa
 import { useAttachments, useChatSessions, useChatStatus, useChatView, useThreads } from '#pages/model/chats'
 import { useStore } from '#pages/model/workspaces'
 import { ChangesPanel } from '#pages/project/git'
+import { cut } from '#shared/base'
 import type { ChatEngineId, ChatMeta } from '#shared/programs/chats'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { TaskChat } from '#shared/team/tasks'
@@ -21,6 +22,9 @@ import { Welcome } from './welcome.tsx'
 
 // The transcript follows the view and the composer the draft, each by itself: neither a streamed piece nor a key
 // draws the rest of the screen again.
+
+/** The placeholder has one line: a longer name would push its end out of sight. */
+const PLACEHOLDER_NAME = 32
 
 const SUGGESTIONS = [
   'Объясни, как устроен этот проект: точки входа, главные модули, где что лежит',
@@ -189,7 +193,7 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
             placeholder={
               isTask
                 ? (closed ?? 'Напишите агенту: это станет следующим ходом задачи')
-                : workspace && `Спросите о коде в «${workspace.name}» — приложите файл или папку`
+                : workspace && `Спросите о коде в «${cut(workspace.name, PLACEHOLDER_NAME)}» — приложите файл или папку`
             }
             textareaRef={input}
           />

@@ -94,8 +94,8 @@ export function ReturnScreen({ info, onClose }: { info: ReturnInfo; onClose(): v
     gotoPane(workspace.id, pane.id)
   }
 
-  const quiet =
-    groups.length > 0 ? 'Агенты пока не подавали сигналов — открыты только терминалы' : 'Ни одного открытого воркспейса'
+  const nothingOpen = workspaces.length > 0 ? 'Ни одной открытой панели' : 'Ни одного открытого воркспейса'
+  const quiet = groups.length > 0 ? 'Агенты пока не подавали сигналов — открыты только терминалы' : nothingOpen
   return (
     <Overlay>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a press must not take the focus from the terminal */}

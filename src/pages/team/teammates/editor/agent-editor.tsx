@@ -151,7 +151,7 @@ function ThinkingFields({ form, edit }: FormProps) {
   const models = useModelCatalogs(provider)(provider, form.model)
   return (
     <>
-      <Field label="Модель" hintText="Пусто — как настроено в самом CLI">
+      <Field label="Модель" hintText="Авто — как настроено в самом CLI">
         <Picker
           label="Модель"
           value={form.model}
