@@ -150,8 +150,12 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   }
 
   const onExit = (details: { code: number | null; signal: string | null }) => {
-    // One that ends while it starts has failed to come back; whoever tries it knows.
-    if (closing || reviving) return
+    if (closing) return
+    if (reviving) {
+      // It has failed to come back; whoever tries it knows.
+      events.emit('helperGone', { type: 'browser', ...details })
+      return
+    }
     forgetHelper()
     // A browser ends by itself with its last window. That is no death, and mostly the application is quitting.
     if (details.code === 0 && windows.length === 0) {

@@ -191,6 +191,8 @@ test('nothing is asked in a folder that the user began here, or chose while it w
     const text = await folder.locator('small + span').innerText()
     return text.startsWith('/') && text
   })
+  // An empty one goes when another is chosen.
+  writeFileSync(`${begun}/notes.md`, '')
   const empty = `${home}/empty`
   mkdirSync(empty)
   await folder.getByRole('button', { name: 'Выбрать папку' }).click()

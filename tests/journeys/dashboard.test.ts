@@ -118,7 +118,7 @@ test('no note is lost to a conflict, a name, a failed write or a closing window'
 
   for (const name of ['план.md', 'План.']) {
     await page.keyboard.press('Control+Alt+M')
-    await button(page, '+ Заметка').click()
+    await button(page, 'Заметка').click()
     await page.getByPlaceholder('Имя заметки').fill(name)
     await page.keyboard.press('Enter')
     await expect.poll(() => editor.inputValue()).toBe('агента 1')

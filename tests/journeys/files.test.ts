@@ -198,7 +198,7 @@ test('a saved prompt is typed into the pane and not sent; a failed save says so'
   await typeLine(page, 't1', 'stty raw -echo; echo ready$((1+1)); cat -v')
   await screenShows(page, 't1', 'ready2')
   await page.keyboard.press('Control+Alt+p')
-  await button('+ Новый промпт').first().click()
+  await button('Новый промпт').first().click()
   await page.getByRole('textbox', { name: 'Название' }).fill('Ревью')
   await page.getByRole('textbox', { name: 'Теги' }).fill('ревью, , тесты, ревью')
   await page.getByRole('textbox', { name: 'Текст промпта' }).fill('first\nsecond')

@@ -95,7 +95,7 @@ async function playToTheEnd(page: Page, act: Act) {
 async function begin(page: Page, game: string, act: Act, ...choices: string[]) {
   const press = async (role: 'radio' | 'button', name: string) =>
     act(page, (await page.getByRole(role, { name, exact: true }).elementHandle()) as Control)
-  if (await button(page, '+ Новая').isVisible()) await press('button', '+ Новая')
+  if (await button(page, /^Новая$/).isVisible()) await press('button', 'Новая')
   for (const choice of [game, ...choices]) await press('radio', choice)
   await press('button', `Играть · ${game}`)
 }

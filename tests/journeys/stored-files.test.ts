@@ -112,7 +112,7 @@ test('profiles are made, opened side by side and deleted; programs of the login 
   await page.getByRole('button', { name: /Аккаунт/ }).click()
   await page.getByRole('menuitem', { name: /Профили/ }).click()
   const dialog = page.getByRole('dialog', { name: /профил/i })
-  await dialog.getByRole('button', { name: '+ Новый профиль' }).click()
+  await dialog.getByRole('button', { name: 'Новый профиль' }).click()
   await dialog.getByLabel('Название профиля').fill('Для видео')
   await dialog.getByLabel('Скопировать из профиля').selectOption('default')
   await dialog.getByLabel(/Настройки приложения/).check()

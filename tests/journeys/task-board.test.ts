@@ -12,7 +12,7 @@ test('a task goes from the form over its check into the main branch', async () =
   user.makeRepository()
   user.write(SETTINGS, { ...user.read(SETTINGS), startOnDashboard: true })
   const page = await user.start()
-  await button(page, '+ Новая задача').click()
+  await button(page, 'Новая задача').click()
   await page.getByLabel(/^В фоне/).uncheck()
   for (const [label, text] of [
     ['Название', 'Привет'],
@@ -67,7 +67,7 @@ test('a folder without a repository gets its first commit, and then takes tasks'
   chmodSync(`${user.agents.project}/run.sh`, 0o755)
   user.write(SETTINGS, { ...user.read(SETTINGS), startOnDashboard: true })
   const page = await user.start()
-  await button(page, '+ Новая задача').click()
+  await button(page, 'Новая задача').click()
   await button(page, 'Нет Git / работать без копии…').click()
   await button(page, 'Выбрать доступные (2)').click()
   expect(await page.getByLabel(/^\.env · /).isDisabled()).toBe(true)

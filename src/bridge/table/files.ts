@@ -76,7 +76,7 @@ export const files = {
     list({ path: path('path') }, { text: fileText }, { expectedMtime: optional(fileVersion) }),
   ).answers<FsWriteResult>(),
   fsStat: request('fs:stat', list({ path: path('path') })).answers<FsStatResult>(),
-  /** `isProject`: the user begins a project of his own there. */
+  /** `isProject`: the user begins a project of his own there, and the folder must be new. */
   fsMkdir: request('fs:mkdir', list({ path: path('path') }, { isProject: optional(flag) })).answers<void>(),
   /** Leaves a folder alone that has anything in it. */
   fsRemoveEmpty: request('fs:remove-empty', list({ path: path('path') })).answers<void>(),

@@ -281,7 +281,7 @@ test.each(['{', '[{"id":"a","scope":"b"}]'])(
     writeFileSync(join(executor.directory, 'desktop-intents.json'), text)
     const { bridge } = executor.connect()
     await bridge.command('task.start', ID, { id: ID })
-    const kept = readdirSync(executor.directory).filter((name) => name.includes('.corrupt-'))
+    const kept = readdirSync(executor.directory).filter((name) => name.includes('.broken-'))
     expect(kept.map((name) => readFileSync(join(executor.directory, name), 'utf8'))).toEqual([text])
   },
 )

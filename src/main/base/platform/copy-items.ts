@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs'
-import { mkdir, readdir, readFile, realpath, rm, stat, symlink } from 'node:fs/promises'
+import { lstat, mkdir, mkdtemp, readdir, readFile, realpath, rm, rmdir, stat, symlink } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
-import { copyFileAtomic, fileDigest, isInside, writeJsonAtomic } from '#shared/platform'
+import { copyFileAtomic, fileDigest, isInside, renameWithRetry, writeJsonAtomic } from '#shared/platform'
 import { type Joining, joinFiles } from './copy-join.ts'
 import { inFileTurn, latestRevision } from './foreign-file.ts'
 import { parseJsonText } from './json-object.ts'
@@ -15,7 +15,7 @@ export interface Copy {
 }
 
 export interface FolderRules {
-  /** The agent programs' sign-ins stay behind. */
+  /** The agent programs' sign-ins stay behind. The target has its own, so its folders are joined and never replaced. */
   skipTokens?: true
   /** Files of the folder that list what is in it, and may name it by its full path. */
   lists?: Readonly<Record<string, Joining>>
@@ -130,13 +130,53 @@ export async function copyOfFolder(src: string, dst: string, rules: FolderRules 
   return {
     collisions: [...new Set([...copies.flatMap(({ collisions }) => collisions), ...differing])],
     async carryOut(replace) {
-      const skips = (path: string) => isList(path) || there.has(path) || (!replace && differing.has(partOf(path)))
-      await copyTree({ root, entered: [root], skipTokens, skips }, root, dst)
+      const aside = new Map<string, string>()
+      const skips = (path: string) => {
+        const part = partOf(path)
+        return isList(path) || (there.has(path) && !aside.has(part)) || (!replace && differing.has(part))
+      }
+      try {
+        if (replace && !skipTokens) for (const part of differing) await setAside(join(dst, part), part, aside)
+        await copyTree({ root, entered: [root], skipTokens, skips }, root, dst)
+      } catch (error) {
+        for (const [part, old] of aside) {
+          await putBack(old, join(dst, part)).catch((cause) => console.error(`[profiles] ${old} не вернулась:`, cause))
+        }
+        throw error
+      }
+      for (const old of aside.values()) await removeAside(old)
       // Last: what they list is there by then.
       for (const copy of copies) await copy.carryOut(replace)
     },
   }
 }
+
+/**
+ * Of a folder that is replaced no file may stay among the new ones. It waits in a hidden folder beside its place, where no
+ * program takes it for a second one of its kind. One behind a link is the user's own arrangement, and is only joined.
+ */
+async function setAside(place: string, part: string, aside: Map<string, string>): Promise<void> {
+  if (!(await orMissing(lstat(place)))?.isDirectory()) return
+  const old = join(await mkdtemp(join(dirname(place), '.replaced-')), basename(place))
+  try {
+    await renameWithRetry(place, old)
+    aside.set(part, old)
+  } catch (error) {
+    await rmdir(dirname(old)).catch(() => {}) // why the folder could not be moved says more
+    throw error
+  }
+}
+
+async function putBack(old: string, place: string): Promise<void> {
+  await rm(place, { recursive: true, force: true, maxRetries: 5 })
+  await renameWithRetry(old, place)
+  await removeAside(old)
+}
+
+const removeAside = (old: string): Promise<void> =>
+  rm(dirname(old), { recursive: true, force: true, maxRetries: 5 }).catch((error) =>
+    console.error('[profiles] прежняя папка не удалилась:', error),
+  )
 
 /** The value with the paths that led into one folder leading into the other. */
 function moved(value: unknown, from: string, to: string): unknown {

@@ -180,6 +180,30 @@ test.each(COPY_CATEGORIES.map(({ id, label }) => [id, label]))(
   },
 )
 
+test('a skill that is replaced is the other one, whole, or stays what it was', async () => {
+  const [theirs, mine] = [join(from, 'claude/skills/deploy'), join(to, 'claude/skills/deploy')]
+  put(join(theirs, 'SKILL.md'), 'new')
+  put(join(theirs, 'same.md'), 'same')
+  put(join(theirs, 'lib/new.py'), 'new')
+  put(join(mine, 'SKILL.md'), 'old')
+  put(join(mine, 'same.md'), 'same')
+  put(join(mine, 'lib/old.py'), 'old')
+  put(join(to, 'claude/skills/own/SKILL.md'), 'own')
+
+  // A folder cannot take the place of a file: the copy breaks off.
+  put(join(from, 'claude/skills/tool/run.sh'), 'run')
+  put(join(to, 'claude/skills/tool'), 'a file')
+  const before = contents(to)
+  expect(await bring(['skills'], 'replace')).toMatchObject({ copied: [], errors: [expect.any(String)] })
+  expect(contents(to)).toBe(before)
+
+  rmSync(join(to, 'claude/skills/tool'))
+  rmSync(join(from, 'claude/skills/tool'), { recursive: true })
+  expect(await bring(['skills'], 'replace')).toMatchObject({ copied: ['skills'], errors: [] })
+  expect(contents(mine)).toBe(contents(theirs))
+  expect(readdirSync(join(to, 'claude/skills')).sort()).toEqual(['deploy', 'own'])
+})
+
 test('the question names what differs', async () => {
   for (const id of ['mcp', 'network', 'browser', 'skills', 'settings']) {
     for (const [profile, side] of [

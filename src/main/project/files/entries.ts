@@ -24,8 +24,9 @@ function refuse(cause: unknown): never {
   throw new Error(fileFailure(cause), { cause })
 }
 
-export async function fsMkdir(path: string): Promise<void> {
-  await mkdir(assertPlainPath(path), { recursive: true }).catch(refuse)
+/** `isNew`: fails when it is there already, so that of two who want it one gets it. */
+export async function fsMkdir(path: string, isNew = false): Promise<void> {
+  await mkdir(assertPlainPath(path), { recursive: !isNew }).catch(refuse)
 }
 
 /** The system itself refuses to remove a folder that has something in it. */

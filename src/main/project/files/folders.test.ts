@@ -48,6 +48,8 @@ test('a new folder comes with its parents', async () => {
   await fsMkdir(at('new/deep'))
   expect(existsSync(at('new/deep'))).toBe(true)
   await expect(fsMkdir(' ')).rejects.toThrow('пустой путь')
+  const both = await Promise.allSettled([fsMkdir(at('new/project-1'), true), fsMkdir(at('new/project-1'), true)])
+  expect(both.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
 })
 
 test('the facts of a link name the version of its target', async () => {

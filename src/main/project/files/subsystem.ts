@@ -30,7 +30,7 @@ export function createFiles({ userData, settings, trash }: FilesDeps) {
       'fs:write': fsWrite,
       'fs:stat': fsStat,
       async 'fs:mkdir'(path, isProject) {
-        await fsMkdir(path)
+        await fsMkdir(path, isProject)
         if (isProject) await trustWhenEmpty(path)
       },
       'fs:remove-empty': fsRemoveEmpty,

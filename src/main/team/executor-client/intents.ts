@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { copyFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord, serialQueue, sharedRun } from '#shared/base'
-import { readWithBackup, sha256, writeJsonAtomic } from '#shared/platform'
+import { damagedFile, readWithBackup, sha256, writeJsonAtomic } from '#shared/platform'
 
 /** A command that was sent, or was about to be. */
 export interface DesktopIntent {
@@ -31,7 +30,9 @@ const normalize = (intents: unknown) => (Array.isArray(intents) && intents.every
 async function readIntents(path: string): Promise<DesktopIntent[]> {
   const { value, blocked } = await readWithBackup(path, normalize)
   if (blocked) throw new Error('Журнал команд Desktop не читается. Проверьте права на папку данных и место на диске.')
-  if (!value && existsSync(path)) await copyFile(path, `${path}.corrupt-${randomUUID()}`)
+  if (!value && existsSync(path) && !damagedFile(path)) {
+    throw new Error('Журнал команд Desktop повреждён, и его копия не сохранилась. Проверьте место на диске.')
+  }
   return value ?? []
 }
 

@@ -89,6 +89,23 @@ test("what a teammate has noted in Claude Code's own memory is in his from the n
   expect([existsSync(noted(own)), existsSync(noted(elsewhere))]).toEqual([false, true])
 })
 
+test('a card that cannot be read now is not written over by its backup', async () => {
+  for (const method of ['error', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  onTestFinished(() => void vi.restoreAllMocks())
+  const first = startAgents()
+  const { id } = await first.create()
+  await first.requests['agent:update'](id, { name: 'Оля' })
+  const card = join(data, 'agents', id, 'agent.json')
+  rmSync(card)
+  mkdirSync(card)
+  const { requests } = startAgents()
+  expect(await requests['agents:list']()).toMatchObject([{ id, name: 'Аня' }])
+  rmSync(card, { recursive: true })
+  write(card, 'readable again')
+  await expect(requests['agent:update'](id, { name: 'Ира' })).rejects.toThrow('не читается')
+  expect(readFileSync(card, 'utf8')).toBe('readable again')
+})
+
 test('there are at most a hundred agents', async () => {
   const { create, requests } = startAgents()
   const agents = await Promise.all(Array.from({ length: 100 }, (_, i) => create({ name: `a${i}` })))

@@ -34,6 +34,8 @@ export interface AgentsRegistryDeps {
 /** All teammate agents of the profile, each in a folder of its own. */
 export class AgentsRegistry {
   private readonly agents = new Map<string, TeammateAgent>()
+  /** Agents whose cards could not be read, only their backups: nothing takes a card's place before the next start. */
+  private readonly locked = new Set<string>()
   /** Changes come one after the other, so that a file always holds the last of them. */
   private readonly changes = serialQueue()
   private loading?: Promise<void>
@@ -136,6 +138,9 @@ export class AgentsRegistry {
   private async keep(raw: Record<string, unknown>): Promise<TeammateAgent> {
     const agent = this.normalize(raw)
     if (!agent) throw new Error('у агента должно быть имя')
+    if (this.locked.has(agent.id)) {
+      throw new Error('Карточка агента не читается, поэтому не изменена. Перезапустите приложение и повторите.')
+    }
     for (const name of ['memory', 'skills']) await mkdir(join(agent.home, name), { recursive: true })
     await writeJsonAtomic(recordOf(agent.id), agent)
     this.agents.set(agent.id, agent)
@@ -148,8 +153,12 @@ export class AgentsRegistry {
     for (const entry of entries) {
       if (!entry.isDirectory()) continue
       try {
-        const { value: agent } = await readWithBackup(recordOf(entry.name), (card) => this.normalize(card) ?? null)
+        const { value: agent, blocked } = await readWithBackup(
+          recordOf(entry.name),
+          (card) => this.normalize(card) ?? null,
+        )
         if (agent?.id !== entry.name) continue
+        if (blocked) this.locked.add(agent.id)
         this.agents.set(agent.id, agent)
         // Another home is the user's own folder, and so is what Claude Code remembers of it.
         if (agent.home === defaultHome(agent.id)) {

@@ -43,7 +43,7 @@ test('a login that an agent made with cookies of its own is named as its', async
 test('a refused login says why, and what was typed stays', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const save = await showPasswords()
-  await click(screen.getByText('+ Добавить'))
+  await click(screen.getByText('Добавить'))
   type('Сайт', ' b.example ')
   type('Пароль', 'secret')
   await click(screen.getByText('Сохранить'))
@@ -54,7 +54,7 @@ test('a refused login says why, and what was typed stays', async () => {
 
 test('Escape in the form closes it alone, and the button has the focus again', async () => {
   await showPasswords()
-  const add = screen.getByText('+ Добавить')
+  const add = screen.getByText('Добавить')
   add.focus()
   await click(add)
   const leavesSettingsOpen = await act(async () => !fireEvent.keyDown(screen.getByLabelText('Сайт'), { key: 'Escape' }))

@@ -96,8 +96,8 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
       {status && <StatusLine {...status} />}
       <Row>
         <TextInput label="Поиск паролей" placeholder="Поиск по сайту или логину" value={search} onChange={setSearch} />
-        <Button disabled={busy || !!form} onClick={add}>
-          + Добавить
+        <Button icon="plus" disabled={busy || !!form} onClick={add}>
+          Добавить
         </Button>
       </Row>
       {form && (

@@ -129,7 +129,7 @@ export function ProfileList() {
           label="Имя нового профиля"
           placeholder="Имя нового профиля"
           onChange={setNewName}
-          action="+ Профиль"
+          action="Добавить"
           busy={busy}
           onSubmit={add}
         />

@@ -1,16 +1,22 @@
 import { useEffect, useState } from 'react'
 import { createRoot } from 'react-dom/client'
+import { settledWithin } from '#shared/base'
 import { AIMED_CLICKS_ONLY } from './aimed.ts'
 import { Button } from './button.tsx'
 import { useModalDialog } from './modal.ts'
 import { Overlay } from './overlay.tsx'
 import { useTurn } from './use-turn.ts'
 
+/** Who is asked never waits longer for what belongs to the question. */
+const LONGEST_WAIT_MS = 5000
+
 export interface Question {
   /** The whole question; line breaks stay. */
   text: string
   /** What takes a while to find out: it joins the text when it comes. */
   more?: Promise<string>
+  /** Why one can't agree before `more` is there; after some seconds one can without it. */
+  waiting?: string
   /** What the button that agrees does, as a verb: "Удалить". */
   confirm?: string
   /** Null: there is nothing to decide, only to read. */
@@ -26,10 +32,15 @@ interface QuestionDialogProps extends Question {
 const QuestionDialog = (props: QuestionDialogProps) => useTurn() && <OpenQuestion {...props} />
 
 function OpenQuestion(props: QuestionDialogProps) {
-  const { text, more, confirm = 'Продолжить', cancel = 'Отмена', danger, onAnswer } = props
+  const { text, more, waiting, confirm = 'Продолжить', cancel = 'Отмена', danger, onAnswer } = props
   const element = useModalDialog(() => onAnswer(false))
   const [found, setFound] = useState('')
-  useEffect(() => void more?.then(setFound), [more])
+  const [isWaiting, setWaiting] = useState(more !== undefined && waiting !== undefined)
+  useEffect(() => {
+    if (!more) return
+    void more.then(setFound)
+    void settledWithin(more, LONGEST_WAIT_MS).then(() => setWaiting(false))
+  }, [more])
   return (
     <Overlay>
       <div className="ui-backdrop">
@@ -44,6 +55,7 @@ function OpenQuestion(props: QuestionDialogProps) {
             <Button
               kind={danger ? 'danger' : 'primary'}
               autoFocus={!danger}
+              disabled={isWaiting && waiting}
               onClick={() => onAnswer(true)}
               {...AIMED_CLICKS_ONLY}
             >

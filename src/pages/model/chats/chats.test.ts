@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 
 import { act, renderHook } from '@testing-library/react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import type { ChatEvent, ChatMeta, ChatSendInput, ChatSendResult, LoadedChat } from '#shared/programs/chats'
 import { freshStores, stamped, thread } from './testing.ts'
@@ -311,6 +311,28 @@ test.each([
   end()
   await restart(() => sessions().setDraft('c', 'другой вопрос'))
   expect(input()).toEqual(['другой вопрос', ['/a.png', '/b.txt']])
+})
+
+test.each<[string, ChatSendResult, unknown]>([
+  ['leaves what is kept of the input as soon as it is taken', { ok: true, turnId: 't' }, ''],
+  [
+    'is kept all the time when it comes back',
+    { ok: false, error: 'нет связи' },
+    expect.stringContaining('"text":"вопрос"'),
+  ],
+])('a message %s', async (_, answer, left) => {
+  const kept: string[] = []
+  const { answers, ask } = held<ChatSendResult>()
+  fakeBridge({
+    chatSend: ask,
+    commonRead: async () => [],
+    commonKeep: async (_, _key, value) => void kept.push(value ?? ''),
+  })
+  onTestFinished(stores.shareChatInputs())
+  const sent = sessions().send('c', 'вопрос')
+  answers[0]!.resolve(answer)
+  await sent
+  expect(kept).toEqual([expect.stringContaining('"text":"вопрос"'), left])
 })
 
 /** The first list is there. */

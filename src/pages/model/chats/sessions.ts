@@ -212,7 +212,7 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
 
   async send(chatId, text, options = {}) {
     if (!knows('chatSend') || (!text.trim() && !options.attachments?.length)) return false
-    const { setDraft, setError } = get()
+    const { setError } = get()
     const message = { id: crypto.randomUUID(), text: text.trim(), attachments: options.attachments ?? [] }
     setError(chatId)
     sent.set(chatId, message)
@@ -229,7 +229,12 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
       .catch((failure) => ({ ok: false as const, error: messageOf(failure) }))
     // The turn's own beginning comes before the answer.
     flush()
-    set({ sending: without(get().sending, chatId) })
+    const { drafts, sending } = get()
+    // In one step, or what is kept of the input would be without the message for a moment.
+    set({
+      sending: without(sending, chatId),
+      drafts: answer.ok ? drafts : { ...drafts, [chatId]: withReturned(text, drafts[chatId]) },
+    })
     if (answer.ok) {
       dropMessage(chatId)
       get().detach(chatId, message.attachments)
@@ -238,7 +243,6 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
     // Nobody is asked any more. The list tells that a moment later, and until then the chat would take no new message.
     useChatMetas.getState().patch(chatId, { question: undefined })
     setError(chatId, answer.error || 'Не удалось отправить')
-    setDraft(chatId, withReturned(text, get().drafts[chatId]))
     return false
   },
 
@@ -332,7 +336,8 @@ export function shareChatInputs(): () => void {
       const paths = [...new Set([...(message?.attachments ?? []), ...(state.attachments[key] ?? [])])]
       const holds = (message ?? returned.get(key))?.id
       common.set(key, text || paths.length > 0 ? { text, paths, holds } : undefined)
-      if (message && !before.sending[key]) common.keepNow()
+      // The application may end at this moment: no message is lost then, and none that was taken comes back.
+      if (state.sending[key] !== before.sending[key]) common.keepNow()
     }
   })
   return () => {

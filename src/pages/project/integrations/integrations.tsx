@@ -84,8 +84,8 @@ export function Integrations({ root, onClose, importItem }: IntegrationsProps) {
           />
         </Field>
         <Row>
-          <Button onClick={() => setSetup(setup ? undefined : {})}>
-            {setup ? 'Закрыть настройку' : '+ Подключить сервис'}
+          <Button icon={setup ? undefined : 'plus'} onClick={() => setSetup(setup ? undefined : {})}>
+            {setup ? 'Закрыть настройку' : 'Подключить сервис'}
           </Button>
           {selected && <Button onClick={() => renewKey(selected)}>Обновить ключ</Button>}
           {selected && <Button onClick={() => setRemoving(!removing)}>Удалить локальный ключ…</Button>}

@@ -359,7 +359,7 @@ test('usage and ports say what is known', async () => {
 })
 
 async function fillForm() {
-  await press('+ Новая задача')
+  await press('Новая задача')
   await fill('Что нужно сделать', 'Файл')
   await fill('Название', 'Привет')
   await fill('Команды проверки — по одной на строку', ' npm ci \n\n npm test')
@@ -390,7 +390,7 @@ test('a task that was begun waits in the form while the user looks at something 
   await tick(/^Подтверждаю команды/)
   await submit()
   expect(bridge.taskCreate).toHaveBeenCalledTimes(1)
-  await press('+ Новая задача')
+  await press('Новая задача')
   expect([textIn('Что нужно сделать'), textIn('Команды проверки — по одной на строку')]).toEqual([
     '',
     ' npm ci \n\n npm test',
@@ -413,7 +413,7 @@ test('a failed creation is repeated under its id, and any edit makes another one
     quality: { commands: ['npm ci', 'npm test'], timeoutMs: 600_000, maxFixAttempts: 3 },
   })
   expect(screen.queryByRole('button', { name: 'Создать задачу' })).toBeNull()
-  await press('+ Новая задача')
+  await press('Новая задача')
   expect(screen.getByLabelText<HTMLSelectElement>('Проект').value).toBe('/app')
   expect(screen.getByLabelText<HTMLInputElement>('Название').value).toBe('')
   await tick(/^Подтверждаю команды/)
@@ -434,7 +434,7 @@ test('private files of a profile need a consent of their own, except where nothi
   expect(isDisabled(button('Создать задачу'))).toBe(false)
   await submit()
   expect(bridge.taskCreate.mock.lastCall![0].workspaceConsent).toEqual({ digest: 'd1', privateData: true })
-  await press('+ Новая задача')
+  await press('Новая задача')
   await tick(/^Разрешаю только перечисленные/)
   await fill('Режим', 'plan')
   await tick(/^Подтверждаю команды/)
@@ -443,16 +443,16 @@ test('private files of a profile need a consent of their own, except where nothi
 
 test('a team is made with its roles and selected', async () => {
   await renderPage(<FollowedBoard />)
-  await press('+ Новая задача')
+  await press('Новая задача')
   await fill('Режим', 'plan')
   await fill('Команда', 'swarm')
-  for (const name of ['Убрать роль', '+ Роль']) expect(screen.queryByRole('button', { name })).toBeNull()
+  for (const name of ['Убрать роль', 'Роль']) expect(screen.queryByRole('button', { name })).toBeNull()
   await fill('Команда', 'fusion')
   await act(async () => screen.getAllByRole('button', { name: 'Убрать роль' })[0]!.click())
   expect(screen.queryByRole('button', { name: 'Убрать роль' })).toBeNull()
   await fill('Команда', 'orchestrator')
   await act(async () => screen.getAllByLabelText('Роль 1')[0]!.click())
-  await press('+ Роль')
+  await press('Роль')
   await act(async () => screen.getAllByRole('button', { name: 'Убрать роль' })[0]!.click())
   await submit()
   const { task: lead, mode, roles } = bridge.teamCreate.mock.lastCall![0]

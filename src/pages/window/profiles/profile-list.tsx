@@ -31,8 +31,8 @@ export function listPage(dialog: ProfilesDialog, onClose: () => void): ProfilesP
     footer: (
       <>
         <Button onClick={onClose}>Закрыть</Button>
-        <Button kind="primary" disabled={busy} onClick={dialog.showCreate}>
-          + Новый профиль
+        <Button kind="primary" icon="plus" disabled={busy} onClick={dialog.showCreate}>
+          Новый профиль
         </Button>
       </>
     ),

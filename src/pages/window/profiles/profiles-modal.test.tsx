@@ -141,7 +141,7 @@ test('an import asks about what both profiles have', async () => {
 
 test('a new profile is created and entered; what could not be copied is told', async () => {
   await show()
-  await press('+ Новый профиль')
+  await press('Новый профиль')
   expect(document.activeElement?.getAttribute('aria-label')).toBe('Название профиля')
   await fill('[aria-label="Название профиля"]', 'Видео')
   const copy = { copied: [], empty: [], errors: ['Скиллы агентов: нет места'] }

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { platformId } from '#pages/kit/system'
 import { Button, Group, Loaded, Row, useLoad } from '#pages/kit/ui'
 import type { SettingsPageProps } from '#pages/model/parts'
+import { InstallHelp } from '#pages/model/programs'
 import { Onboarding } from './onboarding/onboarding.tsx'
 import { usePrograms } from './onboarding/use-programs.ts'
 
@@ -38,17 +39,32 @@ export function AboutPage({ onSection }: SettingsPageProps) {
 }
 
 function Programs() {
+  const load = usePrograms()
   return (
-    <Loaded load={usePrograms()} waiting="Проверяю…">
+    <Loaded load={load} waiting="Проверяю…">
       {(programs) => (
-        <dl className="settings-programs">
-          {programs.map(({ name, label, found, version }) => (
-            <div key={name}>
-              <dt>{label}</dt>
-              <dd data-missing={!found || undefined}>{found ? (version ? `v${version}` : 'найден') : 'не найден'}</dd>
-            </div>
-          ))}
-        </dl>
+        <>
+          <dl className="settings-programs">
+            {programs.map(({ name, label, found, version, install }) => (
+              <div key={name}>
+                <dt>{label}</dt>
+                <dd data-missing={!found || undefined}>{found ? (version ? `v${version}` : 'найден') : 'не найден'}</dd>
+                {!found && install && (
+                  <dd className="settings-install">
+                    <InstallHelp {...install} />
+                  </dd>
+                )}
+              </div>
+            ))}
+          </dl>
+          {programs.some(({ found }) => !found) && (
+            <Row>
+              <Button icon="refresh" disabled={load.loading} onClick={load.reload}>
+                {load.loading ? 'Проверяем…' : 'Проверить снова'}
+              </Button>
+            </Row>
+          )}
+        </>
       )}
     </Loaded>
   )

@@ -10,6 +10,7 @@ import type { SettingsPageProps } from '#pages/model/parts'
 import { withParts } from '#pages/model/parts/testing'
 import { useSettingsStore } from '#pages/model/settings'
 import { type AppSettings, defaults, type SettingsChange } from '#shared/programs/settings'
+import { AboutPage } from './about-page.tsx'
 import { QuickBarGroup } from './appearance/quick-bar-group.tsx'
 import { HotkeysPage } from './hotkeys/hotkeys-page.tsx'
 import { firstAgent } from './onboarding/use-first-project.ts'
@@ -224,4 +225,16 @@ test('the first agent is one that is installed', () => {
   expect(firstAgent([found('git'), found('codex')])).toBe('codex')
   expect(firstAgent([found('opencode')])).toBe('opencode')
   expect(firstAgent([found('git')])).toBeUndefined()
+})
+
+test('a missing program comes with its install line, until another look finds it', async () => {
+  const codex = { name: 'codex', label: 'Codex', required: false }
+  const depsCheck = vi.fn(async () => [{ ...codex, found: true, version: '1.2.0' }])
+  depsCheck.mockResolvedValueOnce([{ ...codex, found: false, install: { command: 'install codex' } }] as never)
+  fakeBridge({ depsCheck, appVersion: async () => '1.0.0' })
+  await renderPage(<AboutPage onSection={() => {}} onClose={() => {}} />)
+  const programs = () => find('.settings-programs').textContent
+  expect(programs()).toBe('Codexне найденinstall codex')
+  await click('Проверить снова')
+  expect(programs()).toBe('Codexv1.2.0')
 })

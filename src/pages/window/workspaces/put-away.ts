@@ -34,5 +34,6 @@ export async function deleteWorkspace({ id, name, root, panes, folderSetupPendin
   const question = isUnused ? ends : `${ends} Папка проекта останется на диске.`
   const text = [question, unsavedBelow(root)].filter(Boolean).join('\n\n')
   const more = unreleasedLines(panes.map((pane) => pane.id))
-  if (await askUser({ text, more, confirm: 'Удалить', danger: true })) await putAway(id, 'remove')
+  const waiting = 'Проверяем, нет ли невыпущенной работы. Это займёт несколько секунд.'
+  if (await askUser({ text, more, waiting, confirm: 'Удалить', danger: true })) await putAway(id, 'remove')
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -188,6 +188,18 @@ test('after a damaged file its backup counts, or all begins anew beside its copy
   await load()
   record(['rename'])
   expect((await stored()).nums.rename_count).toBe(5)
+})
+
+test('a file that cannot be read now is not written over by what its backup had', async () => {
+  for (const method of ['error', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  mkdirSync(file)
+  writeFileSync(`${file}.bak`, JSON.stringify({ byUser: { __anon__: { nums: { rename_count: 4 } } } }))
+  await load()
+  rmSync(file, { recursive: true })
+  writeFileSync(file, 'readable again')
+  record(['rename'])
+  await store.flush()
+  expect(readFileSync(file, 'utf8')).toBe('readable again')
 })
 
 test('who signs in takes over what the guest did, once', async () => {

@@ -12,13 +12,13 @@ import { emptyTable, mergeInto, normalizeUser, tableOf, type UserStats } from '.
 const ANON = '__anon__'
 const SAVE_DEBOUNCE_MS = 700
 
-/** A file that nobody may read now blocks all writing: the next start may read it. */
+/** A file that nobody may read now blocks all writing, also when its backup serves: the next start may read it. */
 async function readUsers(path: string): Promise<{ byUser: Record<string, UserStats>; blocked: boolean }> {
   const { value, blocked } = await readWithBackup(path, (file) =>
     isRecord(file) ? tableOf(file.byUser, normalizeUser) : null,
   )
-  if (!value && blocked) console.error('[stats] stats.json не прочитан — запись отключена до следующего запуска')
-  return { byUser: value ?? emptyTable(), blocked: !value && blocked }
+  if (blocked) console.error('[stats] stats.json не прочитан — запись отключена до следующего запуска')
+  return { byUser: value ?? emptyTable(), blocked }
 }
 
 /** `announce` gets the achievements that one event unlocked. */

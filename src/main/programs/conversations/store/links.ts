@@ -141,9 +141,14 @@ export function createLinks(sessionsDir: string, sidecars: Pick<Sidecars, 'delet
       for (const link of [...table.values()]) {
         if (isWanted(link)) continue
         const { conversationId } = link
-        const looked = await Promise.all(link.links.map((entry) => lookedFor(entry, locate, now, cutOff)))
+        const looked = await Promise.all(link.links.map((entry) => lookedFor(entry, locate, now, cutOff))).catch(
+          (error: unknown) => {
+            console.error(`[conversations] сессии беседы ${conversationId} не проверены:`, error)
+            return undefined
+          },
+        )
         // Whatever has changed meanwhile is in use.
-        if (table.get(conversationId) !== link) continue
+        if (!looked || table.get(conversationId) !== link) continue
         const gone = looked.filter(({ missingSince = now }) => missingSince < cutOff)
         entries += gone.length
         if (gone.length > 0) put(table, withoutEntries({ ...link, links: looked }, gone, now))

@@ -10,7 +10,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { messageOf, sessionOf } from '#shared/programs/canon/testing'
 import { testFolder } from '../test-world.ts'
 import { createLabels } from './labels.ts'
@@ -180,6 +180,23 @@ describe('links', () => {
       seen.push((await links.getLink(ID))?.links.length)
     }
     expect([seen, existsSync(path(ID))]).toEqual([left, left.at(-1) !== undefined])
+  })
+
+  test('a session that cannot be looked for keeps nothing else from being tidied, and stays', async () => {
+    const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
+    onTestFinished(() => complaint.mockRestore())
+    const { links, path } = open()
+    mkdirSync(path('store/here'), { recursive: true })
+    const gone = path('store/gone/a')
+    await links.upsertLink({ conversationId: ID, entry: { ...A, path: gone } })
+    await links.upsertLink({ conversationId: 'c_00000002', entry: { ...A, sessionId: 'lost', path: gone } })
+    const locate = async ({ sessionId }: { sessionId: string }) => {
+      if (sessionId === A.sessionId) throw new Error('EACCES')
+      return undefined
+    }
+    for (const day of [0, 31]) await links.gcLinks({ isWanted: () => false, locate }, Date.now() + day * DAY_MS)
+    expect((await links.getLink(ID))?.links).toHaveLength(1)
+    expect((await links.getLink('c_00000002'))?.links).toEqual([])
   })
 
   test('the transcript of a removed conversation stays for a month: an agent may have been told to read it', async () => {

@@ -115,8 +115,8 @@ export function GamePanel({
         <header>
           {head}
           {onNew && (
-            <Button size="small" onClick={onNew} {...tip('Выбрать другую игру или соперника')}>
-              + Новая
+            <Button size="small" icon="plus" onClick={onNew} {...tip('Выбрать другую игру или соперника')}>
+              Новая
             </Button>
           )}
         </header>

@@ -203,6 +203,19 @@ test('two preparations of one workspace make one folder', async () => {
   expect(bridge.fsMkdir.mock.calls.filter(([path]) => path === first)).toHaveLength(1)
 })
 
+test("a folder that another profile has made at the same moment stays that profile's", async () => {
+  const taken: string[] = []
+  bridge.fsMkdir.mockImplementation(async (path) => {
+    folders.add(path)
+    if (!path.includes('project-') || taken.length > 0) return
+    taken.push(path)
+    throw new Error('EEXIST')
+  })
+  onTestFinished(() => void bridge.fsMkdir.mockImplementation(async (path) => void folders.add(path)))
+  const root = await prepareProjectRoot('y')
+  expect([taken.length, taken.includes(root), folders.has(root)]).toEqual([1, false, true])
+})
+
 test('recent folders: the last five others, the newest first, each once', () => {
   const all = ['1', '2', '3', '', '2', '4', '5', '6', 'own'].map((path) => workspace({ root: path }))
   expect(recentRoots(all, 'own')).toEqual(['6', '5', '4', '3', '2'])

@@ -9,11 +9,6 @@ export async function resolveFolder(path: string): Promise<string | undefined> {
   return found?.exists && found.isDir ? found.path : undefined
 }
 
-async function makeFolder(path: string, isProject = false): Promise<string | undefined> {
-  await yelto.fsMkdir(path, isProject)
-  return resolveFolder(path)
-}
-
 /** Where the folders of new projects are; made when it isn't there yet. */
 export async function projectLibraryRoot(): Promise<string> {
   const home = await resolveFolder('~')
@@ -21,7 +16,8 @@ export async function projectLibraryRoot(): Promise<string> {
   const wanted = useSettingsStore.getState().settings.yeltWorkspacesRoot?.trim() || '~/YeltoCode'
   const path = wanted.replace(/^~(?=[\\/]|$)/, () => home)
   if (!ABSOLUTE.test(path)) throw new Error('Укажите полный путь к библиотеке в настройках')
-  const library = await makeFolder(path)
+  await yelto.fsMkdir(path)
+  const library = await resolveFolder(path)
   if (!library) throw new Error(`Библиотека недоступна: ${path}`)
   return library
 }
@@ -31,15 +27,24 @@ const preparing = new Map<string, Promise<string>>()
 /** The next one has to see which name the last has taken. */
 const turns = serialQueue()
 
-async function freePath(library: string): Promise<string> {
+const isTaken = async (path: string) => (await yelto.pathResolve(path, ''))?.exists ?? false
+
+async function makeNextFolder(library: string): Promise<string> {
   for (let number = 1; ; number++) {
     const path = `${library}/project-${number}`
-    if (!(await yelto.pathResolve(path, ''))?.exists) return path
+    if (await isTaken(path)) continue
+    try {
+      await yelto.fsMkdir(path, true)
+      return path
+    } catch (error) {
+      // Another profile may have been faster.
+      if (!(await isTaken(path))) throw error
+    }
   }
 }
 
 async function prepare(): Promise<string> {
-  const root = await makeFolder(await freePath(await projectLibraryRoot()), true)
+  const root = await resolveFolder(await makeNextFolder(await projectLibraryRoot()))
   if (!root) throw new Error('Не удалось создать папку проекта')
   return root
 }

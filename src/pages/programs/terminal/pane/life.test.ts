@@ -653,6 +653,19 @@ describe('the start overlay', () => {
     expect(view().startingAt).toBeNull()
   })
 
+  test('of an agent that drew while its pane was hidden goes once the pane is shown', async () => {
+    const { view, terminal } = await open({ pane: { agent: 'claude' }, shown: false })
+    await print('\x1b[?1049h', 8)
+    terminal.setShown(true)
+    await pass(20)
+    terminal.setShown(false)
+    await print('\x1b[5;5HAsk', 20)
+    expect(view().startingAt).not.toBeNull()
+    terminal.setShown(true)
+    await pass(20)
+    expect(view().startingAt).toBeNull()
+  })
+
   test('of a shell goes with the first visible character', async () => {
     const { view } = await open()
     expect(view().startingAt).not.toBeNull()

@@ -39,8 +39,8 @@ interface StartWatch {
 export function createStarting(core: PaneCore): Starting {
   const { page, widget, debug } = core
   let watch: StartWatch | undefined
-  /** The program has the whole screen and has drawn nothing there. */
-  let blank = false
+  /** The look at the screen while the program has all of it and has drawn nothing there. */
+  let blank: { dispose(): void } | undefined
   let trace: { startedAt: number; record: Record<string, unknown> } | undefined
 
   const traceMark = (name: string): void => {
@@ -71,17 +71,17 @@ export function createStarting(core: PaneCore): Starting {
 
   const endBlank = (): void => {
     if (!blank) return
-    blank = false
+    blank.dispose()
+    blank = undefined
     page.show({ startingAt: null })
   }
 
-  const endBlankOnceDrawn = (): void =>
-    widget.term.write('', () => {
-      const { active } = widget.term.buffer
-      const rows = Array.from({ length: widget.term.rows }, (_, y) => active.getLine(active.baseY + y))
-      // Programs paint their background with spaces.
-      if (rows.some((row) => row?.translateToString().trim())) endBlank()
-    })
+  const endBlankOnceDrawn = (): void => {
+    const { active } = widget.term.buffer
+    const rows = Array.from({ length: widget.term.rows }, (_, y) => active.getLine(active.baseY + y))
+    // Programs paint their background with spaces.
+    if (rows.some((row) => row?.translateToString().trim())) endBlank()
+  }
 
   const endStarting = (reason: StartEnd): void => {
     endBlank()
@@ -105,12 +105,12 @@ export function createStarting(core: PaneCore): Starting {
     endStarting('alt')
     if (!startedAt || !startsAgent()) return
     // Some agent programs take the whole screen at once, and draw there much later.
-    blank = true
+    blank = widget.term.onWriteParsed(endBlankOnceDrawn)
     page.show({ startingAt: startedAt })
-    endBlankOnceDrawn()
   })
   core.onEnd(() => {
     alternate.dispose()
+    blank?.dispose()
     stopTimers()
     traceFlush('unmount')
   })
@@ -127,7 +127,6 @@ export function createStarting(core: PaneCore): Starting {
     },
     endStarting,
     noteStartingOutput(data, fromProcess) {
-      if (blank) endBlankOnceDrawn()
       if (!watch) return
       const isAgent = startsAgent()
       if (isAgent && !fromProcess) return
@@ -151,7 +150,7 @@ export function createStarting(core: PaneCore): Starting {
       watch.quiet = setTimeout(() => endStarting('quiet'), AGENT_QUIET_MS)
     },
     get active() {
-      return watch !== undefined || blank
+      return watch !== undefined || blank !== undefined
     },
     traceMark,
     traceNote,

@@ -12,7 +12,9 @@ import { openPane } from './open-pane.ts'
 /** The emulator without a window, with the few members that only a window has. */
 function headlessWidget() {
   const term = new headless.Terminal({ cols: 80, rows: 24, allowProposedApi: true })
+  const { _core: core } = term as unknown as { _core: Pick<Terminal, 'onWriteParsed'> }
   const windowed = Object.assign(term, {
+    onWriteParsed: core.onWriteParsed,
     hasSelection: () => false,
     getSelection: () => '',
     getSelectionPosition: () => undefined,

@@ -50,7 +50,9 @@ function DraftFields({ draft, onChange }: { draft: PromptDraft; onChange(draft: 
 const EmptyEditor = ({ onNew }: { onNew(): void }) => (
   <div className="prompt-none">
     <p>Выберите промпт из списка слева, чтобы посмотреть, отредактировать или вставить его, либо создайте новый.</p>
-    <Button onClick={onNew}>+ Новый промпт</Button>
+    <Button icon="plus" onClick={onNew}>
+      Новый промпт
+    </Button>
   </div>
 )
 

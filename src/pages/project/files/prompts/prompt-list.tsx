@@ -40,7 +40,9 @@ export function PromptList({ prompts, editedId, onChoose, onNew }: PromptListPro
           </button>
         )}
       </VirtualList>
-      <Button onClick={onNew}>+ Новый промпт</Button>
+      <Button icon="plus" onClick={onNew}>
+        Новый промпт
+      </Button>
     </div>
   )
 }

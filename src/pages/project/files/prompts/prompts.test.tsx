@@ -17,7 +17,7 @@ test('what another window has saved meanwhile is replaced only after a question'
   })
   fakeBridge({ promptsList: async () => [stored], promptsSave })
   await renderPage(<LibraryBody hasTarget onInsert={() => {}} onClose={() => {}} />)
-  await act(async () => screen.getAllByRole('button', { name: '+ Новый промпт' })[0]?.click())
+  await act(async () => screen.getAllByRole('button', { name: 'Новый промпт' })[0]?.click())
   for (const text of ['два', 'три']) {
     await fill('Текст промпта', text)
     await press(SAVE)

@@ -22,14 +22,13 @@ function ModelChip({ provider, ...chip }: ChipProps & { provider: ModelProvider 
   const models = useModelCatalogs(provider)(provider, chip.current)
   const loading = useModelStore((store) => store.loading[provider])
   const error = useModelStore((store) => store.catalogs[provider]?.error)
-  const items = models.map(({ value, label, title }) => ({ value, label: value ? label : 'Авто', title }))
   return (
     <ChipSelect
       {...chip}
       label="Модель"
       title="Модель этой беседы"
-      value={labelOf(items, chip.current) || chip.current || 'Авто'}
-      items={items}
+      value={labelOf(models, chip.current) || chip.current || 'авто'}
+      items={models}
       status={loading ? 'Обновляю модели…' : error && `Не удалось обновить модели. ${error}`}
       onOpen={() => void refreshModels(provider, true)}
     />

@@ -74,8 +74,8 @@ function Notes({ workspace }: { workspace: Workspace }) {
       <div className="drawer-head">
         <span className="ui-label">{workspace.name}</span>
         {list?.exists && (
-          <Button size="small" {...tip('Новая заметка')} onClick={() => setCreating(true)}>
-            + Заметка
+          <Button size="small" icon="plus" {...tip('Новая заметка')} onClick={() => setCreating(true)}>
+            Заметка
           </Button>
         )}
       </div>

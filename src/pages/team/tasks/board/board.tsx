@@ -43,8 +43,13 @@ export function Board() {
       <header ref={header}>
         <h2>Задачи</h2>
         <small>Отдельная ветка → проверка → результат</small>
-        <Button disabled={busy !== ''} aria-expanded={formOpen} onClick={() => draft.set({ open: !formOpen })}>
-          {formOpen ? 'Закрыть' : '+ Новая задача'}
+        <Button
+          icon={formOpen ? undefined : 'plus'}
+          disabled={busy !== ''}
+          aria-expanded={formOpen}
+          onClick={() => draft.set({ open: !formOpen })}
+        >
+          {formOpen ? 'Закрыть' : 'Новая задача'}
         </Button>
       </header>
       {error && <Notice kind="fail">{error}</Notice>}

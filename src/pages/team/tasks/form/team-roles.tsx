@@ -1,4 +1,4 @@
-import { Button, Field, Group, Hint, Picker, Row, TextArea, TextInput, Toggle } from '#pages/kit/ui'
+import { Button, Field, Group, Hint, Picker, Row, TextArea, TextInput, Toggle, tip } from '#pages/kit/ui'
 import { useMarkedPrograms } from '#pages/model/programs'
 import type { TeamMode, TeamRole } from '#shared/team/tasks'
 import { ENGINE_OPTIONS, MODEL_HINT } from '../texts.ts'
@@ -133,7 +133,11 @@ export function TeamRoles({ mode, value: roles, onChange, disabled }: TeamRolesP
             )}
           </div>
         ))}
-        {isGraph && roles.length < MOST_ROLES && <Button onClick={add}>+ Роль</Button>}
+        {isGraph && roles.length < MOST_ROLES && (
+          <Button icon="plus" onClick={add} {...tip('Добавить роль')}>
+            Роль
+          </Button>
+        )}
       </Group>
     </fieldset>
   )

@@ -151,13 +151,8 @@ function ThinkingFields({ form, edit }: FormProps) {
   const models = useModelCatalogs(provider)(provider, form.model)
   return (
     <>
-      <Field label="Модель" hintText="Авто — как настроено в самом CLI">
-        <Picker
-          label="Модель"
-          value={form.model}
-          options={models.map((model) => (model.value ? model : { ...model, label: 'Авто' }))}
-          onChange={(model) => edit({ model })}
-        />
+      <Field label="Модель" hintText="«авто» — как настроено в самом CLI">
+        <Picker label="Модель" value={form.model} options={models} onChange={(model) => edit({ model })} />
       </Field>
       <Field label="Усилия" hintText="Сколько думать над каждым ходом">
         <Picker

@@ -10,6 +10,8 @@ import type { PagePart } from '#pages/model/parts'
 import { withParts } from '#pages/model/parts/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { gotoPane, gotoWorkspace, useStore } from '#pages/model/workspaces'
+import { startParallelSync } from '#pages/project/git/testing'
+import type { UnreleasedWork } from '#shared/project/git'
 import type { Pane, Workspace } from '#shared/window/state'
 import { workspacesPart } from '../part.ts'
 import { Sidebar } from './sidebar/sidebar.tsx'
@@ -170,6 +172,31 @@ test('a workspace is deleted only after the question', async () => {
   await click('.ws-delete')
   await click('.ui-question .ui-danger')
   expect(names()).toEqual(['b', 'c'])
+})
+
+test.each([
+  ['Git has told what is only in the copies', async (answer: () => void) => answer()],
+  ['some seconds are over', async () => void vi.advanceTimersByTime(5000)],
+])('a workspace can be deleted only once %s', async (_, pass) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  let answer = (_: UnreleasedWork[]) => {}
+  const parallelUnreleased = () => new Promise<UnreleasedWork[]>((resolve) => (answer = resolve))
+  const { emit } = fakeBridge({ ...bridge, parallelUnreleased })
+  onTestFinished(startParallelSync())
+  emit('onParallelState', [{ paneId: 'a1', inCopy: true }])
+  await renderPage(withParts(<Sidebar />, workspacesPart))
+  await click('.ws-delete')
+  const confirm = query('.ui-question .ui-danger')
+  expect([isDisabled(confirm), document.activeElement?.textContent]).toEqual([true, 'Отмена'])
+  await click('.ui-question .ui-danger')
+  expect(useStore.getState().workspaces).toHaveLength(3)
+  expect(query('.ui-tip').textContent).toContain('Проверяем')
+  await act(() => pass(() => answer([{ paneId: 'a1', amount: { files: 2, commits: 0 } }])))
+  expect(isDisabled(confirm)).toBe(false)
+  await click('.ui-question .ui-danger')
+  dispatchEvent(new Event('pointermove'))
+  expect(useStore.getState().workspaces).toHaveLength(2)
 })
 
 test('going to a pane raises the window that has it, or takes its workspace out of the archive', () => {
