@@ -138,7 +138,8 @@ test('no note is lost to a conflict, a name, a failed write or a closing window'
   await page
     .getByRole('alertdialog', { name: /Не удалось сохранить заметку «План»/ })
     .getByRole('button')
-    .click()
+    // A click would come too soon: the button has just appeared under the pointer.
+    .press('Enter')
   await page.keyboard.press('Control+Alt+M')
   await drawer.waitFor({ state: 'detached' })
   // Answered after the save on leaving has failed.
