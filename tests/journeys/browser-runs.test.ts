@@ -51,5 +51,5 @@ test('a model on this computer steers a page to the result', async () => {
 
   await demo.click()
   await page.getByText('Готово · результат проверен').waitFor({ timeout: 60_000 })
-  await page.getByText('Шаги · 4 быстрых решений').waitFor()
+  await page.getByText('Шаги · 4 быстрых решения').waitFor()
 })
