@@ -39,7 +39,7 @@ export const ACTIONS: Actions = {
   openGlobalAgent: (store) => store.openGlobalAgent(),
   openMainCanvas: (store) => store.openMainCanvas(),
 
-  addWorkspace: (store, { text, yes }) => store.addWorkspace(text, `/${text}`, yes ? 'codex' : undefined),
+  addWorkspace: (store, { text }) => store.addWorkspace(text, `/${text}`),
   createWorkspace: (store, { text }) =>
     store.createWorkspace({ name: text, root: `/${text}`, panes: [{ agent: 'claude' }, { agent: 'browser' }] }),
   removeWorkspace: (store, { workspace }) => store.removeWorkspace(workspace.id),

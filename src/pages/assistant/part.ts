@@ -48,6 +48,9 @@ export const ownAgentPart: PagePart = {
         icon: 'compass',
         tooltip: 'Поле задачи YeltoAgent внизу воркспейса: задача по линии уплывает в нужный терминал',
         checked: useYeltBar.getState().on[workspaceId] === true,
+        disabled:
+          !useStore.getState().workspaces.find(({ id }) => id === workspaceId)?.panes.length &&
+          'Строка стоит под панелями: сначала откройте хотя бы одну',
         run() {
           useYeltBar.getState().toggle(workspaceId)
           followChange(workspaceId)

@@ -292,6 +292,7 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
   })
 
   view.on('navigationStart', apply)
+  view.on('loadStop', apply)
   view.withPage(({ session }) => session.on('Page.frameNavigated', ({ frame }) => frame.parentId || apply()))
 
   resize(UNSEEN)

@@ -63,7 +63,11 @@ export const startPlan = (
       configuration.smoke ||
       startUpkeep(
         all.flatMap(({ upkeep = [] }) => upkeep),
-        async () => mayRemove(yeltoPath('upkeep.json'), await stored.state.lastSetAside()),
+        async () => {
+          // An older copy of the list lacks what was opened since.
+          const isOlder = stored.state.restoredFrom() !== undefined
+          return mayRemove(yeltoPath('upkeep.json'), isOlder ? Date.now() : await stored.state.lastSetAside())
+        },
       ),
   },
   ...all.flatMap(({ start = [] }) => start),

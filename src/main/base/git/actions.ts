@@ -142,8 +142,8 @@ async function revert({ repo, action: { commit: id }, done }: Running) {
     await runGitWithHooks(repo, ['revert', '--no-edit', id])
   } catch (error) {
     const files = await conflictedFiles(repo).catch(() => [])
-    // Nothing was changed before, so nothing but the half-done revert is lost.
-    await runGit(repo, ['revert', '--abort']).catch(() => {})
+    // Nothing was changed before, so nothing but the half-done revert is lost. `--abort` would also rewind a paused cherry-pick.
+    await runGit(repo, ['reset', '--merge']).catch(() => {})
     if (files.length === 0) throw error
     throw new Error(`Коммит не отменён: те же строки изменили и позже (${files.join(', ')}). Файлы остались как были.`)
   }

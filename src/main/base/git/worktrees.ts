@@ -27,7 +27,7 @@ import { LONG_PATHS } from './working-tree.ts'
 /** Programs that were just closed may still hold files of the folder. */
 const REMOVE_AGAIN_MS = 450
 const NO_REPOSITORY =
-  'Папка воркспейса не является git-репозиторием. Откройте проект под git (или сделайте git init), чтобы создавать worktree.'
+  'Папка воркспейса не является git-репозиторием. Попросите агента: «Выполни git init в папке проекта и сделай первый коммит».'
 const NO_COMMITS = 'В репозитории ещё нет ни одного коммита — сначала сделайте первый коммит, потом worktree.'
 
 const gitError = (error: unknown) => briefFailure(error, 4, 400)

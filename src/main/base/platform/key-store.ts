@@ -88,12 +88,12 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
   const readDisk = (parse: (text: string) => Store): Store =>
     existsSync(path) ? parse(readFileSync(path, 'utf8')) : emptyStore()
 
-  /** Of a damaged file, whose copy is kept, nothing is left. */
+  /** Of a damaged file nothing is left, but it goes only once a copy is kept. */
   const parseOrKeep = (text: string): Store => {
     try {
       return parseStore(text)
-    } catch {
-      damagedFile(path)
+    } catch (error) {
+      if (!damagedFile(path)) throw error
       return emptyStore()
     }
   }

@@ -118,8 +118,8 @@ async function copyOf(item: CopyItem, src: string, dst: string, keychain: Keycha
     case 'dir':
       return copyOfFolder(src, dst, item.rules)
     case 'list': {
-      if (!item.sealed) return copyOfList(src, dst, item.rules)
       const rules = { ...item.rules, open: (sealed: string) => openText(keychain, sealed) }
+      if (!item.sealed) return copyOfList(src, dst, rules)
       return copyOfList(src, dst, rules, (file, other) => sealedLike(other, file, keychain))
     }
     case 'file':

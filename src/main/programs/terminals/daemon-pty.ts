@@ -26,7 +26,7 @@ interface PaneRecord {
   flow: PaneFlow
   /** characters that the daemon counts and the flow doesn't: printed before this process came */
   earlier: number
-  /** what an adopted program had printed, and the sequence that brings a fresh terminal into its modes */
+  /** what an adopted program had printed, and the sequence that brings a fresh terminal into its modes; the pane has both */
   adopted?: { output: AdoptedOutput; modes: string }
   /** the daemon is away; what is typed meanwhile follows the start */
   waiting?: { spec: PtySpawnSpec; typed: DaemonRequest[] }
@@ -274,7 +274,10 @@ export class DaemonPty implements PtyBackend {
       const pane = this.adopt(session)
       const { paneId, modes, buffer } = session
       // Its program outlived the last run, and the list could not be had at the start.
-      if (pane.flow.total === 0 && buffer) this.deps.emit('pty:data', { paneId, data: `${modes || ''}${buffer}` })
+      if (!pane.adopted && pane.flow.total === 0 && buffer) {
+        this.deps.emit('pty:data', { paneId, data: `${modes || ''}${buffer}` })
+        pane.adopted = { output: { buffer: '', sizes: [] }, modes: '' }
+      }
       pane.waiting = undefined
       // The daemon may have told so while it was out of reach.
       if (!pane.killed) this.deps.launched(session.paneId)

@@ -164,7 +164,7 @@ function DockInput({ input, awaiting, onSend }: DockInputProps) {
       />
       <small>
         <span {...tip('Движок YeltoAgent — меняется в настройках')}>{HARNESS_CAPS[engine].label}</span>
-        <span>Enter — отправить · Shift+Enter — перенос · ↑↓ — история</span>
+        <span>Enter — отправить · Shift+Enter — новая строка · ↑↓ — история</span>
       </small>
     </footer>
   )

@@ -138,7 +138,7 @@ export function GlobalAgentView() {
         </div>
       </footer>
       <small className="global-hint">
-        Задачи выполняют агенты воркспейсов. Enter — отправить · Shift + Enter — новая строка
+        Задачи выполняют агенты воркспейсов. Enter — отправить · Shift+Enter — новая строка
       </small>
     </section>
   )

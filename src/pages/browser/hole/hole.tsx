@@ -86,7 +86,11 @@ export function Hole({ state, shown, fullscreen, onClaim, onFocus }: HoleProps) 
           <FailedState
             icon="alert"
             title="Страница не открылась"
-            actions={<Button onClick={() => yelto.browserReload(paneId)}>⟳ Попробовать снова</Button>}
+            actions={
+              <Button icon="refresh" onClick={() => yelto.browserReload(paneId)}>
+                Попробовать снова
+              </Button>
+            }
           >
             {reason ?? description}
             {reason && <span className="browser-failed-url">{description}</span>}

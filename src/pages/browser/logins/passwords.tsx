@@ -134,7 +134,9 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
         <ListEmpty>
           {logins.length > 0
             ? 'Ничего не нашлось.'
-            : 'Паролей пока нет. Войдите на сайт в браузер-панели — приложение предложит сохранить вход.'}
+            : status?.encrypted === false
+              ? 'Паролей пока нет.'
+              : 'Паролей пока нет. Войдите на сайт в браузер-панели — приложение предложит сохранить вход.'}
         </ListEmpty>
       )}
       {never.length > 0 && (

@@ -55,6 +55,9 @@ export function Popover({
     move()
     const sizes = new ResizeObserver(move)
     sizes.observe(panel)
+    // Panes are laid out after the window's event, so what the anchor lies in is watched too.
+    for (let around = at instanceof Element ? at.parentElement : null; around; around = around.parentElement)
+      sizes.observe(around)
     addEventListener('resize', move)
     return () => {
       sizes.disconnect()

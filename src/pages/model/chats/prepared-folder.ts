@@ -6,14 +6,10 @@ import { useChatMetas } from './metas.ts'
  * Takes the folder away that was prepared for a workspace which doesn't need it any more, if nothing has come into it. A chat
  * that was begun there goes on in it.
  */
-export function dropPreparedFolder({
-  id,
-  root,
-  folderSetupPending,
-}: Pick<Workspace, 'id' | 'root' | 'folderSetupPending'>): void {
+export function dropPreparedFolder({ root, folderSetupPending }: Pick<Workspace, 'root' | 'folderSetupPending'>): void {
   if (!folderSetupPending || !root) return
   const isUsed =
-    useStore.getState().workspaces.some((other) => other.id !== id && other.root === root) ||
+    useStore.getState().workspaces.some((other) => other.root === root) ||
     useChatMetas.getState().metas.some(({ cwd }) => cwd === root)
   if (!isUsed) yelto.fsRemoveEmpty(root).catch(() => {})
 }

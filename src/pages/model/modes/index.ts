@@ -13,6 +13,7 @@ export { DEFAULT_MODE, isUiMode, MODES, modeIndex, resolveMainView, stepMode, ty
 export {
   closeSettings,
   closeSettingsAndFlush,
+  fitsBeside,
   openSettings,
   type SettingsSectionId,
   toggleSettings,

@@ -92,6 +92,7 @@ test('the side drawer opens in place of the settings, which would hide it', asyn
 })
 
 test('the settings screen stays open while its last change cannot be saved', async () => {
+  vi.stubGlobal('innerWidth', 1440)
   const { openSettings, toggleSettings, useSettingsOpen, settings } = await openPage()
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   openSettings('appearance')

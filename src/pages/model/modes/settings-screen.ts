@@ -29,12 +29,19 @@ interface SettingsScreen {
   setPeek(peek: boolean): void
 }
 
+/** Beside the settings, the panes of a small window would have no room for themselves. */
+export const fitsBeside = (): boolean => innerWidth > 1200
+
 export const useSettingsOpen = create<SettingsScreen>()((set) => ({
   open: false,
   section: 'account',
   peek: false,
   set: (open, section) =>
-    set((before) => ({ open, section: section ?? before.section, peek: open && section === 'appearance' })),
+    set((before) => ({
+      open,
+      section: section ?? before.section,
+      peek: open && section === 'appearance' && fitsBeside(),
+    })),
   setSection: (section) => set({ section }),
   setPeek: (peek) => set({ peek }),
 }))

@@ -25,7 +25,7 @@ export interface PaneSpec {
 
 export interface WorkspaceActions {
   /** Adds a workspace with a first pane; answers its id. */
-  addWorkspace(name: string, root: string, firstAgent?: PaneKind, firstCommand?: string): string
+  addWorkspace(name: string, root: string): string
   /** Adds a workspace with all its panes at once; answers its id. */
   createWorkspace(spec: { name: string; root: string; panes: PaneSpec[] }): string
   removeWorkspace(id: string): void
@@ -91,10 +91,10 @@ export function workspaceActions(set: SetStore, get: GetStore): WorkspaceActions
   })
 
   return {
-    addWorkspace(name, root, firstAgent = 'claude', firstCommand) {
+    addWorkspace(name, root) {
       const workspace = newWorkspace(name, root)
       show(workspace)
-      get().addPane(workspace.id, firstAgent, 'grid', firstCommand)
+      get().addPane(workspace.id, 'claude')
       get().persist()
       record('workspace_created')
       return workspace.id

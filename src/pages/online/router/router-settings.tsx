@@ -98,7 +98,7 @@ export function RouterSettings() {
       <Group title="Yelto Router">
         <Hint>
           {knows('routerView')
-            ? 'Yelto Router не настроен: в этой сборке нет адреса его службы.'
+            ? 'Yelto Router не настроен: в этой сборке нет адреса его службы. Агенты работают со своими подписками и ключами.'
             : 'Обновите приложение YeltoCode: в этой сборке Yelto Router ещё нет.'}
         </Hint>
       </Group>

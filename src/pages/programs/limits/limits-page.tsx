@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
-import { Group, Hint, Toggle } from '#pages/kit/ui'
+import { Button, Group, Hint, Row, Toggle } from '#pages/kit/ui'
+import { openSettings } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { LIMIT_PROVIDERS, type LimitItem, limitKey, providerKey, remainingPct } from '#shared/programs/limits'
 import { refreshLimits, useLimitsStore } from './store.ts'
@@ -11,7 +12,7 @@ const TEXTS: Record<Provider['id'], { source: string; missing: string }> = {
   claude: {
     source: 'Данные те же, что у /usage в Claude Code: сессия 5 ч, неделя и недельные лимиты по моделям.',
     missing:
-      'Сейчас нет данных: не найден вход Claude Code (~/.claude/.credentials.json) либо Anthropic временно не отвечает — шкалы появятся сами после следующего опроса.',
+      'Сейчас нет данных: не найден вход Claude Code (~/.claude/.credentials.json) либо Anthropic временно не отвечает. Войдите в claude, если ещё не входили, — шкалы появятся сами после следующего опроса.',
   },
   codex: {
     source: 'Данные из самого Codex CLI (account/rateLimits) — окна и проценты, как у /status.',
@@ -76,6 +77,11 @@ function ProviderGroup({ provider: { id, label }, limits }: { provider: Provider
         onChange={(on) => setShown(key, on)}
       />
       {limits.length === 0 && <Hint>{TEXTS[id].missing}</Hint>}
+      {limits.length === 0 && id === 'codex' && (
+        <Row>
+          <Button onClick={() => openSettings('agents')}>Открыть раздел «Агенты»</Button>
+        </Row>
+      )}
       {limits.map((item) => (
         <Toggle
           key={limitKey(item)}

@@ -103,11 +103,7 @@ function AddProxies({ snapshot }: { snapshot: NetSnapshot }) {
   return (
     <Field
       label="Добавить прокси"
-      hintText={
-        snapshot.encrypted
-          ? 'Пароли и ключи хранятся зашифрованными ключницей ОС.'
-          : 'Ключница ОС недоступна: без неё можно сохранить только прокси без пароля.'
-      }
+      hintText={snapshot.encrypted && 'Пароли и ключи хранятся зашифрованными ключницей ОС.'}
     >
       <TextArea
         label="Ссылки на прокси"
@@ -144,6 +140,9 @@ function AddProxies({ snapshot }: { snapshot: NetSnapshot }) {
           {busy ? 'Добавляю…' : 'Добавить'}
         </Button>
       </Row>
+      {!snapshot.encrypted && (
+        <Notice kind="warn">Ключница ОС недоступна: без неё можно сохранить только прокси без пароля.</Notice>
+      )}
       {error && <Notice kind="fail">Не сохранено: {error}</Notice>}
       {outcome && (
         <Notice kind={outcome.failed ? 'warn' : 'done'}>

@@ -69,20 +69,22 @@ export function Integrations({ root, onClose, importItem }: IntegrationsProps) {
           Задачи и ошибки можно перенести в черновик локальной задачи. Создание PR/MR — отдельное внешнее действие;
           push, merge и deploy здесь не выполняются.
         </p>
-        <Field label="Подключение">
-          <Picker
-            label="Подключение"
-            value={selected?.id ?? ''}
-            options={[
-              NONE,
-              ...connections.map(({ id, label, provider, resource }) => ({
-                value: id,
-                label: `${label} · ${provider} · ${resource}`,
-              })),
-            ]}
-            onChange={choose}
-          />
-        </Field>
+        {connections.length > 0 && (
+          <Field label="Подключение">
+            <Picker
+              label="Подключение"
+              value={selected?.id ?? ''}
+              options={[
+                NONE,
+                ...connections.map(({ id, label, provider, resource }) => ({
+                  value: id,
+                  label: `${label} · ${provider} · ${resource}`,
+                })),
+              ]}
+              onChange={choose}
+            />
+          </Field>
+        )}
         <Row>
           <Button icon={setup ? undefined : 'plus'} onClick={() => setSetup(setup ? undefined : {})}>
             {setup ? 'Закрыть настройку' : 'Подключить сервис'}

@@ -34,7 +34,7 @@ function CommandPalette({ onClose }: { onClose(): void }) {
   const selected = Math.min(chosen, entries.length - 1)
 
   function run(entry: PaletteEntry | undefined): void {
-    if (!entry) return
+    if (!entry || entry.disabled) return
     // Closed before it acts: what the entry opens has to find the focus where it was.
     flushSync(onClose)
     entry.run()
@@ -104,7 +104,7 @@ interface RowProps {
 }
 
 function Row({ id, entry, heading, selected, onPoint, onRun }: RowProps) {
-  const { section, label, sub, hint, icon, color } = entry
+  const { section, label, sub, hint, icon, color, disabled } = entry
   const row = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (selected) row.current?.scrollIntoView({ block: 'nearest' })
@@ -122,6 +122,7 @@ function Row({ id, entry, heading, selected, onPoint, onRun }: RowProps) {
         id={id}
         className="palette-row"
         role="option"
+        aria-disabled={disabled}
         tabIndex={-1}
         aria-selected={selected}
         onMouseMove={onPoint}

@@ -13,6 +13,8 @@ export interface PaletteEntry {
   sub?: string
   /** At the right end; the search leaves it out. */
   hint?: string
+  /** Can't run now; `sub` says why. */
+  disabled?: boolean
   icon?: IconName
   color?: string
   /** Runs once the palette is closed. */

@@ -120,6 +120,7 @@ export const sessionEntries = (workspace: Workspace): PaletteEntry[] =>
     keywords,
     sub: reason ?? sub,
     hint: reason && '—',
+    disabled: reason !== undefined,
     icon: 'swap',
     run,
   }))

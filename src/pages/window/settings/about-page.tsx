@@ -60,7 +60,7 @@ function Programs() {
           {programs.some(({ found }) => !found) && (
             <Row>
               <Button icon="refresh" disabled={load.loading} onClick={load.reload}>
-                {load.loading ? 'Проверяем…' : 'Проверить снова'}
+                {load.loading ? 'Проверяю…' : 'Проверить снова'}
               </Button>
             </Row>
           )}

@@ -74,7 +74,7 @@ function PaneBehaviour() {
       <SettingToggle
         name="agentStatusHooks"
         label="Статусы агентов (хуки Claude Code)"
-        hintText="Точка у панели: работает / ждёт ответа / закончил. Ставит хуки в ~/.claude/settings.json (снимаются этим же тумблером)."
+        hintText="Точка у панели: работает / ждёт ответа / закончил. Ставит хуки в ~/.claude/settings.json (снимаются этой же галочкой)."
         event="agent_status_hooks_toggled"
       />
       <SettingToggle

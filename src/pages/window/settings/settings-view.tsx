@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { giveBack, KEEPS_KEYBOARD } from '#pages/kit/keyboard'
 import { Button, ErrorBoundary, IconButton, modalDepth, tip } from '#pages/kit/ui'
-import { closeSettingsAndFlush, type SettingsSectionId, useSettingsOpen } from '#pages/model/modes'
+import { closeSettingsAndFlush, fitsBeside, type SettingsSectionId, useSettingsOpen } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
 import { NAV } from './nav/sections.ts'
 import './settings.css'
@@ -14,7 +14,7 @@ function useFirstLook(section: SettingsSectionId): void {
   useEffect(() => {
     if (section !== 'appearance' || looked.current) return
     looked.current = true
-    useSettingsOpen.getState().setPeek(true)
+    if (fitsBeside()) useSettingsOpen.getState().setPeek(true)
   }, [section])
 }
 

@@ -128,6 +128,7 @@ test('Escape saves and closes; unsaved settings keep the screen open', async () 
 })
 
 test('the first visit to the appearance moves the screen aside, and Escape beside it is not its own', async () => {
+  vi.stubGlobal('innerWidth', 1440)
   openSettings('terminal')
   await renderPage(withParts(<SettingsView />, settingsPart))
   await act(async () => useSettingsOpen.getState().setSection('appearance'))

@@ -45,7 +45,7 @@ export function Question({ discovery }: { discovery: DiscoverySteps }) {
       </Field>
       {journal.registry && (
         <Toggle
-          label={`Дополнительно искать в официальном MCP Registry (поисковая фраза ниже будет отправлена на ${journal.registry})`}
+          label={`Дополнительно искать в официальном MCP Registry (на ${journal.registry} уйдёт только отдельная фраза, не вопрос выше)`}
           checked={external}
           onChange={(on) => ask({ external: on })}
         />

@@ -119,7 +119,7 @@ export function RunLog({ discovery, runner }: { discovery: DiscoverySteps; runne
       <Picker
         label="Проверка"
         value={selected?.id ?? ''}
-        options={[{ value: '', label: 'Выберите проверку' }, ...options]}
+        options={[{ value: '', label: options.length > 0 ? 'Выберите проверку' : 'Проверок пока не было' }, ...options]}
         onChange={select}
       />
       {selected && (

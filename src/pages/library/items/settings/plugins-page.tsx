@@ -9,9 +9,11 @@ interface NamesProps {
   title: string
   names: readonly string[] | undefined
   loading: boolean
+  /** Nobody could be asked. */
+  unknown?: boolean
 }
 
-const Names = ({ title, names = [], loading }: NamesProps) => (
+const Names = ({ title, names = [], loading, unknown }: NamesProps) => (
   <Group title={title}>
     {names.length > 0 ? (
       <div className="lib-chips">
@@ -20,7 +22,7 @@ const Names = ({ title, names = [], loading }: NamesProps) => (
         ))}
       </div>
     ) : (
-      <Hint>{loading ? '…' : '— пусто'}</Hint>
+      <Hint>{loading ? '…' : (unknown && 'Неизвестно: claude не ответил.') || 'Пока ничего не установлено.'}</Hint>
     )}
   </Group>
 )
@@ -58,18 +60,18 @@ export function PluginsPage({ onClose, onSection }: SettingsPageProps) {
               void reload()
             }}
           >
-            {loading ? 'Проверяю…' : 'Проверить заново'}
+            {loading ? 'Проверяю…' : 'Проверить снова'}
           </Button>
         </Row>
         {value?.degraded && (
-          <Notice kind="fail">
+          <Notice kind="fail" action={{ label: 'Открыть «Агенты»', run: () => onSection('agents') }}>
             Не удалось опросить claude — список может быть неполным. Проверьте, что команда claude из раздела «Агенты»
             работает.
           </Notice>
         )}
       </Group>
       <Names title="MCP-серверы" names={value?.mcpNames} loading={loading} />
-      <Names title="Плагины" names={value?.pluginIds} loading={loading} />
+      <Names title="Плагины" names={value?.pluginIds} loading={loading} unknown={value?.degraded} />
       <Names title="Скиллы" names={value?.skillSlugs} loading={loading} />
       <Group title="Встроенное">
         <p>Браузер YeltoCode тоже подключается к агентам как MCP-сервер «yelto-browser».</p>

@@ -62,7 +62,11 @@ export function CreateDialog({ onClose }: { onClose(): void }) {
       <Field label="Описание">
         <TextInput label="Описание" value={about} maxLength={280} onChange={setAbout} />
       </Field>
-      <Toggle label="Открытая — видна в каталоге, вступить может любой" checked={isPublic} onChange={setIsPublic} />
+      <Toggle
+        label={`${kind === 'channel' ? 'Открытый — виден' : 'Открытая — видна'} в каталоге, вступить может любой`}
+        checked={isPublic}
+        onChange={setIsPublic}
+      />
       {message && <Notice kind="fail">{message}</Notice>}
     </Dialog>
   )

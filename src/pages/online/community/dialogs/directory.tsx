@@ -4,7 +4,7 @@ import { openChat, putChat, rt, useCommunity } from '#pages/model/community'
 import { objectOrEmpty } from '#shared/base'
 import { type CommunityChat, chatOf, each } from '#shared/online/community'
 import { Face } from '../face.tsx'
-import { KIND_LABEL } from '../texts.ts'
+import { KIND_LABEL, membersCounted } from '../texts.ts'
 import './dialogs.css'
 
 /** Where the user finds open groups, channels and rooms. */
@@ -45,7 +45,7 @@ export function Directory({ onClose }: { onClose(): void }) {
         {!found && <Progress>Загрузка…</Progress>}
         {found?.length === 0 && (
           <li>
-            <ListEmpty>Ничего не нашлось</ListEmpty>
+            <ListEmpty>{error || (words ? 'Ничего не нашлось' : 'Открытых чатов пока нет.')}</ListEmpty>
           </li>
         )}
         {found?.map((entry) => {
@@ -55,7 +55,7 @@ export function Directory({ onClose }: { onClose(): void }) {
               <Face emoji={emoji || '💬'} />
               <span className="ui-item-text">
                 <b className="talk-name">{title}</b>
-                <small>{`${KIND_LABEL[kind]} · ${members} · ${about}`}</small>
+                <small>{[KIND_LABEL[kind], membersCounted(members), about].filter(Boolean).join(' · ')}</small>
               </span>
               {chats[id]?.role ? (
                 <Button onClick={() => open(id)}>Открыть</Button>

@@ -58,7 +58,9 @@ export function PeopleOnline() {
   return (
     <aside className="messenger-people" aria-label="Люди в сети">
       <h2 className="ui-list-heading">{`В сети · ${count}`}</h2>
-      {count <= 1 && <p className="ui-list-empty">Пока никого — позовите друга, вдвоём веселее.</p>}
+      {others.length === 0 && (
+        <p className="ui-list-empty">Пока никого, кроме вас, — позовите друга, вдвоём веселее.</p>
+      )}
       <VirtualList items={others} keyOf={String} rowHeight={ROW_HEIGHT}>
         {(user) => <PersonRow user={user} />}
       </VirtualList>

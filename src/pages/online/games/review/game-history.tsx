@@ -139,7 +139,7 @@ function Statistics({ records }: { records: readonly GameRecord[] }) {
       <strong>{games}</strong>
       <small>{plural(games, 'партия', 'партии', 'партий')}</small>
       {games > 0 && <OutcomeBar wins={wins} draws={draws} losses={losses} />}
-      <span>{`${COUNTED.win(wins)} · ${games ? `${Math.round((wins / games) * 100)}%` : '—'}`}</span>
+      <span>{COUNTED.win(wins) + (games ? ` · ${Math.round((wins / games) * 100)}%` : '')}</span>
       <span>{COUNTED.draw(draws)}</span>
       <span>{COUNTED.loss(losses)}</span>
       {streak > 1 && <span>{`Серия: ${COUNTED[streakKind](streak)} подряд`}</span>}

@@ -48,7 +48,7 @@ export function WorkspaceFolder({ workspace, onBusyChange }: WorkspaceFolderProp
       (folder) => {
         useStore.getState().setWorkspaceRoot(id, folder, true)
         // Meanwhile the user may have chosen another one, or deleted the workspace.
-        dropPreparedFolder({ id: '', root: folder, folderSetupPending: true })
+        dropPreparedFolder({ root: folder, folderSetupPending: true })
       },
       (failure) => current && setError(messageOf(failure)),
     )
@@ -73,7 +73,7 @@ export function WorkspaceFolder({ workspace, onBusyChange }: WorkspaceFolderProp
       const folder = await resolveFolder(path)
       if (!folder) throw new Error('Папка не найдена. Проверьте путь или выберите её из списка.')
       useStore.getState().setWorkspaceRoot(id, folder)
-      if (folder !== root) dropPreparedFolder(workspace)
+      dropPreparedFolder(workspace)
       setExpanded(false)
       return true
     } catch (failure) {

@@ -10,7 +10,7 @@ const ENDS_IN_PLACEHOLDER = /\u2800\p{M}*$/u
 const PLACEHOLDERS = /(?:\u2800\p{M}+)+(?:\u2800$)?|\u2800$/gu
 const PICTURE_START = /\x1b\]1337;File=([^\x07\x1b:]*):/g
 
-const PICTURE_OPENS = '\x1b]1337;File='
+const PICTURE_OPENS = `\x1b]${PICTURE}`
 
 /**
  * The start of a picture's sequence at the end of a text, whose box can be blanked only once the sequence says how large

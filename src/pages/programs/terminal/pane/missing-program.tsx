@@ -55,7 +55,7 @@ export function MissingProgram({ program, workspaceId, onStart }: Props) {
       {install && <InstallHelp {...install} onInstall={installing && !inVain ? undefined : start} />}
       <p role="status">{advice()}</p>
       <Button kind={installing ? 'primary' : 'plain'} icon="refresh" disabled={loading} onClick={() => lookAgain()}>
-        {loading ? 'Проверяем…' : 'Проверить снова'}
+        {loading ? 'Проверяю…' : 'Проверить снова'}
       </Button>
     </section>
   )

@@ -47,9 +47,13 @@ function DraftFields({ draft, onChange }: { draft: PromptDraft; onChange(draft: 
   )
 }
 
-const EmptyEditor = ({ onNew }: { onNew(): void }) => (
+const EmptyEditor = ({ isFirst, onNew }: { isFirst: boolean; onNew(): void }) => (
   <div className="prompt-none">
-    <p>Выберите промпт из списка слева, чтобы посмотреть, отредактировать или вставить его, либо создайте новый.</p>
+    <p>
+      {isFirst
+        ? 'Сохраните текст, который часто пишете агентам: отсюда он вставится в активную панель.'
+        : 'Выберите промпт из списка слева, чтобы посмотреть, отредактировать или вставить его, либо создайте новый.'}
+    </p>
     <Button icon="plus" onClick={onNew}>
       Новый промпт
     </Button>
@@ -137,7 +141,11 @@ export function LibraryBody({ hasTarget, onInsert, onClose }: PromptLibraryProps
         onNew={begin}
       />
       <div className="prompt-editor">
-        {draft ? <DraftFields draft={draft} onChange={setDraft} /> : <EmptyEditor onNew={begin} />}
+        {draft ? (
+          <DraftFields draft={draft} onChange={setDraft} />
+        ) : (
+          <EmptyEditor isFirst={list.value?.length === 0} onNew={begin} />
+        )}
         {error && <Notice kind="fail">{error}</Notice>}
         {draft && (
           <footer>

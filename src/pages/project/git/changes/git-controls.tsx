@@ -97,7 +97,9 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
     setHistory(await yelto.gitLog(root, HISTORY_LENGTH))
   }
 
-  async function perform(action: GitAction, revision: string): Promise<string> {
+  async function perform(meant: GitAction, revision: string): Promise<string> {
+    // The message may have been corrected while a question or the author's form was open.
+    const action = 'message' in meant ? { ...meant, message } : meant
     const result = await yelto.gitAction({ root, revision, action })
     if (result.committed) setMessage('')
     setUnsigned(result.lacksAuthor ? action : undefined)
@@ -166,12 +168,7 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
         </Button>
       </div>
       {asked && (
-        <Question
-          action={asked}
-          blocked={blocked}
-          onConfirm={() => act(asked.kind === 'commit-push' ? { ...asked, message } : asked)}
-          onCancel={() => setAsked(undefined)}
-        />
+        <Question action={asked} blocked={blocked} onConfirm={() => act(asked)} onCancel={() => setAsked(undefined)} />
       )}
       {unsigned && (
         <AuthorForm busy={busy} onSubmit={(name, email) => act({ kind: 'set-author', name, email }, unsigned)} />

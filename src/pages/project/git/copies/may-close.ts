@@ -11,7 +11,7 @@ import { useParallel } from './store.ts'
 
 const STAYS =
   'Невыпущенная работа останется на диске. Чтобы продолжить её, откройте разговор в панели «Сессии» ' +
-  'или копию в меню воркспейса: «Агент в своей ветке…».'
+  'или копию в меню любого воркспейса этого проекта: «Агент в своей ветке…».'
 
 /** "3 файла и 1 сохранение", or nothing where it is not known. */
 export function unreleasedText({ amount }: Pick<UnreleasedWork, 'amount'>): string {
@@ -41,7 +41,7 @@ export async function unreleasedLines(paneIds: readonly string[]): Promise<strin
   return [
     ...(known.length > 0 ? ['Не выпущено в основную папку:'] : []),
     ...known.map((work) => `${titleOf(work)}: ${unreleasedText(work)}`),
-    ...(unknown.length > 0 ? [`Git не успел ответить, всё ли выпущено: ${unknown.map(titleOf).join(', ')}`] : []),
+    ...(unknown.length > 0 ? [`Не удалось узнать у Git, всё ли выпущено: ${unknown.map(titleOf).join(', ')}`] : []),
     '',
     STAYS,
   ].join('\n')

@@ -87,7 +87,7 @@ export function WorktreeForm({ root, onClose, onCreate, onClosePanesAt }: Worktr
       </p>
       {facts.loading && <Progress>Проверяю репозиторий…</Progress>}
       {facts.error && <Notice kind="fail">Не удалось проверить репозиторий: {facts.error}</Notice>}
-      {info && <Facts {...info} />}
+      {info && <Facts {...info} reload={facts.reload} />}
       {info?.repo && (
         <>
           <div className="worktrees-choices">
@@ -154,8 +154,14 @@ export function WorktreeForm({ root, onClose, onCreate, onClosePanesAt }: Worktr
   )
 }
 
-function Facts({ repo, toplevel, branch, worktreesDir, message }: WorkspaceGitInfo) {
-  if (!repo) return <Notice kind="fail">{message || 'Папка воркспейса не является git-репозиторием.'}</Notice>
+function Facts({ repo, toplevel, branch, worktreesDir, message, reload }: WorkspaceGitInfo & { reload(): void }) {
+  if (!repo) {
+    return (
+      <Notice kind="fail" action={{ label: 'Проверить снова', run: reload }}>
+        {message || 'Папка воркспейса не является git-репозиторием.'}
+      </Notice>
+    )
+  }
   return (
     <>
       <div className="worktrees-box">

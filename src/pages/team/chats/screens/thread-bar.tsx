@@ -1,4 +1,4 @@
-import { fmtCount } from '#pages/kit/format'
+import { tokensCounted } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import { Badge, Button, EditableLabel, FIRST_CLICK_ONLY, tip } from '#pages/kit/ui'
 import { modelLabel } from '#pages/model/agent-options'
@@ -66,7 +66,7 @@ export function ThreadBar({ thread, workspace, root, status, model, tokens, chan
       <EngineChip engine={thread.engine} model={model} />
       {tokens > 0 && (
         <span className="thread-fact thread-usage" {...tip('Токенов за беседу')}>
-          {fmtCount(tokens)}
+          {tokensCounted(tokens)}
         </span>
       )}
       <div className="thread-actions">

@@ -54,21 +54,21 @@ function Group({ group: { workspace, items, silent }, texts, now, onChoose }: Gr
       {silent.length > 0 && (
         <small className="return-silent ui-label">
           {items.length > 0 && 'ещё: '}
-          {silent.map(({ title }) => title).join(', ')}
+          {[...new Set(silent.map(({ title }) => title))].join(', ')}
         </small>
       )}
     </section>
   )
 }
 
-function Hints() {
+function Hints({ canChoose }: { canChoose: boolean }) {
   const hotkey = useHotkey('return-screen')
   return (
     <footer className="return-foot">
       <span>
         <kbd>Esc</kbd> или любая клавиша — закрыть
       </span>
-      <span>клик по строке — перейти к панели</span>
+      {canChoose && <span>клик по строке — перейти к панели</span>}
       {hotkey && (
         <span>
           <kbd>{hotkey}</kbd> — открыть снова
@@ -95,7 +95,7 @@ export function ReturnScreen({ info, onClose }: { info: ReturnInfo; onClose(): v
   }
 
   const nothingOpen = workspaces.length > 0 ? 'Ни одной открытой панели' : 'Ни одного открытого воркспейса'
-  const quiet = groups.length > 0 ? 'Агенты пока не подавали сигналов — открыты только терминалы' : nothingOpen
+  const quiet = groups.length > 0 ? 'Агенты пока не подавали сигналов' : nothingOpen
   return (
     <Overlay>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a press must not take the focus from the terminal */}
@@ -116,7 +116,7 @@ export function ReturnScreen({ info, onClose }: { info: ReturnInfo; onClose(): v
                 <Group key={group.workspace.id} group={group} texts={texts} now={now} onChoose={choose} />
               ))}
             </div>
-            <Hints />
+            <Hints canChoose={groups.some(({ items }) => items.length > 0)} />
           </div>
         </Backdrop>
       </div>

@@ -118,14 +118,20 @@ export function UsagePanel() {
         <span className="ui-label">Все воркспейсы · 30 дней</span>
         <Button
           size="small"
-          disabled={!summary || loading}
+          disabled={!summary || loading || (summary.totals.total === 0 && 'Расхода пока нет: сохранять нечего')}
           {...tip('Сохранить карточку расхода PNG')}
           onClick={savePicture}
         >
           PNG
         </Button>
-        <Button size="small" disabled={loading} {...tip('Перечитать логи')} onClick={() => setRefreshes(refreshes + 1)}>
-          {loading ? '…' : '↻ Обновить'}
+        <Button
+          size="small"
+          icon="refresh"
+          disabled={loading}
+          {...tip('Перечитать логи')}
+          onClick={() => setRefreshes(refreshes + 1)}
+        >
+          {loading ? 'Обновляю…' : 'Обновить'}
         </Button>
       </div>
       {savedAs && (

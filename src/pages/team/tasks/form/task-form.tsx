@@ -221,7 +221,7 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
           )}
           <Hint>{isReadOnly ? READ_ONLY_POLICY : WRITING_POLICY}</Hint>
           <Toggle
-            label={`Подтверждаю команды, создание копий${isTeam ? ', роли, зависимости и интеграцию ролей в общую копию после проверок' : ' из последнего коммита'}`}
+            label={`Подтверждаю команды${isTeam ? ', создание копий, роли, зависимости и интеграцию ролей в общую копию после проверок' : ' и создание копий из последнего коммита'}`}
             checked={confirmed}
             onChange={(on) => set({ confirmed: on })}
           />

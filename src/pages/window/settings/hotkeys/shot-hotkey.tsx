@@ -67,7 +67,9 @@ export function ShotHotkey({ action: { label, hint } }: { action: HotkeyAction }
       <HotkeyRow label={label} hint={hint} combo={fromAccelerator(accelerator)} onChange={change} keyboardOnly />
       <Row>
         <Button onClick={check}>Проверить</Button>
-        <small role="status">{stateText(state)}</small>
+        <small className="ui-hint" role="status">
+          {stateText(state)}
+        </small>
       </Row>
     </>
   )

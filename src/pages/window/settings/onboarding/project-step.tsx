@@ -53,7 +53,7 @@ function ProgramBlock({ programs, disabled }: { programs: Programs; disabled: bo
       <header>
         <h2>Готовность к работе</h2>
         <Button kind="quiet" icon="refresh" disabled={checking || disabled} onClick={check}>
-          {checking ? 'Проверяем…' : 'Проверить снова'}
+          {checking ? 'Проверяю…' : 'Проверить снова'}
         </Button>
       </header>
       {error ? (

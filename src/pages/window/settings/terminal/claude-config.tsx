@@ -93,8 +93,8 @@ function Fields({ loaded }: { loaded: ClaudeConfig }) {
 }
 
 const Missing = ({ config }: { config: ClaudeConfig }) => (
-  <p>
+  <Hint>
     Конфиг Claude (<code>{config.path}</code>) ещё не создан. Запустите claude хотя бы раз в любой папке проекта, потом
-    здесь можно будет менять модель, режим прав, усилия и тему.
-  </p>
+    здесь можно будет менять модель, режим разрешений, усилия и тему.
+  </Hint>
 )
