@@ -118,7 +118,7 @@ interface Commands {
     PaneId & AgentOpts & { restart?: boolean; inUse?: boolean },
     Done & PaneId & { restarted: boolean }
   >
-  respawnPane: Command<PaneId & { draft?: string }, Done & PaneId & { restarted: boolean }>
+  respawnPane: Command<PaneId, Done & PaneId & { restarted: boolean }>
   focusPane: Command<PaneId, Done & Shown & PaneId & WorkspaceId>
   maximizePane: Command<PaneId, Done & Shown & PaneId & { maximized: boolean }>
   addWorktreePanes: Command<

@@ -200,6 +200,8 @@ export interface WebView {
   goForward(): void
   /** Ends the page without asking it. */
   close(): void
+  /** Whether the page would ask before it is left, for what the user has done there. True also for one that hangs. */
+  asksToStay(): Promise<boolean>
 
   /** Empty before the first page; for a failed load the address that failed. */
   url(): string

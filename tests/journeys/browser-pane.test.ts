@@ -5,6 +5,7 @@ import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { closeServer, listenOn } from '#main/base/http/testing'
 import { until } from './support/application.ts'
+import { answerBox } from './support/dialogs.ts'
 import { createJourney } from './support/journey.ts'
 import { onScreen } from './support/screen.ts'
 import { SETTLED, savedState, shellPane, workspace } from './support/terminal.ts'
@@ -22,6 +23,7 @@ const PAGE = `<body style="margin:0;background:#123457;color:#fff">
     }
     onkeydown = ({ code }) => say(code)
     oninput = ({ target }) => say('typed ' + target.value)
+    if (location.pathname === '/draft') onbeforeunload = (event) => event.preventDefault()
   </script>`
 const CLICK_AGAIN_MS = 5000
 /** Too long for a name server, so none is asked or waited for. */
@@ -236,6 +238,21 @@ test('a public site reaches this machine only after the user has allowed it', as
   await question.waitFor({ state: 'detached' })
   await clickPage()
   await soon(() => expect(said).toContain('neighbour'))
+})
+
+test('a page that asks to stay is closed only when the user leaves it, however often he has pressed', async () => {
+  await go(`${site}/draft`)
+  await tabIs({ title: 'Страница /draft' })
+  await clickPage()
+  await pressRussian('е', 'KeyT')
+  await tabIs({ title: 'Страница /home' }, 2)
+  await address().press('Escape')
+  await button('Закрыть вкладку').first().dblclick()
+  expect(await answerBox(journey.application, 'Остаться')).toContain('Покинуть сайт?')
+  await tabIs({ title: 'Страница /draft' }, 2)
+  await button('Закрыть вкладку').first().click()
+  await answerBox(journey.application, 'Покинуть')
+  await tabIs({ title: 'Страница /home' }, 1)
 })
 
 test('a site that wants a login asks until it is right, or shows its refusal', async () => {

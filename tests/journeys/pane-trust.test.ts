@@ -26,7 +26,7 @@ test('one question holds for the start of all panes, and only his own restart as
   expect(await dialog.getByRole('alertdialog').innerText()).toContain('хуки Git (pre-commit)')
   await page.locator('[data-pane-id="c1"] .xterm-helper-textarea').focus()
   await page.keyboard.type('сначала тесты')
-  await page.locator('.terminal-badge', { hasText: 'отправлю: сначала тесты' }).waitFor()
+  await page.locator('.terminal-badge', { hasText: 'оставлю в строке ввода: сначала тесты' }).waitFor()
   await dialog.keyboard.press('Escape').catch(windowGone)
 
   const ended = page.locator('.terminal-exit-text', { hasText: 'код 1' })

@@ -201,6 +201,24 @@ test('a site icon, sound, zoom and full screen are reported; only a shown page r
   await eventually(async () => expect(await run('document.visibilityState')).toBe('hidden'))
 })
 
+test('whether a page asks before it is left is learnt without leaving it', async () => {
+  const guarded = '<title>page</title><script>onbeforeunload = (event) => event.preventDefault()</script>'
+  const framed = `<title>page</title><iframe src="${page(guarded).replace('127.0.0.1', 'localhost')}"></iframe>`
+  const hanging = '<title>page</title><script>setTimeout(() => { for (;;); }, 500)</script>'
+  for (const [html, asks] of [
+    ['<title>page</title>', false],
+    [guarded, true],
+    [framed, true],
+    [hanging, true],
+  ] as const) {
+    const { view, titled } = open(page(html))
+    await titled('page')
+    // A frame of another site comes later.
+    await eventually(async () => expect([html, await view.asksToStay()]).toEqual([html, asks]))
+    expect(view.isClosed()).toBe(false)
+  }
+})
+
 test('a page that asks for the screen is refused at once', async () => {
   const { titled, run } = open(page('<title>page</title>'))
   await titled('page')

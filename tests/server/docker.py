@@ -172,6 +172,9 @@ def start(container):
     words = container["does"].split()
     address = container["address"] = container["address"] or new_address()
     port = int(container["env"].get("PORT", 80))
+    files = container.setdefault("files", {})
+    if "counts" in words:
+        files.update({"data/starts.db": files.get("data/starts.db", "") + "x", "node_modules/a.js": "x"})
     container.update(state="running", restarts=0, pid=None, listens=[])
     others = (other for other in every("containers") if other["name"] != container["name"] and runs(other))
     if "alone" in words and any("alone" in other.get("does", "") for other in others):
@@ -189,7 +192,7 @@ def start(container):
         slow = "slow" in words
         import json
 
-        text = json.dumps({"version": container["version"], "env": container["env"]}).encode()
+        text = json.dumps({"version": container["version"], "env": container["env"], "files": files}).encode()
 
         def answer(host, wanted):
             if slow:
@@ -215,7 +218,7 @@ def end(container):
 # The subcommands
 
 
-def docker_run(args):
+def docker_run(args, begins=True):
     options, rest = options_of(args)
     image, command = rest[0], rest[1:]
     name = options["--name"]
@@ -241,8 +244,9 @@ def docker_run(args):
             save("containers", name, dict(container, state="created"))
             fail("Bind for 0.0.0.0:80 failed: port is already allocated", 125)
     elif built:
-        container.update(does=built["does"], version=built["version"])
-        start(container)
+        container.update(does=built["does"], version=built["version"], state="created")
+        if begins:
+            start(container)
     elif image.startswith(("postgres:", "redis:")):
         container.update(state="running")
     else:
@@ -310,6 +314,7 @@ def docker_inspect(args):
     network = {"yelto": {"IPAddress": container["address"]}}
     facts = {
         "State": {"Status": container["state"]},
+        "Config": {"WorkingDir": "/app"},
         "RestartCount": container.get("restarts", 0),
         "HostConfig": {"ExtraHosts": [container["hosts"]]},
         "NetworkSettings": {"Networks": network},
@@ -345,6 +350,29 @@ def docker_stop(args):
     save("containers", args[-1], container)
 
 
+def docker_diff(args):
+    for name in load("containers", args[-1]).get("files", {}):
+        print("A /app/" + name)
+
+
+def docker_cp(args):
+    import io
+    import tarfile
+
+    source, target = args[-2:]
+    if target == "-":
+        with tarfile.open(fileobj=sys.stdout.buffer, mode="w|") as archive:
+            for name, text in load("containers", source.split(":")[0])["files"].items():
+                entry = tarfile.TarInfo("app/" + name)
+                entry.size = len(text)
+                archive.addfile(entry, io.BytesIO(text.encode()))
+        return
+    container = load("containers", target.split(":")[0])
+    with tarfile.open(fileobj=sys.stdin.buffer, mode="r|") as archive:
+        container["files"] = {entry.name[len("app/"):]: archive.extractfile(entry).read().decode() for entry in archive}
+    save("containers", container["name"], container)
+
+
 def docker_images(args):
     for image in every("images"):
         if image["name"].startswith(args[0] + ":"):
@@ -358,6 +386,9 @@ def docker_image(args):
 
 COMMANDS = {
     "run": docker_run,
+    "create": lambda args: docker_run(args, begins=False),
+    "diff": docker_diff,
+    "cp": docker_cp,
     "build": docker_build,
     "exec": docker_exec,
     "ps": docker_ps,

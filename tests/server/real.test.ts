@@ -142,6 +142,34 @@ it('variables as long as they may be reach the application', async () => {
   expect(JSON.parse(await get('long')).env).toMatchObject(change.set)
 })
 
+it('what a program writes beside itself stays with its version', async () => {
+  const count = `
+const fs = require('node:fs')
+fs.mkdirSync('data/.cache', { recursive: true })
+fs.writeFileSync('data/.cache/a', 'x')
+fs.appendFileSync('data/starts.db', 'x')
+require('node:http').createServer((_, response) => response.end(fs.readFileSync('data/starts.db'))).listen(3000)`
+  const project = (version: string) =>
+    pack({
+      version,
+      'server.js': count,
+      Dockerfile:
+        'FROM node:22-slim\nWORKDIR /srv/app\nCOPY . .\nRUN chown -R 70 .\nUSER 70\nCMD ["node", "server.js"]\n',
+    })
+  expect(await host('deploy writes', project('one'))).toMatchObject({ status: 0 })
+  expect(await host('env writes --change', '{"set":{"A":"1"}}')).toMatchObject({ data: { restarted: true } })
+  expect(await get('writes')).toBe('xx')
+  await host('stop writes')
+  await host('env writes --change', '{"set":{"A":"2"}}')
+  await host('start writes')
+  expect(await get('writes')).toBe('xxx')
+  const { data } = await host('deploy writes', project('two'))
+  expect(data.notice).toContain('без них: data/starts.db. ')
+  expect(await get('writes')).toBe('x')
+  await host('rollback writes')
+  expect(await get('writes')).toBe('xxxx')
+})
+
 it('a database outlives its removal, and its clients ask for no password', async () => {
   await host('deploy shop', node('one'))
   const sql = (text: string) => host('exec --app shop --addon postgres', `psql -h 127.0.0.1 -tAc "${text}"`)

@@ -66,7 +66,8 @@ const agentOfTab = (value: unknown) => {
   const agent = paneId(objectOnly(value)?.paneId)
   return agent ? { paneId: agent } : undefined
 }
-const savedTab = fields<BrowserTab>({ url: textOrEmpty, title: textOnly, agent: agentOfTab })
+const trueOrNothing = (value: unknown) => (value === true ? true : undefined)
+const savedTab = fields<BrowserTab>({ url: textOrEmpty, title: textOnly, agent: agentOfTab, own: trueOrNothing })
 const savedTabs = {
   profileId: idOrNothing,
   tabs: (value: unknown) => (Array.isArray(value) ? value.map(savedTab) : []),
@@ -126,20 +127,23 @@ export const browser = {
   browserFocusPage: message('browser:focusPage', list({ paneId })),
   browserChromeFocus: message('browser:chromeFocus', list({ paneId })),
   setAppHotkeys: message('browser:setAppHotkeys', list({ combos: onlyTexts }, { ptt: missingAs('', text) })),
+  /** `id` names the question: another one may have come meanwhile. */
   browserAuthSubmit: message(
     'browser:authSubmit',
-    recordWithOptions(record({ paneId }), { username: text, password: text, useSaved: flag }),
+    recordWithOptions(record({ paneId }, { id: wholeNumber }), { username: text, password: text, useSaved: flag }),
   ),
-  browserAuthCancel: message('browser:authCancel', list({ paneId })),
+  browserAuthCancel: message('browser:authCancel', list({ paneId }, { id: wholeNumber })),
   /** To a site that wants to reach this machine or its network. */
   browserLocalAnswer: message(
     'browser:localAnswer',
-    list({ paneId }, { answer: oneOf(['allow', 'never', 'later'], 'later') }),
+    list({ paneId }, { site: text }, { answer: oneOf(['allow', 'never', 'later'], 'later') }),
   ),
   browserLocalForget: request(
     'browser:localForget',
     list({ profileId: text }, { origin: text }),
   ).answers<BrowserProfiles>(),
+  /** Before the user closes the pane: its web pages may ask him first. False: he stays in one. */
+  browserMayLeavePages: request('browser:mayLeavePages', list({ paneId })).answers<boolean>(),
   browserClosePane: message('browser:closePane', list({ paneId })),
   browserOpenDevTools: message('browser:openDevTools', list({ paneId })),
   browserZoom: message('browser:zoom', record({ paneId }, { action: oneOf(['in', 'out', 'reset'], undefined) })),

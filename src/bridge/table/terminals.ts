@@ -14,6 +14,7 @@ import {
 import { START_STAGES, type StartStage } from '#shared/programs/harness'
 import type {
   Delivered,
+  PaneDraft,
   ProgramEnd,
   PtyActivityEvent,
   PtyDataEvent,
@@ -92,11 +93,16 @@ export const terminals = {
   /** Runs a command of the agent program in a pane at rest; false when the pane was busy or held a draft. */
   paneCommand: request('pane:command', list({ paneId }, { text })).answers<boolean>(),
   paneAwaitReady: request('pane:awaitReady', list({ paneId })).answers<boolean>(),
-  /** Who gets what the user types into a pane whose program starts. Answers once the stage is another than the known one. */
+  /**
+   * Who gets what the user types into a pane whose program starts. Answers once the stage is another than the known one.
+   * `yields`: he has sent nothing, and what he has begun comes behind a prompt by which the application has the program go on.
+   */
   paneStartStage: request(
     'pane:startStage',
-    list({ paneId }, { known: optional(oneOf(START_STAGES, undefined)) }),
+    list({ paneId }, { known: optional(oneOf(START_STAGES, undefined)) }, { yields: optional(flag) }),
   ).answers<StartStage>(),
+  /** What the user has typed into the pane's agent program and not sent. */
+  paneDraft: request('pane:draft', list({ paneId })).answers<PaneDraft>(),
   paneIsAsleep: request('pane:isAsleep', list({ paneId })).answers<boolean>(),
   lastResponse: request('pane:lastResponse', list({ paneId })).answers<string>(),
 

@@ -1,19 +1,82 @@
+import { stripVTControlCharacters } from 'node:util'
+import { shellAsks } from '#shared/programs/terminals'
+
 /** How often a new shell is asked whether it has printed its prompt. */
 const LAUNCH_POLL_MS = 100
 
-/** From the first output to the command, and from there to what was typed meanwhile: the shell sets up its line editor. */
+/** From the prompt to the command, and from there to what was typed meanwhile: the shell sets up its line editor. */
 export const LAUNCH_SETTLE_MS = 150
 
-/** A shell that prints nothing gets its command all the same. */
-const LAUNCH_DEADLINE_MS = 3000
+/** A shell gets its command all the same when it shows neither a prompt nor a question for so long. */
+const LAUNCH_DEADLINE_MS = 10_000
 
-/** Types a pane's launch command once its shell is ready; the answer cancels it. */
-export function scheduleLaunch(command: string, shell: { hasOutput(): boolean; write(data: string): void }) {
-  const deadline = performance.now() + LAUNCH_DEADLINE_MS
-  const check = () => {
-    const ready = shell.hasOutput() || performance.now() >= deadline
-    timer = ready ? setTimeout(() => shell.write(`${command}\r`), LAUNCH_SETTLE_MS) : setTimeout(check, LAUNCH_POLL_MS)
+/** Most shells ask for pastes in a frame whenever they read a line. */
+const READS_LINE = '\x1b[?2004h'
+/** The others have printed their prompt when so many looks find nothing new behind it. */
+const QUIET_POLLS = 8
+
+/** Of a question or a prompt, with its colours. */
+const LONGEST_ROW = 1000
+
+/** The end of what a shell has printed, without anything from before it last read a line. */
+const latest = (output: string): string =>
+  stripVTControlCharacters(output.slice(-LONGEST_ROW).split(READS_LINE).at(-1) ?? '')
+
+/** Whether the start script of a shell waits for an answer of the human, by what it has printed. */
+export const asksHuman = (output: string): boolean => shellAsks(latest(output))
+
+/** A prompt has the cursor behind it. */
+const showsPrompt = (output: string): boolean => latest(output).split('\n').at(-1)?.trim() !== ''
+
+interface StartingShell {
+  /** All that it has printed. */
+  output(): string
+  write(data: string): void
+}
+
+export interface ScheduledLaunch {
+  /** The shell has printed something. */
+  noteOutput(): void
+  cancel(): void
+}
+
+/**
+ * Types a pane's launch command once its shell is ready. Before that a start script may ask for a passphrase or whether to
+ * update something: the command would be the answer, or be thrown away.
+ */
+export function scheduleLaunch(command: string, shell: StartingShell): ScheduledLaunch {
+  let timer: NodeJS.Timeout | undefined
+  /** The timer rests until the shell prints something. */
+  let isAsked = false
+  let deadline = 0
+  let seen = 0
+  let quiet = 0
+  const begin = () => {
+    isAsked = false
+    deadline = performance.now() + LAUNCH_DEADLINE_MS
+    quiet = 0
+    timer = setTimeout(check, LAUNCH_POLL_MS)
   }
-  let timer = setTimeout(check, LAUNCH_POLL_MS)
-  return () => clearTimeout(timer)
+  const check = () => {
+    const output = shell.output()
+    // It may stand there for days, and the next one may come late.
+    isAsked = asksHuman(output)
+    if (isAsked) return
+    quiet = output.length === seen ? quiet + 1 : 0
+    seen = output.length
+    const isReady =
+      output.includes(READS_LINE) || (quiet >= QUIET_POLLS && showsPrompt(output)) || performance.now() >= deadline
+    timer = isReady ? setTimeout(type, LAUNCH_SETTLE_MS) : setTimeout(check, LAUNCH_POLL_MS)
+  }
+  const type = () => (asksHuman(shell.output()) ? check() : shell.write(`${command}\r`))
+  begin()
+  return {
+    noteOutput() {
+      if (isAsked) begin()
+    },
+    cancel() {
+      isAsked = false
+      clearTimeout(timer)
+    },
+  }
 }

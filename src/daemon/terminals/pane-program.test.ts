@@ -90,7 +90,7 @@ it('keeps keys behind the launch command, and answers the shell at once', async 
   const launched = vi.fn()
   const seen = await new Promise<string>((resolve) => {
     let out = ''
-    const base = spec(`stty raw -echo; printf '\\033[c'; head -c 12 | od -c -An | tr -d ' \\n'`)
+    const base = spec(`stty raw -echo; printf '\\033[c$ '; head -c 12 | od -c -An | tr -d ' \\n'`)
     const program = new PaneProgram(base, {
       launched,
       output: (data) => {
@@ -104,6 +104,25 @@ it('keeps keys behind the launch command, and answers the shell at once', async 
   })
   expect(seen).toContain(String.raw`033[?1;2cgo\rab`)
   expect(launched).toHaveBeenCalledOnce()
+})
+
+it('leaves a question of the start script to the human, and types the launch command after his answer', async () => {
+  const seen = await new Promise<string>((resolve) => {
+    let out = ''
+    const question = `printf '\\033[1mUpdate? (y/n)\\033[0m '; read answer; echo "<$answer>"`
+    const base = spec(`${question}; sleep 0.5; ${question}; printf '\\033[?2004h$ '; read command; echo "<$command>"`)
+    const program = new PaneProgram(base, {
+      output(data) {
+        out += data
+        if (!data.includes('(y/n)')) return
+        // He takes his time, also between the letters.
+        for (const [at, key] of ['y', 'e', 's', '\r'].entries()) setTimeout(() => program.write(key), 300 * (at + 1))
+      },
+      exit: () => resolve(out),
+    })
+    program.begin({ ...base, launchCmd: 'go' })
+  })
+  expect(seen.match(/<.*>/g)).toEqual(['<yes>', '<yes>', '<go>'])
 })
 
 it('types a long text whole into a program that reads late', async () => {

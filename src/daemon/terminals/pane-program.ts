@@ -1,7 +1,7 @@
 import { isTypedByHuman, type ProgramEnd } from '#shared/programs/terminals'
 import { conptyHandshake } from './conpty-handshake.ts'
 import { killPtyTree } from './kill.ts'
-import { LAUNCH_SETTLE_MS, scheduleLaunch } from './launch.ts'
+import { asksHuman, LAUNCH_SETTLE_MS, type ScheduledLaunch, scheduleLaunch } from './launch.ts'
 import { TextTyper } from './paste.ts'
 import { spawnPtyProcess, usesConptyDll } from './process.ts'
 import { MAX_BUFFER, ReplayBuffer } from './replay-buffer.ts'
@@ -26,7 +26,9 @@ export class PaneProgram {
   /** Set once a kill has begun, until the program is gone. */
   stopping: Promise<void> | undefined
   private readonly typer = new TextTyper((data) => this.write(data))
-  private cancelLaunch: (() => void) | undefined
+  private scheduled: ScheduledLaunch | undefined
+  /** Gives the program what was typed before its launch command. */
+  private release: NodeJS.Timeout | undefined
   /** Typed before the launch command: a shell would take both for one line. */
   private ahead: string[] | undefined
 
@@ -56,8 +58,8 @@ export class PaneProgram {
     if (missingDirNote) this.print(missingDirNote)
     else if (launchCmd) {
       this.ahead = []
-      this.cancelLaunch = scheduleLaunch(launchCmd, {
-        hasOutput: () => this.buffer.length > 0,
+      this.scheduled = scheduleLaunch(launchCmd, {
+        output: () => this.buffer.toString(),
         write: (data) => this.launch(data),
       })
       return
@@ -65,9 +67,9 @@ export class PaneProgram {
     this.events.launched?.()
   }
 
-  /** Keys wait for the launch command; what the terminal answers to its shell does not. */
+  /** Keys wait for the launch command, unless its shell asks something; what the terminal answers to the shell does not. */
   write(data: string | Buffer): void {
-    if (this.ahead && typeof data === 'string' && isTypedByHuman(data)) this.ahead.push(data)
+    if (this.ahead && typeof data === 'string' && isTypedByHuman(data) && !this.asksHuman()) this.ahead.push(data)
     else this.process.write(data)
   }
 
@@ -98,24 +100,29 @@ export class PaneProgram {
     return kill
   }
 
+  private asksHuman(): boolean {
+    return asksHuman(this.buffer.toString())
+  }
+
   private launch(command: string): void {
     this.process.write(command)
-    const timer = setTimeout(() => {
+    this.release = setTimeout(() => {
       const typed = this.ahead?.join('')
       this.ahead = undefined
       if (typed) this.process.write(typed)
     }, LAUNCH_SETTLE_MS)
-    this.cancelLaunch = () => clearTimeout(timer)
     this.events.launched?.()
   }
 
   private print(data: string): void {
     this.buffer.push(data)
+    this.scheduled?.noteOutput()
     this.events.output(data)
   }
 
   private cancelTyping(): void {
-    this.cancelLaunch?.()
+    this.scheduled?.cancel()
+    clearTimeout(this.release)
     this.typer.cancel()
   }
 }

@@ -11,6 +11,8 @@ import type { InstanceLock } from '../types.ts'
 const GUARD_WAIT_MS = 200
 const HAND_OVER_TRIES = 50
 const HAND_OVER_PAUSE_MS = 100
+/** What was sent waits for a holder that is busy; this process need not. */
+const ANSWER_MS = 10_000
 /** A command line is far shorter; more is no command line of ours. */
 const LONGEST_COMMAND_LINE = 1_000_000
 
@@ -102,6 +104,7 @@ async function handOver(file: string) {
       const client = connect(holder.socket)
       client.on('error', () => resolve(false))
       client.on('close', () => resolve(true))
+      client.setTimeout(ANSWER_MS, () => client.destroy())
       client.resume()
       client.end(JSON.stringify(process.argv))
     })

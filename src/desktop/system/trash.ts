@@ -1,4 +1,4 @@
-import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, realpath, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 
@@ -9,14 +9,25 @@ async function topOfVolume(path: string): Promise<string> {
   return top
 }
 
+/** A file system takes 255 bytes; the number of a copy and `.trashinfo` follow. */
+const LONGEST_NAME_BYTES = 235
+
+/** Where the file came from tells its note, so in the trash the end of a long name will do. */
+function nameInTrash(path: string): string {
+  const letters = [...basename(path)]
+  while (Buffer.byteLength(letters.join('')) > LONGEST_NAME_BYTES) letters.shift()
+  return letters.join('')
+}
+
 /** The desktop's trash: a folder of files beside a folder of .trashinfo files that say where each came from. */
 async function moveInto(trash: string, path: string, writtenPath: string): Promise<void> {
   await mkdir(join(trash, 'files'), { recursive: true, mode: 0o700 })
   await mkdir(join(trash, 'info'), { recursive: true, mode: 0o700 })
   const date = new Date(Date.now() - new Date().getTimezoneOffset() * 60_000).toISOString().slice(0, 19)
   const note = `[Trash Info]\nPath=${encodeURI(writtenPath)}\nDeletionDate=${date}\n`
+  const wanted = nameInTrash(path)
   for (let copy = 1; ; copy++) {
-    const name = copy === 1 ? basename(path) : `${basename(path)}.${copy}`
+    const name = copy === 1 ? wanted : `${wanted}.${copy}`
     const info = join(trash, 'info', `${name}.trashinfo`)
     try {
       // The .trashinfo file reserves the name.
@@ -49,7 +60,9 @@ export async function moveToTrash(given: string): Promise<void> {
     await moveInto(home, path, path)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    const top = await topOfVolume(dirname(path))
-    await moveInto(join(top, `.Trash-${process.getuid?.()}`), path, relative(top, path))
+    // As it is written, the path may come to that volume by a link, which would seem to be its top.
+    const there = join(await realpath(dirname(path)), basename(path))
+    const top = await topOfVolume(dirname(there))
+    await moveInto(join(top, `.Trash-${process.getuid?.()}`), there, relative(top, there))
   }
 }

@@ -1,6 +1,7 @@
 import { constants } from 'node:fs'
-import { copyFile, rename, rm } from 'node:fs/promises'
+import { copyFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { renameWithRetry } from '#shared/platform'
 import type { DevTools } from '../protocol/devtools.ts'
 import type { Download, ViewHandlers } from '../web-types.ts'
 
@@ -13,7 +14,7 @@ export interface DownloadingView {
 
 async function move(from: string, to: string) {
   try {
-    await rename(from, to)
+    await renameWithRetry(from, to)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
     await copyFile(from, to, constants.COPYFILE_FICLONE)

@@ -2,7 +2,16 @@ export type ViewSignal = { fullscreen: boolean } | { external: string }
 
 declare const yeltoPost: (text: string) => void
 
-/** Runs in an isolated world of every frame: it must not refer to anything outside itself. */
+// The functions of this file run in an isolated world of every frame: none refers to anything outside itself.
+
+/** The engine itself would tell only by asking the user, and would end a page that has nothing to ask. */
+export function asksToStay(): boolean {
+  const event = document.createEvent('BeforeUnloadEvent')
+  event.initEvent('beforeunload', false, true)
+  dispatchEvent(event)
+  return event.defaultPrevented || event.returnValue !== ''
+}
+
 export function watchFrame(webSchemes: string): void {
   const post = (signal: ViewSignal) => yeltoPost(JSON.stringify(signal))
   const web = new RegExp(webSchemes, 'i')

@@ -3,7 +3,7 @@ import { createEvents, serialQueue, settledWithin, withDeadline } from '#shared/
 import type { Session } from '../protocol/devtools.ts'
 import type { ViewHandlers, WebScript, WebView, WebViewEvents, WindowOpenRequest } from '../web-types.ts'
 import { whenAttached } from './attached.ts'
-import { createFrames, type Frames } from './frames.ts'
+import { createFrames, type Frame, type Frames } from './frames.ts'
 import { followNavigation, WEB_ADDRESS } from './navigation.ts'
 import type { AttachedPage, WebProcess } from './process.ts'
 import { watchRefusals } from './refusals.ts'
@@ -12,7 +12,7 @@ import { PERMISSIONS } from './site-settings.ts'
 import { readStream } from './streams.ts'
 import { SURFACE_SCRIPT, SURFACE_WORLD } from './surface/frame-script.ts'
 import type { TabFacts } from './tab-extension.in-page.ts'
-import { type ViewSignal, watchFrame } from './view.in-page.ts'
+import { asksToStay, type ViewSignal, watchFrame } from './view.in-page.ts'
 
 const WORLD = 'yelto-view'
 const OWN_SCRIPTS = [SURFACE_SCRIPT, { world: WORLD, source: `(${watchFrame})(${JSON.stringify(WEB_ADDRESS.source)})` }]
@@ -354,6 +354,14 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     goBack: () => leave(() => navigation?.go('back')),
     goForward: () => leave(() => navigation?.go('forward')),
     close: () => view.end('owner'),
+    async asksToStay() {
+      if (crashed) return false
+      // It can answer nothing while a question of its own is open.
+      if (question) return true
+      const ask = (frame: Frame) =>
+        withDeadline(frame.evaluate(`(${asksToStay})()`), STUCK_MS, () => true).catch(() => false)
+      return (await Promise.all(frames.inWorld(WORLD).map(ask))).includes(true)
+    },
 
     url: () => navigation?.url() ?? '',
     isBlank: () => (isCalled && !view.url()) || navigation?.isFirstUnderWay() === true,

@@ -8,13 +8,14 @@ import { PicksStrip } from './agents/picks-strip.tsx'
 import { LocalPrompt } from './local-prompt.tsx'
 import { SavePrompt } from './logins/index.ts'
 
-function AuthStrip({ paneId, prompt: { host, realm, proxy, savedUser } }: { paneId: string; prompt: AuthPrompt }) {
+function AuthStrip({ paneId, prompt }: { paneId: string; prompt: AuthPrompt }) {
+  const { id, host, realm, proxy, savedUser } = prompt
   const [username, setUsername] = useState('')
   const [password, setPassword] = useState('')
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    yelto.browserAuthSubmit(paneId, { username, password })
+    yelto.browserAuthSubmit(paneId, id, { username, password })
   }
 
   return (
@@ -30,12 +31,12 @@ function AuthStrip({ paneId, prompt: { host, realm, proxy, savedUser } }: { pane
       {savedUser && (
         <Button
           {...tip('Подставить сохранённый пароль (сюда он не приходит)')}
-          onClick={() => yelto.browserAuthSubmit(paneId, { useSaved: true })}
+          onClick={() => yelto.browserAuthSubmit(paneId, id, { useSaved: true })}
         >
           Войти как {savedUser}
         </Button>
       )}
-      <Button onClick={() => yelto.browserAuthCancel(paneId)}>Отмена</Button>
+      <Button onClick={() => yelto.browserAuthCancel(paneId, id)}>Отмена</Button>
     </form>
   )
 }

@@ -225,3 +225,15 @@ test.each([
   canvas.querySelector('b')!.getBoundingClientRect = () => new DOMRect(left, 0, 100, 100)
   expect(browserCoveredByPane(hole)).toBe(covers)
 })
+
+test('a tab for which there is no room begins no address', async () => {
+  await draw(view())
+  for (const [count, fields] of [
+    [16, 0],
+    [2, 1],
+  ] as const) {
+    await tell({ tabs: Array.from({ length: count }, (_, at) => ({ ...TAB, id: `t${at}` })), activeTabId: 't0' })
+    await act(async () => screen.getByRole('button', { name: 'Новая вкладка' }).click())
+    expect(screen.queryAllByRole('textbox', { name: 'Адрес или поиск' })).toHaveLength(fields)
+  }
+})

@@ -10,6 +10,7 @@ import type { BrowserPaneState } from '#shared/browser'
 import type { Pane } from '#shared/window/state'
 import { displayHost, splitUrl } from './address.ts'
 import { browserItem } from './pane-menu.ts'
+import { browserPart } from './part.ts'
 import { revealScroll } from './tab-strip.tsx'
 
 const terminal = pane('p', { title: 'Сборка' })
@@ -17,6 +18,15 @@ const workspaceWith = (...panes: Pane[]) =>
   useStore.setState({ workspaces: [workspace('w', [terminal, ...panes])], activeWorkspaceId: 'w' })
 const shown = () => useStore.getState().workspaces[0]!
 const browser = () => shown().panes.find(({ agent }) => agent === 'browser')
+
+test('a browser pane holds the window, so that its web pages and downloads can be asked about', () => {
+  onTestFinished(browserPart.watchers!.browserAtWork!())
+  const objects = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  workspaceWith()
+  expect(objects()).toBe(false)
+  workspaceWith(pane('b', { agent: 'browser' }))
+  expect(objects()).toBe(true)
+})
 
 test('an address opens a browser pane beside its terminal, which comes into view', () => {
   workspaceWith()
@@ -37,7 +47,7 @@ test('an address from the main window opens in the window of its workspace', () 
   useStore.setState({ poppedOut: ['w'] })
   onTestFinished(() => useStore.setState({ poppedOut: [] }))
   expect(openUrlInPane('ya.ru', { workspaceId: 'w' })).toBe(true)
-  expect(browser()?.browser?.tabs).toEqual([{ url: 'https://ya.ru' }])
+  expect(browser()?.browser?.tabs).toEqual([{ url: 'https://ya.ru', own: true }])
   expect(raiseWorkspace).toHaveBeenCalledWith('w')
 })
 

@@ -10,7 +10,7 @@ export function LocalPrompt({ paneId, site }: { paneId: string; site: string }) 
     disabled: answered,
     onClick() {
       setAnswered(true)
-      yelto.browserLocalAnswer(paneId, given)
+      yelto.browserLocalAnswer(paneId, site, given)
     },
   })
   return (

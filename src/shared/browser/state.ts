@@ -1,6 +1,9 @@
 import type { SaveOffer } from './logins.ts'
 import type { PickView } from './picks.ts'
 
+/** In one pane. */
+export const MAX_TABS = 16
+
 export interface BrowserTabView {
   id: string
   url: string

@@ -13,8 +13,8 @@ export function loginPath(output: string): string {
     .map((line) => line.trim())
     .findLast((line) => line.startsWith(MARKER))
   const path = last?.slice(MARKER.length) ?? ''
-  // A single folder or one with blanks is rather some message than a PATH.
-  return path.includes(':') && !/\s/.test(path) ? path : ''
+  // Folders may have blanks in their names, as "Visual Studio Code.app"; what names none is rather some message.
+  return path.includes(':') && !path.split(':').every(isRelative) ? path : ''
 }
 
 const isRelative = (folder: string) => !folder.trim().startsWith('/')

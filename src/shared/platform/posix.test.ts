@@ -53,6 +53,28 @@ describe.runIf(process.platform === 'linux')('real processes', { timeout: PATIEN
     expect(await running(otherPane)).toHaveLength(1)
   })
 
+  test('a program with windows and what it runs outlive the pane that they were opened from', async () => {
+    const [below, beside] = [newSleep(), newSleep()]
+    const editor = `bash -c ${below}; true`
+    const readTextSync = (path: string) =>
+      path.endsWith('/maps') &&
+      defaultDeps.readTextSync(path.replace('maps', 'cmdline'))?.replaceAll('\0', ' ').trim() === editor
+        ? '7f00-7f01 r-xp 0 08:01 7 /usr/lib/libxkbcommon.so.0.0.0'
+        : defaultDeps.readTextSync(path)
+    const desktop = createMacPlatform({ run: patientRun, readTextSync }, 'linux')
+    const marker = `YELTO_CONTROL_FILE=${randomUUID()}`
+    const root = start(`set -m; setsid nohup bash -c '${below}; true' & setsid nohup ${beside} & sleep 60`, {
+      YELTO_SPAWN_ID: randomUUID(),
+      YELTO_CONTROL_FILE: marker.split('=')[1]!,
+    })
+    await Promise.all([below, beside].map(untilRuns))
+    await desktop.killProcessTree(root)
+    await vi.waitFor(async () => expect(await running(beside)).toEqual([]), PATIENCE_MS)
+    expect(await desktop.killMarked!(marker)).toBe(0)
+    expect(await running(below)).toHaveLength(1)
+    expect(await linux.killMarked!(marker)).toBe(2)
+  })
+
   test('a process inside a pane is ended without the rest of the pane', async () => {
     const [inner, beside] = [newSleep(), newSleep()]
     start(`${beside} & (${inner}; true) & wait`, { YELTO_SPAWN_ID: randomUUID() })
@@ -141,7 +163,8 @@ test('the last marker line of the login shell decides, if it looks like a PATH',
   const merge = (output: string) =>
     mergeLoginPath('/usr/bin:/a', output, ['/opt/x', '/none'], (path) => path !== '/none')
   expect(merge('Hi\n__YELTO_PATH__=/x:/y\n __YELTO_PATH__=/a:/b:/a\nBye')).toBe('/a:/b:/usr/bin:/opt/x')
-  expect(merge('__YELTO_PATH__=/a b:/c')).toBe('/usr/bin:/a:/opt/x')
+  expect(merge('__YELTO_PATH__=/a b:/c')).toBe('/a b:/c:/usr/bin:/a:/opt/x')
+  expect(merge('__YELTO_PATH__=warning: no such file')).toBe('/usr/bin:/a:/opt/x')
   expect(merge('__YELTO_PATH__=/only')).toBe('/usr/bin:/a:/opt/x')
   expect(merge('__YELTO_PATH__=.:./node_modules/.bin:/x')).toBe('/x:/usr/bin:/a:/opt/x')
 })

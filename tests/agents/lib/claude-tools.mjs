@@ -30,6 +30,11 @@ function mcp([action, name, json], scope) {
       config.mcpServers = { ...config.mcpServers, [name]: server }
     })
     console.log(`Added ${server.type ?? 'stdio'} MCP server ${name} to ${scope} config`)
+  } else if (action === 'remove' && scope === 'local') {
+    const here = () => read(userConfig).projects?.[process.cwd()]?.mcpServers ?? {}
+    if (!(name in here())) fail(`No project-local MCP server found with name: ${name}`)
+    change(userConfig, (config) => delete config.projects[process.cwd()].mcpServers[name])
+    console.log(`Removed MCP server "${name}" from local config`)
   } else if (action === 'remove') {
     if (!(name in servers)) fail(`No MCP server named "${name}" in ${isProject ? '.mcp.json' : 'user scope'}`)
     change(path, (config) => delete config.mcpServers[name])

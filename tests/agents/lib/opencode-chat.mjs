@@ -72,6 +72,8 @@ export function serve(store, log) {
       garbage: () => GARBAGE.forEach(sendData),
       words: {
         оборви: breakStreams,
+        /** From now on, no turn can be stopped. */
+        упрись: () => void delete routes['POST session abort'],
         /** The model service has refused the request, which is repeated after so many seconds. */
         async откажи(seconds) {
           const wait = Number(seconds) * 1000

@@ -19,7 +19,11 @@ export function createRealTools({ settings, terminals, harness }: RealPanes, mor
     conversations: { lists: { listAllSessions: unused } },
     sessions: { adapterFor: unused, contextFor: unused },
     agents: {} as Deps['agents'],
-    threads: { on: () => () => {}, chats: async () => ({}) as Awaited<ReturnType<Deps['threads']['chats']>> },
+    threads: {
+      on: () => () => {},
+      chats: async () => ({}) as Awaited<ReturnType<Deps['threads']['chats']>>,
+      sendToTask: unused,
+    },
     routines: { list: unused, runNow: unused },
     createFolder: unused,
     ...more,

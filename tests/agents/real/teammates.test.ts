@@ -62,7 +62,7 @@ function startTeam() {
     },
   })
   const chats = async () => manager
-  const tools = createRealTools(place, { agents, threads: { chats, on: events.on } })
+  const tools = createRealTools(place, { agents, threads: { chats, on: events.on, sendToTask: async () => undefined } })
 
   async function turn(agentId: string, text: string) {
     const { id: chatId } = await manager.create({ kind: 'agent', agentId })

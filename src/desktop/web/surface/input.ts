@@ -38,7 +38,7 @@ const MAC_COMMANDS: Record<string, Command> = {
   KeyZ: 'undo',
 }
 
-const isPaste = ({ code, ctrl, meta, alt, shift }: KeyInput) =>
+export const isPaste = ({ code, ctrl, meta, alt, shift }: KeyInput) =>
   !alt && ((code === 'KeyV' && (ctrl || meta)) || (code === 'Insert' && shift && !ctrl))
 
 function keyEvent(input: KeyInput): Protocol.Input.DispatchKeyEventRequest {

@@ -11,7 +11,7 @@ import { bridgeClipboard } from './clipboard.ts'
 import { openDisplay, type PageDisplay } from './display.ts'
 import { createFind } from './find.ts'
 import { callOf, SURFACE_WORLD } from './frame-script.ts'
-import { createInput } from './input.ts'
+import { createInput, isPaste } from './input.ts'
 import { inspectClicked } from './inspect.ts'
 import type { FrameReport, HumanInput, KeyInput, MouseInput, Picker, Point } from './messages.ts'
 import { createPictures } from './pictures.ts'
@@ -118,14 +118,21 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
     })
     if (withheld) return
     if (key.type === 'down') {
-      const writes = key.text.trim() !== '' || key.text === ' '
+      const writes = key.text.trim() !== '' || key.text === ' ' || isPaste(key)
       view.notePress(writes)
       events.emit('gesture', writes)
     }
     input.key(key)
   }
 
+  /** Of text that comes without a key: from an input method, a menu or another place. */
+  function noteWriting() {
+    view.notePress(true)
+    events.emit('gesture', true)
+  }
+
   async function takeInput(human: HumanInput) {
+    if ('insert' in human || 'compose' in human || 'drop' in human) noteWriting()
     if ('mouse' in human) takeMouse(human.mouse)
     else if ('key' in human) takeKey(human.key)
     else if ('insert' in human) input.insert(human.insert)
@@ -263,7 +270,10 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
       return Buffer.from(data, 'base64')
     },
 
-    edit: input.edit,
+    edit(command) {
+      if (command === 'paste') noteWriting()
+      input.edit(command)
+    },
     keepCopies: clipboard.beforeOther,
     takeFileChoices(take) {
       fileTakers.push(take)

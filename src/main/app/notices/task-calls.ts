@@ -3,7 +3,7 @@ import type { Harness } from '#main/programs/harness'
 import type { EventSource } from '#shared/base'
 import type { NoticeReason } from '#shared/programs/notices'
 import { isExecutorChat } from '#shared/team/executor'
-import { isBusy, type TaskRecord, type TaskStatus } from '#shared/team/tasks'
+import { goesOnByItself, type TaskRecord, type TaskStatus } from '#shared/team/tasks'
 import type { Calls } from './calls.ts'
 
 /** A task passes through some of these on its way, as when a failed check goes back to the agent. */
@@ -58,7 +58,7 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
     settling.get(id)?.cancel()
     settling.delete(id)
     const known = busy.get(id)
-    if (isBusy(status)) {
+    if (goesOnByItself(task)) {
       if (!known) calls.settle(chatId || id)
       busy.set(id, { chatId, hasWorked: known?.hasWorked || WORK.includes(status) })
       return

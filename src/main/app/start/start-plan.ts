@@ -19,6 +19,11 @@ import { mayRemove } from './upkeep-rest.ts'
 const limitMs = Number.POSITIVE_INFINITY
 /** Without the browser nothing opens at all, so its first start from a slow disk is worth waiting for. */
 const DESKTOP_LIMIT_MS = 60_000
+/**
+ * Longer than all that connecting may wait for: a daemon that took over once the window is open would leave behind the
+ * programs that panes have started by then.
+ */
+const DAEMON_LIMIT_MS = 60_000
 
 /** Everything that happens at the start. A step runs as soon as the steps that it names have ended. */
 export const startPlan = (
@@ -40,7 +45,12 @@ export const startPlan = (
   { name: 'settings', after: ['keychain'], run: stored.loadSettings },
   { name: 'store', needs: ['desktop'], limitMs, run: stored.loadWorkspaces },
   { name: 'turn-resume', run: continuation.loadInterruptedTurns },
-  { name: 'ptyd', after: ['environment', 'settings', 'turn-resume'], run: () => terminals.connectDaemon(dist) },
+  {
+    name: 'ptyd',
+    after: ['environment', 'settings', 'turn-resume'],
+    limitMs: DAEMON_LIMIT_MS,
+    run: () => terminals.connectDaemon(dist),
+  },
 
   {
     name: 'window',

@@ -35,7 +35,7 @@ import { createBuildSpawnSpec, createHarness, launchServices, limitLine } from '
 import { createLimitFallback } from '#main/programs/limit-fallback'
 import { createLimits } from '#main/programs/limits'
 import { createNetwork, redactLoginTokens } from '#main/programs/network'
-import { createPaneHands } from '#main/programs/pane-hands'
+import { createBegunTexts, createPaneHands } from '#main/programs/pane-hands'
 import { createRenewal } from '#main/programs/renewal'
 import { createSessions, sessionRegistry } from '#main/programs/sessions'
 import { createSignIn } from '#main/programs/sign-in'
@@ -99,6 +99,9 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       atWork: {
         agents: (): string[] => harness.atWork().map(copies.titleOf),
         tasks: (): string[] => taskBoard.atWork(),
+        downloads: (): string[] => browser.downloading(),
+        publications: (): string[] => hosting.publishing(),
+        mayLeavePages: (window): Promise<boolean> => browser.mayLeavePages(window),
       },
     }),
   )
@@ -135,6 +138,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   )
   const harness = add(createHarness({ settings, shell, stored, terminals, network, links: conversations.panes }))
   const paneHands = add(createPaneHands({ shell, terminals, harness }))
+  add(createBegunTexts({ harness, stored }))
   const handoffs = add(createHandoffs({ conversations, shell, stored, terminals, paneHands, network }))
   const limitFallback = add(
     createLimitFallback({ settings, shell, terminals, network, limits, conversations, harness, paneHands, handoffs }),
@@ -186,8 +190,9 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       shell,
       network,
       async removeDependents(agentId) {
-        await (await threads.chats()).removeAgentChats(agentId)
+        // First what a full disk refuses: then the agent keeps its chats too.
         await routines.dropByAgent(agentId)
+        await (await threads.chats()).removeAgentChats(agentId)
       },
     }),
   )

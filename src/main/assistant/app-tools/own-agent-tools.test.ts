@@ -109,6 +109,7 @@ test('a question about trust in a pane is left to the user', async () => {
 test('options that were not given stay, and a pane without a process gets them at its start', async () => {
   const { startRun, commands, alive } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
   const { call } = await startRun()
+  expect(await call('pane_opts', { paneId: 'p1', permissionMode: 'full' })).toContain('неизвестный режим разрешений')
   expect(await call('pane_opts', { paneId: 'p1', effort: 'high' })).toBe('Записано, панель перезапущена')
   alive.clear()
   expect(await call('pane_opts', { paneId: 'p1', model: '' })).toBe('Записано (применится при запуске)')

@@ -39,7 +39,7 @@ export interface AppToolsDeps extends Pick<ToolDeps, 'createFolder'> {
   conversations: { lists: Pick<Conversations['lists'], 'listAllSessions'> }
   sessions: Pick<SessionRegistry, 'adapterFor' | 'contextFor'>
   agents: Pick<Teammates, 'registry'>
-  threads: Pick<ChatService, 'chats' | 'on'>
+  threads: Pick<ChatService, 'chats' | 'on' | 'sendToTask'>
   routines: Pick<Routines, 'list' | 'runNow'>
 }
 
@@ -99,6 +99,7 @@ export function createAppTools(given: AppToolsDeps) {
     const deps: ToolDeps = {
       agents,
       chats: await threads.chats(),
+      sendToTask: threads.sendToTask,
       routines,
       sendAgentMessage,
       showChat,

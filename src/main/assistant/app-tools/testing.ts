@@ -96,7 +96,11 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
     conversations: { lists: {} },
     sessions: {},
     agents: { registry },
-    threads: { chats: async () => manager, on: events.on },
+    threads: {
+      chats: async () => manager,
+      on: events.on,
+      sendToTask: async (chatId: string) => manager.get(chatId)?.gitBranch && { ok: true, turnId: 'of the task' },
+    },
     routines: {
       list: () => [{ id: 'rt-1', agentId: 'ann', name: 'Утро', enabled: true, runs: [] }],
       runNow: async (id: string) => (id === 'rt-1' ? { chatId: 'c' } : Promise.reject(new Error('рутина не найдена'))),

@@ -1,6 +1,7 @@
 import type { InPage } from '#bridge'
 import type { McpTool } from '#main/base/rpc'
 import type { ChatManager } from '#main/programs/chats'
+import type { ChatService } from '#main/team/chat-service'
 import type { Routines } from '#main/team/routines'
 import type { Teammates } from '#main/team/teammates'
 import { textOnly } from '#shared/base'
@@ -17,6 +18,7 @@ export const NOT_SHOWN = 'Не показано: человек сейчас п�
 export interface ToolDeps {
   agents: Pick<Teammates, 'registry'>
   chats: ChatManager
+  sendToTask: ChatService['sendToTask']
   routines: Pick<Routines, 'list' | 'runNow'>
   sendAgentMessage: SendAgentMessage
   /** Answers whether the user sees it now. */

@@ -145,14 +145,19 @@ export class PaneDeliveries {
     this.idleChecks.set(paneId, check)
   }
 
-  /** The pane's process has ended. */
+  /** Nothing can be typed into the pane any more. */
+  closePane(paneId: string): void {
+    this.closings.get(paneId)?.abort()
+    this.forgetPane(paneId)
+  }
+
+  /** The pane's process has ended. What waits for the pane goes to the next one: it may only have been renewed. */
   forgetPane(paneId: string): void {
     this.idleChecks.get(paneId)?.cancel()
     this.idleChecks.delete(paneId)
     const tasks = this.deps.records.pending.get(paneId) ?? []
     this.deps.records.pending.delete(paneId)
     this.lastSent.delete(paneId)
-    this.closings.get(paneId)?.abort()
     if (tasks.length === 0) return
     this.deps.records.persist()
     for (const { requestId } of tasks) this.deps.jobs.finish(requestId, { error: 'Терминал закрыт до ответа' })

@@ -178,7 +178,7 @@ test('a failure without a word is no delivery', async () => {
   expect(service.view('w').log.at(-1)).toMatchObject({ error: 'терминал не принял текст' })
 })
 
-test('a pane that never gets free ends the wait, and so do its own end and a stop', async () => {
+test('a pane that never gets free ends the wait, and so do its closing and a stop, but no new start', async () => {
   statuses.a = 'working'
   answers = [sends('раз'), sends('два'), sends('три')]
   const sending = async (text: string) => {
@@ -192,6 +192,9 @@ test('a pane that never gets free ends the wait, and so do its own end and a sto
   await failed('терминал занят слишком долго — задачу не отправил')
   await sending('два')
   service.deliveries.forgetPane('a')
+  await wait(5000)
+  expect(kinds().at(-1)).toBe('route sending')
+  service.deliveries.closePane('a')
   await failed('терминал закрыт до отправки')
   await sending('три')
   service.cancel('w')
@@ -264,6 +267,14 @@ test('a stop also counts while the workspace is still looked up', async () => {
   found()
   await until(() => expect(service.status('w').busy).toBe(false))
   expect(heard).toEqual([])
+})
+
+test('a delegated task that ends with the application is not reported as failed', async () => {
+  await service.delegate({ requestId: 'r', workspaceId: 'w', text: 'раз' })
+  await until(() => expect(heard).toHaveLength(1))
+  await service.dispose()
+  await wait(100)
+  expect(reports).toEqual([])
 })
 
 test('log and open tasks outlive a restart, and a damaged file is kept', async () => {

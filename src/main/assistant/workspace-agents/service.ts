@@ -68,7 +68,10 @@ export class WorkspaceAgents {
   constructor(private readonly deps: WorkspaceAgentsDeps) {
     this.records = new AgentRecords(deps.dir, deps.clock)
     this.log = new WorkspaceLog(this.records, deps.emit)
-    this.jobs = new DelegatedJobs(deps.report)
+    // What merely ends with the application has not failed: after the next start it is told as interrupted.
+    this.jobs = new DelegatedJobs((report) => {
+      if (!this.isDisposed) deps.report(report)
+    })
     this.brains = new WorkspaceBrains({ ...deps, records: this.records })
     this.deliveries = new PaneDeliveries({
       ...deps,

@@ -100,6 +100,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     service?.deliveries.onPaneIdle(paneId)
   })
   terminals.on('exited', ({ paneId }) => service?.deliveries.forgetPane(paneId))
+  terminals.on('removed', (paneId) => service?.deliveries.closePane(paneId))
 
   return {
     requests: {

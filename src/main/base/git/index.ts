@@ -39,6 +39,7 @@ export {
   isSameIn,
   type LeftOut,
   MOST_NEW_FILES,
+  OUTPUT_FOLDERS,
   sayLeftOut,
 } from './unasked.ts'
 export {

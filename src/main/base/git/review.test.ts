@@ -31,10 +31,12 @@ test('a comment is stored once, handed over while its diff holds, and fresh agai
   expect(await reviews.list(root, path)).toEqual([comment])
   expect(await reviews.feedback(root, [input.id])).toMatch(/\n\nзаметка\.txt, строка 2\n> мир\nне "так"$/)
 
-  repo.write({ [path]: 'строка агента\nпривет\nмир' })
+  repo.write({ [path]: 'строка агента\nпривет\nмир', 'web/a.txt': '' })
   repo.git('add', '-A')
   repo.git('commit', '-m', 'коммит агента')
-  expect(await reviews.list(root)).toMatchObject([{ stale: false, anchor: { line: 3 } }])
+  for (const folder of [root, repo.path('web')]) {
+    expect(await reviews.list(folder)).toMatchObject([{ stale: false, anchor: { line: 3 } }])
+  }
   repo.write({ [path]: 'привет' })
   expect(await reviews.list(root)).toMatchObject([{ stale: true }])
   expect(await reviews.feedback(root, [input.id])).toContain('строка 2; с тех пор она изменилась\n')

@@ -44,25 +44,25 @@ function checkedInput(input: unknown): ReviewInput {
 }
 
 /** Where the commented line is now; nothing when it was changed, or stands in several places. */
-async function lineNow(root: string, { anchor: { path, side, line }, quote }: ReviewComment) {
+async function lineNow(repo: string, { anchor: { path, side, line }, quote }: ReviewComment) {
   // A line that was taken out is in the diff alone.
   if (side === 'old') return
-  const text = await projectText(root, path).catch(() => undefined)
+  const text = await projectText(repo, path).catch(() => undefined)
   const lines = text?.split(/\r?\n/).map((found) => found.slice(0, QUOTE_LENGTH)) ?? []
   if (lines[line - 1] === quote) return line
   const at = lines.indexOf(quote)
   return at >= 0 && lines.indexOf(quote, at + 1) < 0 ? at + 1 : undefined
 }
 
-async function withStaleness(root: string, comments: readonly ReviewComment[]): Promise<ListedComment[]> {
+async function withStaleness(repo: string, comments: readonly ReviewComment[]): Promise<ListedComment[]> {
   const diffs = new Map<string, GitDiffRecord>()
   const listed: ListedComment[] = []
   for (const comment of comments) {
     const { path, staged } = comment.anchor
     const key = `${staged}:${path}`
-    const diff = diffs.get(key) ?? (await gitDiff(root, path, { staged }))
+    const diff = diffs.get(key) ?? (await gitDiff(repo, path, { staged }))
     diffs.set(key, diff)
-    const line = matches(comment.anchor, diff) ? comment.anchor.line : await lineNow(root, comment)
+    const line = matches(comment.anchor, diff) ? comment.anchor.line : await lineNow(repo, comment)
     const anchor = line === undefined ? comment.anchor : { ...comment.anchor, line }
     listed.push({ ...comment, anchor, stale: line === undefined })
   }
@@ -89,9 +89,10 @@ export class ReviewService {
   /** Without a path: the open ones of all files. */
   async list(root: string, path?: unknown): Promise<ListedComment[]> {
     const wanted = path ? repoPath(path) : undefined
-    const { comments } = await this.journalOf(await topLevelOf(root))
+    const repo = await topLevelOf(root)
+    const { comments } = await this.journalOf(repo)
     return withStaleness(
-      root,
+      repo,
       comments.filter(({ anchor, resolvedAt }) => (wanted ? anchor.path === wanted : !resolvedAt)),
     )
   }
@@ -137,10 +138,11 @@ export class ReviewService {
     if (!Array.isArray(ids) || ids.length === 0 || ids.length > MOST_HANDED_OVER || new Set(ids).size < ids.length) {
       throw new Error('Выберите от 1 до 100 замечаний')
     }
-    const { comments } = await this.journalOf(await topLevelOf(root))
+    const repo = await topLevelOf(root)
+    const { comments } = await this.journalOf(repo)
     const open = ids.flatMap((id) => comments.find((comment) => comment.id === id && !comment.resolvedAt) ?? [])
     if (open.length < ids.length) throw new Error('Замечания устарели или уже закрыты. Проверьте актуальный diff.')
-    return [INSTRUCTION, ...(await withStaleness(root, open)).map(blockOf)].join('\n\n')
+    return [INSTRUCTION, ...(await withStaleness(repo, open)).map(blockOf)].join('\n\n')
   }
 
   private async journalOf(repo: string) {

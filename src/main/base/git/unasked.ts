@@ -22,10 +22,10 @@ const SEARCHED_MAX_BYTES = MB / 4
 const MOST_NAMED = 100
 
 const DEPENDENCIES = new Set(words('node_modules .git .svn .hg .ssh .aws .venv venv __pycache__ .next .cache'))
-const OUTPUTS = new Set(words('dist build coverage'))
+const OUTPUTS = words('dist build coverage')
 /** Dependencies, outputs and private folders. */
-export const isOutputFolder = (name: string): boolean =>
-  DEPENDENCIES.has(name.toLowerCase()) || OUTPUTS.has(name.toLowerCase())
+export const OUTPUT_FOLDERS: readonly string[] = [...DEPENDENCIES, ...OUTPUTS]
+export const isOutputFolder = (name: string): boolean => OUTPUT_FOLDERS.includes(name.toLowerCase())
 const PERSONAL =
   /(?:^|\/)(?:CLAUDE\.local\.md|AGENTS\.override\.md|\.claude\/(?:settings\.local\.json|worktrees\/.*|[^/]*\.lock))$/i
 

@@ -3,7 +3,7 @@ import { copyFile, mkdir, rm, stat } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import type { DesktopWindow, Dialogs } from '#desktop'
 import { foldSpaces, objectOrEmpty, type Result, serialQueue } from '#shared/base'
-import { extensionOf, PRIVATE_FOLDER, readWithBackup, writeJsonAtomic } from '#shared/platform'
+import { extensionOf, fileFailure, PRIVATE_FOLDER, readWithBackup, writeJsonAtomic } from '#shared/platform'
 
 const MAX_NAME_LENGTH = 48
 const MIB = 1024 * 1024
@@ -91,7 +91,7 @@ export function createMediaLibrary<Details extends object>(folder: string, kind:
         await changeItems((items) => [...items, { ...item, file }])
         return { ok: true, item }
       } catch (error) {
-        return { ok: false, error: (error as Error).message || 'Не удалось скопировать файл' }
+        return { ok: false, error: `Файл не добавлен: ${fileFailure(error)}` }
       }
     },
 

@@ -45,6 +45,10 @@ describe('sounds', () => {
     choose('a.exe')
     expect(await sounds.importSound()).toEqual({ ok: false, error: 'Формат не поддерживается' })
     const large = choose('a.wav')
+    rmSync(large)
+    const error = 'Файл не добавлен: такого файла или папки нет'
+    expect(await sounds.importSound()).toEqual({ ok: false, error })
+    writeFileSync(large, '')
     truncateSync(large, 8 * 1024 * 1024 + 1)
     expect(await sounds.importSound()).toEqual({ ok: false, error: 'Файл больше 8 МБ' })
     truncateSync(large, 8 * 1024 * 1024)

@@ -270,12 +270,14 @@ export class CdpDriver implements BrowserCommands, DriverControl {
       return undefined
     }
     const isLeaving = question.type === 'beforeunload'
-    const answer = isLeaving ? { accept: true } : (this.agreed ?? { accept: question.type === 'alert' })
+    const stays = isLeaving && this.options.keepsWriting?.() === true
+    const answer = isLeaving ? { accept: !stays } : (this.agreed ?? { accept: question.type === 'alert' })
     if (!isLeaving) this.agreed = undefined
     const said = isLeaving
       ? 'страница спросила, можно ли её покинуть'
       : `диалог страницы (${question.type}): «${question.message.slice(0, NOTE_LENGTH)}»`
-    this.note(this.secrets.strike(`${said} — ${answer.accept ? 'подтверждено' : 'отклонено'}`))
+    const why = stays ? ': там текст человека, дальше иди в новой вкладке (browser_tabs)' : ''
+    this.note(this.secrets.strike(`${said} — ${answer.accept ? 'подтверждено' : 'отклонено'}${why}`))
     return answer
   }
 

@@ -32,8 +32,8 @@ export function createAnswers(deps: AnswersDeps) {
       },
       follow(view) {
         view.surface.on('gesture', (writes) => {
-          tab.usedByHuman = true
-          if (writes) tab.writtenAt = Date.now()
+          Object.assign(tab, { usedByHuman: true, isTouched: true })
+          if (writes) Object.assign(tab, { writtenAt: Date.now(), hasWriting: true })
           windows.noteGesture(writes)
         })
         view.surface.on('blur', windows.noteLeft)

@@ -86,6 +86,7 @@ export function createCommands({ reports, views, web, system, searchTemplate, di
       if (tab.view && /^mailto:/i.test(url)) return tab.view.load(url)
       const typed = typedSearchFallback(input) || undefined
       Object.assign(tab, { url, error: undefined, typed, usedByHuman: true })
+      if (tab.agent) tab.agent.lent = true
       tab.view?.load(url)
       wake(pane)
     },

@@ -41,6 +41,7 @@ export interface DownloadListener {
 export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
   /** A file appears only when it is whole; until then its path is taken here. */
   const reserved = new Set<string>()
+  const running = new Set<string>()
   let asking = false
 
   async function pathFor(name: string, asked: boolean, asker: DesktopWindow | undefined): Promise<string | undefined> {
@@ -67,11 +68,7 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
   }
 
   /** `asker`: the window in which the human can be asked where to save. */
-  return async function onDownload(
-    download: Download,
-    asker: DesktopWindow | undefined,
-    { notify, note }: DownloadListener,
-  ) {
+  async function onDownload(download: Download, asker: DesktopWindow | undefined, { notify, note }: DownloadListener) {
     const name = shortened(download.name || 'файл')
     if (!allowed()) {
       // The address without its query, which may be the key to the file.
@@ -91,8 +88,10 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
       interrupted()
       return undefined
     })
+    if (path) running.add(path)
     void download.done.then((outcome) => {
       if (!path) return
+      running.delete(path)
       reserved.delete(path)
       if (outcome !== 'completed') return interrupted()
       notify(`Скачано: «${basename(path)}».`)
@@ -100,6 +99,8 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
     })
     return path
   }
+
+  return { onDownload, downloading: () => [...running].map((path) => basename(path)) }
 }
 
-export type OnDownload = ReturnType<typeof createDownloads>
+export type OnDownload = ReturnType<typeof createDownloads>['onDownload']

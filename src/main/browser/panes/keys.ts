@@ -19,7 +19,7 @@ export interface AppHotkeys {
 }
 
 export interface KeysDeps {
-  tabs: Pick<Tabs, 'openTab' | 'closeTab' | 'activateTab' | 'cycleTab'>
+  tabs: Pick<Tabs, 'openTab' | 'leaveTab' | 'activateTab' | 'cycleTab'>
   commands: Pick<Commands, 'reload' | 'zoom' | 'toggleDevTools' | 'print'>
   picks: Pick<Picks, 'startPick' | 'cancelPick'>
   hotkeysOf(window: DesktopWindow): AppHotkeys | undefined
@@ -59,7 +59,7 @@ export function createKeys({ tabs, commands, picks, hotkeysOf }: KeysDeps) {
     find: ({ pane }) => focusField(pane, 'browser:focusFind'),
     'new-tab': ({ pane }) => tabs.openTab(pane) && focusField(pane, 'browser:focusUrl'),
     'reopen-tab': switching(({ pane }) => pane.closed.length > 0 && tabs.openTab(pane, pane.closed.pop()?.url)),
-    'close-tab': switching(({ pane, tab }) => pane.tabs.length > 1 && tabs.closeTab(pane, tab.id)),
+    'close-tab': ({ pane, tab }) => pane.tabs.length > 1 && tabs.leaveTab(pane, tab.id).then(() => focusPage(pane)),
     'next-tab': switching(({ pane }) => tabs.cycleTab(pane, 1)),
     'prev-tab': switching(({ pane }) => tabs.cycleTab(pane, -1)),
     'tab-last': switching(({ pane }) => tabs.activateTab(pane, pane.tabs.at(-1)?.id)),

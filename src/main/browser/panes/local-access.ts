@@ -56,9 +56,10 @@ export function createLocalAccess({ panes, reports, views, profiles, sessionFor 
   }
 
   return {
-    async answer(pane: BrowserPaneRecord, answer: LocalAnswer): Promise<void> {
+    /** `site`: the one that the human was asked about; another may have come to the tab meanwhile. */
+    async answer(pane: BrowserPaneRecord, site: string, answer: LocalAnswer): Promise<void> {
       const { localWish } = activeTab(pane)
-      if (!localWish?.open) return
+      if (!localWish?.open || hostOf(localWish.origin) !== site) return
       try {
         // The question goes once the page's next request gets the answer.
         if (answer !== 'later') await decide(pane.profileId, localWish.origin, answer === 'allow')

@@ -85,7 +85,7 @@ test('tabs whose window has closed before it could save them are kept by the app
   window.destroy()
   const keep = vi.fn()
   browser.manager.persistNow(keep)
-  const tabs = [{ url: sites(1)[0] }, { url: 'https://next.example/' }]
+  const tabs = [{ url: sites(1)[0] }, { url: 'https://next.example/', own: true }]
   expect(keep.mock.calls).toEqual([[{ paneId: 'p', tabs, activeIndex: 1 }]])
 })
 
@@ -130,6 +130,46 @@ test('an idle tab loses its page, but not one that is seen or heard', () => {
   expect(liveUrls()).toEqual(['https://radio.example/', 'https://seen.example/'])
   browser.manager.tabs.cycleTab(pane, 1)
   expect(lastView().state.url).toBe('https://idle.example/')
+})
+
+test('what the human has written in a page is not lost while he looks at others', () => {
+  const { pane } = browser.show('p', 'https://form.example/')
+  const form = lastView()
+  form.human('gesture', true)
+  browser.manager.tabs.openTab(pane, 'https://seen.example/')
+  vi.advanceTimersByTime(60 * MINUTE)
+  expect(form.state.closed).toBe(false)
+  form.emit('navigated', { sameDocument: true })
+  form.emit('navigated', { sameDocument: false })
+  vi.advanceTimersByTime(MINUTE)
+  expect(liveUrls()).toEqual(['https://seen.example/'])
+})
+
+test('a page that the human has used may ask him before he closes it, and is shown for that', async () => {
+  const { pane } = browser.show('p', 'https://form.example/')
+  const { tabs } = browser.manager
+  const [his, form] = [pane.activeTabId, lastView()]
+  form.human('gesture', false)
+  form.asksToStay.mockResolvedValue(true)
+  tabs.openTab(pane, 'https://draft.example/')
+  lastView().human('gesture', true)
+  const seen = pane.activeTabId
+  const { dialogs } = browser.desktop
+  let answer = 'Остаться'
+  dialogs.answer.button = ({ buttons }) => buttons.indexOf(answer)
+  // Pressed twice, it asks once, and the answer holds.
+  await Promise.all([tabs.leaveTab(pane, his), tabs.leaveTab(pane, his)])
+  vi.advanceTimersByTime(MINUTE)
+  expect([dialogs.boxes.length, pane.activeTabId, liveUrls().length]).toEqual([1, his, 2])
+
+  // One that has nothing to ask stays too, until he has left them all.
+  tabs.activateTab(pane, seen)
+  expect([await tabs.mayLeavePages(pane.owner!), liveUrls().length]).toEqual([false, 2])
+  tabs.activateTab(pane, seen)
+  answer = 'Покинуть'
+  expect([await tabs.mayLeavePages(pane.owner!, pane), liveUrls().length]).toEqual([true, 2])
+  await tabs.leaveTab(pane, his)
+  expect([liveUrls(), pane.activeTabId]).toEqual([['https://draft.example/'], seen])
 })
 
 test.each([
@@ -213,7 +253,7 @@ test('who writes into a page keeps it and the keyboard, whatever it opens', () =
   expect(inFront()).toEqual([false, expect.objectContaining({ inactive: false })])
 })
 
-test('a key belongs to the application, the pane or the page', () => {
+test('a key belongs to the application, the pane or the page', async () => {
   const { pane, sent } = browser.show('p', 'https://a.example/')
   function isWithheld(code: string, more = {}) {
     const withhold = vi.fn()
@@ -244,13 +284,16 @@ test('a key belongs to the application, the pane or the page', () => {
   expect([isWithheld('KeyW'), pane.tabs.length, isWithheld('KeyT'), pane.tabs.length]).toEqual([true, 1, true, 2])
   expect(sent('browser:focusUrl')).toEqual([{ paneId: 'p' }])
   isWithheld('KeyW')
-  expect([liveUrls(), browser.views[0]?.surface.focus.mock.calls.length]).toEqual([['https://a.example/'], 2])
+  await vi.advanceTimersByTimeAsync(0)
+  expect([liveUrls(), browser.views[0]?.surface.focus.mock.calls.length]).toEqual([['https://a.example/'], 1])
 })
 
 test('downloads are refused by the setting, and two of one name get two files', async () => {
   const { pane, window } = browser.show('p', 'https://a.example/')
+  let arrive = (_outcome: 'completed') => {}
+  const done = new Promise<'completed'>((resolve) => (arrive = resolve))
   const download = (name = 'r.pdf', asked = true) =>
-    lastView().handlers.download({ url: 'https://a.example/r', name, asked, done: new Promise(() => {}) })
+    lastView().handlers.download({ url: 'https://a.example/r', name, asked, done })
   browser.desktop.dialogs.answer.path = (_title, careful) => (careful ? '/by-itself/r.pdf' : '/chosen/r.pdf')
   expect([await download(), await download('r.pdf', false)]).toEqual(['/chosen/r.pdf', '/by-itself/r.pdf'])
   browser.manager.setVisible(window.page, pane, false)
@@ -261,6 +304,10 @@ test('downloads are refused by the setting, and two of one name get two files', 
   expect(await download(`${'я'.repeat(300)}.pdf`)).toBe(join(folder, `${'я'.repeat(116)}.pdf`))
   downloadsAllowed = false
   expect([await download(), pane.notice]).toEqual([undefined, expect.stringContaining('«r.pdf» заблокировано')])
+  expect(browser.manager.downloading()).toHaveLength(5)
+  arrive('completed')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(browser.manager.downloading()).toEqual([])
 })
 
 test('only a tab that is seen asks for a login, and another application opens only after a yes', async () => {
@@ -309,13 +356,15 @@ test('a site that was refused local addresses is asked about once, until the use
     return question()
   }
   expect(await refuse()).toBe('a.example')
-  await manager.localAccess.answer(pane, 'later')
+  await manager.localAccess.answer(pane, 'b.example', 'allow')
+  expect(await question()).toBe('a.example')
+  await manager.localAccess.answer(pane, 'a.example', 'later')
   expect(await refuse('https://a.example/next')).toBe(undefined)
   expect(await refuse('https://b.example/', 'https://a.example/')).toBe('a.example')
 
   const other = browser.show('q', 'https://a.example/')
   lastView().emit('localRefused', 'https://a.example')
-  await manager.localAccess.answer(other.pane, 'allow')
+  await manager.localAccess.answer(other.pane, 'a.example', 'allow')
   const sites = async () => (await loadProfiles(join(folder, 'browser-profiles.json'))).localSites('main')
   expect([await question(), await sites()]).toEqual([undefined, [{ origin: 'https://a.example', allowed: true }]])
   // Only a frame of another site is still refused then.

@@ -46,7 +46,11 @@ export function createTabManager(deps: ManagerDeps) {
   const { web, dialogs, profiles, credentials } = deps
   const panes = new Map<string, BrowserPaneRecord>()
   const reports = createReports(panes)
-  const onDownload = createDownloads({ allowed: deps.downloadsAllowed, folder: deps.downloadsFolder, dialogs })
+  const { onDownload, downloading } = createDownloads({
+    allowed: deps.downloadsAllowed,
+    folder: deps.downloadsFolder,
+    dialogs,
+  })
   const sessionFor = createSessions(deps)
 
   // What a page asks for is answered with the help of all other parts, long after they are made.
@@ -77,6 +81,7 @@ export function createTabManager(deps: ManagerDeps) {
     ...life,
     paneOf: (paneId: string): BrowserPaneRecord | undefined => panes.get(paneId),
     persistNow: reports.persistNow,
+    downloading,
     profiles,
     tabs,
     commands,

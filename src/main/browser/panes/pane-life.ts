@@ -53,7 +53,7 @@ export function createPaneLife({ panes, reports, views, tabs, profiles, homepage
   /** The tabs and their pages live on without a window. */
   function release(pane: BrowserPaneRecord) {
     detachViewFromWindow(pane)
-    pane.owner = undefined
+    Object.assign(pane, { owner: undefined, barsInUse: false })
     activeTab(pane).lastActiveAt = Date.now()
     reports.broadcast(pane)
   }
@@ -84,7 +84,7 @@ export function createPaneLife({ panes, reports, views, tabs, profiles, homepage
       activeTab(pane).seenByHuman = true
       if (pane.owner !== sender.window) {
         detachViewFromWindow(pane)
-        Object.assign(pane, { owner: sender.window, rect: undefined, visible: true })
+        Object.assign(pane, { owner: sender.window, rect: undefined, visible: true, barsInUse: false })
         watch(sender.window)
         views.mountActive(pane)
         reports.schedulePersist(pane)
@@ -144,6 +144,11 @@ export function createPaneLife({ panes, reports, views, tabs, profiles, homepage
         views.mountActive(pane)
         reports.broadcast(pane)
       } else applyVisible(pane)
+    },
+
+    /** The window's keyboard is in the bars of this pane; without an id in none. */
+    useBars(window: DesktopWindow, paneId: string): void {
+      for (const pane of ownedBy(window)) pane.barsInUse = pane.paneId === paneId
     },
 
     /** Until the window or its page asks for them again. */

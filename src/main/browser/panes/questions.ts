@@ -14,18 +14,23 @@ const SILENCE = 'Больше не показывать'
 
 type Answer = ReturnType<ViewHandlers['dialog']>
 
+/** True: he leaves the page. `title`: of one that he does not see. */
+export async function askToLeave(
+  dialogs: Pick<Dialogs, 'message'>,
+  window: DesktopWindow | undefined,
+  { title, asked, signal }: { title?: string; asked?: boolean; signal: AbortSignal },
+): Promise<boolean> {
+  const loss = 'Изменения, которые вы внесли, могут не сохраниться.'
+  const texts = { message: 'Покинуть сайт?', detail: title ? `${title}\n\n${loss}` : loss }
+  const buttons = ['Покинуть', 'Остаться']
+  const box = { type: 'question' as const, title: 'YeltoCode', ...texts, buttons, signal, ...unlessAsked(asked, 1) }
+  return (await dialogs.message(box, window)) === 0
+}
+
 /** The dialogs of one view. `reset` when it has loaded another document. */
 export function createPageDialogs(dialogs: Dialogs) {
   let silenced = false
   let lastAt = 0
-
-  async function askToLeave({ asked }: WebQuestion, window: DesktopWindow, signal: AbortSignal): Answer {
-    if (!window.isFocused()) return { accept: false }
-    const texts = { message: 'Покинуть сайт?', detail: 'Изменения, которые вы внесли, могут не сохраниться.' }
-    const buttons = ['Покинуть', 'Остаться']
-    const box = { type: 'question' as const, title: 'YeltoCode', ...texts, buttons, signal, ...unlessAsked(asked, 1) }
-    return { accept: (await dialogs.message(box, window)) === 0 }
-  }
 
   async function show(
     { type, url, message, defaultPrompt = '', asked }: WebQuestion,
@@ -64,7 +69,10 @@ export function createPageDialogs(dialogs: Dialogs) {
       if (Date.now() - lastAt >= REPEAT_MS) silenced = false
     },
     async ask(question: WebQuestion, window: DesktopWindow, signal: AbortSignal): Answer {
-      if (question.type === 'beforeunload') return askToLeave(question, window, signal)
+      if (question.type === 'beforeunload') {
+        const { asked } = question
+        return { accept: (asked || window.isFocused()) && (await askToLeave(dialogs, window, { asked, signal })) }
+      }
       try {
         return silenced || signal.aborted ? { accept: false } : await show(question, window, signal)
       } finally {

@@ -15,7 +15,11 @@ export interface BrowserTabRecord {
   lastActiveAt: number
   /** When the human last wrote into its page. */
   writtenAt?: number
-  /** The human has typed its address, or done something in its page. */
+  /** He has done something in the present document: it may ask him before he leaves it. */
+  isTouched?: boolean
+  /** He has written there, and the document may hold that nowhere else. */
+  hasWriting?: boolean
+  /** The human has opened its page, or done something there. */
   usedByHuman?: boolean
   error?: LoadError
   /** In percent. */
@@ -34,11 +38,16 @@ export interface BrowserTabRecord {
   localWish?: { origin: string; open: boolean }
   /** Lets a question of the page go on that waits for the tab to be seen. */
   onSeen?(): void
+  /** The human is asked whether he leaves the page for good. */
+  leaving?: Promise<boolean>
   /** When its page was lost with the browser's process, lately. */
   lostAt: number[]
 
-  /** The agent pane whose work tab this is, and when that agent last touched it. */
-  agent?: { paneId: string; touchedAt: number }
+  /**
+   * The agent pane whose work tab this is, and when that agent last touched it. `lent`: the human has opened the page, and
+   * it stays his.
+   */
+  agent?: { paneId: string; touchedAt: number; lent?: boolean }
   /** A storage of its own, in place of the pane's. Set before the tab has a page, and then for good. */
   profileId?: string
   /** The tab has been the active one of a pane that a window showed. */
@@ -78,6 +87,8 @@ export interface BrowserPaneRecord {
   appliedRect?: Rect
   /** The owner's page wants the view shown. */
   visible: boolean
+  /** The human has the keyboard in the pane's bars: an address that he types there is meant for the tab before him. */
+  barsInUse: boolean
   /** The view that lies in the owner's window now. */
   attached?: WebView
   notice?: string
@@ -158,6 +169,7 @@ export const makePane = (paneId: string, profileId: string, hasSavedTabs: boolea
   activeTabId: '',
   subscribers: new Set(),
   visible: true,
+  barsInUse: false,
   closed: [],
   hasSavedTabs,
   agentBusy: false,
@@ -170,6 +182,9 @@ export const makePane = (paneId: string, profileId: string, hasSavedTabs: boolea
 
 export const activeTab = ({ tabs, activeTabId }: BrowserPaneRecord): BrowserTabRecord =>
   tabs.find(({ id }) => id === activeTabId) ?? tabs[0]!
+
+/** Another tab in front would take away what the human is writing, or get it. */
+export const keepsTab = (pane: BrowserPaneRecord): boolean => pane.barsInUse || isWrittenIn(activeTab(pane))
 
 export const isOnScreen = (window: DesktopWindow | undefined): boolean => !!window?.isVisible() && !window.isMinimized()
 

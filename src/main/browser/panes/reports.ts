@@ -82,10 +82,11 @@ export function createReports(panes: Panes) {
 
   function tabsToKeep(pane: BrowserPaneRecord): BrowserTabs {
     const keptTabs = pane.tabs.filter(isKept)
-    const tabs = keptTabs.map(({ url, title, agent }) => ({
+    const tabs = keptTabs.map(({ url, title, agent, usedByHuman }) => ({
       url,
       ...(title && { title }),
       ...(agent && { agent: { paneId: agent.paneId } }),
+      ...(usedByHuman && (!agent || agent.lent) && { own: true }),
     }))
     return { paneId: pane.paneId, tabs, activeIndex: Math.max(0, keptTabs.indexOf(activeTab(pane))) }
   }

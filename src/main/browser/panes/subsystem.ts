@@ -88,6 +88,7 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
     })
 
   function followToolbar(paneId: string, page: AppPage) {
+    void started?.then((tabs) => tabs.useBars(page.window, paneId))
     claimWindowKeys(page.window, (key) => {
       const action = paneId ? toolbarActionOf(key) : undefined
       if (!action || key.repeat) return action !== undefined
@@ -129,6 +130,8 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
           .catch((error) => console.error('[browser] attach не удался:', error))
       },
       'browser:detach': (paneId, page) => tell(paneId, (tabs, pane) => tabs.detach(page, pane)),
+      'browser:mayLeavePages': async (paneId, { window }) =>
+        (await inPane(paneId, ({ tabs }, pane) => tabs.mayLeavePages(window, pane))) ?? true,
       'browser:closePane': (paneId) => tell(paneId, (tabs, pane) => tabs.closePane(pane)),
       'browser:setBounds': ({ paneId, rect }, page) =>
         tell(paneId, (tabs, pane) => rect && tabs.setBounds(page, pane, rect)),
@@ -159,7 +162,8 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
         tell(paneId, ({ commands }, pane) => commands.openExternal(activeTab(pane).url)),
 
       'browser:openTab': ({ paneId, url }) => tell(paneId, ({ tabs }, pane) => tabs.openTab(pane, url)),
-      'browser:closeTab': ({ paneId, tabId }) => tell(paneId, ({ tabs }, pane) => tabs.closeTab(pane, tabId)),
+      'browser:closeTab': ({ paneId, tabId }, { window }) =>
+        tell(paneId, ({ tabs }, pane) => tabs.leaveTab(pane, tabId, window)),
       'browser:activateTab': ({ paneId, tabId }, page) =>
         tellAndFocus(paneId, page, ({ tabs }, pane) => tabs.activateTab(pane, tabId)),
 
@@ -174,12 +178,12 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
       'browser:resolveHuman': async (paneId) =>
         (await inPane(paneId, ({ agents }, pane) => agents.help.resolveHuman(pane))) ?? false,
 
-      'browser:authSubmit': ({ paneId, ...answer }) =>
-        tell(paneId, ({ logins }, pane) => logins.answerAuth(pane, answer)),
-      'browser:authCancel': (paneId) => tell(paneId, (_, pane) => activeTab(pane).auth?.answer()),
+      'browser:authSubmit': ({ paneId, id, ...answer }) =>
+        tell(paneId, ({ logins }, pane) => logins.answerAuth(pane, id, answer)),
+      'browser:authCancel': (paneId, id) => tell(paneId, ({ logins }, pane) => logins.answerAuth(pane, id)),
 
-      'browser:localAnswer': (paneId, answer) =>
-        tell(paneId, ({ localAccess }, pane) => localAccess.answer(pane, answer)),
+      'browser:localAnswer': (paneId, site, answer) =>
+        tell(paneId, ({ localAccess }, pane) => localAccess.answer(pane, site, answer)),
       'browser:localForget': async (profileId, origin) => (await manager()).localAccess.forget(profileId, origin),
 
       ...loginRequests(manager),
@@ -226,6 +230,14 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
     agents,
     ensureBrowserPane,
     on: events.on,
+    /** The names of the files that still come. */
+    downloading: () => running?.downloading() ?? [],
+    /** Before the application ends. False: the user stays in a web page that has asked him. */
+    mayLeavePages: async (window: DesktopWindow): Promise<boolean> =>
+      running?.tabs.mayLeavePages(window).catch((error) => {
+        console.error('[browser]', error)
+        return true
+      }) ?? true,
     /** For pages outside the panes: without the script that fills in logins. */
     async webRules(): Promise<PartitionRules> {
       const { harden } = await import('./hardening.ts')

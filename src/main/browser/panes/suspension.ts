@@ -12,7 +12,7 @@ export const placesOf = (panes: Iterable<BrowserPaneRecord>): TabPlace[] =>
 
 /** `pressed`: the application has as many live tabs as it may have. */
 function canSuspend({ pane, tab }: TabPlace, pressed: boolean): boolean {
-  if (!tab.view || tab.driving || tab.popups > 0 || tab.devTools || tab.view.isAudible()) return false
+  if (!tab.view || tab.driving || tab.popups > 0 || tab.devTools || tab.hasWriting || tab.view.isAudible()) return false
   if (tab.agent && Date.now() - tab.agent.touchedAt < AGENT_TAB_KEEP_MS) return false
   if (tab !== activeTab(pane)) return true
   return !pane.helpRequest && (!pane.owner || (pressed && !pane.visible))

@@ -1,15 +1,24 @@
+import type { DesktopWindow, Dialogs } from '#desktop'
 import { createEvents } from '#shared/base'
-import { resolveNavigation } from '#shared/browser'
+import { MAX_TABS, resolveNavigation } from '#shared/browser'
 import type { BrowserTab } from '#shared/window/state'
 import { markOwner, restoreOwner } from './agents/ownership.ts'
 import type { AgentOwner } from './agents/types.ts'
 import type { Profiles } from './profiles.ts'
-import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, makeTab, type Panes } from './records.ts'
+import { askToLeave } from './questions.ts'
+import {
+  activeTab,
+  type BrowserPaneRecord,
+  type BrowserTabRecord,
+  isSeen,
+  makeTab,
+  type Panes,
+  type TabPlace,
+} from './records.ts'
 import type { Reports } from './reports.ts'
 import { oldestTab, placesOf } from './suspension.ts'
 import type { MakeView, Views } from './views.ts'
 
-const MAX_TABS_PER_PANE = 16
 /** Of tabs with a live page, in the whole application. */
 const MAX_TABS_TOTAL = 28
 const MAX_CLOSED_TABS = 10
@@ -26,6 +35,7 @@ export interface TabsDeps {
   reports: Pick<Reports, 'broadcast' | 'schedulePersist' | 'showNotice'>
   views: Pick<Views, 'on' | 'ensureView' | 'destroyTab' | 'mountActive' | 'suspendTab'>
   profiles: Pick<Profiles, 'resolveProfile'>
+  dialogs: Pick<Dialogs, 'message'>
   searchTemplate(): string
   homepage(): string
   /** The agent pane still exists, though its program may sleep. */
@@ -41,7 +51,8 @@ interface OpenTabOptions {
 }
 
 /** The tab strips of the panes. */
-export function createTabs({ panes, reports, views, profiles, searchTemplate, homepage, agentPaneAlive }: TabsDeps) {
+export function createTabs(deps: TabsDeps) {
+  const { panes, reports, views, profiles, dialogs, searchTemplate, homepage, agentPaneAlive } = deps
   const events = createEvents<TabEvents>('browser')
 
   const resolved = (typed: string) => resolveNavigation(typed, searchTemplate())
@@ -49,6 +60,7 @@ export function createTabs({ panes, reports, views, profiles, searchTemplate, ho
 
   function restored(saved: BrowserTab, placed: readonly BrowserTabRecord[]) {
     const tab = tabFor(saved.url, saved.title)
+    tab.usedByHuman = saved.own
     restoreOwner(tab, saved, placed, agentPaneAlive)
     return tab
   }
@@ -75,8 +87,7 @@ export function createTabs({ panes, reports, views, profiles, searchTemplate, ho
 
   /** The reason why there is no room for another tab. */
   function makeRoom(pane: BrowserPaneRecord): string | undefined {
-    if (pane.tabs.length >= MAX_TABS_PER_PANE)
-      return `Больше ${MAX_TABS_PER_PANE} вкладок на панель не открываем — закройте лишние.`
+    if (pane.tabs.length >= MAX_TABS) return `Больше ${MAX_TABS} вкладок на панель не открываем — закройте лишние.`
     if (placesOf(panes.values()).filter(({ tab }) => tab.view).length < MAX_TABS_TOTAL) return undefined
     const oldest = oldestTab(panes.values())
     if (!oldest) return `Достигнут предел в ${MAX_TABS_TOTAL} живых вкладок на приложение.`
@@ -90,7 +101,7 @@ export function createTabs({ panes, reports, views, profiles, searchTemplate, ho
 
   /** Without pages: only a tab that is shown gets one. */
   function restoreTabs(pane: BrowserPaneRecord, saved: readonly BrowserTab[], activeIndex: number) {
-    const entries = saved.filter(isPage).slice(0, MAX_TABS_PER_PANE)
+    const entries = saved.filter(isPage).slice(0, MAX_TABS)
     pane.tabs = []
     for (const entry of entries) pane.tabs.push(restored(entry, pane.tabs))
     if (entries.length === 0) pane.tabs.push(tabFor())
@@ -103,11 +114,44 @@ export function createTabs({ panes, reports, views, profiles, searchTemplate, ho
     if (!tab) return
     if (pane.tabs.length === 0) pane.tabs.push(tabFor())
     pane.notice = undefined
-    if (!tab.agent) pane.closed.push({ url: tab.url, title: tab.title })
+    if (!tab.agent || tab.agent.lent) pane.closed.push({ url: tab.url, title: tab.title })
     pane.closed.splice(0, pane.closed.length - MAX_CLOSED_TABS)
     views.destroyTab({ pane, tab })
     if (tab.id === pane.activeTabId) setActive(pane, pane.tabs[Math.min(place, pane.tabs.length - 1)]!)
     else changed(pane)
+  }
+
+  /** False: he stays. A page that goes meanwhile needs no answer. */
+  async function ask({ pane, tab }: TabPlace, window: DesktopWindow | undefined): Promise<boolean> {
+    const { view } = tab
+    if (!view) return true
+    const { activeTabId } = pane
+    const gone = new AbortController()
+    const forget = view.on('closed', () => gone.abort())
+    activateTab(pane, tab.id)
+    const title = isSeen({ pane, tab }) ? undefined : tab.title || tab.url
+    const left = await askToLeave(dialogs, window, { title, asked: true, signal: gone.signal })
+    forget()
+    if (left) activateTab(pane, activeTabId)
+    return left || view.isClosed()
+  }
+
+  /**
+   * Whether the human leaves these pages for good. Those in which he has done something may ask him first, over the window
+   * from which he closes them; none is closed before he has left all.
+   */
+  async function mayLeave(places: readonly TabPlace[], window: DesktopWindow | undefined): Promise<boolean> {
+    const asksToStay = ({ tab }: TabPlace) => tab.isTouched && tab.view?.asksToStay()
+    const asking = await Promise.all(places.map(asksToStay))
+    for (const place of places.filter((_place, index) => asking[index])) {
+      const { tab } = place
+      // A second press gets the answer to the first one's question.
+      tab.leaving ??= ask(place, window).finally(() => {
+        tab.leaving = undefined
+      })
+      if (!(await tab.leaving)) return false
+    }
+    return true
   }
 
   views.on('closedItself', ({ pane, tab }) => closeTab(pane, tab.id))
@@ -117,6 +161,16 @@ export function createTabs({ panes, reports, views, profiles, searchTemplate, ho
     activateTab,
     restoreTabs,
     closeTab,
+
+    /** The human closes the tab. */
+    async leaveTab(pane: BrowserPaneRecord, tabId: string, window = pane.owner): Promise<void> {
+      const tab = pane.tabs.find(({ id }) => id === tabId)
+      if (!tab?.isTouched || (await mayLeave([{ pane, tab }], window))) closeTab(pane, tabId)
+    },
+
+    /** Before panes go with their pages: without `pane`, all of them. */
+    mayLeavePages: (window: DesktopWindow, pane?: BrowserPaneRecord): Promise<boolean> =>
+      mayLeave(placesOf(pane ? [pane] : panes.values()), window),
 
     /** For a pane that an agent raised before any window had shown it. Nothing is shown yet. */
     mergeSavedTabs(pane: BrowserPaneRecord, saved: readonly BrowserTab[], activeIndex: number): void {
@@ -129,7 +183,7 @@ export function createTabs({ panes, reports, views, profiles, searchTemplate, ho
       for (const [place, entry] of saved.filter(isPage).entries()) {
         const placed = [...kept, ...added]
         let tab = placed.find(({ url }) => url === resolved(entry.url))
-        if (!tab && placed.length < MAX_TABS_PER_PANE) {
+        if (!tab && placed.length < MAX_TABS) {
           tab = restored(entry, placed)
           added.push(tab)
         }
@@ -151,6 +205,7 @@ export function createTabs({ panes, reports, views, profiles, searchTemplate, ho
       if (refusal) return void reports.showNotice(pane, refusal)
       const tab = tabFor(url)
       if (owner) markOwner(tab, owner)
+      else if (url) tab.usedByHuman = true
       // Its page lives with the opener's cookies, also when the agent whose tab that was has gone.
       if (opener?.profileId) tab.profileId = opener.profileId
       pane.tabs.push(tab)
@@ -170,7 +225,7 @@ export function createTabs({ panes, reports, views, profiles, searchTemplate, ho
       if (profileId === pane.profileId) return
       for (const tab of pane.tabs) views.destroyTab({ pane, tab })
       pane.profileId = profileId
-      const addresses = pane.tabs.map(({ url, title }) => ({ url, title }))
+      const addresses = pane.tabs.map(({ url, title, usedByHuman: own }) => ({ url, title, own }))
       restoreTabs(pane, addresses, pane.tabs.indexOf(activeTab(pane)))
       views.mountActive(pane)
       events.emit('activated', pane)

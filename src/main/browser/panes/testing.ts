@@ -56,6 +56,7 @@ function fakeView(partition: string, handlers: ViewHandlers) {
     load: vi.fn((url: string) => void Object.assign(state, { url })),
     post: vi.fn(),
     close: () => end('owner'),
+    asksToStay: vi.fn(async () => false),
     url: () => state.url,
     isClosed: () => state.closed,
     isAudible: () => state.audible,

@@ -1,6 +1,7 @@
 // What browser storages leave on the disk goes when nobody needs it any more.
 
 import type { WebHost } from '#desktop'
+import { messageOf } from '#shared/base'
 import type { BrowserProfiles } from '#shared/browser'
 import type { LoadedState } from '#shared/window/state'
 import type { Owners } from './agents/owners.ts'
@@ -49,7 +50,10 @@ export function createUpkeep({ panes, tabs, web, sessionFor, profiles, credentia
       void credentials.forgetProfileCredentials(profileId)
       await sessionFor(profileId)
         .erase({ keepFolder: true })
-        .catch((error) => console.error('[browser] не удалось стереть данные партиции:', error))
+        .catch((error) => {
+          console.error('[browser] не удалось стереть данные партиции:', error)
+          throw new Error(`Профиль удалён, но его логины и куки остались на диске: ${messageOf(error)}`)
+        })
       return saved
     },
 

@@ -75,7 +75,7 @@ export function createViews({ reports, sessionFor, answersFor, searchTemplate }:
     view.on('console', ({ level, text, source, line }) => tab.log.console(level, text, source, line))
     view.on('navigated', ({ sameDocument }) => {
       titles = 0
-      if (!sameDocument) tab.secret = undefined
+      if (!sameDocument) Object.assign(tab, { secret: undefined, isTouched: undefined, hasWriting: undefined })
       synchronise(sameDocument ? {} : { typed: undefined, find: undefined, error: undefined })
       // Some pages never finish loading.
       reports.schedulePersist(pane)
@@ -159,6 +159,8 @@ export function createViews({ reports, sessionFor, answersFor, searchTemplate }:
       driving: false,
       awakeTimer: undefined,
       secret: undefined,
+      isTouched: undefined,
+      hasWriting: undefined,
       find: undefined,
       loading: false,
       htmlFullscreen: false,

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ownVariable } from '#main/library/items'
 import type { CatalogItem, DiscoveryPlan, DiscoveryRun, DiscoveryStart } from '#shared/library/items'
+import { NothingChanged } from './activation/activate.ts'
 import { createDiscoveryService, type DiscoveryDeps } from './service.ts'
 import { catalogInput, catalogServer, catalogSkill } from './testing.ts'
 
@@ -135,6 +136,8 @@ test('a key that can not be stored leaves the candidate ready; an activation tha
     throw new Error('нет ключницы')
   })
   await expect(activate()).rejects.toThrow('нет ключницы')
+  deps.activate.mockRejectedValueOnce(new NothingChanged('уже есть .mcp.json'))
+  await expect(activate()).rejects.toThrow('уже есть .mcp.json')
   deps.activate.mockRejectedValueOnce(new Error('занято'))
   expect((await activate()).state).toBe('unknown')
   await expect(activate()).rejects.toThrow('неизвестную активацию нельзя повторять')

@@ -10,7 +10,7 @@ import type {
   DiscoveryStart,
 } from '#shared/library/items'
 import { isUuid } from '#shared/team/tasks'
-import type { Activation } from './activation/activate.ts'
+import { type Activation, NothingChanged } from './activation/activate.ts'
 import { createFinder } from './candidates.ts'
 import { digestOf } from './digest.ts'
 import { approvedFor, projectFolder, type Raw } from './from-pages.ts'
@@ -130,6 +130,10 @@ export function createDiscoveryService(deps: DiscoveryDeps) {
       return await save({ ...activating, installedPaths }, { state: 'active', itemId, message })
     } catch (error) {
       console.error('[discovery]', error)
+      if (error instanceof NothingChanged) {
+        await save(activating, { state: 'ready', itemId, message: `Не активировано: ${error.message}` })
+        throw error
+      }
       return save(activating, {
         state: 'unknown',
         itemId,

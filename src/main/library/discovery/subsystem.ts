@@ -4,6 +4,7 @@ import type { Library } from '#main/library/items'
 import type { Copies } from '#main/project/copies'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
+import { messageOf } from '#shared/base'
 import type { DiscoveryService } from './service.ts'
 
 export interface DiscoverySubsystemDeps {
@@ -20,13 +21,17 @@ export interface DiscoverySubsystemDeps {
 /** Finds, tries and activates MCP servers and skills for a project. Made when a page first asks. */
 export function createDiscovery({ dist, shell, stored, copies, library, ownPorts }: DiscoverySubsystemDeps) {
   async function make(): Promise<DiscoveryService> {
-    const [{ createDiscoveryService }, { searchMcpRegistry }, { createProbe }, { activateDiscovery, changedPaths }] =
-      await Promise.all([
-        import('./service.ts'),
-        import('./registry/search.ts'),
-        import('./probe/process.ts'),
-        import('./activation/activate.ts'),
-      ])
+    const [
+      { createDiscoveryService },
+      { searchMcpRegistry },
+      { createProbe },
+      { activateDiscovery, changedPaths, NothingChanged },
+    ] = await Promise.all([
+      import('./service.ts'),
+      import('./registry/search.ts'),
+      import('./probe/process.ts'),
+      import('./activation/activate.ts'),
+    ])
     return createDiscoveryService({
       directory: yeltoPath('library-discovery'),
       catalog: library.getCatalog,
@@ -37,8 +42,18 @@ export function createDiscovery({ dist, shell, stored, copies, library, ownPorts
       probe: createProbe(dist),
       ownPorts: () => [...SERVICE_PORTS, ...ownPorts()],
       // The agents that work in copies of the project are to see it too.
-      activate: (activation) =>
-        copies.changeProject(activation.root, changedPaths(activation.item), () => activateDiscovery(activation)),
+      async activate(activation) {
+        let begun = false
+        const change = () => {
+          begun = true
+          return activateDiscovery(activation)
+        }
+        try {
+          return await copies.changeProject(activation.root, changedPaths(activation.item), change)
+        } catch (error) {
+          throw begun ? error : new NothingChanged(messageOf(error), { cause: error })
+        }
+      },
       changed: () => shell.broadcast('discovery:changed', null),
     })
   }

@@ -38,7 +38,7 @@ beforeEach(({ onTestFinished }) => {
 })
 
 /** The sessions of an application that runs these panes already. */
-function startSessions(manager: ExtensionManager, running: string[] = []) {
+function startSessions(manager: ExtensionManager | Error, running: string[] = []) {
   const events = createEvents<{ released: [string]; removed: [string] }>('terminals')
   const terminals = {
     on: events.on as Terminals['on'],
@@ -58,7 +58,13 @@ function startSessions(manager: ExtensionManager, running: string[] = []) {
   const endChat = vi.fn(async () => {})
   const isTaskAtWork = vi.fn(() => true)
   const sessions = createExtensionSessions({
-    extensions: { installed: async () => manager, on: () => () => {} },
+    extensions: {
+      async installed() {
+        if (manager instanceof Error) throw manager
+        return manager
+      },
+      on: () => () => {},
+    },
     network: { ...network, followPanes },
     harness: { openCodeConnection: { openCodeConnectionEnvReady: () => Promise.reject(new Error('unused')) } },
     keys: { storedSecretEnv: () => ({}) },
@@ -303,4 +309,17 @@ test('a task that is planned anew while its agent works leaves that its tools', 
   expect((await client.listTools()).tools).toHaveLength(1)
   // Of a chat the program of before has ended.
   expect(await plan('chat:c')).not.toBe(await plan('chat:c'))
+})
+
+test.each([
+  ['{"records": {}, "selections": [{"root": "/app", "engine": "claude", "net', /не читается.*registry\.json/s],
+  ['{"records": {oops}, "selections": []}', undefined],
+])('where the choices of %s are unknown no agent takes another way out', async (text, refusal) => {
+  mkdirSync(join(folder, 'extensions'))
+  writeFileSync(join(folder, 'extensions/registry.json'), text)
+  const { launch, planProgram } = startSessions(new Error('not JSON'))
+  const expected = refusal ? expect.stringMatching(refusal) : undefined
+  expect((await launch('p', 'claude', folder)).refuse).toEqual(expected)
+  const chat = { key: 'chat:c', cwd: folder, root: folder, engine: 'codex' } as const
+  expect((await planProgram(chat)).block).toEqual(expected)
 })

@@ -85,9 +85,10 @@ export class Leases {
     this.saveSoon()
   }
 
+  /** A full disk keeps no program from starting: only a crash would lose what it has. */
   async set(session: string, lease: Lease): Promise<void> {
     this.leases.set(session, lease)
-    await this.save()
+    await this.save().catch((error) => console.error('[extension-sessions]', error))
   }
 
   /** Answers what the session had. */

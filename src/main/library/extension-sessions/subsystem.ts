@@ -7,7 +7,7 @@ import type { NetPlan } from '#main/programs/chats'
 import type { Network } from '#main/programs/network'
 import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
 import { createEvents, objectOrEmpty } from '#shared/base'
-import { pidAlive, readJsonSync, writeJsonAtomic } from '#shared/platform'
+import { isMissing, pidAlive, readJsonSync, writeJsonAtomic } from '#shared/platform'
 import { programCan } from '#shared/programs/harness'
 import { EXECUTOR_FOLDER, type ExecutorEndpoint } from '#shared/team/executor'
 import { codexOverrides, withKeyCommand } from './plan.ts'
@@ -29,6 +29,16 @@ export interface ExtensionSessionsDeps extends Pick<ProgramStartDeps, 'harness' 
   isTaskAtWork(taskId: string): boolean
   titleOf: Record<'pane' | 'chat', (id: string) => string>
 }
+
+const registryFile = () => yeltoPath('extensions', 'registry.json')
+
+/** As far as a list that can't be read still tells. */
+const isNothingChosen = (): Promise<boolean> =>
+  readFile(registryFile(), 'utf8').then((text) => text.includes('"selections": []'), isMissing)
+
+const unknownChoices = (): string =>
+  'Список расширений не читается, а в нём для этой папки могли быть выбраны другая сеть или другой AI-провайдер. ' +
+  `Перезапустите YeltoCode. Если не поможет, уберите файл ${registryFile()} и установите расширения заново.`
 
 /** Claude Code starts a bridge to the tools itself: a filter may keep it from loopback. */
 async function writeConfig(path: string, servers: NonNullable<NetPlan['mcpServers']>, existingFile?: string) {
@@ -59,6 +69,8 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
   network.on('choicesChanged', () => events.emit('choicesChanged'))
   let opening: Promise<Sessions | undefined> | undefined
   let opened: Sessions | undefined
+  /** Why no session may start: another way out than the chosen one could cost the user his account. */
+  let refusal: string | undefined
   /** By pane: what was chosen for its folder when its program started. */
   const started = new Map<string, { root: string; agent: string; chosen: string }>()
   network.followPanes((paneId) => {
@@ -104,16 +116,23 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     return opened
   }
 
-  /** Nothing while no extension is installed, and when their registry cannot be read: the start has told that. */
+  /** Nothing while no extension is installed, and when their registry cannot be read. */
   function sessions(): Promise<Sessions | undefined> | undefined {
     const installed = opening ? undefined : extensions.installed()
-    if (installed) opening = open(installed).catch(() => undefined)
+    if (installed) {
+      opening = open(installed).catch(async (error) => {
+        console.error('[extension-sessions]', error)
+        if (!(await isNothingChosen())) refusal = unknownChoices()
+        return undefined
+      })
+    }
     return opening
   }
 
   /** Adds to the guard's plan what the user has chosen for the session's folder, or says why it must not start. */
   async function prepare(plan: NetPlan, session: Session): Promise<NetPlan> {
-    return (await sessions())?.prepare(plan, session) ?? plan
+    const known = await sessions()
+    return refusal ? { ...plan, block: refusal } : (known?.prepare(plan, session) ?? plan)
   }
 
   async function extendLaunch({ options, extras }: Launch) {

@@ -96,6 +96,18 @@ test.each(['', 'own-claude'])(
   },
 )
 
+test('a server that the user has added by `claude mcp add` can be removed too', async () => {
+  const { agents, uninstall, requests } = openLibrary([remote('demo')])
+  const config = { projects: { [agents.project]: { mcpServers: { demo: { command: 'x' } } } } }
+  writeFileSync(join(agents.home, '.claude.json'), JSON.stringify(config))
+  const ids = async () => (await requests['library:installed'](agents.project, true)).ids
+  expect(await ids()).toEqual(['mcp:test/demo'])
+  const request = { itemId: 'mcp:test/demo', scope: 'project', cwd: agents.project }
+  expect(await uninstall(request)).toMatchObject({ ok: true })
+  expect(await ids()).toEqual([])
+  expect(await uninstall(request)).toMatchObject({ code: 'failed', stderrTail: expect.stringContaining('.mcp.json') })
+})
+
 test("Claude Code is told that the user wants a project's server, and of no other one", async () => {
   const { agents, install, uninstall } = openLibrary([remote('demo')])
   const settings = join(agents.project, '.claude/settings.local.json')

@@ -115,7 +115,14 @@ const addServerArgs = (name: string, record: object, scope: InstallScope): strin
   scope,
 ]
 
-export const removeServerArgs = (name: string, scope: InstallScope): string[] => ['mcp', 'remove', name, '-s', scope]
+/** "local" is Claude Code's own word for a server that only this user has in the folder. */
+export const removeServerArgs = (name: string, scope: InstallScope | 'local'): string[] => [
+  'mcp',
+  'remove',
+  name,
+  '-s',
+  scope,
+]
 
 /** The command as the user may read and repeat it. */
 export const commandLine = (args: readonly string[]): string =>

@@ -60,14 +60,17 @@ export function createApps({ servers, checks, link, publishing }: AppsDeps) {
     return server
   }
 
-  /** `kept`: names that the server leads itself and left as they were. */
+  /**
+   * `kept`: names that the server leads itself and left as they were. `restarted`: the app runs with the change already;
+   * earlier scripts don't tell.
+   */
   async function changeEnv(serverId: string, name: string, change?: EnvChange) {
     const server = await serverOf(serverId, name)
     const args = ['env', name, ...(change ? ['--change'] : [])]
     const timeoutMs = (change ? RESTART_MS : CHANGE_MS) + APP_LOCK_MS
     const reply = await link.host(server, args, { timeoutMs, ...(change && { input: JSON.stringify(change) }) })
-    const { keys, kept } = objectOrEmpty(reply)
-    return { keys: texts(keys), kept: texts(kept) }
+    const { keys, kept, restarted } = objectOrEmpty(reply)
+    return { keys: texts(keys), kept: texts(kept), restarted: restarted !== false }
   }
 
   return {

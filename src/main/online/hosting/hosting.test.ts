@@ -64,6 +64,10 @@ test('the application makes its key once, and never replaces a damaged one', asy
   writeFileSync(made.key, 'garbage')
   await expect(readOrMakeKey(keys)).rejects.toThrow('Ключ хостинга повреждён')
   expect(readFileSync(made.key, 'utf8')).toBe('garbage')
+  // As a power cut leaves it.
+  writeFileSync(made.key, '')
+  const [one, other] = await Promise.all([readOrMakeKey(keys), readOrMakeKey(keys)])
+  expect(one).toEqual(other)
 })
 
 test.each([
@@ -116,6 +120,9 @@ test('a page hears of each line once, however fast a build prints them', () => {
   vi.useRealTimers()
   expect(told).toEqual(['running', 'a\nb', 'c', 'd', 'done'])
   expect(listed).toMatchObject({ lines: ['a', 'b', 'c'], state: 'running' })
+  // Only what is being published is lost when the application ends.
+  for (const kind of ['prepare', 'deploy'] as const) jobs.start({ kind, serverId: 's', app: kind })
+  expect(jobs.publishing()).toEqual(['deploy'])
 })
 
 test('a rented server is waited for while it starts, and is ready also when the cloud does not answer just then', async () => {
@@ -377,6 +384,20 @@ test('an order that failed is the same order when it is repeated', async () => {
   expect(opened).toEqual([(again as { confirmationUrl: string }).confirmationUrl])
   expect(cloud.payments.size).toBe(1)
   expect(new Set(checkouts().map(({ body }) => body.quoteId)).size).toBe(1)
+})
+
+test('the next account neither sees the servers of the former one nor goes on with its order', async () => {
+  cloud.rent('vps')
+  cloud.setMoney(0)
+  const { money, overview } = rentWith()
+  cloud.loseAnswers(2)
+  await expect(money.order(order)).rejects.toThrow('Облако YeltoCode не отвечает')
+  expect(overview.value()?.services).toHaveLength(1)
+  money.forget()
+  overview.forget()
+  expect(overview.value()).toBeUndefined()
+  await money.order(order)
+  expect(new Set(checkouts().map(({ key, body }) => `${key} ${body.quoteId}`)).size).toBe(2)
 })
 
 test('a refused token is made anew once, and lies sealed on disk until the sign-out', async () => {

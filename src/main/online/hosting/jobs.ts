@@ -72,6 +72,11 @@ export function createJobs(emit: (progress: HostingProgress) => void) {
     info: (id: string): HostingJob | null => jobs.get(id) ?? null,
     running: (serverId: string): HostingJob | null =>
       [...jobs.values()].findLast((job) => job.serverId === serverId && job.state === 'running') ?? null,
+    /** The apps whose publications end with the application. */
+    publishing: (): string[] =>
+      [...jobs.values()].flatMap(({ kind, state, app }) =>
+        kind === 'deploy' && state === 'running' && app ? [app] : [],
+      ),
     /** The newest jobs as they are now. A page that gets them here must not hear of the same lines later. */
     newest(count: number): HostingJob[] {
       for (const job of untold.keys()) tellLines(job)

@@ -34,6 +34,7 @@ export function createHostingService(deps: HostingServiceDeps) {
   const servers = createServers({ folder, cloud, overview, checks, link, domainOfAddress })
   const publishing = createPublishing({ servers, checks, link, jobs, domainOfAddress, tls, mirror, openProject })
   const publicKey = async (): Promise<string> => (await link.ensureKey()).publicKey
+  const money = createMoney({ cloud, overview, publicKey, openUrl, paymentHosts })
 
   return {
     ...servers,
@@ -41,9 +42,15 @@ export function createHostingService(deps: HostingServiceDeps) {
     ...createCommands(servers, link),
     prepare: publishing.prepare,
     deploy: publishing.deploy,
-    money: createMoney({ cloud, overview, publicKey, openUrl, paymentHosts }),
+    money,
     publicKey,
     jobs,
+
+    /** The next account has servers of its own, and pays for what it orders itself. */
+    leaveAccount() {
+      overview.forget()
+      money.forget()
+    },
 
     async snapshot(force = false): Promise<HostingSnapshot> {
       await overview.load(force)

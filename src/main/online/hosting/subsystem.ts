@@ -29,6 +29,7 @@ export function createHosting({ dist, settings, shell, links, keychain, account,
   const { cloud: cloudNames, hosting } = configuration
   const folder = globalPath('hosting')
   let loading: ReturnType<typeof load> | undefined
+  let made: HostingService | undefined
 
   async function load() {
     const [{ createCloud }, { createHostingService }, { createProjectReader }] = await Promise.all([
@@ -53,12 +54,18 @@ export function createHosting({ dist, settings, shell, links, keychain, account,
       emit: (progress) => shell.broadcast('hosting:progress', progress),
       openUrl: (page) => shell.ui().opener.openExternalSafe(page),
     })
+    made = service
     return { service, cloud }
   }
 
   const ready = () => (loading ??= load())
   const hostingService = async (): Promise<HostingService> => (await ready()).service
 
+  let user: string | undefined
+  account.on('changed', (userId) => {
+    if (user) made?.leaveAccount()
+    user = userId
+  })
   account.on('signedOut', () => {
     // The service is made for this if nothing of hosting was used in this run: the token lies on the disk.
     ready()
@@ -83,5 +90,10 @@ export function createHosting({ dist, settings, shell, links, keychain, account,
     })
   }
 
-  return { tools, requests: hostingRequests(hostingService) } satisfies Subsystem & { tools: unknown }
+  return {
+    tools,
+    /** The apps that are being published. */
+    publishing: () => made?.jobs.publishing() ?? [],
+    requests: hostingRequests(hostingService),
+  } satisfies Subsystem & { tools: unknown; publishing: unknown }
 }

@@ -116,6 +116,7 @@ export class IosConnection {
     this.deps.stage('ищу WebDriverAgent на телефоне')
     if (!(await this.wdaAlive())) {
       signal.throwIfAborted()
+      this.isReady = false
       this.#renewWda()
       await startWda(this.#setUp(signal))
     }
@@ -126,9 +127,12 @@ export class IosConnection {
   async disconnect(): Promise<void> {
     this.#cancel()
     this.isReady = false
-    await endRunner({ udid: this.id, state: this.#state })
-    this.#renewWda()
-    this.reach.via = null
+    try {
+      await endRunner({ udid: this.id, state: this.#state })
+    } finally {
+      this.#renewWda()
+      this.reach.via = null
+    }
   }
 
   /** Lets WebDriverAgent listen on the phone's network, and answers what the user should know. */

@@ -12,6 +12,8 @@ const ALLOW_DEBUGGING = 'Разрешите отладку'
 const ALLOW_DEBUGGING_STEP = `${ALLOW_DEBUGGING} на телефоне: в окне «Разрешить отладку по USB?» нажмите «Разрешить» (отметьте «Всегда»)`
 const OFFLINE = 'adb видит телефон, но он не отвечает (offline). Переподключите кабель'
 
+const cancelled = () => new PhoneError('cancelled', 'подключение отменено')
+
 /** What the user wants of a phone; nothing yet of one that was never connected. */
 export type Wish =
   /**
@@ -110,10 +112,9 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
     try {
       await driver.connect(prefer)
       if (this.isReleased) {
-        // The user has changed his mind meanwhile.
+        // The user has changed his mind meanwhile, and whoever waits must not go on with the phone.
         await driver.disconnect()
-        this.state = 'off'
-        return
+        throw cancelled()
       }
       this.want(prefs.nameOf(id) ?? driver.info().name)
       this.state = 'ready'
@@ -148,7 +149,7 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
     if (this.isReleased) await this.attempt?.catch(() => {})
     if (this.isReleased) {
       // The user has cancelled this connection too.
-      if (this.wish !== before) throw new PhoneError('cancelled', 'подключение отменено')
+      if (this.wish !== before) throw cancelled()
       this.deps.wishes.delete(this.deps.id)
     }
     return this.establish(prefer)
@@ -175,9 +176,13 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
       // WebDriverAgent asks no one on the phone's network for a password, and only a cable can start it again anyway.
       prefs.set('ios', id, { ...prefs.of('ios', id), wireless: false })
     }
-    await driver.disconnect()
-    this.state = 'off'
-    changed()
+    try {
+      await driver.disconnect()
+    } finally {
+      // Whatever could not be tidied up, the phone takes no more commands. The user may want it back by now.
+      if (this.isReleased) this.state = 'off'
+      changed()
+    }
   }
 
   /**

@@ -85,6 +85,15 @@ test('a phone on cable and Wi-Fi is one phone', async () => {
   expect(drivers.get('R58')?.serials).toEqual({ usb: 'usb1', tcp: '192.168.1.5:5555' })
 })
 
+test('two emulators are two phones, though they tell one serial number', async () => {
+  rows = [row('emulator-5554'), row('emulator-5556')]
+  await manager.scan()
+  expect([...drivers].map(([id, { serials }]) => [id, serials.usb])).toEqual([
+    ['emulator-5554', 'emulator-5554'],
+    ['emulator-5556', 'emulator-5556'],
+  ])
+})
+
 test('a phone on the cable is shown at once, though its address in the network is silent', async () => {
   prefs.set('android', 'R58', { wireless: true, ip: '10.0.0.9' })
   rows = [row('usb1')]

@@ -39,6 +39,9 @@ export interface AndroidScanDeps {
   onDownload(download: PhoneState['download']): void
 }
 
+/** All emulators of one version tell the same serial number; the name that adb gives them is their own. */
+const isEmulator = (serial: string): boolean => serial.startsWith('emulator-')
+
 export const saysConnected = ({ stdout }: Finished): boolean => /connected to/i.test(stdout)
 
 const wirelessTargets = ({ ip, port = ADB_PORT }: AndroidPrefs): string[] =>
@@ -74,7 +77,7 @@ export function createAndroidScan({ adb, watched, entry, remembered, onDownload 
 
   async function identify(path: string, row: AdbRow): Promise<AdbRow & { id: string }> {
     const known = idOfSerial.get(row.serial)
-    if (known || row.state !== 'device') return { ...row, id: known ?? row.serial }
+    if (known || row.state !== 'device' || isEmulator(row.serial)) return { ...row, id: known ?? row.serial }
     const { stdout } = await adb.run(path, ['-s', row.serial, 'shell', 'getprop', 'ro.serialno'], SERIAL_MS)
     const id = stdout.trim()
     if (id) idOfSerial.set(row.serial, id)
@@ -86,7 +89,7 @@ export function createAndroidScan({ adb, watched, entry, remembered, onDownload 
     if (!stdout.includes('List of devices') && stderr.trim()) {
       throw new Error(`adb не отвечает: ${stderr.trim().slice(-REASON_LENGTH)}`)
     }
-    const rows = adb.rows(stdout).filter(({ serial, state }) => state === 'device' || !serial.startsWith('emulator-'))
+    const rows = adb.rows(stdout).filter(({ serial, state }) => state === 'device' || !isEmulator(serial))
     // Another phone may get the address later.
     for (const serial of idOfSerial.keys()) if (!rows.some((row) => row.serial === serial)) idOfSerial.delete(serial)
     return phonesIn(await Promise.all(rows.map((row) => identify(path, row))))

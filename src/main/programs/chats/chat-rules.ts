@@ -30,7 +30,7 @@ export interface NewChat extends ThreadSpec {
 }
 
 export type ChatChange = ChatPatch &
-  Partial<Pick<ChatMeta, 'workspaceId' | 'gitBranch' | 'cwd' | 'fullMode' | 'answersTo'>>
+  Partial<Pick<ChatMeta, 'workspaceId' | 'gitBranch' | 'cwd' | 'fullMode' | 'modeBeforePlan' | 'answersTo'>>
 
 /** Chats of tasks and of routine runs count apart, so that these cannot use up the room for the user's own. */
 export function requireRoom(chats: readonly ChatMeta[], made: ChatMeta): void {
@@ -89,10 +89,14 @@ export function changeByCard(meta: ChatMeta, card: AgentCard, before: AgentCard)
   }
   const limit = accessToPermissionMode(card.access)
   const isLowered = rankOf(limit) < rankOf(accessToPermissionMode(before.access))
-  const { permissionMode: present = 'default', fullMode = present } = meta
+  const { permissionMode: present = 'default', fullMode = present, modeBeforePlan = present } = meta
   if (!isLowered && !meta.fullMode) return change
   const isLimited = rankOf(fullMode) > rankOf(limit)
   const permissionMode = isLimited ? limit : fullMode
+  // Nor does the chat get more back once its plan is approved.
+  if (permissionMode === 'plan' && rankOf(modeBeforePlan) > rankOf(limit)) {
+    change.modeBeforePlan = limit === 'plan' ? '' : limit
+  }
   return permissionMode === present ? change : { ...change, permissionMode, fullMode: isLimited ? fullMode : undefined }
 }
 
@@ -114,6 +118,7 @@ export function patchedMeta(meta: ChatMeta, patch: ChatChange): ChatMeta {
   if ('permissionMode' in change && change.permissionMode !== meta.permissionMode) {
     change.modeBeforePlan = change.permissionMode === 'plan' ? meta.permissionMode : undefined
   }
+  if (patch.modeBeforePlan !== undefined) change.modeBeforePlan = patch.modeBeforePlan || undefined
   for (const name of ['pinned', 'unread'] as const) {
     if (patch[name] !== undefined) change[name] = patch[name] || undefined
   }

@@ -85,6 +85,18 @@ test('many changes are one list for the pages and one write; pinned chats lead, 
   expect(stored(ids[1]!).model).toBe('m19')
 })
 
+test('a switch of engine that a full disk refuses is written when there is room', async () => {
+  const write = vi.fn(profileChatStorage.write)
+  const { manager, thread } = createTestManager({ storage: { ...profileChatStorage, write } })
+  const id = await thread({ engine: 'claude' })
+  write.mockRejectedValueOnce(new Error('ENOSPC'))
+  await expect(manager.update(id, { engine: 'codex' })).rejects.toThrow('ENOSPC')
+  expect(stored(id).engine).toBe('claude')
+  await vi.advanceTimersByTimeAsync(3000)
+  await manager.dispose()
+  expect(stored(id).engine).toBe('codex')
+})
+
 test.each([{ permissionMode: 'default' }, { permissionMode: '' }, { engine: 'codex' as const }, { cwd: '/' }])(
   'a read-only chat refuses %j',
   async (patch) => {

@@ -70,7 +70,7 @@ export class ChatRecords {
     this.announce()
   }
 
-  /** Rejects when the record did not reach the disk; it is in force all the same. */
+  /** Rejects when the record did not reach the disk; it is in force all the same, and written later. */
   putNow(meta: ChatMeta): Promise<void> {
     this.put(meta)
     return this.save(meta.id)
@@ -112,20 +112,23 @@ export class ChatRecords {
   }
 
   /** One write at a time, or an older record could land after a newer one. */
-  private save(chatId: string): Promise<void> {
+  private async save(chatId: string): Promise<void> {
     this.cancelSave(chatId)
-    return this.writes.run(chatId, () => {
-      const meta = this.get(chatId)
-      return meta && this.storage.write(meta)
-    })
+    try {
+      await this.writes.run(chatId, () => {
+        const meta = this.get(chatId)
+        return meta && this.storage.write(meta)
+      })
+    } catch (error) {
+      if (!this.saveTimers.has(chatId)) {
+        this.saveTimers.set(chatId, setTimeout(() => this.saveOrLog(chatId), RETRY_MS).unref())
+      }
+      throw error
+    }
   }
 
   private saveOrLog(chatId: string) {
-    this.save(chatId).catch((error) => {
-      console.error('[chat] meta.json не записался:', error)
-      if (this.saveTimers.has(chatId)) return
-      this.saveTimers.set(chatId, setTimeout(() => this.saveOrLog(chatId), RETRY_MS).unref())
-    })
+    this.save(chatId).catch((error) => console.error('[chat] meta.json не записался:', error))
   }
 
   private announce() {

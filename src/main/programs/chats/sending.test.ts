@@ -177,6 +177,29 @@ test.each([
   expect(await allow('full')).toBe(becomes)
 })
 
+test.each([
+  { access: 'read', planning: false, approved: 'default' },
+  { access: 'read', planning: true, approved: 'default' },
+  { access: 'edits', planning: true, approved: 'acceptEdits' },
+] as const)(
+  'an approved plan gives no rights back that the teammate has lost ($access, planning: $planning)',
+  async ({ access, planning, approved }) => {
+    const card = { name: 'Аня', brief: '', home: data, places: [], writeSkills: true, canMessageAgents: true }
+    let agent: AgentContext['agent'] = { ...card, access: 'full' }
+    const { manager, thread, say } = createTestManager({
+      agentContext: async () => ({ agent, memory: [], skills: [] }),
+    })
+    const chatId = await thread({ kind: 'agent', agentId: 'ann' })
+    if (planning) await manager.update(chatId, { permissionMode: 'plan' })
+    const before = agent
+    agent = { ...card, access }
+    await manager.followTeammate('ann', agent, before)
+    const { config } = await say(chatId)
+    config.onModeChange?.('default')
+    expect(manager.get(chatId)?.permissionMode).toBe(approved)
+  },
+)
+
 test('a program whose start was planned before the user chose another way is not started', async () => {
   const { manager, deps, thread, say, engines } = createTestManager()
   const chatId = await thread()

@@ -55,9 +55,15 @@ export async function salvageUserFiles(
       moved.push(name)
     }
   } catch (error) {
-    // The folder stays, so it keeps all its files; one that cannot go back is safe in the trash.
-    for (const name of moved) await move(join(target, name), join(folder, name)).catch(console.error)
+    await returnUserFiles(target, folder, moved)
     throw error
   }
   return target
+}
+
+/** For a folder that stays after all, so it keeps its files. One that cannot go back is safe in the trash. */
+export async function returnUserFiles(trashed: string, folder: string, names?: readonly string[]): Promise<void> {
+  for (const name of names ?? (await readdir(trashed).catch(() => []))) {
+    await move(join(trashed, name), join(folder, name)).catch(console.error)
+  }
 }

@@ -15,8 +15,8 @@ const HEARTBEAT_MS = 30_000
 export interface ContinuationDeps {
   shell: Pick<Shell, 'on' | 'broadcast'>
   terminals: Terminals
-  harness: Pick<Harness, 'on' | 'leftAtWork'>
-  paneHands: Pick<PaneHands, 'raise' | 'submit'>
+  harness: Pick<Harness, 'on' | 'leftAtWork' | 'prompts'>
+  paneHands: Pick<PaneHands, 'change' | 'expect' | 'raise' | 'submit'>
 }
 
 /** Remembers which agents are at work, and goes on with the turns that a restart cut off. */
@@ -33,6 +33,8 @@ export function createContinuation({ shell, terminals, harness, paneHands }: Con
     terminals,
     screen: (paneId) => terminals.mirror.rows(paneId) ?? [],
     isWatched: (paneId) => terminals.watchers.isWatched(paneId),
+    hasDraft: (paneId) => harness.prompts.hasDraft(paneId),
+    asksBeforeLaunch: (paneId) => harness.prompts.asksBeforeLaunch(paneId),
     clock,
   })
   const locate = createLocateStage(terminals.notePane)

@@ -19,8 +19,10 @@ let raised: string[]
 let onRaise: () => void
 let refusal: Awaited<ReturnType<PaneHands['raise']>> | undefined
 let blocked: string
+let hasDraft: boolean
 let notes: string[]
 let screen: () => string[]
+let isAsked: boolean
 let continuation: TurnContinuation
 
 beforeEach(() => {
@@ -33,8 +35,10 @@ beforeEach(() => {
   onRaise = () => {}
   refusal = undefined
   blocked = ''
+  hasDraft = false
   notes = []
   screen = () => PROMPT
+  isAsked = false
   const take = (paneId: string, agent?: string) => {
     const wanted = pending.get(paneId)
     return pending.delete(paneId) && wanted === agent
@@ -47,6 +51,12 @@ beforeEach(() => {
       pendingIds: () => [...pending.keys()],
     },
     paneHands: {
+      expect: () => () => {},
+      async change(_command, { paneId }) {
+        raised.push(`${paneId} anew`)
+        continuation.resume(pane, false)
+        return true
+      },
       async submit(_paneId, text) {
         typed.push(text)
         return blocked ? { ok: false, reason: blocked } : { ok: true }
@@ -60,6 +70,8 @@ beforeEach(() => {
     terminals: { has: (paneId) => alive.has(paneId), notePane: (_paneId, note) => notes.push(note) },
     screen: () => screen(),
     isWatched: (paneId) => paneId === 'watched',
+    hasDraft: () => hasDraft,
+    asksBeforeLaunch: () => isAsked,
     clock: systemClock,
   })
 })
@@ -93,6 +105,25 @@ test('a turn that can not go on says why in its pane', async () => {
   expect(notes).toEqual(['Прерванная задача не продолжена: в терминале открыт список'])
 })
 
+test('a turn goes on once the human has answered what the shell asks before it starts the program', async () => {
+  isAsked = true
+  screen = () => ['Enter passphrase for id_ed25519: ']
+  continuation.resume(pane, false)
+  await wait(300_000)
+  continuation.userInput('p')
+  isAsked = false
+  screen = () => PROMPT
+  await wait(5000)
+  expect([typed, notes]).toEqual([['Продолжай'], []])
+})
+
+test('a program that never gets ready leaves its turn to the human', async () => {
+  screen = () => ['Select login method']
+  continuation.resume(pane, false)
+  await wait(70_000)
+  expect([typed, notes]).toEqual([[], [expect.stringContaining('не показала строку ввода')]])
+})
+
 test('accepted turns go on where they are, or raise their panes', async () => {
   pending.clear()
   continuation.resume(pane, false)
@@ -106,6 +137,16 @@ test('accepted turns go on where they are, or raise their panes', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   refusal = { ok: false, reason: 'Таймаут команды ensurePane' }
   expect(await continuation.resumeOfferedTurns(['watched', 'hidden'])).toBe(1)
+})
+
+test('an accepted turn goes on in a new program where the human has begun a line', async () => {
+  pending.clear()
+  continuation.resume(pane, false)
+  pending.set('p', 'claude')
+  hasDraft = true
+  expect(await continuation.resumeOfferedTurns(['p'])).toBe(1)
+  await wait(5000)
+  expect([raised, typed]).toEqual([['p anew'], ['Продолжай']])
 })
 
 test('an accepted turn whose window starts its pane meanwhile goes on once, and counts', async () => {

@@ -10,14 +10,20 @@ const HIDDEN_RETRY_MS = 10_000
 
 export interface TurnContinuationDeps {
   turns: Pick<TurnResume, 'take' | 'accept' | 'drop' | 'pendingIds'>
-  paneHands: Pick<PaneHands, 'raise' | 'submit'>
+  paneHands: Pick<PaneHands, 'change' | 'expect' | 'raise' | 'submit'>
+  /** The human has begun a line in the pane. */
+  hasDraft(paneId: string): boolean
   terminals: Pick<Terminals, 'has' | 'notePane'>
   /** the rows that the pane shows */
   screen(paneId: string): string[]
   /** A window draws the pane, and starts its process when it opens. */
   isWatched(paneId: string): boolean
+  /** The pane's shell asks the human something, and starts the program after his answer. */
+  asksBeforeLaunch(paneId: string): boolean
   clock: Clock
 }
+
+const NOT_CONTINUED = `Прерванная задача не продолжена: программа не показала строку ввода. Напишите «${RESUME_TEXT}» сами.`
 
 const failedToRise = (paneId: string, reason: string) =>
   console.error('[turn-resume] панель не поднялась', paneId, reason)
@@ -43,14 +49,18 @@ export class TurnContinuation {
     if (interrupted && resumed) this.continueTurn(paneId, resumed)
   }
 
-  /** The human typed: he goes on himself. */
+  /** The human typed: he goes on himself, unless he only answers the shell. */
   userInput(paneId: string): void {
+    if (!this.deps.asksBeforeLaunch(paneId)) this.stop(paneId)
+  }
+
+  private stop(paneId: string) {
     this.running.get(paneId)?.abort()
     this.running.delete(paneId)
   }
 
   forget(paneId: string): void {
-    this.userInput(paneId)
+    this.stop(paneId)
     this.turnAgents.delete(paneId)
   }
 
@@ -64,7 +74,7 @@ export class TurnContinuation {
     let count = 0
     for (const paneId of turns.accept(paneIds)) {
       // Its window may have started it while another was raised.
-      if (terminals.has(paneId)) count += this.isRunning(paneId) || this.resumeRunning(paneId) ? 1 : 0
+      if (terminals.has(paneId)) count += (await this.resumeRunning(paneId)) ? 1 : 0
       // The pane is raised also when a window shows it: its program may be asleep.
       else if (await this.raise(paneId)) count++
     }
@@ -91,7 +101,14 @@ export class TurnContinuation {
     if (again) clock.after(HIDDEN_RETRY_MS, () => void this.resumeHiddenTurns(attempt + 1))
   }
 
-  private resumeRunning(paneId: string): boolean {
+  private async resumeRunning(paneId: string): Promise<boolean> {
+    if (this.isRunning(paneId)) return true
+    // Only a new program takes the continue before what the human has begun, such as before he quit.
+    if (this.deps.hasDraft(paneId)) {
+      const restarted = await this.deps.paneHands.change('respawnPane', { paneId }).catch(() => false)
+      if (!restarted) this.deps.turns.drop(paneId)
+      return restarted
+    }
     const agent = this.turnAgents.get(paneId)
     const taken = this.deps.turns.take(paneId, agent)
     if (taken && agent) this.continueTurn(paneId, agent)
@@ -112,9 +129,11 @@ export class TurnContinuation {
     this.running.get(paneId)?.abort()
     const stop = new AbortController()
     this.running.set(paneId, stop)
+    const isOver = this.deps.paneHands.expect(paneId)
     this.typeContinue(paneId, agent, stop.signal)
       .catch((error) => console.error('[turn-resume]', error))
       .finally(() => {
+        isOver()
         if (this.running.get(paneId) === stop) this.running.delete(paneId)
       })
   }
@@ -122,7 +141,11 @@ export class TurnContinuation {
   private async typeContinue(paneId: string, agent: TurnAgent, signal: AbortSignal) {
     const { paneHands, terminals, screen, clock } = this.deps
     const alive = () => !signal.aborted && terminals.has(paneId)
-    if (!(await waitForPrompt(agent, { screen: () => screen(paneId), alive, clock }))) return
+    const isHeldUp = () => this.deps.asksBeforeLaunch(paneId)
+    if (!(await waitForPrompt(agent, { screen: () => screen(paneId), alive, isHeldUp, clock }))) {
+      if (alive()) terminals.notePane(paneId, NOT_CONTINUED)
+      return
+    }
     console.log('[turn-resume] продолжаю прерванную задачу панели', paneId)
     const typed = await paneHands.submit(paneId, RESUME_TEXT, { wake: false, skipWait: true, forAgent: true, signal })
     if (!typed.ok && !signal.aborted) terminals.notePane(paneId, `Прерванная задача не продолжена: ${typed.reason}`)

@@ -19,7 +19,7 @@ export interface HandoffsDeps {
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   stored: { state: Pick<StateStore, 'loadState'> }
   terminals: Terminals
-  paneHands: Pick<PaneHands, 'submit'>
+  paneHands: Pick<PaneHands, 'expect' | 'submit'>
   network: CodexAccounts
 }
 
@@ -45,7 +45,11 @@ export function createHandoffs({ conversations, shell, stored, terminals, paneHa
 
   terminals.on('spawned', ({ options, extras }) => {
     void panes.linkPaneSpawn(options, extras.env)
-    seeds.deliverSeed(options.paneId).catch((error) => console.error('[session] дайджест переноса не доехал:', error))
+    const isOver = paneHands.expect(options.paneId)
+    seeds
+      .deliverSeed(options.paneId)
+      .catch((error) => console.error('[session] дайджест переноса не доехал:', error))
+      .finally(isOver)
   })
   terminals.on('alreadyRunning', seeds.noteNotRestarted)
   terminals.on('released', (paneId) => void panes.unlinkPaneExit(paneId))

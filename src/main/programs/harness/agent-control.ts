@@ -76,6 +76,9 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
     prompts.noteTyped(paneId, data)
     if (autoContinue.waiting(paneId)) autoContinue.userInput(paneId)
   })
+  terminals.on('launching', (paneId) => prompts.noteLaunching(paneId))
+  // A launch that was refused is awaited no longer either.
+  for (const end of ['launched', 'released'] as const) terminals.on(end, (paneId) => prompts.noteLaunched(paneId))
   terminals.on('spawned', ({ options }) => prompts.noteStart(options.paneId))
   terminals.on('suspended', (paneId) => prompts.forgetPane(paneId))
   terminals.on('exited', ({ paneId }) => {

@@ -1,6 +1,6 @@
 // The agent programs run in real panes; what they report and show becomes one status for each.
 
-import { appendFileSync, readdirSync } from 'node:fs'
+import { appendFileSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { codexSessionIds, resetClaudeSessionCache } from '#main/programs/sessions'
@@ -106,6 +106,22 @@ test('Claude Code works, asks, works again and answers once; Esc ends a turn as 
   await restart({ agentSessionId: SESSION })
   expect(agents.runs('claude')[1]?.args).toEqual(['--resume', SESSION])
   expect(harness.requests['agent:statuses']()).toEqual([])
+})
+
+test('a start script that asks makes the pane wait for the human, and nothing else answers it', async () => {
+  const ask = `read -s -p 'Enter passphrase for id_ed25519: ' secret; echo; echo "$secret" > secret; sleep 1`
+  appendFileSync(join(agents.home, '.bash_profile'), `${ask}\n`)
+  const options = { paneId: 'p', workspaceId: 'w', cwd: agents.project, agent: 'claude' }
+  terminals.requests['pty:spawn'](options)
+  await isNow('waiting')
+  expect(harness.requests['attention:list']()).toMatchObject([{ text: 'Enter passphrase for id_ed25519:' }])
+  expect(await harness.prompts.submit('p', 'ответь 42')).toMatchObject({ ok: false, until: 'answered' })
+  expect(harness.statusOf('p')).toBe('waiting')
+  type('geheim\r')
+  await settled(() => expect(harness.requests['attention:list']()).toEqual([]))
+  // The agent is still to come.
+  expect(await harness.prompts.submit('p', 'ответь 42')).toEqual({ ok: true })
+  expect(readFileSync(join(agents.project, 'secret'), 'utf8')).toBe('geheim\n')
 })
 
 test.each<[string, Partial<SpawnOptions>]>([

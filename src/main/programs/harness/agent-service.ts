@@ -48,7 +48,7 @@ export interface AgentServiceDeps {
   statuses: AgentStatuses
   links: Pick<PaneLinks, 'paneSession'>
   titles: PaneTitles
-  prompts: Pick<PromptDelivery, 'noteAgentEvent'>
+  prompts: Pick<PromptDelivery, 'noteAgentEvent' | 'awaitsLaunch' | 'asksBeforeLaunch'>
   autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure'>
 }
 
@@ -182,7 +182,10 @@ export function createAgentService(deps: AgentServiceDeps) {
     clock,
     statusOf: (paneId) => statuses.agentStatusOf(paneId),
     // Of other programs it is only guessed that they work; they may also end when they are done.
-    gone: (paneIds) => panesLeftToShell(paneIds.filter((paneId) => reportsTurns(paneHarness(paneId)))),
+    gone(paneIds) {
+      const isStarted = (paneId: string) => reportsTurns(paneHarness(paneId)) && !prompts.awaitsLaunch(paneId)
+      return panesLeftToShell(paneIds.filter(isStarted))
+    },
     onLost(paneId) {
       codex.missed(paneId)
       runtime.programLost(paneId)
@@ -206,8 +209,35 @@ export function createAgentService(deps: AgentServiceDeps) {
     onSession: titles.codexSession,
   })
 
+  /**
+   * The pane waits for the user, who is asked something before its program starts; the returned function ends that. No
+   * `status` is announced, since none of an agent's turns begins or ends.
+   */
+  function askBeforeStart(paneId: string, harness: HarnessId | undefined, event: string, question: string) {
+    const record = statuses.handleHarnessStatus(paneId, 'waiting', event)
+    if (!record) return () => {}
+    show(record, harness, question)
+    return () => {
+      statuses.clearAgentStatus(paneId)
+      show({ ...record, event: START_QUESTION, status: 'idle' }, harness)
+    }
+  }
+
+  /** By pane: its shell's start script asks something, and the program starts after the answer. */
+  const shellAsks = new Map<string, () => void>()
+  function shellAnswered(paneId: string) {
+    const end = shellAsks.get(paneId)
+    shellAsks.delete(paneId)
+    end?.()
+  }
+
   mirror.on('screen', (paneId, rows, live) => {
     const harness = paneHarness(paneId)
+    if (!prompts.asksBeforeLaunch(paneId)) shellAnswered(paneId)
+    else if (harness && !shellAsks.has(paneId)) {
+      const question = rows.findLast((row) => row.trim())?.trim() ?? ''
+      shellAsks.set(paneId, askBeforeStart(paneId, harness, 'ShellQuestion', question))
+    }
     if (live) lostPrograms.printed(paneId)
     const tellQuestion = undrawn.get(paneId)
     if (tellQuestion && questionOf(paneId)) {
@@ -235,11 +265,14 @@ export function createAgentService(deps: AgentServiceDeps) {
   terminals.on('adopted', outlived.catchUp)
   terminals.on('spawned', ({ options }) => codexTurns.follow(options.paneId, false))
   terminals.on('adopted', (paneId) => codexTurns.follow(paneId, true))
+  terminals.on('launched', shellAnswered)
   terminals.on('suspended', (paneId) => {
+    shellAsks.delete(paneId)
     runtime.forget(paneId)
     codexTurns.forget(paneId)
   })
   terminals.on('exited', ({ paneId }) => {
+    shellAsks.delete(paneId)
     statuses.clearAgentStatus(paneId)
     gate.cancel(paneId)
     asked.delete(paneId)
@@ -267,20 +300,9 @@ export function createAgentService(deps: AgentServiceDeps) {
       opencode: (body: unknown) => runtime.opencodeHook((body ?? {}) as Record<string, unknown>),
     },
 
-    /**
-     * The pane waits for the user, who is asked something before its program starts; the returned function ends that. No
-     * `status` is announced, since none of an agent's turns begins or ends.
-     */
-    askedBeforeStart(options: SpawnOptions, question: string): () => void {
-      const { paneId } = options
-      const record = statuses.handleHarnessStatus(paneId, 'waiting', START_QUESTION)
-      if (!record) return () => {}
-      show(record, harnessOf(options), question)
-      return () => {
-        statuses.clearAgentStatus(paneId)
-        show({ ...record, status: 'idle' }, harnessOf(options))
-      }
-    },
+    /** The application asks the user something before it starts the pane's program. */
+    askedBeforeStart: (options: SpawnOptions, question: string): (() => void) =>
+      askBeforeStart(options.paneId, harnessOf(options), START_QUESTION, question),
 
     /** What the pane asks, or why its turn failed, else its last answer; without one, its last output. */
     async lastResponse(paneId: string): Promise<string> {

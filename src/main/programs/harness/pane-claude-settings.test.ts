@@ -17,6 +17,17 @@ test.each<Record<string, string>>([{}, { A: '1' }])('a pane id that is a path re
   expect(readFileSync(join(home, 'canary.json'), 'utf8')).toBe('alive')
 })
 
+test('without the chosen way out no program starts, and without its skills it does', () => {
+  const home = mkdtempSync(join(tmpdir(), 'pane-settings-'))
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  vi.stubEnv('YELTO_DATA_DIR', home)
+  vi.stubEnv('YELTO_PROFILE', 'default')
+  writeFileSync(join(home, 'pane-skills'), 'no folder')
+  const write = (env: Record<string, string>) => writePaneClaudeSettings('p1', { skillOverrides: { a: 'off' }, env })
+  expect(write({})).toBeUndefined()
+  expect(() => write({ HTTPS_PROXY: 'http://127.0.0.1:1' })).toThrow('не записаны выбранные для агента сеть и аккаунт')
+})
+
 test('what a removed pane was started with is gone with it', () => {
   const home = mkdtempSync(join(tmpdir(), 'pane-settings-'))
   onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))

@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs'
 import { paneFile, yeltoPath } from '#main/base/platform'
+import { messageOf } from '#shared/base'
 import { PRIVATE_FILE, replaceTextSync, shellWord } from '#shared/platform'
 
 export const paneSettingsFile = (paneId: string): string | undefined =>
@@ -20,7 +21,11 @@ export interface PaneClaudeSettings {
   resumeNoteFile?: string
 }
 
-/** The pane's own settings for Claude Code, laid over the user's: what only this pane's program gets. */
+/**
+ * The pane's own settings for Claude Code, laid over the user's: what only this pane's program gets. Fails when the way
+ * out or the account can't be written down: with the user's settings alone the program would take another one, and send
+ * his own login to a service that has a key of its own.
+ */
 export function writePaneClaudeSettings(
   paneId: string,
   { skillOverrides, env, apiKeyHelper = '', resumeNoteFile }: PaneClaudeSettings,
@@ -38,7 +43,9 @@ export function writePaneClaudeSettings(
     }
     rmSync(file, { force: true })
   } catch (error) {
-    // The program starts all the same, with the user's settings alone.
     console.error('[harness] настройки панели не записаны:', error)
+    if (Object.keys(env).length === 0 && !apiKeyHelper) return
+    const reason = 'не записаны выбранные для агента сеть и аккаунт. Проверьте место на диске'
+    throw new Error(`${reason} (${messageOf(error)})`, { cause: error })
   }
 }

@@ -128,7 +128,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
         for (let poll = 0; poll < PROCESS_POLLS && !terminals.has(paneId); poll++) await pause(PROCESS_POLL_MS)
         return terminals.has(paneId) && prompts.waitForReady(paneId)
       },
-      'pane:startStage': (paneId, known) => starts.next(paneId, known),
+      'pane:startStage': (paneId, known, yields) => starts.next(paneId, known, yields),
+      'pane:draft': (paneId) => prompts.draftForView(paneId),
       'pane:command': (paneId, text) => prompts.submitCommand(paneId, text),
       'pty:program': (paneId) => (paneId ? programInShell(paneId) : ''),
       'pty:inputEmpty'(paneId) {

@@ -3,7 +3,7 @@ import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { Conversations, PaneLink } from '#main/programs/conversations'
 import type { Handoffs } from '#main/programs/handoffs'
-import { blockingDialog, type Harness, limitNoticeOf } from '#main/programs/harness'
+import { blockingDialog, type Harness, limitNoticeOf, sendsLine } from '#main/programs/harness'
 import type { Limits } from '#main/programs/limits'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
@@ -225,7 +225,8 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     fallback.report(paneId, { kind: 'unknown', source: 'hook', ...(text && { text: text.slice(0, 300) }) }),
   )
   terminals.on('input', (paneId, data) => {
-    if (!/[\r\n]/.test(data)) return
+    // An answer to the shell says nothing about the program that starts after it.
+    if (!sendsLine(data) || harness.prompts.asksBeforeLaunch(paneId)) return
     // The user answers a question on the way to the continuation.
     if (seeds.willContinue(paneId) && blockingDialog(rows(paneId).join('\n'))) fallback.resumed(paneId)
     else takenOver(paneId)

@@ -11,8 +11,8 @@ interface Shown {
 test.each<[string, Shown, string[]]>([
   ['the main window restarted', { restarted: true }, []],
   ['another window shows', { watched: true }, ['pane:restart']],
-  ['no window shows', {}, ['kill', 'ensure']],
-  ['has no program', { running: false }, ['ensure']],
+  ['no window shows', {}, ['kill', 'ensure with begun']],
+  ['has no program', { running: false }, ['ensure with ']],
 ])('a changed pane that %s starts anew', async (_, { restarted = false, watched = false, running = true }, steps) => {
   const done: string[] = []
   let runs = running
@@ -26,8 +26,9 @@ test.each<[string, Shown, string[]]>([
       },
       watchers: { isWatched: () => watched, send: (_paneId, channel) => done.push(channel) > 0 },
     },
-    async ensure() {
-      done.push('ensure')
+    draftOf: () => (runs ? 'begun' : undefined),
+    async ensure(_paneId, { draft }) {
+      done.push(`ensure with ${draft()}`)
       return { ok: true }
     },
   })

@@ -10,23 +10,26 @@ const EXIT_POLLS = 80
 export interface ChangeDeps {
   shell: Pick<Shell, 'inPage'>
   terminals: Pick<Terminals, 'has' | 'kill'> & { watchers: Pick<Terminals['watchers'], 'isWatched' | 'send'> }
-  /** Starts the pane's program when it has none. */
-  ensure(paneId: string): Promise<{ ok: boolean }>
+  /** What the user has typed into the pane's program and not sent. */
+  draftOf(paneId: string): string | undefined
+  /** Starts the pane's program when it has none. `draft`: what it gets of the one before. */
+  ensure(paneId: string, options: { draft(): string }): Promise<{ ok: boolean }>
 }
 
 /** Changes panes in the main window and has them start anew, also those that no window shows. */
-export function createChange({ shell, terminals, ensure }: ChangeDeps) {
+export function createChange({ shell, terminals, draftOf, ensure }: ChangeDeps) {
   const { has, kill, watchers } = terminals
 
   /** In the window that shows the pane, or where none does. False when the program does not end, or none starts. */
   async function relaunch(paneId: string): Promise<boolean> {
+    const draft = draftOf(paneId) ?? ''
     if (has(paneId)) {
       if (watchers.isWatched(paneId)) return watchers.send(paneId, 'pane:restart', paneId)
       kill(paneId)
       for (let poll = 0; poll < EXIT_POLLS && has(paneId); poll++) await pause(POLL_MS)
       if (has(paneId)) return false
     }
-    return (await ensure(paneId)).ok
+    return (await ensure(paneId, { draft: () => draft })).ok
   }
 
   /** Answers whether the pane's program was started anew. */

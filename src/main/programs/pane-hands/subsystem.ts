@@ -167,8 +167,10 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
       const isUp = skipWait && !ensured?.fresh
       const answer = await prompts.submit(paneId, text, { skipWait: isUp, forAgent, signal })
       if (answer.ok) return answer
-      const { reason, until: way } = answer
-      if (!way || (way === 'sent' && !behindDraft) || clock.now() >= end) return { ok: false, reason }
+      const { reason, until: way, typed } = answer
+      if (!way || (way === 'sent' && !behindDraft) || clock.now() >= end) {
+        return { ok: false, reason, ...(typed && { typed }) }
+      }
       if (way !== 'ready') tell(reason)
       const inTheWay = () => prompts.asksHuman(paneId) || (behindDraft && prompts.hasDraft(paneId))
       do await pause(clock, LOOK_MS)
@@ -191,7 +193,8 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
     return { ok: true }
   }
 
-  const { change, relaunch } = createChange({ shell, terminals, ensure })
+  const draftOf = (paneId: string) => prompts.draftOf(paneId)
+  const { change, relaunch } = createChange({ shell, terminals, draftOf, ensure })
 
   const subsystem = {
     requests: {
@@ -212,6 +215,8 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
     renewBy(end: (paneId: string) => Promise<boolean>) {
       renew = end
     },
+    /** The sender will give the pane's new program a text: what the user has left there comes behind it. */
+    expect: (paneId: string) => prompts.expectPrompt(paneId),
     raise,
     ensure,
     submit,

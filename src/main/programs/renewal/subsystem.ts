@@ -48,9 +48,7 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
     requests: {
       /** Answers how many of them have started anew. */
       async 'panes:renew'() {
-        const restarts = network.panesBehind().map((paneId) => {
-          return paneHands.change('respawnPane', { paneId, draft: harness.prompts.draftOf(paneId) })
-        })
+        const restarts = network.panesBehind().map((paneId) => paneHands.change('respawnPane', { paneId }))
         const outcomes = await Promise.allSettled(restarts)
         return outcomes.filter((outcome) => outcome.status === 'fulfilled' && outcome.value).length
       },

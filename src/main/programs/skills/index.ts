@@ -1,4 +1,4 @@
-export { moveToSkillBackup } from './backup.ts'
+export { moveToSkillBackup, skillBackups } from './backup.ts'
 export { INSTALL_MARKER, readMarkerItemId } from './marker.ts'
 export { skillRoots } from './own/places.ts'
 export { claudeSkillOverrides, codexSkillsOverride, switchesFor } from './reach/launch.ts'

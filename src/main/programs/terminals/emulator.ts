@@ -48,8 +48,15 @@ export function createEmulator({
   return {
     term,
     parse: (text) => core.writeSync(text),
-    serialize: (options) => serializer.serialize({ ...options, excludeModes: true }),
+    serialize: (options) =>
+      serializer.serialize({ ...options, excludeModes: true }) + cursorColumn(term, options.excludeAltBuffer),
   }
+}
+
+/** The serialiser counts its way back to the cursor from the last text, and is one column off where that fills its row. */
+function cursorColumn({ buffer, cols }: Terminal, excludeAltBuffer: boolean): string {
+  const { cursorX } = excludeAltBuffer ? buffer.normal : buffer.active
+  return cursorX < cols ? `\x1b[${cursorX + 1}G` : ''
 }
 
 /** The visible rows of the screen that shows, without trailing blanks. */

@@ -39,6 +39,7 @@ describe('a snapshot', () => {
     { name: 'the normal screen', output: `${numbered(50)}${colours}\x1b[2A\x1b[7C` },
     { name: 'a full-screen program', output: `${numbered(50)}\x1b[?1049h\x1b[2J\x1b[5;9H${colours}\x1b[3;4H` },
     { name: 'a wrapped line', output: `${'long '.repeat(60)}\x1b[A` },
+    { name: 'the cursor above a row that fills the width', output: `> \r\n${'─'.repeat(80)}\x1b[1;3H` },
   ])('reproduces $name', async ({ output }) => {
     const mirror = new ScrollbackMirror()
     mirror.resize('t1', 80, 24)

@@ -83,7 +83,7 @@ interface MirrorEntry extends Emulator {
   savedPrint: string
   /** that text left out old lines, which a full save must bring */
   savedCut: boolean
-  /** the screen holds only restored history */
+  /** no program has drawn here yet: there is restored history at most, and notes of the application */
   historyOnly: boolean
   /** the resize that waits behind the output and may still be changed */
   resizeQueued?: ResizeTarget
@@ -174,14 +174,13 @@ export class ScrollbackMirror {
   adopt(paneId: string, history: string, output: AdoptedOutput, modes: string): void {
     const continued = output.savedTo !== undefined
     this.reset(paneId, history && (continued ? history : endedHistory(history)))
-    const entry = this.panes.get(paneId)
-    if (entry) {
-      entry.historyOnly = false
-      // The program found an empty screen when it started.
-      if (!continued) entry.queue.afterAll(() => entry.parse(clearUsedRows(entry)))
-    }
+    const restored = this.panes.get(paneId)
+    // The program found an empty screen when it started.
+    if (restored && !continued) restored.queue.afterAll(() => restored.parse(clearUsedRows(restored)))
     const { buffer, sizes } = history && continued ? outputSinceSave(output, modes) : output
     this.feedMarked(paneId, buffer, sizes)
+    const entry = this.panes.get(paneId)
+    if (entry) entry.historyOnly = false
   }
 
   /**
@@ -233,7 +232,7 @@ export class ScrollbackMirror {
     this.drop(paneId)
     if (!restored) return
     const { size, body } = untagSnapshot(restored)
-    this.entry(paneId, size).historyOnly = true
+    this.entry(paneId, size)
     this.feed(paneId, body, false)
   }
 
@@ -365,7 +364,10 @@ export class ScrollbackMirror {
     return this.panes.get(paneId) === entry
   }
 
-  /** Restored history alone lies on the disk already, and there without the line that ends it. */
+  /**
+   * Restored history lies on the disk already, and there without the line that ends it. A size or a note may also come
+   * before the history, and must not be saved in its place.
+   */
   private hasNews(paneId: string, entry: MirrorEntry) {
     return this.holds(paneId, entry) && !entry.historyOnly
   }
@@ -385,7 +387,7 @@ export class ScrollbackMirror {
       ended: 0,
       savedPrint: '',
       savedCut: false,
-      historyOnly: false,
+      historyOnly: true,
       liveFrame: false,
       pacedUntil: 0,
     }

@@ -22,7 +22,7 @@ afterEach(() => {
 
 /** One run of the application. */
 function start(alive = false) {
-  const backend = { has: () => alive, ack() {}, resetFlow() {} } as unknown as PtyBackend
+  const backend = { has: () => alive, ack() {}, resetFlow() {}, resize() {} } as unknown as PtyBackend
   const terminals = createTestTerminals([], { historyFilters: [(text) => text.replaceAll('token', '•••••')] })
   terminals.takeBackend(backend)
   return terminals
@@ -71,11 +71,43 @@ test('a window finds what an ended program printed last, though no save came sin
   expect(await run.requests['scrollback:load']('t1')).toContain('last words')
 })
 
+test('what reaches a pane before its history was shown puts nothing in its place', async () => {
+  let run = start()
+  print(run, 'text')
+  await run.files.savePanes(['t1'])
+  const saved = history()
+  run = start()
+  run.requests['pty:resize']({ paneId: 't1', cols: 80, rows: 23 })
+  run.notePane('t1', 'Лимит не снят')
+  await run.files.savePeriodic()
+  expect(await run.requests['scrollback:load']('t1')).toBe(saved)
+  await run.files.saveOnQuit(1200)
+  expect(history()).toBe(saved)
+})
+
+test('what the disk refused is shown all the same, and reaches it later', async () => {
+  const run = start()
+  vi.spyOn(console, 'error').mockReturnValue()
+  print(run, 'first')
+  await run.files.savePanes(['t1'])
+  rmSync(join(root, 'scrollback'), { recursive: true })
+  writeFileSync(join(root, 'scrollback'), 'in the way')
+  print(run, ' and last words')
+  for (const look of [1, 2]) {
+    const loaded = await run.requests['scrollback:load']('t1')
+    expect(loaded, `look ${look}`).toContain('first and last words')
+    expect(loaded).not.toContain('история прошлой сессии')
+  }
+  rmSync(join(root, 'scrollback'))
+  await run.files.savePeriodic()
+  expect(history()).toContain('first and last words')
+})
+
 test('the screen of a running program survives a late request for its history', async () => {
   const run = start(true)
   print(run, 'running')
   await run.requests['scrollback:load']('t1')
-  expect(run.mirror.screen('t1')).toContain('running')
+  await vi.waitFor(() => expect(run.mirror.screen('t1')).toContain('running'))
 })
 
 test('what the program of a deleted pane prints as it ends brings no history back', async () => {

@@ -44,21 +44,26 @@ export class ScrollbackFiles {
   private temporaryFiles = 0
   /** writes, reads and removals of each pane's file, so that an old text never lands after a newer one */
   private readonly accesses = serialQueues()
+  /** histories that the disk has refused, and the mirror holds only with the line that ends them */
+  private readonly refused = new Map<string, string>()
   private periodicRunning = false
   private periodicStopped = false
 
   constructor(private readonly deps: ScrollbackFilesDeps) {}
 
   /** Never fails: the previous file stays, and the mirror brings the text again at the next save. */
-  async write(paneId: string, { text, seq }: SavedHistory): Promise<void> {
+  async write(paneId: string, { text, seq }: SavedHistory): Promise<boolean> {
     const file = fileOf(paneId)
-    if (!file) return
+    if (!file) return false
     try {
       await this.accesses.run(paneId, () => this.replace(file, fileText(this.filtered(text))))
+      this.refused.delete(paneId)
       this.deps.saved(paneId, seq)
+      return true
     } catch (error) {
       console.error(`[scrollback] история панели ${paneId} не записана:`, error)
       this.deps.mirror.saveFailed(paneId)
+      return false
     }
   }
 
@@ -70,7 +75,7 @@ export class ScrollbackFiles {
       for (const paneId of this.deps.mirror.takeDirty()) {
         await this.whileTyping()
         if (this.periodicStopped) return
-        const history = await this.deps.mirror.serializeIfChanged(paneId, true)
+        const history = await this.changed(paneId, true)
         if (!history) {
           await nextTurn()
           continue
@@ -89,10 +94,10 @@ export class ScrollbackFiles {
     this.periodicStopped = true
     while (this.periodicRunning && performance.now() < deadline) await sleep(QUIT_POLL_MS)
     const { mirror } = this.deps
-    const writes: Promise<void>[] = []
+    const writes: Promise<boolean>[] = []
     for (const paneId of new Set([...mirror.takeDirty(), ...mirror.all()])) {
       if (performance.now() >= deadline) break
-      const history = await mirror.serializeIfChanged(paneId)
+      const history = await this.changed(paneId)
       if (history) writes.push(this.write(paneId, history))
     }
     await Promise.all(writes)
@@ -116,8 +121,9 @@ export class ScrollbackFiles {
   async load(paneId: string): Promise<string> {
     if (!fileOf(paneId)) return ''
     // What an ended program printed last may not be on the disk yet.
-    if (!this.deps.isAlive(paneId)) await this.saveChanged(paneId)
-    const text = await this.read(paneId)
+    const history = this.deps.isAlive(paneId) ? undefined : await this.changed(paneId)
+    if (history && !(await this.write(paneId, history))) this.refused.set(paneId, history.text)
+    const text = this.refused.get(paneId) ?? (await this.read(paneId))
     // A program that was started meanwhile draws on the mirror already.
     if (!this.deps.isAlive(paneId)) this.deps.mirror.reset(paneId, text && endedHistory(text))
     return text
@@ -134,6 +140,7 @@ export class ScrollbackFiles {
   }
 
   async remove(paneId: string): Promise<void> {
+    this.refused.delete(paneId)
     const file = fileOf(paneId)
     if (file) await this.accesses.run(paneId, () => rm(file, { force: true })).catch(() => {}) // swept up later
   }
@@ -157,9 +164,11 @@ export class ScrollbackFiles {
     return this.deps.filters.reduce((rest, filter) => filter(rest), text)
   }
 
-  private async saveChanged(paneId: string) {
-    const history = await this.deps.mirror.serializeIfChanged(paneId)
-    if (history) await this.write(paneId, history)
+  private async changed(paneId: string, paced = false): Promise<SavedHistory | undefined> {
+    const history = await this.deps.mirror.serializeIfChanged(paneId, paced)
+    const text = this.refused.get(paneId)
+    // The program that printed it has ended, and its numbers with it.
+    return history ?? (text === undefined ? undefined : { text, seq: 0 })
   }
 
   private async whileTyping() {

@@ -2,7 +2,7 @@ import { existsSync, utimesSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { commitUnasked, runGit } from '#main/base/git'
 import { folderAt, ODD_NAMES, testRepo } from '#main/base/git/testing'
-import { bringEdits, liftEdits, makeWay, stageAgain } from './edits.ts'
+import { bringEdits, liftEdits, moveBeside } from './edits.ts'
 import { copyLocation } from './pane-copy.ts'
 
 vi.setConfig({ testTimeout: 240_000 })
@@ -25,11 +25,7 @@ async function project(loose: Record<string, string>) {
     await commitUnasked(copy, 'работа')
     await liftEdits(place)
     const commit = own.head()
-    const way = await makeWay(place, commit)
-    if (way.inTheWay.length > 0) return way
-    await runGit(main.root, ['merge', '-q', '--ff-only', commit])
-    await stageAgain(place, way)
-    return way
+    return moveBeside(place, commit, () => runGit(main.root, ['merge', '-q', '--ff-only', commit]))
   }
   return { main, own, place, before, release }
 }
@@ -97,6 +93,17 @@ test('of an edit beside the work the user’s next commit still gets what he has
   expect(await release()).toMatchObject({ inTheWay: [], taken: [] })
   const versions = ['HEAD:price.ts', ':price.ts'].map((version) => main.git('show', version))
   expect([...versions, main.read('price.ts')]).toEqual(['A\nb\nc', 'A\nb\nc\nвыбрано', 'A\nb\nc\nвыбрано\nпишу'])
+})
+
+test('a release that git refuses leaves the user’s next commit as he has chosen it', async () => {
+  const { main, own, release } = await project({ 'price.ts': 'a\nb\nc\nвыбрано\n' })
+  main.git('add', 'price.ts')
+  main.write({ notes: 'мои' })
+  utimesSync(main.path('price.ts'), 0, 0)
+  own.write({ 'price.ts': 'A\nb\nc\nвыбрано\n', 'notes/a.md': '' })
+  const before = [main.head(), main.git('diff', '--cached')]
+  await expect(release()).rejects.toThrow()
+  expect([main.head(), main.git('diff', '--cached')]).toEqual(before)
 })
 
 test('an edit that the copy was never given stays loose too, once nobody writes in the file', async () => {

@@ -324,8 +324,14 @@ export interface Way {
   inTheWay: string[]
   /** those whose edits the agent has worked on: its commits have them now */
   taken: string[]
-  /** What the user has put into the index of such files, for `stageAgain`. */
-  staged?: string
+}
+
+/** Entries of the user's index, as `git update-index` takes them. */
+interface Staged {
+  /** what he had chosen for his next commit, on top of the new commits */
+  moved: string[]
+  /** what stood there before */
+  stayed: string[]
 }
 
 /** What the main folder has in place of a file, as git would store it. */
@@ -352,10 +358,32 @@ async function writeVersion(repo: string, path: string, version: Version): Promi
 /**
  * Git moves a branch forward beside loose files, unless the new commits change them too. Here such a file is no obstacle
  * when it is just as the copy was given it, or when nobody writes in it and both changes fit together: it gets the agent's,
- * and keeps its own as loose as they were. Changes nothing when another one is in the way. Call it under the write lock,
- * right before main moves to `commit`.
+ * and keeps its own as loose as they were. Changes nothing when another one is in the way. Call it under the write lock;
+ * `move` takes main to `commit`.
  */
-export async function makeWay(place: Place, commit: string): Promise<Way> {
+export async function moveBeside(place: Place, commit: string, move: () => Promise<unknown>): Promise<Way> {
+  const { repo } = place
+  const { way, staged } = await makeWay(place, commit)
+  if (way.inTheWay.length > 0) return way
+  const start = await headOf(repo)
+  try {
+    await move()
+  } catch (error) {
+    // Else the user's next commit would have a part of the work.
+    if ((await headOf(repo)) === start) await stage(repo, staged.stayed)
+    throw error
+  }
+  await stage(repo, staged.moved)
+  return way
+}
+
+async function stage(repo: string, entries: readonly string[]): Promise<void> {
+  if (entries.length === 0) return
+  // What goes comes first: a folder may stand in its place.
+  await runGit(repo, [...UPDATE_INDEX, '--index-info'], { input: entries.toSorted().join('') })
+}
+
+async function makeWay(place: Place, commit: string): Promise<{ way: Way; staged: Staged }> {
   const { repo } = place
   const edits = await editsOf(place)
   const brought = edits ? await differences(repo, `${edits}^`, edits) : new Map<string, [Version, Version]>()
@@ -364,12 +392,15 @@ export async function makeWay(place: Place, commit: string): Promise<Way> {
   const way: Way = { inTheWay: [], taken: [] }
   const toWrite = new Map<string, Version>()
   const records: string[] = []
-  const staged: string[] = []
+  const staged: Staged = { moved: [], stayed: [] }
+  const entryOf = (path: string, version: Version) => `${version || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`
   for (const [path, [before, after]] of await differences(repo, 'HEAD', commit)) {
     if (!changed.has(path) && (before || !(await entryAt(join(repo, path))))) continue
-    records.push(`${after || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`)
-    const chosen = inIndex.has(path) && (await joined(repo, inIndex.get(path)?.[1] ?? '', before, after))
-    if (chosen && idOf(chosen) !== idOf(after)) staged.push(`${chosen}\t${path}\0`)
+    records.push(entryOf(path, after))
+    const inIndexNow = inIndex.get(path)?.[1]
+    staged.stayed.push(entryOf(path, inIndexNow ?? before))
+    const chosen = inIndexNow !== undefined && (await joined(repo, inIndexNow, before, after))
+    if (chosen && idOf(chosen) !== idOf(after)) staged.moved.push(entryOf(path, chosen))
     const standing = await standingAt(repo, path)
     if (idOf(standing) === idOf(after)) continue
     const both = await joined(repo, standing, before, after)
@@ -380,17 +411,12 @@ export async function makeWay(place: Place, commit: string): Promise<Way> {
     else way.inTheWay.push(path)
     if (!both || idOf(both) === idOf(after)) way.taken.push(path)
   }
-  if (way.inTheWay.length > 0) return { ...way, taken: [] }
+  if (way.inTheWay.length > 0) return { way: { ...way, taken: [] }, staged }
   for (const [path, version] of toWrite) {
     if (version) await writeVersion(repo, path, version)
     else await rm(join(repo, path), { force: true })
   }
   // A file whose entry is the coming one already is left alone by git.
-  if (records.length > 0) await runGit(repo, [...UPDATE_INDEX, '--index-info'], { input: records.sort().join('') })
-  return staged.length > 0 ? { ...way, staged: staged.join('') } : way
-}
-
-/** After main has moved: what the user had chosen for his next commit. */
-export async function stageAgain({ repo }: Pick<Place, 'repo'>, { staged }: Way): Promise<void> {
-  if (staged) await runGit(repo, [...UPDATE_INDEX, '--index-info'], { input: staged })
+  await stage(repo, records)
+  return { way, staged }
 }

@@ -199,6 +199,8 @@ test('a change for a project reaches its copies, but not what an agent changed, 
   })
   await expect(failing).rejects.toThrow('отказ')
   expect(first.read('.mcp.json')).toBe('наполовину')
+  const moved = app.changeProject(main.path('moved'), ['.mcp.json'], async () => main.write({ 'moved/.mcp.json': '' }))
+  await expect(moved).rejects.toThrow('больше нет на месте')
 
   await app.changeProject(main.root, ['.mcp.json', '.claude/skills/demo'], async () => {
     main.write({ '.mcp.json': '2' })

@@ -183,6 +183,24 @@ test('a project and its copies have one memory, of which no commit takes anythin
   expect(notes('.yeltomemory/a (правка агента).md').slice(0, 1)).toEqual(['его'])
   // What git tracks comes with the commits.
   expect([first, second].map((copy) => copy.git('status', '--porcelain'))).toEqual(['', ''])
+
+  await app.joinMemory(main.root)
+  rmSync(first.path('.yeltomemory/a.md'))
+  second.git('clean', '-fdxq', '.yeltomemory')
+  await app.joinMemory(main.root)
+  await app.joinMemory(main.root)
+  expect([notes('.yeltomemory/a.md'), notes('.yeltomemory/a (правка агента).md')]).toEqual([
+    [false, false, false],
+    ['его', 'его', 'его'],
+  ])
+
+  // A commit that takes a note out of git takes it from the copies: that is no wish of an agent's to forget it.
+  main.git('rm', '-q', '--cached', '.yeltomemory/old.md')
+  main.git('commit', '-q', '-m', 'заметки только на этом компьютере')
+  first.git('reset', '-q', '--keep', main.head())
+  await app.joinMemory(main.root)
+  await app.joinMemory(main.root)
+  expect(notes('.yeltomemory/old.md').slice(0, 2)).toEqual(['правка', 'правка'])
 })
 
 test('where no folder can be made beside the project, copies lie in our own data and work as all others', async () => {

@@ -7,11 +7,12 @@ import { MEMORY_FOLDER } from '#main/project/notes'
 import { objectOrEmpty, onlyTexts, serialQueues } from '#shared/base'
 import { atomicJsonFile, copyFileAtomic, fileDigest, pathKey } from '#shared/platform'
 import type { PaneCopy } from './pane-copy.ts'
-import { gitFolderOf } from './reattachment.ts'
+import { ownFolderOf } from './reattachment.ts'
 
 /** By the files' names: what each had in both places when they were last the same. */
 type Digests = Record<string, string>
 
+const NOTE = /\.md$/i
 const FILES = /\.md$|^\.gitignore$/i
 const turns = serialQueues()
 
@@ -37,7 +38,7 @@ async function bring(from: string, to: string, name: string) {
 
 /** Two have written the same note at once: both texts stay. */
 async function keepBoth(main: string, own: string, name: string, taken: Digests) {
-  const stem = name.replace(/\.md$/i, '')
+  const stem = name.replace(NOTE, '')
   for (let count = 1; ; count++) {
     const other = `${stem} (правка агента${count > 1 ? ` ${count}` : ''}).md`
     if (taken[other]) continue
@@ -63,26 +64,31 @@ async function joinOne(paneCopy: PaneCopy): Promise<void> {
   const { main, own } = foldersOf(paneCopy)
   const [inMain, inCopy] = await Promise.all([digestsIn(main), digestsIn(own)])
   if (Object.keys({ ...inMain, ...inCopy }).length === 0) return
-  const file = atomicJsonFile<Digests>(join(await gitFolderOf(copy), 'yelto-memory.json'), {
+  const file = atomicJsonFile<Digests>(join(await ownFolderOf(copy), 'yelto-memory.json'), {
     fallback: () => ({}),
     normalize,
     backup: false,
   })
   const before = await file.load()
-  const changed = Object.keys({ ...inMain, ...inCopy, ...before }).filter((name) => inMain[name] !== inCopy[name])
+  const tracked = new Set([...(await trackedIn(repo, main)), ...(await trackedIn(copy, own))])
+  const isLoose = (name: string) => !tracked.has(name)
+  const loose = Object.keys({ ...inMain, ...inCopy, ...before }).filter(isLoose)
+  const changed = loose.filter((name) => inMain[name] !== inCopy[name])
   if (changed.length > 0) {
     // A stranger's repository may have a link in the folder's place.
     await Promise.all([projectFile(repo, main), safeFile(copy, relative(copy, join(own, 'note')))])
-    const tracked = new Set([...(await trackedIn(repo, main)), ...(await trackedIn(copy, own))])
+    // Whoever empties the copy of all that git ignores wants no note forgotten.
+    const hasOthers = loose.some((name) => NOTE.test(name) && inCopy[name])
     for (const name of changed) {
-      if (tracked.has(name)) continue
       const [there, here, last] = [inMain[name], inCopy[name], before[name]]
-      if (here === last || !here) await (there ? bring(main, own, name) : rm(join(own, name), { force: true }))
-      else if (there === last || !there) await (here ? bring(own, main, name) : rm(join(main, name), { force: true }))
+      if (hasOthers && NOTE.test(name) && !here && there === last) await rm(join(main, name))
+      else if (here === last || !here) await (there ? bring(main, own, name) : rm(join(own, name), { force: true }))
+      else if (there === last || !there) await bring(own, main, name)
       else await keepBoth(main, own, name, { ...inMain, ...inCopy })
     }
   }
-  const after = await digestsIn(main)
+  // Without those that git tracks: a commit may take them out of the copy, and nobody wants them forgotten then.
+  const after = Object.fromEntries(Object.entries(await digestsIn(main)).filter(([name]) => isLoose(name)))
   if (JSON.stringify(after) !== JSON.stringify(before)) await file.write(after)
 }
 

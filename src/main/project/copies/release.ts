@@ -21,17 +21,7 @@ import {
 import { excludeServiceFiles } from '#main/project/files'
 import { carryOnto, isRebasing, MERGE, recover } from './carry.ts'
 import { hasBranch } from './creation.ts'
-import {
-  bringEdits,
-  clearGiven,
-  editsOf,
-  hidePrivate,
-  liftEdits,
-  makeWay,
-  stageAgain,
-  unfinishedIn,
-  type Way,
-} from './edits.ts'
+import { bringEdits, clearGiven, editsOf, hidePrivate, liftEdits, moveBeside, unfinishedIn, type Way } from './edits.ts'
 import { begunFor, newWork, takenOut } from './new-work.ts'
 import { returnToOwnBranch } from './own-branch.ts'
 import type { PaneCopy } from './pane-copy.ts'
@@ -130,12 +120,9 @@ function refusalOf(said: string): Blocked {
 async function fastForward(paneCopy: PaneCopy, target: string, commit: string): Promise<Way> {
   const { repo } = paneCopy
   if ((await branchOf(repo)) !== target) throw new Error(`в ней больше не выбрана ветка ${target}.`)
-  const way = await makeWay(paneCopy, commit)
   // Left to itself git writes over ignored files without a word.
-  if (way.inTheWay.length > 0) return way
-  await runGitWithHooks(repo, [...MERGE, '--ff-only', '--no-overwrite-ignore', commit])
-  await stageAgain(paneCopy, way)
-  return way
+  const merge = [...MERGE, '--ff-only', '--no-overwrite-ignore', commit]
+  return moveBeside(paneCopy, commit, () => runGitWithHooks(repo, merge))
 }
 
 /** Moves the submodules of the main folder too, which git leaves where they were. */

@@ -197,6 +197,8 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
      */
     async changeProject<T>(root: string, paths: readonly string[], change: () => Promise<T>): Promise<T> {
       await registry.loaded()
+      // Where it has been moved away, the change would make a new folder with nothing else in it.
+      if (!existsSync(root)) throw new Error(`Папки проекта больше нет на месте: ${root}`)
       return changeInCopies(() => registry.copies.values(), root, paths, change)
     },
     /** Joins the notes of a project, or of the project of a copy, with those of all its copies. Never rejects. */

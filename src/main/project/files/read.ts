@@ -60,7 +60,8 @@ async function settledFacts(file: FileHandle): Promise<Stats> {
   for (let ticks = 1; ; ticks++) {
     const facts = await file.stat()
     const age = Date.now() - facts.mtimeMs
-    if (age < 0 || age >= TICK_MS || ticks === MOST_TICKS) return facts
+    // Our clock tells whole milliseconds, so a file of this one may seem to be of the future.
+    if (Math.abs(age) >= TICK_MS || ticks === MOST_TICKS) return facts
     await pause(TICK_MS - age)
   }
 }

@@ -38,6 +38,15 @@ describe.each(['a repository', 'a plain folder'])('searching %s', (kind) => {
     })
   })
 
+  test.each([
+    ['one\n', ['one']],
+    ['one\ntwo', []],
+    ['\n', []],
+  ])('an agent that asks for %j gets no other lines', async (query, lines) => {
+    const { hits } = await fsSearch(project({ a: 'one\ntwo\nthree' })(), query, { limit: 9 })
+    expect(hits.map(({ text }) => text)).toEqual(lines)
+  })
+
   test('cuts long lines, and says when there are more hits than asked for', async () => {
     const at = project({ a: `hit${'x'.repeat(300_000)}\nhit\nhit\n` })
     const found = async (limit: number) => {

@@ -44,12 +44,16 @@ async function searchByWalking(root: string, query: string, enough: number) {
 
 /** The lines that hold a text, in either case: through git in a repository, else by reading the files. */
 export async function fsSearch(root: string, query: string, { limit }: { limit: number }): Promise<FsSearchResult> {
-  if (!query.trim()) return { ok: true, hits: [], truncated: false }
+  const wanted = query.replace(/^[\r\n]+|[\r\n]+$/g, '')
+  // Nothing of several lines stands in one. Git would take them for as many questions, and an empty one fits every line.
+  if (!wanted.trim() || /[\r\n]/.test(wanted)) return { ok: true, hits: [], truncated: false }
   const most = Math.min(Math.max(1, Math.floor(limit)), MOST_HITS)
   try {
     const folder = assertPlainPath(root)
-    const ofGit = await gitGrep(folder, query, most + 1)
-    const { found, partial } = ofGit ? { found: ofGit, partial: false } : await searchByWalking(folder, query, most + 1)
+    const ofGit = await gitGrep(folder, wanted, most + 1)
+    const { found, partial } = ofGit
+      ? { found: ofGit, partial: false }
+      : await searchByWalking(folder, wanted, most + 1)
     const hits = found
       .slice(0, most)
       .map(({ name, line, text }) => ({ path: join(folder, name), line, text: text.slice(0, HIT_CHARACTERS) }))

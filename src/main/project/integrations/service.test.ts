@@ -77,8 +77,9 @@ test('the token is sealed, and bound to the address that the user chose', async 
     'Создайте новое подключение',
   )
   writeFileSync(file, '{}')
+  vi.spyOn(console, 'error').mockImplementation(() => {})
   expect(await service.list()).toEqual([])
-  expect(readdirSync(directory)).toContain('connections.json.corrupt')
+  expect(readdirSync(directory)).toContainEqual(expect.stringMatching(/^connections\.json\.broken-/))
 })
 
 test.each([
@@ -154,5 +155,5 @@ test('a damaged receipt hides no other and is never deleted', async () => {
   writeFileSync(join(directory, 'operations', damaged), '{"id"')
   vi.spyOn(console, 'error').mockImplementation(() => {})
   expect(await service.operations()).toMatchObject([{ id, state: 'done' }])
-  expect(readdirSync(join(directory, 'operations'))).toContain(`${damaged}.corrupt`)
+  expect(readdirSync(join(directory, 'operations'))).toContainEqual(expect.stringContaining(`${damaged}.broken-`))
 })

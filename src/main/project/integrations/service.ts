@@ -1,11 +1,11 @@
 // Connections to issue trackers, and what was done through them. Every external action leaves a receipt before it is
 // sent; an action whose outcome is unknown is settled by reading, never by sending it again.
 
-import { mkdir, readdir, readFile, rename } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
-import { messageOf, objectOrEmpty, serialQueue, textOrEmpty } from '#shared/base'
-import { isMissing, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
+import { objectOrEmpty, serialQueue, textOrEmpty } from '#shared/base'
+import { damagedFile, isMissing, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 import type {
   IntegrationConnection,
   IntegrationOperation,
@@ -44,7 +44,7 @@ function outcomeOf(error: unknown): Pick<IntegrationOperation, 'state' | 'messag
   return { state: 'rejected', message: message ?? `Провайдер отклонил запрос (HTTP ${status}).` }
 }
 
-/** The parsed file; nothing when it is missing or no JSON. One that is damaged is moved out of the way. */
+/** The parsed file; nothing when it is missing or no JSON. Of one that is damaged a copy stays. */
 async function readStored<T>(path: string, sound: (value: unknown) => value is T): Promise<T | undefined> {
   let text: string
   try {
@@ -57,8 +57,8 @@ async function readStored<T>(path: string, sound: (value: unknown) => value is T
     const value: unknown = JSON.parse(text)
     if (sound(value)) return value
   } catch {}
-  // A damaged file that can't be moved stays: a receipt may be the only trace of what was sent.
-  await rename(path, `${path}.corrupt`).catch((error) => console.error('[integrations]', messageOf(error)))
+  // Without a copy it stays: a receipt may be the only trace of what was sent.
+  if (damagedFile(path)) await rm(path, { force: true })
 }
 
 const isConnections = (value: unknown): value is SealedConnection[] =>

@@ -1,6 +1,6 @@
 import { lstat, readFile, realpath, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
-import { headOf, topLevelOrNone } from '#main/base/git'
+import { headOf, OUTPUT_FOLDERS, topLevelOrNone } from '#main/base/git'
 import { objectOrEmpty, parsedOrNothing } from '#shared/base'
 import { sha256 } from '#shared/platform'
 import type { ProjectSetupFile, ProjectSetupPreview } from '#shared/team/tasks'
@@ -40,11 +40,19 @@ async function repositoryOf(root: string): Promise<Pick<ProjectSetupPreview, 'st
   return checkpoint ? { state: 'repository', repository: top, checkpoint } : { state: 'unborn', repository: top }
 }
 
+/** Installed packages are named as left out, but in a project without a `.gitignore` there may be too many of them. */
+const pathsIn = (root: string): Promise<string[]> =>
+  inTemporaryRepository(async (repository) => {
+    const list = async (...more: string[]) => {
+      const others = [`--work-tree=${root}`, 'ls-files', '--others', '--exclude-standard', ...more, '-z']
+      return (await git(repository, others)).split('\0').filter(Boolean)
+    }
+    const all = await list().catch(() => undefined) // longer than an answer may be
+    return all && all.length <= MOST_FILES ? all : list(...OUTPUT_FOLDERS.map((name) => `--exclude=${name}/`))
+  })
+
 async function candidates(root: string): Promise<ProjectSetupFile[]> {
-  const listed = await inTemporaryRepository((repository) =>
-    git(repository, [`--work-tree=${root}`, 'ls-files', '--others', '--exclude-standard', '-z']),
-  )
-  const paths = listed.split('\0').filter(Boolean)
+  const paths = await pathsIn(root)
   if (paths.length > MOST_FILES) throw new Error('Больше 10 000 файлов. Исключите зависимости и сборки в .gitignore.')
   const files: ProjectSetupFile[] = []
   let total = 0

@@ -93,6 +93,12 @@ test('only harmless files are offered, and the first commit holds what was chose
   expect(await inspectProjectSetup(join(root, 'src'))).toMatchObject({ state: 'nested', files: [] })
 })
 
+test('installed packages are no reason to refuse a project that has no .gitignore yet', async () => {
+  for (let file = 0; file < 10_000; file++) writeFileSync(join(root, 'node_modules', `${file}.js`), '')
+  const { files } = await inspectProjectSetup(root)
+  expect(files).toContainEqual(expect.objectContaining({ path: 'run.sh', size: 10 }))
+})
+
 test.each([
   ['what changed since', () => write('new.txt', ''), {}, 'Папка изменилась'],
   ['an excluded file', () => {}, { paths: ['.env'] }, 'исключённый файл'],

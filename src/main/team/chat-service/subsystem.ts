@@ -188,6 +188,13 @@ export function createChatService(deps: ChatServiceDeps) {
     return answer
   }
 
+  /** What is said in a task's chat is the task's next turn. Nothing for other chats. */
+  async function sendToTask(chatId: string, text: string): Promise<ChatSendResult | undefined> {
+    const chat = (await chats()).get(chatId)
+    const isTaskChat = isExecutorChat(chatId) || (chat && isTaskWorktree(chat.cwd, chat.gitBranch))
+    return isTaskChat ? deps.sendToTask(chatId, text) : undefined
+  }
+
   const subsystem = {
     requests: {
       async 'chats:list'() {
@@ -201,11 +208,9 @@ export function createChatService(deps: ChatServiceDeps) {
         return (await ownerOf(chatId)).load(chatId, glance ? GLANCE_EVENTS : undefined)
       },
       async 'chat:send'(input) {
-        const { chatId, text } = input
-        const chat = (await chats()).get(chatId)
-        const isTaskChat = isExecutorChat(chatId) || (chat && isTaskWorktree(chat.cwd, chat.gitBranch))
-        const sent = isTaskChat && (await deps.sendToTask(chatId, text))
+        const sent = await sendToTask(input.chatId, input.text)
         if (sent) return sent
+        const chat = manager.get(input.chatId)
         if (chat && !(await mayStart(chat))) return { ok: false, error: NO_ANSWER }
         return manager.send(input)
       },
@@ -240,6 +245,7 @@ export function createChatService(deps: ChatServiceDeps) {
     on: events.on,
     manager,
     list,
+    sendToTask,
     /** The connection is changed only while no chat works with it. */
     saveOpenCodeConnection,
     removeOpenCodeConnection,

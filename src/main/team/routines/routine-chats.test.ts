@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { AgentContext } from '#main/programs/chats'
 import { createDataFolder, createTestManager } from '#main/programs/chats/testing'
 import type { Teammates } from '#main/team/teammates'
@@ -37,6 +37,28 @@ test('a run is a new chat with the instruction, and takes the place of chats tha
   expect(isRunActive({ ...run, chatId }, manager)).toBe(false)
   expect(isRunActive(run, manager)).toBe(true)
   expect(isRunActive({ ...run, startedAt: Date.now() - 10 * 60_000 }, manager)).toBe(false)
+})
+
+test('a run that the user has gone on to talk about stays, however many have come since', async () => {
+  const { manager, engines, say, create, open } = start()
+  const { id } = await create('old')
+  await say(id)
+  engines[0]?.end()
+  await manager.endProgram(id, 'idle')
+  await open()
+  expect(manager.get(id)).toBeDefined()
+
+  // His words may lie before the end that is read.
+  const long = await create('old')
+  vi.spyOn(manager, 'load').mockImplementation(async () => ({
+    ...long,
+    meta: long,
+    events: [],
+    truncated: true,
+    live: false,
+  }))
+  await open()
+  expect(manager.get(long.id)).toBeDefined()
 })
 
 test('an agent with many routines has room for each run', async () => {

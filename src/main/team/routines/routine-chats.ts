@@ -8,6 +8,12 @@ const START_MS = 10 * 60_000
 
 const UNANSWERED = 'агент просил разрешения, но никто не ответил — сделано не всё'
 
+/** The user has gone on talking about what the run has brought, or may have: of a long chat only the end is read. */
+async function isUsers(chats: ChatManager, chatId: string): Promise<boolean> {
+  const { events, truncated } = await chats.load(chatId)
+  return truncated || events.some((event) => event.type === 'turn.start' && !event.source)
+}
+
 /**
  * Removes the agent's chats of runs that no routine remembers any more, and the oldest when the next run would find no
  * room: with more than ten routines they can remember that many. What somebody uses stays.
@@ -18,7 +24,7 @@ async function makeRoom(chats: ChatManager, agentId: string, routines: readonly 
   for (const { id, routineRunId, pinned } of chats.list({ kind: 'agent', agentId })) {
     if (!routineRunId) continue
     const isWanted = remembered.has(routineRunId) && kept < MAX_AGENT_CHATS - 1
-    if (isWanted || pinned || chats.isLive(id)) kept++
+    if (isWanted || pinned || chats.isLive(id) || (await isUsers(chats, id))) kept++
     else await chats.remove(id).catch((error) => console.error('[routines] чат прогона не удалён:', error))
   }
 }

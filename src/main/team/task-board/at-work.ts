@@ -1,5 +1,5 @@
 import type { Shell } from '#main/window/shell'
-import { isBusy, type TaskRecord } from '#shared/team/tasks'
+import { goesOnByItself, type TaskRecord } from '#shared/team/tasks'
 
 /** Knows what would stop with the application, and tells the pages whether there is anything: they let it end unasked. */
 export function createAtWork(shell: Pick<Shell, 'broadcast'>) {
@@ -14,7 +14,7 @@ export function createAtWork(shell: Pick<Shell, 'broadcast'>) {
   return {
     isAny,
     titles: () => [...titles.values()],
-    follow: ({ id, title, status }: TaskRecord) => note(id, isBusy(status) ? title : undefined),
+    follow: (task: TaskRecord) => note(task.id, goesOnByItself(task) ? task.title : undefined),
     gone: (id: string) => note(id),
   }
 }

@@ -4,7 +4,7 @@ import { taskInput, taskProject, taskService } from '#main/team/tasks/testing'
 import type { ChatEvent } from '#shared/programs/chats'
 import { type TaskRecord, type TeamRecord, withoutRules } from '#shared/team/tasks'
 import { changesIn } from './changes.ts'
-import { receiverOf } from './messages.ts'
+import { receiverOf, sendResultOf } from './messages.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
 
@@ -34,8 +34,8 @@ test('the first message brings the task along, the next is sent alone, and an an
   const said: ChatEvent[] = []
   const { service, prompts, reaches } = taskService(
     project,
-    () => {
-      said.push({ type: 'turn.start', chatId: 'c', turnId: 't', ts: 1, text: '' })
+    (_copy, text) => {
+      said.push({ type: 'turn.start', chatId: 'c', turnId: 't', ts: 1, text })
     },
     { readChat: async () => said },
   )
@@ -46,6 +46,24 @@ test('the first message brings the task along, the next is sent alone, and an an
     await reaches(id, 'done')
   }
   expect(prompts.map((prompt) => withoutRules(prompt).text)).toEqual(['Напиши приветствие\n\nКоротко.', 'SQLite'])
+})
+
+test('all that is written to a task that waits for its place reaches the agent, also over a restart', async () => {
+  const project = taskProject()
+  const full = taskService(project, () => undefined, { hasPlace: () => false }).service
+  const { id } = await full.create(taskInput(project.root))
+  for (const text of ['Коротко.', 'С датой.']) {
+    expect(sendResultOf(await full.say(id, text))).toMatchObject({ ok: true, note: expect.stringContaining('место') })
+  }
+  await expect(full.check(id)).rejects.toThrow('Задачу сейчас нельзя проверить')
+  full.dispose()
+
+  const { service, prompts, until } = taskService(project, () => undefined)
+  expect(await service.get(id)).toMatchObject({ status: 'paused', cutOff: true })
+  await service.say(id, 'По-русски.')
+  await until(id, ({ status }) => status === 'checking')
+  const all = 'Напиши приветствие\n\nКоротко.\n\nС датой.\n\nПо-русски.'
+  expect(prompts.map((prompt) => withoutRules(prompt).text)).toEqual([all])
 })
 
 test('a task shows what its acceptance brings, before and after it, and nothing of what others did', async () => {

@@ -41,8 +41,10 @@ export function receiverOf(chatId: string, { tasks, teams }: Known): Receiver | 
   return refusal ? { refusal, closed: closed !== undefined } : { task }
 }
 
+const WAITS = 'Сообщение принято: агент получит его, как только для него освободится место.'
+
 /** What became of the turn, as a chat tells it. One that waits for a place begins by itself. */
-export function sendResultOf({ status, turnId, error }: TaskRecord): ChatSendResult {
-  const isTaken = status === 'queued' || (status === 'running' && turnId)
-  return isTaken ? { ok: true, turnId: turnId ?? '' } : { ok: false, error: error || 'Ход не принят' }
+export function sendResultOf({ status, turnId = '', error }: TaskRecord): ChatSendResult {
+  if (status === 'queued') return { ok: true, turnId, note: WAITS }
+  return status === 'running' && turnId ? { ok: true, turnId } : { ok: false, error: error || 'Ход не принят' }
 }

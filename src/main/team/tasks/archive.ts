@@ -1,8 +1,9 @@
+import { existsSync } from 'node:fs'
 import { taskIsReadOnly } from '#shared/team/tasks'
 import type { runQualityCommand } from './commands/command.ts'
+import type { CopyPreparation } from './preparation.ts'
 import type { TaskRecords } from './records.ts'
 import { runInOrder, TaskRun } from './task-run.ts'
-import { bringBackCopy } from './worktrees.ts'
 
 const ARCHIVABLE = ['done', 'paused', 'failed', 'queued', 'ready']
 
@@ -10,6 +11,7 @@ const ARCHIVABLE = ['done', 'paused', 'failed', 'queued', 'ready']
 export class TaskArchive {
   constructor(
     private readonly records: TaskRecords,
+    private readonly preparation: CopyPreparation,
     private readonly runCommand: typeof runQualityCommand,
   ) {}
 
@@ -26,12 +28,14 @@ export class TaskArchive {
     })
   }
 
-  restore(id: string): Promise<void> {
-    return this.records.serial(async () => {
+  async restore(id: string): Promise<void> {
+    const archived = this.records.get(id)
+    const finished = archived.mergedCommit || (taskIsReadOnly(archived.mode) && archived.result)
+    // Other tasks need not wait for the copy.
+    if (archived.status === 'archived' && !finished) await this.preparation.bringBack(archived)
+    await this.records.serial(async () => {
       const record = this.records.get(id)
       if (record.status !== 'archived') throw new Error('Задача не в архиве')
-      const finished = record.mergedCommit || (taskIsReadOnly(record.mode) && record.result)
-      if (!finished) await bringBackCopy(record.workspace)
       const message = 'Восстановлено из архива; команды повторно не выполнялись'
       await this.records.save(record, finished ? 'done' : 'paused', message)
     })
@@ -39,8 +43,10 @@ export class TaskArchive {
 
   private async finishArchive(run: TaskRun) {
     const { workspace, workspaceProfile: profile, quality } = this.records.get(run.id)
+    // The copy may have been cleaned up, and the commands are for what it has.
+    const isCleanedUp = workspace !== undefined && !existsSync(workspace.worktree)
     const failed = await runInOrder(
-      profile?.config.archive ?? [],
+      (!isCleanedUp && profile?.config.archive) || [],
       [],
       (command) => {
         run.continueOrEnd()

@@ -290,21 +290,25 @@ async function fastForward(project: string, commit: string): Promise<void> {
     )
   }
   const aside = await mkdtemp(join(project, '.yelto-aside-'))
-  const moveAll = async (from: string, to: string) => {
-    for (const file of files) {
-      await mkdir(dirname(join(to, file)), { recursive: true })
-      await rename(join(from, file), join(to, file))
-    }
+  const moved: string[] = []
+  const move = async (file: string, from: string, to: string) => {
+    await mkdir(dirname(join(to, file)), { recursive: true })
+    await rename(join(from, file), join(to, file))
   }
   try {
-    await moveAll(project, aside)
-    await merge().catch(async (error: unknown) => {
-      await moveAll(aside, project)
-      throw error
-    })
-  } finally {
+    for (const file of files) {
+      await move(file, project, aside)
+      moved.push(file)
+    }
+    await merge()
+  } catch (error) {
+    // The folder stays if one of them can't go back: nobody else has its files.
+    for (const file of moved) await move(file, aside, project)
     await rm(aside, { recursive: true, force: true })
+    throw error
   }
+  // The merge stands, whatever holds the folder.
+  await rm(aside, { recursive: true, force: true }).catch((error) => console.warn('[tasks] left behind:', error))
 }
 
 /** Moves the project's branch to exactly the commit that was checked, and only when nothing has moved since. */

@@ -97,7 +97,8 @@ export class TaskModeChange {
         return await this.preparation.begin(changed, workspace.worktree, ready)
       } catch (error) {
         const message = gitFailure(error)
-        return this.records.save(changed, 'failed', message, { error: message })
+        // Not "failed", which nothing leads out of: the task has had its turns, and its preparation can go on.
+        return this.records.save(changed, 'paused', message, { error: message })
       }
     })
   }

@@ -1,15 +1,18 @@
 import { join } from 'node:path'
 import { bringInstalled } from '#main/project/copies'
+import { serialQueues } from '#shared/base'
 import { type TaskRecord, type TaskWorkspace, taskIsReadOnly, type WorkspaceProfile } from '#shared/team/tasks'
 import type { runQualityCommand } from './commands/command.ts'
 import type { TaskServiceDeps } from './deps.ts'
 import type { TaskRecords } from './records.ts'
 import { runInOrder, TaskRun } from './task-run.ts'
 import { copyWorkspaceFiles } from './workspace/private-files.ts'
-import { named, newFilesIn, restoreFiles } from './worktrees.ts'
+import { bringBackCopy, named, newFilesIn, restoreFiles } from './worktrees.ts'
 
 /** Makes a fresh copy ready for the agent: private files, the project's set-up commands, and the chat. */
 export class CopyPreparation {
+  private readonly comingBack = serialQueues()
+
   constructor(
     private readonly records: TaskRecords,
     private readonly deps: Pick<TaskServiceDeps, 'createChat' | 'missingPackages'>,
@@ -21,19 +24,40 @@ export class CopyPreparation {
    * at once, with `message`.
    */
   async begin(record: TaskRecord, source: string, message: string): Promise<TaskRecord> {
-    const { workspace, workspaceProfile: profile, mode } = record
+    const { workspace, workspaceProfile: profile } = record
     if (!workspace || !profile) throw new Error('Рабочая копия не создана')
-    if (!taskIsReadOnly(mode)) await copyWorkspaceFiles(source, workspace.worktree, profile, record.root)
-    const [project, copy] = [workspace.root, workspace.worktree].map((top) => join(top, workspace.sub ?? ''))
-    await bringInstalled(project!, copy!).catch((error) =>
-      console.warn(`[tasks] servers and skills for ${copy}:`, error),
-    )
-    const bring = taskIsReadOnly(mode) ? undefined : await this.packagesFor(workspace, profile, [source, record.root])
+    if (!taskIsReadOnly(record.mode)) await copyWorkspaceFiles(source, workspace.worktree, profile, record.root)
+    const bring = await this.fill(record, workspace, profile, source)
     if (profile.config.setup.length === 0 && !bring) {
       return this.records.save(record, 'queued', message, { chatId: await this.deps.createChat(record) })
     }
     this.runSetup(record, 0, bring)
     return record
+  }
+
+  /** For a task that goes on. Set-up commands are not repeated: the agent can do that, and each check does. */
+  bringBack(record: TaskRecord): Promise<void> {
+    const { id, mode, workspace, workspaceProfile: profile, root } = record
+    // Whoever else asks for it, as from another window, gets it whole.
+    return this.comingBack.run(id, async () => {
+      if (!workspace || !(await bringBackCopy(workspace)) || !profile) return
+      const { worktree } = workspace
+      if (!taskIsReadOnly(mode)) {
+        // The next check tells the user which private file has changed.
+        const failed = (error: unknown) => console.warn(`[tasks] private files for ${worktree}:`, error)
+        await copyWorkspaceFiles(root, worktree, profile, root).catch(failed)
+      }
+      await (await this.fill(record, workspace, profile, root))?.()
+    })
+  }
+
+  /** What neither git nor the project's settings bring into a copy. The answer brings the packages, which takes longer. */
+  private async fill({ mode, root }: TaskRecord, workspace: TaskWorkspace, profile: WorkspaceProfile, source: string) {
+    const { worktree, sub = '' } = workspace
+    await bringInstalled(join(workspace.root, sub), join(worktree, sub)).catch((error) =>
+      console.warn(`[tasks] servers and skills for ${worktree}:`, error),
+    )
+    return taskIsReadOnly(mode) ? undefined : this.packagesFor(workspace, profile, [source, root])
   }
 
   /** A project without set-up commands has its packages from the user's own folder, or no check could run. */
@@ -51,9 +75,11 @@ export class CopyPreparation {
   }
 
   /** The first `done` commands have succeeded before. */
-  runSetup({ id }: TaskRecord, done: number, bring?: () => Promise<unknown>): void {
+  runSetup({ id, workspaceProfile }: TaskRecord, done: number, bring?: () => Promise<unknown>): void {
     const run = new TaskRun(id, this.records, this.records.lifecycle)
-    run.carryOut(() => this.setUp(run, done, bring), 'failed').catch((error) => console.error('[tasks] setup:', error))
+    // Without commands whose outcome is in doubt, its start brings the preparation to an end.
+    const failed = workspaceProfile?.config.setup.length === 0 ? 'paused' : 'failed'
+    run.carryOut(() => this.setUp(run, done, bring), failed).catch((error) => console.error('[tasks] setup:', error))
   }
 
   private async setUp(run: TaskRun, done: number, bring?: () => Promise<unknown>) {

@@ -33,19 +33,22 @@ const candidateOf = ({ workspace }: TaskRecord) => {
   return prepareMergeCandidate(workspace)
 }
 
-test.each(['preparing', 'running', 'checking', 'archiving'])(
-  'a task that was %s waits after a restart',
-  async (status) => {
-    const { restart } = await leftBehind(() => ({ status, runId: 'run', preview: { state: 'running' } }))
-    const [task] = (await restart()).list()
-    expect(task).toMatchObject({ status: 'paused', preview: { state: 'stopped' } })
-    expect(task?.runId).toBeUndefined()
-    expect(task?.events.slice(-2)).toMatchObject([
-      { type: status, message: 'Предпросмотр был прерван. Проверьте порт перед новым запуском.' },
-      { type: 'paused', runId: 'run', message: expect.stringContaining('автоматического повтора не было') },
-    ])
-  },
-)
+test.each([
+  ['preparing', {}],
+  ['running', {}],
+  ['checking', {}],
+  ['archiving', {}],
+  ['queued', { waits: true }],
+])('a task that was %s and would have gone on waits for the user after a restart', async (status, more) => {
+  const { restart } = await leftBehind(() => ({ status, runId: 'run', preview: { state: 'running' }, ...more }))
+  const [task] = (await restart()).list()
+  expect(task).toMatchObject({ status: 'paused', preview: { state: 'stopped' } })
+  expect(task?.runId).toBeUndefined()
+  expect(task?.events.slice(-2)).toMatchObject([
+    { type: status, message: 'Предпросмотр был прерван. Проверьте порт перед новым запуском.' },
+    { type: 'paused', runId: 'run', message: expect.stringContaining('автоматического повтора не было') },
+  ])
+})
 
 test.each([
   [true, 'done'],

@@ -5,7 +5,7 @@ import { headOf } from '#main/base/git'
 import { isRecord, serialQueue } from '#shared/base'
 import { PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 import {
-  isBusy,
+  goesOnByItself,
   isUuid,
   type RecoveryIssue,
   TASK_MODES,
@@ -149,8 +149,10 @@ export class TaskRecords {
     const at = Date.now()
     const runId = patch.runId ?? record.runId
     const event = { seq: record.events.length + 1, at, type: status, message, ...(runId && { runId }) }
-    const { cutOff, ...before } = record
-    const next: TaskRecord = { ...before, ...patch, status, updatedAt: at, events: [...record.events, event] }
+    const { cutOff, waits, ...before } = record
+    const stillWaits = status === 'queued' && waits && { waits }
+    const events = [...record.events, event]
+    const next: TaskRecord = { ...before, ...stillWaits, ...patch, status, updatedAt: at, events }
     await writeJsonAtomic(this.journalOf(record.id), next)
     this.records.set(record.id, next)
     this.discardOldCandidate(record, next, 'candidate' in patch)
@@ -243,7 +245,7 @@ export class TaskRecords {
     }
     const { id, status, candidate, root, workspace, workspaceProfile: profile } = record
     if (status === 'done') this.discardOldCandidate(record, record, false)
-    if (!isBusy(status)) return
+    if (!goesOnByItself(record)) return
     if (status === 'merging' && candidate && (await headOf(root)) === candidate.commit) {
       const message = 'После перезапуска подтверждён уже выполненный merge'
       await this.save(record, 'done', message, { mergedCommit: candidate.commit })

@@ -8,6 +8,7 @@ import { writeJsonAtomic } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
 import type { TaskRecord } from '#shared/team/tasks'
 import { type AgentTurn, taskInput, taskProject, taskService } from './testing.ts'
+import { inspectWorkspace } from './workspace/profile.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
 
@@ -399,7 +400,6 @@ test('set-up commands run once each, also when one fails and the user goes on', 
   const config = JSON.stringify({ version: 1, setup, archive: [`echo archive >> ${log}`] })
   const project = taskProject({ '.yelto/workspace.json': config })
   const { service, reaches } = taskService(project, () => undefined)
-  const { inspectWorkspace } = await import('./workspace/profile.ts')
   const { digest } = await inspectWorkspace(project.root)
   const input = taskInput(project.root, { workspaceConsent: { digest, privateData: false } })
   await expect(service.create({ ...input, workspaceConsent: undefined })).rejects.toThrow(
@@ -440,7 +440,6 @@ test('files that the set-up changes or adds are no work of the task', async () =
     copy.git('add', 'hello.txt')
     copy.git('commit', '-q', '-m', 'работа')
   })
-  const { inspectWorkspace } = await import('./workspace/profile.ts')
   const { digest } = await inspectWorkspace(project.root)
   const checks = {
     commands: ['echo 3 > package-lock.json', 'grep 1 package-lock.json'],
@@ -513,14 +512,59 @@ test('a plan goes on as an implementation, in a copy and a chat of its own, with
   )
 })
 
-test('the copy of a finished task can be removed, and comes back for one that goes on', async () => {
+test('a change of mode that fails half way can go on', async () => {
   const project = taskProject()
+  const error = 'Диск заполнен'
+  const createChat = vi
+    .fn()
+    .mockResolvedValue('last')
+    .mockResolvedValueOnce('first')
+    .mockRejectedValueOnce(new Error(error))
+  const { service } = taskService(project, () => undefined, { createChat })
+  const { id, events } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  const { digest } = await service.modeProfile(id, 'agent')
+  const changed = await service.changeMode({
+    id,
+    mode: 'agent',
+    instruction: 'Сделай',
+    quality: quality('true'),
+    confirmed: true,
+    expectedSequence: events.length,
+    workspaceConsent: { digest, privateData: false },
+  })
+  expect(changed).toMatchObject({ status: 'paused', error })
+  expect(await service.finishCreation(id)).toMatchObject({ status: 'queued', chatId: 'last', previousChats: ['first'] })
+})
+
+test('a repair that cannot begin is told', async () => {
+  const project = taskProject()
+  const error = 'Диск заполнен'
+  const { service, until, prompts } = taskService(project, writesHello, {
+    async hasChat() {
+      if (prompts.length > 0) throw new Error(error)
+      return true
+    },
+  })
+  const input = taskInput(project.root, { quality: quality('false') })
+  await service.create(input)
+  await service.start(input.id)
+  expect(await until(input.id, (task) => task.error === error)).toMatchObject({ status: 'paused' })
+})
+
+test('the copy of a finished task can be removed, and comes back for one that goes on', async () => {
+  const config = JSON.stringify({ version: 1, copyFiles: ['.env.local'], archive: ['test -e .env.local'] })
+  const project = taskProject({ '.yelto/workspace.json': config, '.gitignore': '.env.local\n' })
+  project.write({ '.env.local': 'ключ' })
+  const found: boolean[] = []
   const { service, reaches } = taskService(project, (copy, prompt) => {
+    found.push(copy.has('.env.local'))
     copy.write({ 'secret.key': 'ключ' }) // nobody would commit it
     if (prompt.includes('Напиши')) writesHello(copy, prompt)
   })
-  const [merged, stopped, open] = [1, 2, 3].map(() => taskInput(project.root))
-  for (const { id } of [merged!, stopped!, open!]) await service.create({ ...taskInput(project.root), id })
+  const { digest } = await inspectWorkspace(project.root)
+  const workspaceConsent = { digest, privateData: true }
+  const [merged, stopped, open] = [1, 2, 3].map(() => taskInput(project.root, { workspaceConsent }))
+  for (const input of [merged!, stopped!, open!]) await service.create(input)
   await service.start(merged!.id)
   await reaches(merged!.id, 'done')
   await service.archive(stopped!.id)
@@ -533,12 +577,15 @@ test('the copy of a finished task can be removed, and comes back for one that go
     await service.cleanupCandidate({ root: project.root, path, digest, confirmed: true })
   }
   expect(await service.orphanCandidates(project.root)).toEqual([])
+  await service.archive(merged!.id)
+  await reaches(merged!.id, 'archived')
   await service.restore(stopped!.id)
   rmSync(copyOf(open!.id), { recursive: true, maxRetries: 5 }) // the user has tidied up
   for (const { id } of [stopped!, open!]) {
     await service.start(id)
     await reaches(id, 'done')
   }
+  expect(found).toEqual([true, true, true])
 })
 
 test('a copy that git has not finished is used by nobody, since its missing files would count as deleted', async () => {
@@ -555,6 +602,13 @@ test('a copy that git has not finished is used by nobody, since its missing file
   project.git('worktree', 'unlock', copy)
   await service.start(input.id)
   await reaches(input.id, 'done')
+
+  // The same when it was being brought back.
+  const { id, workspace } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  rmSync(join(workspace!.worktree, 'README.md'))
+  project.git('worktree', 'lock', '--reason', 'initializing', workspace!.worktree)
+  await service.start(id)
+  await reaches(id, 'done')
 })
 
 test.each([

@@ -7,6 +7,7 @@ import type {
   TaskCreateInput,
   TaskModeInput,
   TaskRecord,
+  TurnOrder,
   WorkspaceProfile,
 } from '#shared/team/tasks'
 import { isBusy } from '#shared/team/tasks'
@@ -20,9 +21,11 @@ import { CopyPreparation } from './preparation.ts'
 import { Previews } from './previews/previews.ts'
 import { TaskRecords } from './records.ts'
 import { TaskRemoval } from './removal.ts'
-import { TaskTurns, TURN_ENDED } from './turns.ts'
+import { TaskTurns, TURN_ENDED, withTask } from './turns.ts'
 import { TaskValidation } from './validation.ts'
-import { bringBackCopy } from './worktrees.ts'
+
+/** As a chat has them. */
+const withUnixLines = (text: string) => text.replaceAll('\r\n', '\n')
 
 /**
  * The tasks of one process: instructions that agents carry out in copies of their own. The main process has one for
@@ -30,6 +33,7 @@ import { bringBackCopy } from './worktrees.ts'
  */
 export class TaskService {
   private readonly records: TaskRecords
+  private readonly preparation: CopyPreparation
   private readonly creation: TaskCreation
   private readonly turns: TaskTurns
   private readonly validation: TaskValidation
@@ -41,12 +45,12 @@ export class TaskService {
   constructor(private readonly deps: TaskServiceDeps) {
     const run = deps.runCheck ?? runQualityCommand
     this.records = new TaskRecords(deps)
-    const preparation = new CopyPreparation(this.records, deps, run)
-    this.creation = new TaskCreation(this.records, preparation)
+    this.preparation = new CopyPreparation(this.records, deps, run)
+    this.creation = new TaskCreation(this.records, this.preparation)
     this.turns = new TaskTurns(this.records, deps)
-    this.validation = new TaskValidation(this.records, this.turns, preparation, run)
-    this.modes = new TaskModeChange(this.records, preparation, deps)
-    this.archives = new TaskArchive(this.records, run)
+    this.validation = new TaskValidation(this.records, this.turns, this.preparation, run)
+    this.modes = new TaskModeChange(this.records, this.preparation, deps)
+    this.archives = new TaskArchive(this.records, this.preparation, run)
     this.removals = new TaskRemoval(this.records, deps)
     this.previews = new Previews(this.records, run)
   }
@@ -127,20 +131,27 @@ export class TaskService {
     })
   }
 
-  /** `instruction` stands in for the task's own in this turn. */
-  async start(id: string, instruction?: string): Promise<TaskRecord> {
+  /** `order` stands in for the task's own instruction in this turn. */
+  async start(id: string, order?: TurnOrder): Promise<TaskRecord> {
     const record = await this.finishCreation(id)
     if (record.status === 'preparing') return record
-    await bringBackCopy(record.workspace)
-    return this.turns.start(id, instruction)
+    await this.preparation.bringBack(record)
+    return this.turns.start(id, order)
   }
 
-  /** What the user writes to the agent is its next turn. The first one of a chat brings the task as well. */
+  /**
+   * What the user writes to the agent is its next turn. It brings along what the agent was to hear and has not: earlier
+   * messages that wait for its place, why a check has failed, and in a new chat the task itself.
+   */
   async say(id: string, text: string): Promise<TaskRecord> {
-    const { chatId, instruction, agreed } = await this.get(id)
-    const events = chatId ? await this.deps.readChat(chatId) : []
-    const isKnown = events.some(({ type }) => type === 'turn.start')
-    return this.start(id, isKnown ? text : [instruction, agreed, text].filter(Boolean).join('\n\n'))
+    const task = await this.get(id)
+    const { chatId = '', order } = task
+    const events = (await this.deps.hasChat(chatId)) ? await this.deps.readChat(chatId) : []
+    const heard = events.flatMap((event) => (event.type === 'turn.start' ? [event.text] : []))
+    const unheard = order && !heard.some((turn) => turn.includes(withUnixLines(order.instruction))) ? order : undefined
+    // A message that was refused comes once more.
+    const words = [unheard?.instruction, unheard?.instruction.endsWith(text) ? '' : text].filter(Boolean).join('\n\n')
+    return this.start(id, { ...unheard, instruction: heard.length > 0 ? words : withTask(task, words) })
   }
 
   /** Goes on where the task was cut off. One that is at work, or needs the user's attention, stays as it is. */
@@ -175,7 +186,7 @@ export class TaskService {
   }
 
   async check(id: string): Promise<void> {
-    await bringBackCopy((await this.get(id)).workspace)
+    await this.preparation.bringBack(await this.get(id))
     return this.validation.check(id)
   }
 
@@ -185,7 +196,7 @@ export class TaskService {
   }
 
   async modeProfile(id: string, mode: unknown): Promise<WorkspaceProfile> {
-    await bringBackCopy((await this.get(id)).workspace)
+    await this.preparation.bringBack(await this.get(id))
     return this.modes.profile(id, mode)
   }
 
@@ -195,7 +206,7 @@ export class TaskService {
   }
 
   async runWorkspace(id: string): Promise<void> {
-    await this.records.wake(id)
+    await this.preparation.bringBack(await this.get(id))
     return this.previews.run(id)
   }
 

@@ -23,21 +23,18 @@ export type TaskProject = ReturnType<typeof taskProject>
 
 /** A service whose agent does its turn at once. A second one for the same project is a restart. */
 export function taskService(project: TaskProject, turn: AgentTurn, more: Partial<TaskServiceDeps> = {}) {
-  const chats = new Map<string, string>()
   const prompts: string[] = []
   const watchers = new Set<() => void>()
   const service = new TaskService({
     directory: join(project.home, 'tasks'),
-    async createChat({ workspace }) {
-      const id = randomUUID()
-      chats.set(id, workspace?.worktree ?? '')
-      return id
-    },
+    createChat: async () => randomUUID(),
     async send(chatId, text) {
       prompts.push(text)
       const turnId = randomUUID()
       const end = { type: 'turn.end' as const, chatId, turnId, ts: Date.now(), status: 'ok' as const, text: 'Готово' }
-      const copy = folderAt(chats.get(chatId) ?? '')
+      const task = service.list().find((each) => each.chatId === chatId)
+      if (!task?.workspace) throw new Error(`No task has the chat ${chatId}`)
+      const copy = folderAt(task.workspace.worktree)
       void service.turnEnded(Object.assign(end, turn(copy, text)))
       return { ok: true, turnId }
     },

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { authorIn, changedEntries, headOf } from '#main/base/git'
 import { messageOf } from '#shared/base'
 import { addUsage, type ChatEvent, type ChatUsage, EMPTY_USAGE } from '#shared/programs/chats'
-import { TASK_MODES, type TaskRecord, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
+import { TASK_MODES, type TaskRecord, type TaskWorkspace, type TurnOrder, taskIsReadOnly } from '#shared/team/tasks'
 import type { TaskServiceDeps } from './deps.ts'
 import type { TaskPatch, TaskRecords } from './records.ts'
 import { TaskRun } from './task-run.ts'
@@ -43,6 +43,10 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace): Promise<st
   return [TASK_MODES[mode].instruction, body, frame].join('\n\n')
 }
 
+/** For an agent that has heard nothing of the task yet. */
+export const withTask = ({ instruction, agreed }: TaskRecord, text: string): string =>
+  [...[instruction, agreed].filter((part) => part && !text.includes(part)), text].join('\n\n')
+
 const withCostSource = (usage: Partial<ChatUsage>): Partial<ChatUsage> => ({
   ...usage,
   costSource: usage.costSource ?? ((usage.costUsd ?? 0) > 0 ? 'estimate' : 'unavailable'),
@@ -68,16 +72,16 @@ export class TaskTurns {
   ) {}
 
   /**
-   * `instruction` stands in for the task's own, until the turn's result has been checked. A validation that wants its fault
-   * put right passes its signal.
+   * `given` stands in for the task's own instruction, until the turn's result has been checked. A validation that wants its
+   * fault put right passes its signal.
    */
-  start(id: string, instruction?: string, retry?: AbortSignal): Promise<TaskRecord> {
+  start(id: string, given?: TurnOrder, retry?: AbortSignal): Promise<TaskRecord> {
     return this.records.serial(async () => {
       if (retry?.aborted) throw new Error('Автоисправление остановлено')
       const record = this.records.get(id)
       const { status, workspace, chatId, mode } = record
       // The answer of an analysis may be a question to the user.
-      const isAnswered = status === 'done' && taskIsReadOnly(mode) && instruction !== undefined
+      const isAnswered = status === 'done' && taskIsReadOnly(mode) && given !== undefined
       const isStartable = ['queued', 'paused', 'ready'].includes(status) || isAnswered
       if (!isStartable || !workspace || !chatId) {
         const why = isStartable ? ': её подготовка была прервана. Продолжите подготовку или создайте новую задачу.' : ''
@@ -85,11 +89,16 @@ export class TaskTurns {
       }
       // The turn changes what a validation would judge, so none may go on beside it.
       if (!retry) this.records.checks.get(id)?.abort()
-      this.records.checks.delete(id)
       this.records.lifecycle.get(id)?.abort() // it waited for a place
-      const order = instruction === undefined ? record.order : { instruction }
-      const chat = (await this.deps.hasChat(chatId)) ? chatId : await this.deps.createChat(record)
-      return this.begin({ ...record, chatId: chat, order }, workspace, chat)
+      let { order } = record
+      let chat = chatId
+      if (!(await this.deps.hasChat(chatId))) {
+        chat = await this.deps.createChat(record)
+        order &&= { ...order, instruction: withTask(record, order.instruction) }
+      }
+      const begun = await this.begin({ ...record, chatId: chat, order: given ?? order }, workspace, chat)
+      this.records.checks.delete(id) // not before: a failure up to here is the validation's to tell
+      return begun
     })
   }
 
@@ -117,7 +126,8 @@ export class TaskTurns {
     const message = turnId
       ? 'Ждёт, пока агент закончит остановленный ход'
       : 'Ждёт места: одновременно работает столько агентов, сколько разрешено в настройках'
-    const waiting = await this.records.save(record, 'queued', message, { order, error: undefined, runId: undefined })
+    const patch = { order, error: undefined, runId: undefined, waits: true } as const
+    const waiting = await this.records.save(record, 'queued', message, patch)
     const run = new TaskRun(id, this.records, this.records.lifecycle)
     const startLater = async () => {
       const { workspace, chatId } = waiting
@@ -127,8 +137,8 @@ export class TaskTurns {
         await this.records.serial(async () => {
           run.continueOrEnd()
           if (!(await this.deps.hasPlace(chatId))) return
-          run.release()
           await this.begin(this.records.get(id), workspace, chatId)
+          run.release()
         })
       }
     }

@@ -74,9 +74,10 @@ export class TaskValidation {
 
   /** Within the queue. The validation goes on after it. */
   async begin(record: TaskRecord): Promise<void> {
-    const { id, mode, status, workspace } = record
+    const { id, mode, status, workspace, waits } = record
     if (taskIsReadOnly(mode)) throw new Error('У задачи только для чтения нет проверки слияния')
-    if (!['queued', 'paused', 'ready'].includes(status) || !workspace || this.records.isValidating(id)) {
+    const isCheckable = ['queued', 'paused', 'ready'].includes(status) && !waits
+    if (!isCheckable || !workspace || this.records.isValidating(id)) {
       throw new Error('Задачу сейчас нельзя проверить')
     }
     await this.records.save(record, 'checking', 'Подготовка точного кандидата слияния', {
@@ -145,7 +146,7 @@ export class TaskValidation {
   }
 
   private async checkCandidate(run: TaskRun): Promise<Fault | undefined> {
-    const { workspace, previousWorkspaces = [], workspaceProfile: profile, quality } = this.records.get(run.id)
+    const { root, workspace, previousWorkspaces = [], workspaceProfile: profile, quality } = this.records.get(run.id)
     if (!workspace) throw new Error('Рабочая копия не создана')
     const { checkpoint } = previousWorkspaces[0] ?? workspace
     const candidate = await prepareMergeCandidate(workspace, checkpoint).catch((error: unknown) => {
@@ -160,8 +161,8 @@ export class TaskValidation {
     const { worktree, unsigned } = candidate
     await run.save('checking', `Кандидат собран${unsigned ? ` без подписи: ${unsigned}` : ''}`, { candidate })
     if (profile) {
-      await copyWorkspaceFiles(workspace.worktree, worktree, profile)
-      await (await this.preparation.packagesFor(candidate, profile, [workspace.worktree]))?.()
+      await copyWorkspaceFiles(workspace.worktree, worktree, profile, root)
+      await (await this.preparation.packagesFor(candidate, profile, [workspace.worktree, root]))?.()
     }
 
     /** So that each command judges exactly what would be merged. */

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, realpath, rm } from 'node:fs/promises'
+import { mkdir, readFile, realpath, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import {
   addWorktree,
@@ -180,13 +180,25 @@ export async function verifyWorkspace({ root, worktree, branch }: TaskWorkspace)
   return { project, copy }
 }
 
-/** The copy of a finished task may have been cleaned up. Its branch has stayed. */
-export async function bringBackCopy(workspace: TaskWorkspace | undefined): Promise<void> {
-  if (!workspace || existsSync(workspace.worktree)) return
-  const { root, worktree, branch } = workspace
-  await withGitTurn(root, async (repo) => {
-    await gitLineOrEmpty(repo, ['worktree', 'remove', '--force', '--', worktree]) // git may still know a lost one
+/** Git locks a copy until it has all files. Those that are missing would count as deleted. */
+async function isWhole(worktree: string): Promise<boolean> {
+  if (!existsSync(worktree)) return false
+  const own = await gitLineOrEmpty(worktree, ['rev-parse', '--absolute-git-dir'])
+  const reason = own && (await readFile(join(own, 'locked'), 'utf8').catch(() => ''))
+  return reason.trim() !== 'initializing'
+}
+
+/**
+ * The copy of a finished task may have been cleaned up, or git was cut off as it made it anew. Its branch has stayed. Answers
+ * whether the copy is new.
+ */
+export async function bringBackCopy({ root, worktree, branch }: TaskWorkspace): Promise<boolean> {
+  if (await isWhole(worktree)) return false
+  return withGitTurn(root, async (repo) => {
+    // Git may still know a lost one. Twice, since it may be locked.
+    await gitLineOrEmpty(repo, ['worktree', 'remove', '--force', '--force', '--', worktree])
     await addWorktree(repo, worktree, [worktree, branch])
+    return true
   })
 }
 

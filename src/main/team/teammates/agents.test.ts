@@ -158,8 +158,10 @@ test('an agent gets no new chats while it is removed, and is back when that fail
   })
   const { create, requests, registry } = startAgents({ removeDependents })
   const agent = await create()
+  write(join(agent.home, 'report.txt'), 'report')
   await expect(requests['agent:delete'](agent.id)).rejects.toThrow('нет места')
   expect(await requests['agents:list']()).toEqual([agent])
+  expect(readFileSync(join(agent.home, 'report.txt'), 'utf8')).toBe('report')
 })
 
 test('notes: those of the agent keep their names, new ones need a plain name', async () => {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { yeltoPath } from '#main/base/platform'
-import { type AgentContext, salvageUserFiles } from '#main/programs/chats'
+import { type AgentContext, returnUserFiles, salvageUserFiles } from '#main/programs/chats'
 import { serialQueue } from '#shared/base'
 import { fileFailure, readWithBackup, writeJsonAtomic } from '#shared/platform'
 import type { TeammateAgent } from '#shared/team/teammates'
@@ -105,18 +105,19 @@ export class AgentsRegistry {
     return this.changes.run(async () => {
       const rescue = () => salvageUserFiles(defaultHome(id), HOME_SERVICE_FILE, `agent-${id}`)
       const agent = this.agents.get(id)
-      if (agent) {
-        await rescue().catch((error) => {
+      const trashed =
+        agent &&
+        (await rescue().catch((error) => {
           console.error('[agents] файлы дома не перенесены в корзину — папку агента не удаляю:', error)
           throw new Error(`Агент не удалён: его файлы не удалось перенести в корзину (${fileFailure(error)}).`)
-        })
-      }
+        }))
       // The agent's programs may take a while to end. Meanwhile no routine or other agent begins a new chat with it.
       this.agents.delete(id)
       try {
         await dependents()
       } catch (error) {
         if (agent) this.agents.set(id, agent)
+        if (trashed) await returnUserFiles(trashed, defaultHome(id))
         throw error
       }
       if (!agent) return

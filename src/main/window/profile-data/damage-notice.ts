@@ -27,11 +27,13 @@ const CONTENTS: readonly (readonly [end: RegExp, words: string])[] = [
   [/routines\.json$/, 'Рутины агентов'],
   [/global-agent\/chats(\/[^/]+)?\.json$/, 'Чаты с YeltoAgent'],
   [/yelt-agent\/workspaces\.json$/, 'Переписка с агентами воркспейсов'],
+  [/extensions\/registry\.json$/, 'Список расширений'],
   [/skill-reach\.json$/, 'Где работают скиллы'],
   [/trusted-folders\.json$/, 'Папки, которым вы доверяете'],
   [/sessions\/links\.json$/, 'Связи между разговорами'],
   [/sessions\/labels\.json$/, 'Названия и метки разговоров'],
   [/hosting\/servers\.json$/, 'Ваши серверы'],
+  [/integrations\/connections\.json$/, 'Подключения к GitHub и трекерам задач'],
   [/limit-wait\.json$/, 'Агенты, которые ждут сброса лимита'],
 ]
 

@@ -35,7 +35,8 @@ export function createLastingValues(folder: string) {
     /** The user has given them all up. The last words of pages that are closing bring none back. */
     async drop(name: LastingName): Promise<void> {
       closed.add(name)
-      await rm(folderOf(name), { recursive: true, force: true })
+      // A write under way may put a file into the folder that is being removed.
+      await rm(folderOf(name), { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }

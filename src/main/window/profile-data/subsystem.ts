@@ -10,7 +10,7 @@ import {
 import type { Life, Subsystem } from '#main/base/subsystem'
 import type { Shell } from '#main/window/shell'
 import { createEvents, withDeadline } from '#shared/base'
-import type { LoadedState, Pane, PaneBrowser } from '#shared/window/state'
+import { type LastingName, type LoadedState, lastingText, type Pane, type PaneBrowser } from '#shared/window/state'
 import { warnOfDamagedFiles } from './damage-notice.ts'
 import { createLastingValues } from './lasting-values.ts'
 import { createLateKeychain } from './late-keychain.ts'
@@ -130,6 +130,10 @@ export function createProfileData({ userData, settings, shell, life }: ProfileDa
         shell.broadcast('state:changed', [changed.state, changed.revision])
       }
     },
+
+    /** One of the values that pages share, for those of the next start. */
+    keepShared: <T>(name: LastingName, key: string, value: T) =>
+      lasting.keep(name, key, lastingText(key, { value, at: Date.now(), by: '' })),
 
     /** The workspaces that there were at the start; nothing when they could not be read. */
     workspaceIdsAtStart: () => workspaceIds,

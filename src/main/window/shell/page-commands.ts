@@ -60,7 +60,7 @@ export class PageCommands {
         reject(new Error(`Таймаут команды ${cmd}`))
       }, TIMEOUT_MS).unref()
       this.pending.set(id, { cmd, resolve, reject, timer })
-      const command = { id, cmd, payload }
+      const command = { id, cmd, payload, until: Date.now() + TIMEOUT_MS }
       const waiting = this.loading.get(page)
       if (waiting) waiting.push(command)
       else page.send('control:invoke', command)

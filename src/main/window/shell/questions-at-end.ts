@@ -1,12 +1,22 @@
-import type { MessageBox } from '#desktop'
+import type { DesktopWindow, MessageBox } from '#desktop'
 
 const MOST_NAMED = 8
+const MINIMISE = 'Чтобы она шла дальше, сверните окно.'
 
-/** The titles of what would stop with the application: the user is asked before he ends it. */
+/**
+ * The titles of what would stop with the application: the user is asked before he ends it. That takes a page that objects to
+ * its closing meanwhile (`holdWindow`): else the window is gone before anybody could ask.
+ */
 export interface AtWork {
   /** In panes. */
   agents(): readonly string[]
   tasks(): readonly string[]
+  /** Files that come to a browser pane. */
+  downloads(): readonly string[]
+  /** Apps that are on their way to a server. */
+  publications(): readonly string[]
+  /** Web pages may ask him themselves, over this window. False: he stays in one. */
+  mayLeavePages(window: DesktopWindow): Promise<boolean>
 }
 
 function questionsAbout(titles: readonly string[], message: string, ends: string): MessageBox[] {
@@ -17,7 +27,7 @@ function questionsAbout(titles: readonly string[], message: string, ends: string
     type: 'warning',
     title: 'YeltoCode',
     message,
-    detail: [...named, '', `${ends} Чтобы она шла дальше, сверните окно.`].join('\n'),
+    detail: [...named, '', ends].join('\n'),
     buttons: ['Выйти', 'Отмена'],
     defaultButton: 1,
   }
@@ -28,16 +38,28 @@ function questionsAbout(titles: readonly string[], message: string, ends: string
 export function questionsAboutWork(atWork: AtWork): MessageBox[] {
   const agents = atWork.agents()
   const tasks = atWork.tasks()
+  const downloads = atWork.downloads()
+  const publications = atWork.publications()
   return [
     ...questionsAbout(
       agents,
       agents.length === 1 ? 'Агент ещё работает или ждёт вас.' : `Агенты ещё работают или ждут вас: ${agents.length}.`,
-      'Если выйти, работа прервётся. Продолжить её можно будет при следующем запуске.',
+      `Если выйти, работа прервётся. Продолжить её можно будет при следующем запуске. ${MINIMISE}`,
     ),
     ...questionsAbout(
       tasks,
       tasks.length === 1 ? 'Задача ещё в работе.' : `В работе остаются задачи: ${tasks.length}.`,
-      'Если выйти, агенты и проверки остановятся, и сама собой работа не продолжится.',
+      `Если выйти, агенты и проверки остановятся, и сама собой работа не продолжится. ${MINIMISE}`,
+    ),
+    ...questionsAbout(
+      downloads,
+      downloads.length === 1 ? 'Файл ещё скачивается.' : `Файлы ещё скачиваются: ${downloads.length}.`,
+      'Если выйти, скачивание прервётся. Чтобы оно закончилось, сверните окно.',
+    ),
+    ...questionsAbout(
+      publications,
+      publications.length === 1 ? 'Публикация на сервер ещё идёт.' : `Публикации ещё идут: ${publications.length}.`,
+      'Если выйти, публикация прервётся, и на сервере ничего не изменится. Чтобы она закончилась, сверните окно.',
     ),
   ]
 }

@@ -20,7 +20,14 @@ export async function createTestShell(
     userData: folder,
     settings,
     life,
-    atWork: { agents: () => [], tasks: () => [], ...atWork },
+    atWork: {
+      agents: () => [],
+      tasks: () => [],
+      downloads: () => [],
+      publications: () => [],
+      mayLeavePages: async () => true,
+      ...atWork,
+    },
   })
   onTestFinished(async () => {
     await shell.placesSaved()

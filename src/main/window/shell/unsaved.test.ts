@@ -67,7 +67,7 @@ test('what the disk does not take is told to all pages, and the user is asked be
   expect(desktop.dialogs.boxes).toHaveLength(1)
 })
 
-test.each(['agents', 'tasks'])(
+test.each(['agents', 'tasks', 'downloads', 'publications'])(
   '%s that are at work end with the application only when the user says so',
   async (kind) => {
     const quit = vi.fn()
@@ -89,3 +89,14 @@ test.each(['agents', 'tasks'])(
     await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
   },
 )
+
+test('the application ends only when the user has left his web pages', async () => {
+  const quit = vi.fn()
+  const mayLeavePages = vi.fn().mockResolvedValueOnce(false).mockResolvedValueOnce(true)
+  const { main } = await createTestShell(createSettingsInForce(), quit, undefined, { mayLeavePages })
+  main.page.emit('closeRefused')
+  await vi.waitFor(() => expect(mayLeavePages).toHaveBeenCalledWith(main))
+  expect(quit).not.toHaveBeenCalled()
+  main.page.emit('closeRefused')
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
+})

@@ -21,12 +21,16 @@ const filesOf = async (windows: readonly DesktopWindow[]): Promise<string[]> =>
 
 /**
  * Whether windows may close together: the user is asked, over the first of them, when unsaved files go with them. All
- * windows hold the drafts, so that is only the case with the last one, or when the others are no longer well. `atEnd`:
- * what else to ask when the application ends with the windows. `givenUp` hears that he closes them all the same.
+ * windows hold the drafts, so that is only the case with the last one, or when the others are no longer well. `atEnd` and
+ * `lastly`: what else to ask when the application ends with the windows. `givenUp` hears that he closes them all the same.
  */
 export function createUnsavedGuard(dialogs: Dialogs, all: () => readonly DesktopWindow[], givenUp: () => void) {
   let asking: DesktopWindow | undefined
-  return async (windows: readonly DesktopWindow[], atEnd: readonly MessageBox[] = []): Promise<boolean> => {
+  return async (
+    windows: readonly DesktopWindow[],
+    atEnd: readonly MessageBox[] = [],
+    lastly: (over: DesktopWindow) => Promise<boolean> = async () => true,
+  ): Promise<boolean> => {
     if (asking) {
       // The open question comes to the front with its window.
       asking.focus()
@@ -39,6 +43,7 @@ export function createUnsavedGuard(dialogs: Dialogs, all: () => readonly Desktop
       const unsaved = [...new Set(await filesOf(windows))].filter((path) => !kept.includes(path))
       const questions = [...(unsaved.length > 0 ? [questionAbout(unsaved)] : []), ...atEnd]
       for (const question of questions) if ((await dialogs.message(question, asking)) !== 0) return false
+      if (asking && !(await lastly(asking))) return false
       if (unsaved.length > 0) givenUp()
       return true
     } finally {

@@ -111,6 +111,7 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
   const all = () => [...(main ? [main] : []), ...popouts.values()]
   const mayClose = createUnsavedGuard(deps.dialogs, all, deps.draftsGivenUp)
   const questionsAtEnd = () => [...questionsAboutDisk(deps.unwritten()), ...questionsAboutWork(deps.atWork)]
+  const mayEnd = (windows: DesktopWindow[]) => mayClose(windows, questionsAtEnd(), deps.atWork.mayLeavePages)
   const reportClosing = (error: unknown) => console.error('[windows] закрытие:', error)
 
   const close = (window: DesktopWindow) => {
@@ -121,14 +122,14 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
   /** The application ends with its main window: then the other windows must agree too, while all are still there. */
   const closeIfAllowed = async (window: DesktopWindow) => {
     const ends = window === main && !deps.mac
-    if (!(await (ends ? mayClose([window, ...popouts.values()], questionsAtEnd()) : mayClose([window])))) return
+    if (!(await (ends ? mayEnd([window, ...popouts.values()]) : mayClose([window])))) return
     if (ends) deps.quit()
     else close(window)
   }
   /** A main window whose page hangs or has crashed closes without a word. */
   const quitIfAllowed = async () => {
     // Without a window left nobody could answer, or end the application.
-    const allowed = popouts.size === 0 || (await mayClose([...popouts.values()], questionsAtEnd()).catch(reportClosing))
+    const allowed = popouts.size === 0 || (await mayEnd([...popouts.values()]).catch(reportClosing))
     if (allowed || popouts.size === 0) deps.quit()
     else if (!quitting()) openMain()
   }

@@ -3,11 +3,11 @@ import { useStore } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base'
 import { commands } from './commands.ts'
 
-/** The asking side gives up after the same time. */
-const LOAD_MS = 15_000
+/** For a main process of an older version, which does not tell how long it waits. */
+const WAIT_MS = 15_000
 
 /** Settles when the workspaces are there, or when waiting longer is of no use. */
-function waitLoaded(): Promise<void> {
+function waitLoaded(until: number): Promise<void> {
   if (useStore.getState().loaded) return Promise.resolve()
   return new Promise((resolve) => {
     const end = () => {
@@ -15,7 +15,7 @@ function waitLoaded(): Promise<void> {
       unsubscribe()
       resolve()
     }
-    const timer = setTimeout(end, LOAD_MS)
+    const timer = setTimeout(end, until - Date.now())
     const unsubscribe = useStore.subscribe(({ loaded }) => loaded && end())
   })
 }
@@ -31,9 +31,11 @@ export async function handle(name: string, payload: unknown): Promise<object> {
 
 /** Lets the main process read and change the workspaces; for the main window only. */
 export function installControlBridge(): void {
-  yelto.onControlInvoke(async ({ id, cmd, payload }) => {
+  yelto.onControlInvoke(async ({ id, cmd, payload, until = Date.now() + WAIT_MS }) => {
     try {
-      await waitLoaded()
+      await waitLoaded(until)
+      // Its sender was told that it failed, and may have tried again.
+      if (!useStore.getState().loaded || Date.now() >= until) throw new Error('Окно не успело выполнить команду')
       yelto.controlRespond(id, await handle(cmd, payload))
     } catch (error) {
       yelto.controlRespond(id, null, messageOf(error))

@@ -49,6 +49,20 @@ test('commands wait for the workspaces and answer in their order, failures too',
   ])
 })
 
+test('a command whose sender has given up does nothing', async () => {
+  useStore.setState({ loaded: false })
+  installControlBridge()
+  const invoke = bridge.onControlInvoke.mock.calls[0]![0]
+  const command = { cmd: 'createWorkspace', payload: { root: '/work/app' } }
+  await invoke({ id: 'unloaded', until: Date.now() + 20, ...command })
+  const late = invoke({ id: 'late', until: Date.now() - 1, ...command })
+  useStore.setState({ loaded: true })
+  await late
+  const refusal = 'Окно не успело выполнить команду'
+  expect(bridge.controlRespond.mock.calls).toEqual(['unloaded', 'late'].map((id) => [id, null, refusal]))
+  expect(store().workspaces).toEqual([])
+})
+
 test('a workspace without named panes has its first one, which the answer leaves out', async () => {
   const { workspaceId, paneIds } = await run('createWorkspace', { root: '/work/app' })
   expect(paneIds).toEqual([])

@@ -130,9 +130,8 @@ export const paneCommands = {
     return { ok: true, paneId, restarted: restart !== false && respawnPane(paneId) }
   },
 
-  respawnPane({ paneId, draft }) {
+  respawnPane({ paneId }) {
     placeOf(paneId)
-    if (draft) keepDraft(paneId, draft)
     return { ok: true, paneId, restarted: respawnPane(paneId) }
   },
 

@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 
+import { act } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { HOTKEY_ACTIONS } from '#pages/kit/hotkeys'
+import { tellUser } from '#pages/kit/ui'
 import { QUICK_ACTIONS, quickWorkspaceAction, runAction, runHotkeyAction } from '#pages/model/actions'
 import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { joinParts } from '#pages/model/parts'
@@ -72,8 +74,11 @@ test('stepping through workspaces leaves archived ones out, and another screen',
   expect(active()?.id).toBe('a')
 })
 
-test('a pane that the user does not see is never closed', () => {
+test('a pane that the user does not see is never closed', async () => {
   use([workspace('a', ['claude'])])
+  await act(async () => void tellUser('Готово'))
+  runAction(page, 'pane-close')
+  await act(async () => document.querySelector<HTMLElement>('[role=alertdialog] button')!.click())
   useSettingsOpen.setState({ open: true })
   runAction(page, 'pane-close')
   useSettingsOpen.setState({ open: false })

@@ -2,10 +2,11 @@
 
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { setTyped, typedIn } from '#pages/model/chats'
 import { useChromeStore } from '#pages/model/modes'
 import type { AgentAnswer, AgentPlan, AgentRunEvent } from '#shared/assistant'
 import { loadChats, saveChats, type YeltChat } from './chats.ts'
-import { activeChat, useYeltChat } from './store.ts'
+import { activeChat, DOCK_INPUT, useYeltChat } from './store.ts'
 import { fmtElapsed, fmtWhen, planAcknowledgement } from './texts.ts'
 
 const plan = (more: Partial<AgentPlan> = {}): AgentPlan => ({
@@ -44,6 +45,14 @@ beforeEach(() => {
   const chat = { id: 'c', title: '', createdAt: 1, updatedAt: 1, messages: [] }
   useYeltChat.setState({ ...first, chats: [chat], activeChatId: 'c', run: undefined, history: [] }, true)
   useChromeStore.setState({ mode: 'code' })
+})
+
+test('a command takes only its own text out of the input', async () => {
+  setTyped(DOCK_INPUT, 'закрой все ')
+  await dock().submit('новый терминал', 'voice')
+  expect(typedIn(DOCK_INPUT)).toBe('закрой все ')
+  await dock().submit('закрой все')
+  expect(typedIn(DOCK_INPUT)).toBe('')
 })
 
 test('events that overtake the answer follow the card of the plan', async () => {

@@ -57,7 +57,12 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
   /** The composer keeps the paths of dropped files in the text. */
   async function send(given: string, source?: 'voice') {
     const task = given.trim()
-    if (!task || sending.current) return
+    if (!task) return
+    if (sending.current) {
+      // Dictation has taken the text out of the input.
+      if (!typedIn(place)) setText(task)
+      return
+    }
     sending.current = true
     setError('')
     liftText(input.current, orb.current, task)

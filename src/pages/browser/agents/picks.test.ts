@@ -67,7 +67,7 @@ test('only the window that shows the page types the mention, and only into a pro
   }
   await hear(false)
   await hear(true)
-  expect(ptyInput.mock.calls).toEqual([['claude', pickMention(PICK)]])
+  await vi.waitFor(() => expect(ptyInput.mock.calls).toEqual([['claude', pickMention(PICK)]]))
   ptyHas.mockResolvedValue(false)
   expect(await insertPickMention('b', PICK)).toEqual({ ok: false, title: 'claude', reason: 'dead' })
   expect(ptyInput).toHaveBeenCalledTimes(1)

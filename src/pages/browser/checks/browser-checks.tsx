@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Dialog, Hint, Notice } from '#pages/kit/ui'
+import { askUser, Dialog, Hint, Notice } from '#pages/kit/ui'
 import { parseBrowserScenario, type SavedBrowserScenario } from '#shared/browser'
 import type { PaneToolProps } from '../tool-props.ts'
 import { CheckEditor } from './check-editor.tsx'
@@ -42,6 +42,11 @@ export function BrowserChecks({ state, onClose }: PaneToolProps) {
     change(newDraft('Новая проверка', draft))
     setDigest(undefined)
   }
+  /** Steps that were put together and never saved are nowhere else. */
+  async function leave(next: () => void) {
+    const question = { text: 'Сценарий не сохранён. Отбросить его?', confirm: 'Отбросить', danger: true }
+    if (saved || draft.steps.length === 0 || (await askUser(question))) next()
+  }
   async function save() {
     const answer = await yelto.browserChecksSave(parseBrowserScenario(scenarioOf(draft)), digest ?? '')
     setSaved(answer)
@@ -50,7 +55,7 @@ export function BrowserChecks({ state, onClose }: PaneToolProps) {
   }
 
   return (
-    <Dialog title="Проверки приложения" width={1080} sticky onClose={() => checks.busy || onClose()}>
+    <Dialog title="Проверки приложения" width={1080} sticky onClose={() => checks.busy || leave(onClose)}>
       <Hint>
         Повторяемый сценарий без модели. Отдельная сессия без Ваших логинов. Действия могут отправлять формы; снимки
         останутся локально.
@@ -64,8 +69,8 @@ export function BrowserChecks({ state, onClose }: PaneToolProps) {
             saved={saved}
             readTargets={async () => (await yelto.browserChecksTargets(paneId, activeTabId)) ?? []}
             onChange={change}
-            onChoose={take}
-            onNew={begin}
+            onChoose={(scenario) => leave(() => take(scenario))}
+            onNew={() => leave(begin)}
             onSave={() => checks.act(save)}
           />
           {saved && <RunForm key={`${saved.scenario.id} ${saved.digest}`} checks={checks} saved={saved} />}

@@ -109,6 +109,20 @@ test('a run is followed while it goes on, and folds up when it has ended', async
   expect(screen.queryByRole('button', { name: 'Стоп' })).toBeNull()
 })
 
+test('steps that were never saved go only if the user agrees', async () => {
+  await enter('Действие', 'assertText')
+  await enter('Значение', 'Да')
+  await press('Добавить шаг')
+  for (const [answer, closed] of [
+    ['Отмена', 0],
+    ['Отбросить', 1],
+  ] as const) {
+    await press('Закрыть')
+    await press(answer)
+    expect(onClose).toHaveBeenCalledTimes(closed)
+  }
+})
+
 test('a dialog with a request under way stays open', async () => {
   main.browserChecksSave.mockReturnValueOnce(new Promise(() => {}))
   await enter('Действие', 'assertText')

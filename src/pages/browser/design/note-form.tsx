@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button, Field, Picker, Row, TextArea, Toggle, tip, UNTICKED } from '#pages/kit/ui'
-import { useTypedText } from '#pages/model/chats'
+import { typedIn, useTypedText } from '#pages/model/chats'
 import type { BrowserPaneState } from '#shared/browser'
 import { togglePick } from '../agents/agent-controls.tsx'
 import { pickLabel } from '../agents/pick-words.ts'
@@ -16,7 +16,8 @@ interface NoteFormProps {
 export function NoteForm({ root, state, notes }: NoteFormProps) {
   const { paneId, activeTabId, picks = [] } = state
   const [pickId, setPickId] = useState(picks.at(-1)?.id ?? '')
-  const [text, setText] = useTypedText(`note:${paneId}`)
+  const place = `note:${paneId}`
+  const [text, setText] = useTypedText(place)
   const [agreed, setAgreed] = useState(false)
   const options = [
     { value: '', label: 'Выберите элемент' },
@@ -25,7 +26,7 @@ export function NoteForm({ root, state, notes }: NoteFormProps) {
 
   async function add() {
     await yelto.designCapture({ id: crypto.randomUUID(), root, paneId, tabId: activeTabId, pickId, text })
-    setText('')
+    if (typedIn(place) === text) setText('') // the next note may be begun already
     setAgreed(false)
   }
   function change<Value>(set: (value: Value) => void) {

@@ -1,5 +1,6 @@
 import { type FormEvent, type KeyboardEvent, useState } from 'react'
 import { Button, Picker, Row, TextInput, useFocusBack } from '#pages/kit/ui'
+import { normalizeUrl } from '#shared/base'
 import type { BrowserProfile, LoginInput } from '#shared/browser'
 import { profileName } from './texts.ts'
 
@@ -36,7 +37,7 @@ export function LoginForm({ initial, profiles, busy, onSave, onCancel }: LoginFo
     onSave({
       id,
       profileId,
-      origin: /^https?:\/\//i.test(site) ? site : `https://${site}`,
+      origin: normalizeUrl(site),
       username: texts.username.trim(),
       password: id ? texts.password || undefined : texts.password,
       note: texts.note.trim(),

@@ -20,6 +20,7 @@ async function showPasswords() {
   const browserLoginSave = vi.fn(async () => null)
   fakeBridge({
     browserLoginSave,
+    browserLoginReveal: async (id) => (id === 'a' ? null : ''),
     browserLoginsList: async () => LOGINS,
     browserLoginsStatus: async () => ({ encrypted: false, count: 2, path: 'file' }),
     browserLoginsNever: async () => [],
@@ -40,10 +41,21 @@ test('a login that an agent made with cookies of its own is named as its', async
   expect(screen.getByLabelText('Профиль').textContent).toContain('Агент (изолированно)')
 })
 
+test('a password that cannot be opened now does not count as missing', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await showPasswords()
+  for (const button of screen.getAllByLabelText('Показать пароль')) await click(button)
+  expect(screen.getByRole('alert').textContent).toBe('Не удалось показать пароль: ключница ОС сейчас его не открывает')
+  expect(screen.getAllByText('(пароль не сохранён)')).toHaveLength(1)
+})
+
 test('a refused login says why, and what was typed stays', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const save = await showPasswords()
   await click(screen.getByText('Добавить'))
+  type('Сайт', 'localhost:3000')
+  await click(screen.getByText('Сохранить'))
+  expect(save).toHaveBeenCalledWith(expect.objectContaining({ origin: 'http://localhost:3000' }))
   type('Сайт', ' b.example ')
   type('Пароль', 'secret')
   await click(screen.getByText('Сохранить'))

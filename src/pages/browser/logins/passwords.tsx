@@ -76,7 +76,10 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
   }
 
   async function toggleReveal(id: string) {
-    show(id, revealed[id] === undefined ? ((await yelto.browserLoginReveal(id)) ?? '') : undefined)
+    if (revealed[id] !== undefined) return show(id)
+    const password = await yelto.browserLoginReveal(id)
+    if (password === null) throw new Error('ключница ОС сейчас его не открывает')
+    show(id, password)
   }
 
   async function allow({ profileId, origin }: NeverSaved) {

@@ -2,8 +2,9 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import { comboHint } from '#pages/kit/hotkeys'
 import { record } from '#pages/kit/system'
 import { TextInput, tip } from '#pages/kit/ui'
+import { browserStateOf } from '#pages/model/browser'
 import { cut } from '#shared/base'
-import { type BrowserTabView, readableUrl } from '#shared/browser'
+import { type BrowserTabView, MAX_TABS, readableUrl } from '#shared/browser'
 import { splitUrl } from '../address.ts'
 import { KEEPS_FOCUS } from '../keys.ts'
 
@@ -39,6 +40,8 @@ export function useAddress(paneId: string) {
     backToPage,
     openNewTab() {
       yelto.browserOpenTab(paneId)
+      // Refused, and the pane says why: an address that is typed now would lead the present page away.
+      if ((browserStateOf(paneId)?.tabs.length ?? 0) >= MAX_TABS) return
       setEdit({ draft: '' })
       beginEdit()
     },

@@ -3,7 +3,7 @@ import { comboHint } from '#pages/kit/hotkeys'
 import type { IconName } from '#pages/kit/icons'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { Button, IconButton, type MenuItem, tip } from '#pages/kit/ui'
-import { activeTabOf } from '#pages/model/browser'
+import { activeTabOf, mayLeavePages } from '#pages/model/browser'
 import type { PaneBodyProps } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
 import type { BrowserPaneState } from '#shared/browser'
@@ -98,7 +98,9 @@ export function Toolbar({ host, state, address, actions, tools, fullscreen, flas
   function onPointerDown(event: PointerEvent) {
     if (!fullscreen && event.target instanceof Element && !event.target.closest(OWN_PRESS)) onBarPointerDown?.(event)
   }
-  function switchProfile(profileId: string) {
+  async function switchProfile(profileId: string) {
+    // They are loaded anew.
+    if (!(await mayLeavePages([pane]))) return
     const { setPaneBrowserProfile, setWorkspaceBrowserProfile } = useStore.getState()
     setPaneBrowserProfile(workspaceId, paneId, profileId)
     // The workspace's own browser may be closed and opened again.

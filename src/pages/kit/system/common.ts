@@ -2,7 +2,7 @@
 // begun in one can go on in another. Some of it outlives the application too.
 
 import { parsedOrNothing } from '#shared/base'
-import { LASTING_VALUES, type LastingName } from '#shared/window/state'
+import { type SharedEntry as Entry, LASTING_VALUES, type LastingName, lastingText } from '#shared/window/state'
 import { knows } from './bridge.ts'
 import { ofPage } from './storage.ts'
 
@@ -12,14 +12,6 @@ const TELL_MS = 200
 const KEEP_MS = 1000
 /** So long after its last words a page has gone, or stays after all. */
 export const GOES_MS = 5000
-
-interface Entry<T> {
-  /** Undefined for what is gone. */
-  value: T | undefined
-  at: number
-  /** The page that set it. */
-  by: string
-}
 
 type Told<T> = 'ask' | Map<string, Entry<T>>
 
@@ -48,7 +40,7 @@ function lastingKeeper<T>(name: LastingName, take: (key: string, entry: Entry<T>
     timer = undefined
     for (const [key, entry] of unkept) {
       // The text on the screen is safe until then, and the next change tries again.
-      yelto.commonKeep(name, key, entry.value === undefined ? null : JSON.stringify([key, entry])).catch(() => {})
+      yelto.commonKeep(name, key, entry.value === undefined ? null : lastingText(key, entry)).catch(() => {})
     }
     unkept.clear()
   }
@@ -190,7 +182,8 @@ export interface CommonTable<T> {
   share(): () => void
 }
 
-export function commonTable<T>(name: string): CommonTable<T> {
+/** `told` hears of every value that another window has set, and may set others. */
+export function commonTable<T>(name: string, told?: (key: string) => void): CommonTable<T> {
   const values = new Map<string, T>()
   const awaited = new Set<{ key: string; use(value: T): void }>()
   /** Nobody waits for the key any more; answers who did. */
@@ -218,7 +211,10 @@ export function commonTable<T>(name: string): CommonTable<T> {
     share() {
       common = shareValues<T>(name, (key, value) => {
         put(key, value)
-        if (value !== undefined) for (const { use } of forget(key)) use(value)
+        if (value === undefined) return
+        for (const { use } of forget(key)) use(value)
+        // What is set while a value is taken over is not told.
+        if (told) queueMicrotask(() => told(key))
       })
       return () => {
         common?.end()

@@ -42,6 +42,17 @@ test('the keyboard opens the list, moves within it and chooses', async () => {
   expect(press('Escape', 'Escape')).toEqual([false, true])
 })
 
+test('Enter chooses what the user has come to, also when a new message has moved it', async () => {
+  const onChange = vi.fn()
+  const show = (sorted: typeof options) =>
+    renderPage(<RichPicker ariaLabel="Чат" value="a" options={sorted} onChange={onChange} />)
+  await show(options)
+  press('Enter', 'ArrowDown')
+  await show(options.toReversed())
+  press('ArrowUp', 'ArrowDown', 'Enter')
+  expect(onChange.mock.calls).toEqual([['b']])
+})
+
 test('whatever happens beside the list closes it', async () => {
   await renderPage(<RichPicker ariaLabel="Чат" value="b" options={options} onChange={() => {}} />)
   for (const event of [new Event('pointerdown'), new Event('resize'), new Event('blur')]) {

@@ -42,7 +42,12 @@ export function RichPicker<T extends string>({
   const list = useRef<HTMLDivElement>(null)
   const listId = useId()
   const [place, setPlace] = useState<CSSProperties>()
-  const [lit, setLit] = useState(0)
+  /** By its value: options may change their places while the list is open. */
+  const [litValue, setLit] = useState(value)
+  const lit = Math.max(
+    0,
+    options.findIndex((option) => option.value === litValue),
+  )
   const open = place !== undefined
   const chosen = options.find((option) => option.value === value)
   useOccluder(open)
@@ -69,12 +74,7 @@ export function RichPicker<T extends string>({
   }, [open, lit])
 
   function toggle() {
-    setLit(
-      Math.max(
-        0,
-        options.findIndex((option) => option.value === value),
-      ),
-    )
+    setLit(value)
     const box = button.current!.getBoundingClientRect()
     setPlace(open ? undefined : placeList(box, { width: innerWidth, height: innerHeight }))
   }
@@ -98,7 +98,7 @@ export function RichPicker<T extends string>({
     } else {
       const next = nextIndex(key, lit, options.length)
       if (next === undefined) return
-      setLit(next)
+      setLit(options[next]!.value)
     }
     event.preventDefault()
   }
@@ -142,7 +142,7 @@ export function RichPicker<T extends string>({
                 role="option"
                 aria-selected={option.value === value}
                 data-lit={index === lit || undefined}
-                onPointerMove={() => setLit(index)}
+                onPointerMove={() => setLit(option.value)}
                 onMouseDown={(event) => event.preventDefault()}
                 onClick={() => choose(option)}
               >

@@ -1,5 +1,6 @@
 import { Button, EmptyState, Group, Hint, Notice, Progress } from '#pages/kit/ui'
 import { ExtensionCard } from './extension-card.tsx'
+import { LostSelections } from './selection-form.tsx'
 import { useExtensionList } from './use-extension-list.ts'
 import './extensions.css'
 
@@ -21,6 +22,7 @@ export function ExtensionsSettings() {
       </div>
       {error && <Notice kind="fail">{error}</Notice>}
       {!list && !error && <Progress>Загрузка расширений…</Progress>}
+      {list && <LostSelections list={list} busy={busy} act={act} />}
       {list?.extensions.length === 0 && (
         <EmptyState icon="plugin" title="Расширений пока нет">
           Установите пакет .yelto-plugin или подключите папку собранного плагина. Каждое расширение включается отдельно.

@@ -130,6 +130,16 @@ test('the form begins with what is chosen, also where it is not offered now, and
   expect(actions()).toEqual([['selection', { id: 'acme.calc', root: '/w/app', selection }]])
 })
 
+test('what was chosen of an extension that is in the list no longer can be taken back', async () => {
+  const selections = (['acme.calc/vpn', 'gone/vpn'] as const).map((network, place) => {
+    return { root: `/w/${place}`, engine: 'claude', network, model: '' } as const
+  })
+  await open({ enabled: true, agentRoots: ['/w/0'] }, { selections })
+  expect(screen.getByText(/Новые сессии не запустятся/).textContent).toContain('Claude Code в /w/1')
+  await press('Вернуть обычные подключения')
+  expect(actions()).toEqual([['selection', { root: '/w/1', selection: { engine: 'claude' } }]])
+})
+
 const entry = (seconds: number, message: string, toast?: true): ExtensionLogEntry => ({
   time: new Date(seconds * 1000).toISOString(),
   message,

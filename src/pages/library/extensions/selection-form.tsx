@@ -7,6 +7,7 @@ import type { CardPartProps } from './card-part.ts'
 import { Choice } from './choice.tsx'
 
 const ENGINES = programOptions('oneShot')
+const programName = (engine: string) => ENGINES.find(({ value }) => value === engine)?.label
 
 /** The choices by which new sessions of agents depend on the extension. */
 const choicesOf = ({ manifest }: InstalledExtension, { selections }: ExtensionOverview): ExtensionSelection[] =>
@@ -22,14 +23,38 @@ export function BlockedSessions({ extension, list }: { extension: InstalledExten
   const { enabled, agentRoots } = extension
   const blocked = choicesOf(extension, list).filter(({ root }) => !enabled || !agentRoots.includes(root))
   if (blocked.length === 0) return null
-  const name = (engine: string) => ENGINES.find(({ value }) => value === engine)?.label
-  const sessions = blocked.map(({ root, engine }) => `${name(engine)} в ${root}`).join(', ')
+  const sessions = blocked.map(({ root, engine }) => `${programName(engine)} в ${root}`).join(', ')
   return (
     <Notice kind="warn">
       Новые сессии не запустятся: {sessions}. Для них выбрано это расширение. Включите его и разрешите папку для агентов
       или верните обычные подключения ниже.
     </Notice>
   )
+}
+
+interface LostSelectionsProps extends Pick<CardPartProps, 'busy' | 'act'> {
+  list: ExtensionOverview
+}
+
+/** Choices of extensions that are not in the list, as after an update of YeltoCode that they don't fit: no card shows them. */
+export function LostSelections({ list, busy, act }: LostSelectionsProps) {
+  const shown = new Set(list.extensions.flatMap((extension) => choicesOf(extension, list)))
+  return list.selections
+    .filter((choice) => (choice.ai || choice.network) && !shown.has(choice))
+    .map(({ root, engine, ai, network }) => (
+      <Notice
+        key={`${root} ${engine}`}
+        kind="warn"
+        action={{
+          label: 'Вернуть обычные подключения',
+          disabled: busy,
+          run: () => act('selection', { root, selection: { engine } }),
+        }}
+      >
+        Новые сессии не запустятся: {programName(engine)} в {root}. Для них выбрано расширение, которого нет в списке:{' '}
+        {[ai, network].filter(Boolean).join(', ')}. Установите его заново или верните обычные подключения.
+      </Notice>
+    ))
 }
 
 interface Draft extends Record<'ai' | 'network' | 'model', string> {

@@ -144,6 +144,18 @@ test('an install that fails tells why and keeps what was typed', async () => {
   })
 })
 
+test('an install that fails after its panel was closed is told all the same', async () => {
+  await detail({ inputs: [] }).shown
+  let finish = (_result: InstallResult) => {}
+  bridge.libraryInstall.mockReturnValueOnce(new Promise((resolve) => (finish = resolve)))
+  await press('Установить')
+  await press('Установить сюда')
+  await renderPage(null)
+  await act(async () => finish({ ok: false, itemId: item.id, code: 'failed', error: 'Нет сети.' }))
+  expect(screen.getByRole('alertdialog').textContent).toContain('Не удалось установить «Проба». Нет сети.')
+  await press('Закрыть')
+})
+
 test('a plugin is called one, and nobody promises that it gives the agent no new powers', async () => {
   await detail({ kind: 'skill', install: { via: 'plugin', pluginId: 'p@m' } }).shown
   expect(screen.getByText(/^Плагин · /)).toBeTruthy()
@@ -202,6 +214,35 @@ test('a skill that could not be read is not saved over', async () => {
   expect(bridge.skillsUpdate).toHaveBeenCalledWith(
     expect.objectContaining({ slug: 'review', description: 'Новое', instructions: 'Тело', scope: 'user' }),
   )
+  expect(onSaved).toHaveBeenCalledOnce()
+})
+
+test('a skill that is being written is there again when the user was called away, and gone when he gives it up', async () => {
+  const open = () => renderPage(<SkillWizard onSaved={() => {}} onClose={() => {}} />)
+  const written = () => screen.getByLabelText<HTMLTextAreaElement>('Инструкции').value
+  await open()
+  await fill('Инструкции', 'Шаг 1')
+  await renderPage(null)
+  await open()
+  expect(written()).toBe('Шаг 1')
+  await press('Отмена')
+  await act(async () => within(screen.getByRole('alertdialog')).getByRole('button', { name: 'Закрыть' }).click())
+  await renderPage(null)
+  await open()
+  expect(written()).toBe('')
+})
+
+test('what an agent has written into a skill meanwhile is not saved over unasked', async () => {
+  const onSaved = vi.fn()
+  await renderPage(<SkillWizard edit={skill} onSaved={onSaved} onClose={() => {}} />)
+  await fill('Когда применять', 'Новое')
+  bridge.skillsRead.mockResolvedValueOnce({ description: 'Когда', instructions: 'Дописано' })
+  await press('Сохранить')
+  expect([screen.getByRole('alertdialog').textContent, bridge.skillsUpdate.mock.calls]).toEqual([
+    expect.stringContaining('возможно, его дописал агент'),
+    [],
+  ])
+  await press('Записать')
   expect(onSaved).toHaveBeenCalledOnce()
 })
 

@@ -1,4 +1,5 @@
 import { isPopoutWindow } from '#pages/kit/system'
+import { modalDepth } from '#pages/kit/ui'
 import { showCodeScreen, useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { activePaneId } from '#pages/model/records'
 import { followChange, shownWorkspaceId, useStore } from '#pages/model/workspaces'
@@ -11,6 +12,8 @@ export function currentWorkspace(): Workspace | undefined {
 }
 
 function workspaceOnScreen(): boolean {
+  // "Close" is meant for the dialog then, not for the pane behind it.
+  if (modalDepth() > 0) return false
   if (isPopoutWindow()) return true
   const { open, peek } = useSettingsOpen.getState()
   return useStore.getState().screen === 'workspace' && useChromeStore.getState().mode === 'code' && (!open || peek)

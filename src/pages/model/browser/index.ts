@@ -1,4 +1,5 @@
 export { setPanesInteracting, usePaneInteracting } from './gestures.ts'
+export { mayLeavePages } from './leave-pages.ts'
 export { addBrowserBeside, openUrlInPane } from './open-in-pane.ts'
 export { openLink } from './open-link.ts'
 export { activeTabOf, browserStateOf, dropBrowserState, initBrowserStates, useBrowserState } from './states.ts'

@@ -40,7 +40,8 @@ function openInBackground(workspaceId: string, { id, browser }: Pane, url: strin
   if (tabs.some((tab) => tab.url === url)) return
   // The pane may run without this window, and then never reads its saved tabs again. One that doesn't run hears nothing.
   yelto.browserOpenTab(id, url)
-  if (!live) useStore.getState().setPaneBrowserTabs(workspaceId, id, [...(browser?.tabs ?? []), { url }], tabs.length)
+  if (!live)
+    useStore.getState().setPaneBrowserTabs(workspaceId, id, [...(browser?.tabs ?? []), { url, own: true }], tabs.length)
   const active = live && activeTabOf(live)
   if (active && isBlankTab(active.url)) yelto.browserCloseTab(id, active.id)
 }
@@ -68,7 +69,7 @@ export function addBrowserBeside(
       'row',
       undefined,
       source ? `Браузер · ${source.title}` : 'Браузер',
-      { ...scope, ...(url && { tabs: [{ url }], activeIndex: 0 }), ...(profileId && { profileId }) },
+      { ...scope, ...(url && { tabs: [{ url, own: true }], activeIndex: 0 }), ...(profileId && { profileId }) },
       { nextTo: source?.id, activate: !background },
     )
 }

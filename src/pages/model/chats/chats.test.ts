@@ -313,6 +313,48 @@ test.each([
   expect(input()).toEqual(['другой вопрос', ['/a.png', '/b.txt']])
 })
 
+test.each([
+  ['knows that', () => {}],
+  ['had no time to write that down', (before: string) => localStorage.setItem('yelto.chatUnsent', before)],
+])('a refused message stands in the input once after a restart, if the browser %s', async (_, restore) => {
+  vi.useRealTimers()
+  const profile = new Map<string, string>()
+  let unsent = ''
+  const bridge = {
+    async chatSend() {
+      unsent = localStorage.getItem('yelto.chatUnsent') ?? ''
+      return { ok: false as const, error: 'занят' }
+    },
+    commonRead: async () => [...profile.values()],
+    commonKeep: async (_: string, key: string, value: string | null) => void profile.set(key, value ?? ''),
+  }
+  fakeBridge(bridge)
+  const end = stores.shareChatInputs()
+  sessions().attach('c', ['/a.png'])
+  await sessions().send('c', 'вопрос', { attachments: ['/a.png'] })
+  sessions().setDraft('other', 'иное')
+  end()
+  sessionStorage.clear()
+  restore(unsent)
+  stores = await freshStores()
+  fakeBridge(bridge)
+  onTestFinished(stores.shareChatInputs())
+  await vi.waitFor(() => expect(sessions().drafts.other).toBe('иное'))
+  expect(input()).toEqual(['вопрос', ['/a.png']])
+})
+
+test('a refused message that goes on in another window stands in the input once', async () => {
+  vi.useRealTimers()
+  fakeBridge({ chatSend: async () => ({ ok: false, error: 'занят' }) })
+  onTestFinished(stores.shareChatInputs())
+  await sessions().send('c', 'вопрос')
+  const other = new BroadcastChannel('common:chat-inputs')
+  onTestFinished(() => other.close())
+  other.postMessage(new Map([['c', { value: { text: 'вопрос, ещё', paths: [] }, at: Date.now() + 1000, by: 'other' }]]))
+  await vi.waitFor(() => expect(sessions().drafts.c).toMatch(/ещё$/))
+  expect(sessions().drafts.c).toBe('вопрос, ещё')
+})
+
 test.each<[string, ChatSendResult, unknown]>([
   ['leaves what is kept of the input as soon as it is taken', { ok: true, turnId: 't' }, ''],
   [

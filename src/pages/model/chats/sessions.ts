@@ -235,9 +235,11 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
       sending: without(sending, chatId),
       drafts: answer.ok ? drafts : { ...drafts, [chatId]: withReturned(text, drafts[chatId]) },
     })
+    // Either taken, or part of the draft again.
+    dropMessage(chatId)
     if (answer.ok) {
-      dropMessage(chatId)
       get().detach(chatId, message.attachments)
+      if (answer.note) set({ notes: { ...get().notes, [chatId]: [answer.note] } })
       return true
     }
     // Nobody is asked any more. The list tells that a moment later, and until then the chat would take no new message.
@@ -334,7 +336,8 @@ export function shareChatInputs(): () => void {
       const draft = state.drafts[key] ?? ''
       const text = message ? withReturned(message.text, draft) : draft
       const paths = [...new Set([...(message?.attachments ?? []), ...(state.attachments[key] ?? [])])]
-      const holds = (message ?? returned.get(key))?.id
+      // A refused message too: the next page may find it kept all the same, because the browser writes late.
+      const holds = (message ?? returned.get(key) ?? sent.get(key))?.id
       common.set(key, text || paths.length > 0 ? { text, paths, holds } : undefined)
       // The application may end at this moment: no message is lost then, and none that was taken comes back.
       if (state.sending[key] !== before.sending[key]) common.keepNow()

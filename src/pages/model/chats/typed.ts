@@ -1,8 +1,9 @@
 // What was typed and not sent. All windows know it: a workspace that changes its window takes it along.
 
-import { useCallback } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { create } from 'zustand'
 import { type Common, shareValues } from '#pages/kit/system'
+import { objectOrEmpty, parsedOrNothing } from '#shared/base'
 
 const useTyped = create<Readonly<Record<string, string>>>(() => ({}))
 
@@ -36,4 +37,18 @@ export function forgetTyped(isGone: (place: string) => boolean): void {
 export function useTypedText(place: string) {
   const text = useTyped((typed) => typed[place] ?? '')
   return [text, useCallback((next: string) => setTyped(place, next), [place])] as const
+}
+
+/**
+ * What the user has changed in a form and not saved: it is there again when he comes back. `forget` is for what was saved or
+ * given up.
+ */
+export function useTypedEdits<Form extends object>(place: string) {
+  const [edits, setEdits] = useState(() => objectOrEmpty(parsedOrNothing(typedIn(place))) as Partial<Form>)
+  useEffect(() => setTyped(place, Object.keys(edits).length > 0 ? JSON.stringify(edits) : ''), [place, edits])
+  const forget = useCallback(() => {
+    setEdits({})
+    setTyped(place, '') // the form may have gone meanwhile
+  }, [place])
+  return { edits, setEdits, forget }
 }

@@ -130,7 +130,8 @@ export function lookAtChat(chatId: string): () => void {
 export async function openChat(chatId: string): Promise<void> {
   set({ activeChat: chatId })
   await loadHistory(chatId)
-  markRead(chatId)
+  // A chat also opens by itself, as after a lost connection. What nobody sees is read when the window has the focus again.
+  if (document.hasFocus()) markRead(chatId)
 }
 
 /** Rejects with the reason. A message written offline resolves once it has arrived. */

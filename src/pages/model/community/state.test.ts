@@ -64,11 +64,12 @@ test.each([
   expect(countNow()).toBe(unread + 1)
 })
 
-test('what came while the window was away is read when it has the focus again', () => {
+test('what came while the window was away is read when it has the focus again', async () => {
   vi.spyOn(document, 'hasFocus').mockReturnValue(false)
   const end = followCommunity()
   const leave = lookAtChat('c1')
   say('msg', { msg: message(2) })
+  await openChat('c1')
   expect(countNow()).toBe(1)
   window.dispatchEvent(new Event('focus'))
   expect(countNow()).toBe(0)

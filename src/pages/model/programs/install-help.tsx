@@ -1,14 +1,18 @@
 import { useEffect, useEffectEvent } from 'react'
 import { create } from 'zustand'
-import { Button, CopyButton } from '#pages/kit/ui'
+import { Button, CopyButton, tellUser } from '#pages/kit/ui'
 import { findPane } from '#pages/model/records'
 import { followChange, useStore } from '#pages/model/workspaces'
+import { messageOf, without } from '#shared/base'
 import type { InstallStep } from '#shared/programs/engines'
 import { useEnginesStore } from './store.ts'
 import './install-help.css'
 
 /** The terminals in which commands install something, each by its command. */
 const useInstalls = create<Readonly<Record<string, string>>>()(() => ({}))
+
+/** A shell may ask something as it starts, such as whether to update its own programs. */
+const ANSWER_MS = 600_000
 
 /** Empty when the terminal waits for a command. */
 const programIn = (paneId: string) => yelto.ptyProgram(paneId).catch(() => undefined)
@@ -23,8 +27,15 @@ export async function installInTerminal(workspaceId: string, command: string): P
   followChange(workspaceId)
   if (!paneId) return
   useInstalls.setState({ [command]: paneId })
-  // What goes wrong shows in the terminal.
-  void yelto.paneSubmit(paneId, command).catch(() => {})
+  // What goes wrong after that shows in the terminal.
+  const given = await yelto
+    .paneSubmit(paneId, command, ANSWER_MS)
+    .catch((error) => ({ ok: false as const, reason: messageOf(error) }))
+  if (given.ok) return
+  useInstalls.setState((installs) => without(installs, command), true)
+  if (findPane(useStore.getState().workspaces, paneId)) {
+    void tellUser(`Команда установки не введена: ${given.reason}. Введите её в терминал сами:\n\n${command}`)
+  }
 }
 
 /** How often a terminal is asked whether it has finished. */

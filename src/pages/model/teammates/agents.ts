@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import { create } from 'zustand'
 import { knows, ofWindow, record } from '#pages/kit/system'
 import { tellUser } from '#pages/kit/ui'
-import { changeChat, takeBack, useChatMetas, useChatSessions } from '#pages/model/chats'
+import { changeChat, forgetTyped, takeBack, useChatMetas, useChatSessions } from '#pages/model/chats'
 import { closeSettingsAndFlush, setUiMode, useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { messageOf } from '#shared/base'
 import type { ChatMeta } from '#shared/programs/chats'
@@ -53,8 +53,12 @@ const findChat = (id: string) => useChatMetas.getState().metas.find((meta) => me
 
 const showTeam = () => useChromeStore.getState().setAgentSurface('team')
 
+/** Names what is typed in the agent's card, notes and routines. Without an agent: in the card of a new one. */
+export const agentPlace = (id: string | undefined, form: string): string => `teammate:${id ?? ''}:${form}`
+
 /** Its chats tell for themselves that they are gone. */
 function forgetAgent(id: string): void {
+  forgetTyped((place) => place.startsWith(agentPlace(id, '')))
   ofWindow.write(`yelto.agentChat.${id}`, null)
   useChatSessions.getState().forget(`agent:${id}`)
 }

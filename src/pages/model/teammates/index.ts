@@ -1,2 +1,10 @@
-export { type AgentPage, gotoAgentChat, gotoRoutines, initAgents, useAgentChats, useAgents } from './agents.ts'
+export {
+  type AgentPage,
+  agentPlace,
+  gotoAgentChat,
+  gotoRoutines,
+  initAgents,
+  useAgentChats,
+  useAgents,
+} from './agents.ts'
 export { type AgentSummary, summarizeAgent } from './summary.ts'

@@ -64,6 +64,7 @@ function switched(pane: Pane, agent: PaneKind, patch: SwitchPatch): Pane {
 const sameTab = (a: BrowserTab, b: BrowserTab | undefined): boolean =>
   a.url === b?.url &&
   a.title === b.title &&
+  a.own === b.own &&
   a.agent?.paneId === b.agent?.paneId &&
   !!a.agent?.isolated === !!b.agent?.isolated
 

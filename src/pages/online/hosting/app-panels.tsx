@@ -35,15 +35,17 @@ export function EnvPanel({ server, app }: PanelProps) {
   const [saving, setSaving] = useState(false)
   const [error, setError] = useState('')
 
+  /** Whether it was done. */
   const send = useCallback(
-    async (change?: EnvChange) => {
+    async (change?: EnvChange): Promise<boolean> => {
       setSaving(change !== undefined)
       setError('')
       try {
         setNames(await yelto.hostingEnv(server.id, app.name, change))
-        if (change) setLine('')
+        return true
       } catch (failure) {
         setError(errText(failure))
+        return false
       } finally {
         setSaving(false)
       }
@@ -52,10 +54,12 @@ export function EnvPanel({ server, app }: PanelProps) {
   )
   useEffect(() => void send(), [send])
 
-  function save() {
+  async function save() {
     const [, name, value = ''] = VARIABLE.exec(line) ?? []
-    if (name) void send({ set: { [name]: value.trim() } })
-    else setError('Формат: ИМЯ=значение')
+    if (!name) return setError('Формат: ИМЯ=значение')
+    const isSaved = await send({ set: { [name]: value.trim() } })
+    // The app restarts for a while, in which the user may have typed the next one.
+    if (isSaved) setLine((now) => (now === line ? '' : now))
   }
 
   return (
@@ -101,7 +105,7 @@ export function DomainsPanel({ server, app, busy, run }: PanelProps) {
 
   async function bind() {
     await run(key, () => yelto.hostingDomain(server.id, app.name, 'add', domain), 'Домен привязан')
-    setDomain('')
+    setDomain((now) => (now === domain ? '' : now))
   }
   function unbind(bound: string) {
     setArmed('')

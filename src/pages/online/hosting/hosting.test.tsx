@@ -2,13 +2,14 @@
 
 import { fireEvent, screen } from '@testing-library/react'
 import { act } from 'react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { ScreenActionsSlot } from '#pages/model/headers'
 import { withParts } from '#pages/model/parts/testing'
 import { useStore } from '#pages/model/workspaces'
 import { workspace } from '#pages/model/workspaces/testing'
+import { openAccount } from '#pages/online/account'
 import {
   type HostedApp,
   type HostingJob,
@@ -21,6 +22,7 @@ import {
 import { rub, serverStatus } from './format.ts'
 import { HostingView } from './hosting-view.tsx'
 import { mergeJobs, withProgress } from './jobs.ts'
+import { hostingPart } from './part.ts'
 
 const machine: HostingServer = {
   id: 'own:1',
@@ -63,6 +65,18 @@ const app: HostedApp = {
 }
 
 const plainRub = (sum: number | undefined) => rub(sum).replace(/\s/g, ' ')
+test('a publication holds the window until it has ended, so that the user can be asked', () => {
+  const pages = fakeBridge({})
+  onTestFinished(hostingPart.watchers!.publications!())
+  const objects = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  pages.emit('onHostingProgress', { ...event, kind: 'prepare', jobId: 'other' })
+  expect(objects()).toBe(false)
+  pages.emit('onHostingProgress', event)
+  expect(objects()).toBe(true)
+  pages.emit('onHostingProgress', { ...event, state: 'failed' })
+  expect(objects()).toBe(false)
+})
+
 test('money is written as the user reads it', () =>
   expect([15_000, 12_345, 100_050, undefined].map(plainRub)).toEqual(['150 ₽', '123,45 ₽', '1 000,5 ₽', '—']))
 
@@ -172,6 +186,47 @@ test('a double click unbinds no domain, and a variable that the server keeps is 
   fireEvent.change(field, { target: { value: 'DATABASE_URL=mine' } })
   await press('Сохранить')
   expect([seen(kept), field.value]).toEqual([true, 'DATABASE_URL=mine'])
+})
+
+test('whoever signs in sees at once what the cloud has for him', async () => {
+  let userId: string | undefined
+  let asked = 0
+  const hostingSnapshot = async (force?: boolean): Promise<HostingSnapshot> => {
+    asked += force ? 1 : 0
+    const cloud = userId ? ({ state: 'ok' } as const) : ({ state: 'signed-out' } as const)
+    return { cloud, servers: [], publicKey: null, sshAvailable: true, jobs: [] }
+  }
+  await open([], { hostingSnapshot, accountGet: async () => ({ userId }) })
+  fireEvent.focus(window)
+  await wait(0)
+  expect([asked, seen(/покупаются на ваш аккаунт/)]).toEqual([1, true])
+  userId = 'anna'
+  // As the dialog closes.
+  act(() => openAccount())
+  await wait(0)
+  expect([asked, seen(/покупаются на ваш аккаунт/)]).toEqual([2, false])
+})
+
+test('what is typed while a variable is saved or removed stays', async () => {
+  const answers: ((names: string[]) => void)[] = []
+  const hostingEnv = vi.fn(() => new Promise<string[]>((resolve) => answers.push(resolve)))
+  await open([{ ...machine, apps: [app] }], { hostingEnv })
+  await press('Переменные')
+  const field = screen.getByLabelText<HTMLInputElement>('Новая переменная')
+  const type = (value: string) => fireEvent.change(field, { target: { value } })
+  const answer = () => act(async () => answers.shift()!(['A']))
+  await answer()
+  type('B=1')
+  await press('Сохранить')
+  await answer()
+  expect(field.value).toBe('')
+  type('B=1')
+  await press('Сохранить')
+  type('C=2')
+  await answer()
+  await press('Удалить переменную A')
+  await answer()
+  expect(field.value).toBe('C=2')
 })
 
 test('another project gives way only to a press that names it', async () => {

@@ -147,6 +147,10 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
           Адрес: https://{name}.{server.appsDomain || '…'}
         </p>
       )}
+      <p className="ui-hint">
+        Что приложение записывает само (базу SQLite, загрузки), новая версия получает только в папке из переменной
+        DATA_DIR.
+      </p>
       {!sshAvailable && (
         <Failure>В системе нет клиента SSH. В Windows включите компонент «Клиент OpenSSH» в параметрах.</Failure>
       )}

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { useAccountInfo } from '#pages/online/account'
 import {
   type HostingCheckout,
   type HostingServer,
@@ -79,6 +80,14 @@ export function useHosting() {
       if (event.state !== 'running') void load()
     })
   }, [load, reload])
+
+  const { account } = useAccountInfo()
+  const owner = useRef(account)
+  useEffect(() => {
+    // The cloud was asked for somebody else, or for nobody.
+    if (owner.current && owner.current.userId !== account?.userId) void reload(true)
+    owner.current = account
+  }, [account, reload])
 
   const isWaiting =
     payment !== null || (snapshot?.servers.some((one) => one.source === 'cloud' && one.status === 'pending') ?? false)

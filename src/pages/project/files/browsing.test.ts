@@ -24,6 +24,22 @@ test('closing a folder forgets what was open below it, and nothing beside it', (
   expect([...toggled(levels, '/w/a').keys()]).toEqual(['/w', '/w/ab'])
 })
 
+test('a draft stays within reach when its file is hidden, deleted or moved away with its folder', () => {
+  const levels: Levels = new Map([
+    ['/w/', { entries: [dir('/w/a'), dir('/w/shut')].map((entry) => ({ ...entry, name: entry.path.slice(3) })) }],
+    ['/w/a', { entries: [{ name: 'there', path: '/w/a/there', kind: 'file' }] }],
+  ])
+  const drafts = ['', '/w/.env', '/w/gone/old.ts', '/w/a/there', '/w/a/gone', '/w/shut/unseen', '/wide/other']
+  expect(treeRows(levels, '/w/', { drafts }).map((row) => 'entry' in row && row.entry.name)).toEqual([
+    '.env',
+    'gone/old.ts',
+    'a',
+    'gone',
+    'there',
+    'shut',
+  ])
+})
+
 test('steady changes neither pile questions up nor starve the answers; another question drops them', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

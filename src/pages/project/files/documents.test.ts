@@ -147,6 +147,15 @@ test('only a forced read replaces a draft, and not one that is typed into meanwh
   expect(doc()).toEqual({ path: PATH, text: 'agent', saved: 'agent', mtime: 1.5 })
 })
 
+test('what is typed while the draft is given up in another window stays, also when the file is gone', async () => {
+  edit(PATH, 'mine')
+  agentDeletes()
+  beforeAnswer = [() => edit(PATH, 'mine, more')]
+  useFiles.getState().takeOver(PATH, undefined)
+  await vi.waitFor(() => expect(doc()?.error).toBe('ENOENT'))
+  expect(doc()?.text).toBe('mine, more')
+})
+
 test('what is typed during a save stays an edit, and the save is no conflict', async () => {
   edit(PATH, 'mine')
   beforeAnswer = [() => edit(PATH, 'mine, more')]

@@ -126,9 +126,11 @@ export const useFiles = create<FilesStore>()((set, get) => {
 
   /** The draft was saved or given up in another window. */
   async function letGo(path: string): Promise<void> {
+    const given = docOf(path).text
     await get().reload(path, true)
-    const { saved, error } = docOf(path)
-    if (error) change(path, { text: saved, ...NO_CONFLICT })
+    const { text, saved, error } = docOf(path)
+    // What was typed meanwhile stays an edit.
+    if (error && text === given) change(path, { text: saved, ...NO_CONFLICT })
   }
 
   async function catchUp(path: string): Promise<void> {

@@ -4,6 +4,7 @@ import { Icon } from '#pages/kit/icons'
 import { ListEmpty, VirtualList } from '#pages/kit/ui'
 import type { FsSearchHit } from '#shared/project/files'
 import { type FileListProps, FileRow, ROW_HEIGHT } from './file-row.tsx'
+import { below } from './tree-rows.ts'
 import { type Answer, useAsking } from './use-asking.ts'
 
 const LIMIT = 80
@@ -28,8 +29,6 @@ async function search(root: string, query: string, inContent: boolean): Promise<
 /** Of a long project without git only a part is looked at. */
 const remarkOn = (hits: number) =>
   hits < LIMIT ? 'Просмотрена только часть файлов.' : `Показаны первые ${LIMIT} совпадений`
-
-const below = (root: string, path: string): string => path.slice(root.replace(/[\\/]+$/, '').length + 1)
 
 /** Who chose the file by a key, which is a click without a pointer, goes on in its text. */
 const placeAfter = (clicks: number) => (clicks === 0 ? 'last' : undefined)

@@ -1,3 +1,4 @@
+import { holds } from '#pages/model/files'
 import type { FsEntry } from '#shared/project/files'
 
 export interface Level {
@@ -12,17 +13,37 @@ export type TreeRow = { key: string; depth: number } & ({ entry: FsEntry; open: 
 
 export const isFolder = ({ kind, toFolder }: FsEntry): boolean => kind === 'dir' || toFolder === true
 
-/** The tree as one list, from the top down. `above`: the folders around this one; a link may lead back to one of them. */
-export function treeRows(levels: Levels, dir: string, above: readonly string[] = []): TreeRow[] {
-  const { entries = [], error } = levels.get(dir) ?? {}
+/** The path as seen from a folder around it. */
+export const below = (dir: string, path: string): string => path.slice(dir.replace(/[\\/]+$/, '').length + 1)
+
+/** Drafts whose file is hidden, or was deleted or moved away: nothing else in the tree leads to them. */
+function draftsWithoutEntry(dir: string, entries: readonly FsEntry[], drafts: readonly string[]): FsEntry[] {
+  const names = new Set(entries.map(({ name }) => name))
+  return drafts
+    .filter((path) => holds(dir, path))
+    .map((path): FsEntry => ({ name: below(dir, path), path, kind: 'file' }))
+    .filter(({ name }) => !names.has(name.split(/[\\/]/)[0]!))
+}
+
+interface TreeOptions {
+  /** The paths of files that were edited and not saved. */
+  drafts?: readonly string[]
+  /** The folders around this one; a link may lead back to one of them. */
+  above?: readonly string[]
+}
+
+/** The tree as one list, from the top down. */
+export function treeRows(levels: Levels, dir: string, { drafts = [], above = [] }: TreeOptions = {}): TreeRow[] {
+  const { entries, error } = levels.get(dir) ?? {}
   const depth = above.length
   const around = [...above, dir]
   const place = around.join('\n')
-  const rows = entries.flatMap((entry) => {
+  const listed = entries ? [...draftsWithoutEntry(dir, entries, drafts), ...entries] : []
+  const rows = listed.flatMap((entry) => {
     const open = isFolder(entry) && levels.has(entry.path) && !around.includes(entry.path)
     // What lies behind a link may be shown in its own place too.
     const row = { key: `${place}\n${entry.path}`, depth, entry, open }
-    return open ? [row, ...treeRows(levels, entry.path, around)] : row
+    return open ? [row, ...treeRows(levels, entry.path, { drafts, above: around })] : row
   })
   return error ? [{ key: `error:${place}`, depth, error }, ...rows] : rows
 }

@@ -32,7 +32,7 @@ function Folder({ root, dir, revision, setLevels }: FolderProps) {
 export function Tree({ root, selected, revision, onOpen }: FileListProps) {
   const [levels, setLevels] = useState<Levels>(() => new Map([[root, {}]]))
   const edited = useEditedPaths()
-  const rows = useMemo(() => treeRows(levels, root), [levels, root])
+  const rows = useMemo(() => treeRows(levels, root, { drafts: [...edited] }), [levels, root, edited])
   const listed = useMemo(
     () => [...new Set([root, ...rows.flatMap((row) => ('open' in row && row.open ? row.entry.path : []))])],
     [root, rows],

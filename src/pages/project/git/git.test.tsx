@@ -179,6 +179,18 @@ test('a comment sent again keeps its id, and one whose diff has moved keeps its 
   expect(reviewAdd).toHaveBeenLastCalledWith(root, expect.objectContaining({ text: 'два', ...picked }))
 })
 
+test('comments go into the draft of the agent, however many there are', async () => {
+  const comment = { anchor: { path: 'a', staged: false, side: 'old', line: 3 }, quote: 'было', text: 'почему?' }
+  const reviewFeedback = vi.fn(async (_: string, ids: string[]) => `замечаний: ${ids.length}`)
+  fakeBridge({
+    reviewList: async () => Array.from({ length: 101 }, (_, id) => ({ ...comment, id: `${id}` })),
+    reviewFeedback,
+  })
+  await renderPage(<LineReview root={root} chatId="c" path="a" record={record('d')} onClear={() => {}} />)
+  await press('В черновик агенту (101)')
+  expect(useChatSessions.getState().drafts.c).toBe('замечаний: 100\n\nзамечаний: 1')
+})
+
 test('the badge follows the release, asks for one only when none runs, and stops showing old news', async () => {
   const paneSubmit = vi.fn(async () => ({ ok: false as const, reason: 'открыт список' }))
   const bridge = fakeBridge({ paneSubmit, parallelInstructions: async () => 'Сначала прочти.' })
@@ -252,6 +264,13 @@ test('a pane is closed without a question unless its work is in its copy alone',
     await press(answer)
     expect(await may).toBe(expected)
   }
+})
+
+test('before a browser closes, its web pages are asked', async () => {
+  const browserMayLeavePages = vi.fn().mockResolvedValueOnce(false).mockRejectedValueOnce(new Error('gone'))
+  fakeBridge({ browserMayLeavePages })
+  useStore.setState({ workspaces: [workspace('w', [pane('web', { agent: 'browser' })])] })
+  expect([await mayClosePane('web'), await mayClosePane('web')]).toEqual([false, true])
 })
 
 test('the question about an agent at work does not wait for Git, whose answer joins it', async () => {
@@ -453,4 +472,21 @@ test('a commit that lacks its author asks for him, and is made in his name', asy
   await press('Сохранить и закоммитить')
   const kinds = (gitAction.mock.calls as unknown as [GitActionRequest][]).map(([{ action }]) => action.kind)
   expect([kinds, screen.queryByRole('form')]).toEqual([['commit', 'set-author', 'commit'], null])
+})
+
+test('the next message may be begun while the hooks of a commit still run', async () => {
+  const files = [{ path: 'a', status: 'added', staged: true, unstaged: false }] as const
+  let end = (_: GitActionResult) => {}
+  const gitAction = () => new Promise<GitActionResult>((resolve) => (end = resolve))
+  fakeBridge({ gitAction, gitStatus: async () => snapshot({ files: [...files] }) })
+  await renderPage(<ChangesView root={root} onClose={() => {}} />)
+  const field = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Сообщение коммита' })
+  type(field, 'первый')
+  await press('Коммит')
+  type(field, 'второй')
+  await act(async () => end({ ok: true, committed: 'c1' }))
+  expect(field.value).toBe('второй')
+  await press('Коммит')
+  await act(async () => end({ ok: true, committed: 'c2' }))
+  expect(field.value).toBe('')
 })

@@ -1,9 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button, Dialog, Field, Picker, Row } from '#pages/kit/ui'
+import { setTyped } from '#pages/model/chats'
 import { type IntegrationConnection, isCodeHost, type TrackerItem } from '#shared/project/integrations'
 import { ConnectForm, NEW_CONNECTION } from './connect-form.tsx'
 import { Journal } from './journal.tsx'
-import { PullForm } from './pull-form.tsx'
+import { PullForm, pullPlace } from './pull-form.tsx'
 import { TrackerList } from './tracker-list.tsx'
 import { useIntegrations } from './use-integrations.ts'
 import './integrations.css'
@@ -53,12 +54,13 @@ export function Integrations({ root, onClose, importItem }: IntegrationsProps) {
   const remove = ({ id }: IntegrationConnection) =>
     run(async () => {
       await yelto.integrationsRemove(id, true)
+      setTyped(pullPlace(id), '')
       choose('')
       await refresh()
     })
 
   return (
-    <Dialog title="Интеграции проектов" width={selected ? 960 : 640} onClose={() => busy || onClose()}>
+    <Dialog title="Интеграции проектов" width={selected ? 960 : 640} sticky onClose={() => busy || onClose()}>
       {message && (
         <p ref={status} className="integrations-status" role="status">
           {message}
@@ -132,6 +134,7 @@ export function Integrations({ root, onClose, importItem }: IntegrationsProps) {
             <div className="integrations-column">
               {isCodeHost(selected.provider) && (
                 <PullForm
+                  key={selected.id}
                   integrations={integrations}
                   connection={selected}
                   root={root}

@@ -1,9 +1,13 @@
 import { type FormEvent, useState } from 'react'
 import { Button, Field, TextArea, TextInput, Toggle, UNTICKED } from '#pages/kit/ui'
+import { useTypedEdits } from '#pages/model/chats'
 import type { IntegrationConnection } from '#shared/project/integrations'
 import type { Integrations } from './use-integrations.ts'
 
-const EMPTY = { expectedHead: '', base: 'main', title: '', body: '', draft: true }
+const EMPTY = { base: 'main', title: '', body: '', draft: true }
+
+/** Where the text of a request is that was begun for the connection. */
+export const pullPlace = (connectionId: string): string => `pull:${connectionId}`
 
 interface PullFormProps {
   integrations: Integrations
@@ -17,10 +21,16 @@ interface PullFormProps {
 
 export function PullForm({ integrations, connection, root, head, onHead, operation }: PullFormProps) {
   const { run, refresh } = integrations
-  const [form, setForm] = useState(EMPTY)
+  const { edits, setEdits, forget } = useTypedEdits<typeof EMPTY>(pullPlace(connection.id))
+  const [expectedHead, setExpectedHead] = useState('')
+  const form = { ...EMPTY, ...edits }
 
   function change(part: Partial<typeof form>) {
-    setForm({ ...form, ...part })
+    setEdits({ ...edits, ...part })
+    operation.renew()
+  }
+  function changeCommit(commit: string) {
+    setExpectedHead(commit)
     operation.renew()
   }
 
@@ -29,7 +39,7 @@ export function PullForm({ integrations, connection, root, head, onHead, operati
       const found = await yelto.integrationsBranch(root ?? '')
       if (!found) return
       onHead(found.branch)
-      change({ expectedHead: found.sha })
+      changeCommit(found.sha)
     })
 
   function submit(event: FormEvent) {
@@ -38,6 +48,7 @@ export function PullForm({ integrations, connection, root, head, onHead, operati
       const { id, confirmed } = operation
       const receipt = await yelto.integrationsCreatePull({
         ...form,
+        expectedHead,
         id,
         connectionId: connection.id,
         head,
@@ -45,6 +56,7 @@ export function PullForm({ integrations, connection, root, head, onHead, operati
       })
       if (receipt?.state === 'unknown') operation.confirm(false)
       else operation.renew()
+      if (receipt?.state === 'done') forget()
       await refresh()
       return receipt?.message ?? receipt?.state
     })
@@ -61,8 +73,8 @@ export function PullForm({ integrations, connection, root, head, onHead, operati
         <TextInput
           required
           label="Точный коммит (ветка должна быть уже отправлена)"
-          value={form.expectedHead}
-          onChange={(expectedHead) => change({ expectedHead })}
+          value={expectedHead}
+          onChange={changeCommit}
         />
       </Field>
       <Field label="В целевую ветку">

@@ -10,7 +10,8 @@ import { pushSel, setDragging, setLayers } from './to-main.ts'
 export const MIN_MEANINGFUL = 4
 
 type Drag =
-  | { kind: 'new'; from: Point }
+  /** `drawn`: the pointer has gone farther than a hand trembles in a click. */
+  | { kind: 'new'; from: Point; drawn?: true }
   | { kind: 'move'; from: Point; start: Box }
   | { kind: 'resize'; from: Point; start: Box; zone: ResizeHandle }
   | { kind: 'draw'; from: Point; layerId: string }
@@ -91,6 +92,9 @@ export function dragTo(p: Point, ctrl = square): void {
   const bounds = boundsOf(getShot())
   const { from } = drag
   if (drag.kind === 'new') {
+    // A click beside the selection must not cost the user its marks and notes.
+    if (!drag.drawn && Math.max(Math.abs(p.x - from.x), Math.abs(p.y - from.y)) < MIN_MEANINGFUL) return
+    drag.drawn = true
     const { layers } = getShot()
     // What was marked in the old selection says nothing about the new one, but what was covered stays covered.
     if (!layers.every(isMask)) setLayers(layers.filter(isMask))

@@ -94,10 +94,12 @@ afterEach(async () => {
   location.hash = ''
 })
 
-test('the selection is told in the coordinates of the whole desktop, and slips of the hand are dropped', async () => {
+test('the selection is told in the coordinates of the whole desktop; a click leaves it, and thin strips are dropped', async () => {
   await drag(100, 100, 104, 200)
   const sel = { x: 1100, y: 100, w: 4, h: 100 }
   expect(shotSetSel).toHaveBeenLastCalledWith({ sessionId: sessionId(), sel, masks: [] })
+  await drag(300, 300, 303, 303)
+  expect(getShot().sel).toMatchObject({ w: 4, h: 100 })
   await drag(300, 300, 303, 400)
   expect(getShot().sel).toBeUndefined()
 })
@@ -128,6 +130,18 @@ test('Enter in the middle of a drag reads what is marked by then, and copies not
   await drag(300, 300, 400, 400, false)
   await press('Enter')
   expect(shotOcr.mock.lastCall?.[0].sel).toEqual({ x: 1300, y: 300, w: 100, h: 100 })
+  expect([status(), shotCommit.mock.calls]).toEqual(['сначала проверьте замазанные секреты', []])
+})
+
+test('a key that is pressed during the check for secrets lets nothing out unchecked', async () => {
+  const answers: ((text: ShotText) => void)[] = []
+  for (const _ of ['stopped', 'newer']) {
+    shotOcr.mockReturnValueOnce(new Promise((resolve) => void answers.push(resolve)))
+  }
+  await drag(100, 100, 200, 200)
+  await press('Enter')
+  await act(async () => void dispatchEvent(new KeyboardEvent('keyup', { key: 'ArrowLeft' })))
+  for (const answer of answers) await act(async () => answer(SECRET))
   expect([status(), shotCommit.mock.calls]).toEqual(['сначала проверьте замазанные секреты', []])
 })
 

@@ -81,6 +81,12 @@ export function runOcr(): void {
   pending = run
 }
 
+/** A key or a click may begin another reading while one is awaited, and that one's answer then says nothing. */
+async function allRead(): Promise<true> {
+  while (pending) await pending
+  return true
+}
+
 /** True when the selection may leave. `needAck`: the user must have seen what was masked, or that nothing could be. */
 export async function secretsChecked(needAck: boolean): Promise<boolean> {
   const refuse = (status: string) => {
@@ -93,11 +99,7 @@ export async function secretsChecked(needAck: boolean): Promise<boolean> {
   if (pending) {
     setShot({ status: 'проверяю на секреты…' })
     const run = pending
-    const settled = await withDeadline(
-      run.then(() => true),
-      OCR_WAIT_MS,
-      () => false,
-    )
+    const settled = await withDeadline(allRead(), OCR_WAIT_MS, () => false)
     // The session has ended, or another display has taken the selection over.
     if (getShot().sel !== sel || getShot().arm !== arm) return false
     if (!settled) {

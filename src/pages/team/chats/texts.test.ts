@@ -6,6 +6,7 @@ import type { Workspace } from '#shared/window/state'
 import { previewInput } from './cards/preview.ts'
 import { untoldError } from './screens/untold-error.ts'
 import { groupThreads } from './sidebar/groups.ts'
+import { removeQuestion } from './sidebar/texts.ts'
 import { fmtDur, usageLine } from './usage.ts'
 
 test('durations, ages and counts', () => {
@@ -68,6 +69,14 @@ test('threads are grouped in the order of the workspaces, the newest first', () 
     ['ws:b', 'b1'],
     ['other', 'archived', 'free'],
   ])
+})
+
+test.each([
+  ['/home/u/.yeltocode/threads/t1/files', 'trash'],
+  ['C:\\Users\\u\\.yeltocode\\threads\\t1', 'trash'],
+  ['/work/shop', 'останутся'],
+])('deleting a thread that works in %s tells what becomes of its files', (cwd, told) => {
+  expect(removeQuestion(thread('t1', { cwd }))).toContain(told)
 })
 
 test('chats of tasks stand folded at their project, except one that asks', () => {

@@ -165,7 +165,10 @@ test('the return screen orders workspaces and panes by what they need of the use
 
 test.each([
   [{ key: 'x', code: 'KeyX' }, 'closes', 'goes on'],
+  [{ key: 'c', code: 'KeyC', ctrlKey: true }, 'closes', 'goes on'],
   [{ key: 'Escape', code: 'Escape' }, 'closes', 'ends'],
+  [{ key: 'Enter', code: 'Enter' }, 'closes', 'ends'],
+  [{ key: 'w', code: 'KeyW', ctrlKey: true, altKey: true }, 'closes', 'ends'],
   [{ key: 'Shift', code: 'ShiftLeft' }, 'stays', 'goes on'],
   [{ key: 'x', code: 'KeyX', repeat: true }, 'stays', 'goes on'],
 ])('at %j the return screen %s and the key %s', (key, ...expected) => {
@@ -175,6 +178,25 @@ test.each([
   const goesOn = fireEvent.keyDown(document.body, key)
   end()
   expect([useChromeStore.getState().returnInfo ? 'stays' : 'closes', goesOn ? 'goes on' : 'ends']).toEqual(expected)
+})
+
+test('no key that closes the return screen answers the question behind it', () => {
+  document.body.innerHTML = '<div data-pane-id="a"><textarea></textarea></div>'
+  const field = document.querySelector('textarea')!
+  field.focus()
+  const end = closeReturnByKeys()
+  const arrivesWhile = (status: AgentStatus, key: object) => {
+    report({ a: [status, 0] })
+    useChromeStore.getState().closeReturn()
+    toggleReturnScreen()
+    return fireEvent.keyDown(field, key)
+  }
+  const one = { key: '1', code: 'Digit1' }
+  expect([arrivesWhile('working', one), arrivesWhile('waiting', one)]).toEqual([true, false])
+  // Nor does the same key, held a moment longer, or the hotkey of the palette get lost.
+  expect(fireEvent.keyDown(field, { ...one, repeat: true })).toBe(false)
+  expect(arrivesWhile('waiting', { key: 'k', code: 'KeyK', ctrlKey: true })).toBe(true)
+  end()
 })
 
 test.each([

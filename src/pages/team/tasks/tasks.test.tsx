@@ -10,7 +10,14 @@ import { useStore } from '#pages/model/workspaces'
 import { workspace } from '#pages/model/workspaces/testing'
 import { type ChatMeta, EMPTY_USAGE, type LoadedChat } from '#shared/programs/chats'
 import type { ExecutionSummary } from '#shared/team/executor'
-import { emptyWorkspaceConfig, type TaskRecord, type TeamRecord, type WorkspaceProfile } from '#shared/team/tasks'
+import {
+  emptyWorkspaceConfig,
+  type TaskCreateInput,
+  type TaskRecord,
+  type TeamCreateInput,
+  type TeamRecord,
+  type WorkspaceProfile,
+} from '#shared/team/tasks'
 import { Board } from './board/board.tsx'
 import { followTasks, useBoard } from './board/board-store.ts'
 import { lastDraft } from './form/draft.ts'
@@ -55,6 +62,21 @@ const task = (id: string, part: Partial<TaskRecord> = {}): TaskRecord => ({
   ...part,
 })
 
+const team = (id: string, part: Partial<TeamRecord> = {}): TeamRecord => ({
+  id,
+  version: 1,
+  requestHash: '',
+  title: id,
+  mode: 'swarm',
+  state: 'queued',
+  parentTaskId: id,
+  steps: [],
+  events: [],
+  createdAt: 1,
+  updatedAt: 1,
+  ...part,
+})
+
 const withConfig = (config: Partial<WorkspaceProfile['config']>): WorkspaceProfile => ({
   ...profile,
   config: { ...profile.config, ...config },
@@ -81,8 +103,8 @@ const bridge = {
     { ...called, reason: 'question' as const, text: 'Агент спрашивает: Какая база данных?' },
   ]),
   chatLoad: vi.fn(async () => ({ events: talk }) as unknown as LoadedChat),
-  taskCreate: vi.fn(),
-  teamCreate: vi.fn(),
+  taskCreate: vi.fn(async ({ id }: TaskCreateInput) => task(id)),
+  teamCreate: vi.fn(async ({ task: { id } }: TeamCreateInput) => team(id)),
   taskStart: vi.fn(),
   taskStop: vi.fn(),
   taskMerge: vi.fn(),
@@ -133,6 +155,7 @@ const REMOVE = 'Удалить…'
 test.each<[what: string, part: Partial<TaskRecord>, buttons: string[]]>([
   ['queued', {}, ['Запустить', MODE, CHAT, 'Проверить', ARCHIVE, REMOVE]],
   ['queued, only to be read', { mode: 'plan' }, ['Запустить', MODE, CHAT, ARCHIVE, REMOVE]],
+  ['queued until its agent has a place', { waits: true }, [CHAT, 'Стоп']],
   ['ready', { status: 'ready' }, ['Принять', MODE, CHAT, MESSAGE, 'Продолжить', 'Проверить', ARCHIVE, REMOVE]],
   ['running', { status: 'running' }, [CHAT, 'Стоп']],
   ['merging', { status: 'merging' }, [CHAT]],
@@ -261,21 +284,7 @@ test('the tasks of a team show while it is selected, and wait until it launches 
     { ...step, id: 'b', title: 'Второй', taskId: 'R2', dependsOn: ['a'] },
     { ...step, id: 'c', title: 'Третий', taskId: 'R3', dependsOn: ['a', 'gone'] },
   ]
-  const times = { createdAt: 1, updatedAt: 1 }
-  teams = [
-    {
-      id: 't',
-      version: 1,
-      requestHash: '',
-      title: 'Все',
-      mode: 'orchestrator',
-      state: 'paused',
-      parentTaskId: 't',
-      steps,
-      events: [],
-      ...times,
-    },
-  ]
+  teams = [team('t', { title: 'Все', mode: 'orchestrator', state: 'paused', steps })]
   tasks = [task('R1', { ownerTeamId: 't' }), task('R2', { ownerTeamId: 't' })]
   await renderPage(<FollowedBoard />)
   expect(screen.queryByRole('article', { name: 'R1' })).toBeNull()
@@ -292,8 +301,7 @@ test('of many tasks each is found by its words, also a role whose team is not se
     task(`Задача ${index}`, { status: 'done', createdAt: 1000 - index }),
   )
   tasks.push(task('Роль', { ownerTeamId: 't', instruction: 'Исправь корзину' }), task('t', { ownerTeamId: 't' }))
-  const team = { id: 't', title: 'Магазин', state: 'done', parentTaskId: 't', steps: [], events: [], createdAt: 2000 }
-  teams = [team as unknown as TeamRecord]
+  teams = [team('t', { title: 'Магазин', state: 'done', createdAt: 2000 })]
   await renderPage(<FollowedBoard />)
   const cards = (column?: string) =>
     within(column ? screen.getByRole('region', { name: column }) : document.body)
@@ -318,8 +326,12 @@ test('what the user writes on a card goes to its agent', async () => {
   await renderPage(<FollowedBoard />)
   await press('Написать агенту…')
   await fill('Что передать агенту', ' Кнопка должна быть синей ')
+  bridge.taskStart.mockResolvedValueOnce(task('T', { status: 'paused', error: 'Нет связи' }))
   await press('Отправить')
-  expect(bridge.taskStart).toHaveBeenCalledWith('T', 'Кнопка должна быть синей')
+  expect(alertText()).toBe('Нет связи')
+  bridge.taskStart.mockResolvedValueOnce(task('T', { status: 'running' }))
+  await press('Отправить')
+  expect(bridge.taskStart.mock.calls).toEqual(Array(2).fill(['T', 'Кнопка должна быть синей']))
   expect(screen.queryByLabelText('Что передать агенту')).toBeNull()
 })
 
@@ -404,7 +416,7 @@ test('a failed creation is repeated under its id, and any edit makes another one
   await submit()
   expect(alertText()).toBe('Нет коммита')
   await submit()
-  const [[first], [second]] = bridge.taskCreate.mock.calls as [[TaskRecord], [TaskRecord]]
+  const [first, second] = bridge.taskCreate.mock.calls.map(([input]) => input)
   expect(second).toEqual(first)
   expect(first).toMatchObject({
     execution: 'background',
@@ -420,6 +432,51 @@ test('a failed creation is repeated under its id, and any edit makes another one
   expect(isDisabled(button('Создать задачу'))).toBe(false)
   await fill('Название', 'Другая')
   expect(isDisabled(button('Создать задачу'))).toBe(true)
+})
+
+test.each(['solo', 'swarm'])(
+  'what was written for a task that could not begin (%s) stays for another',
+  async (kind) => {
+    const error = 'Просмотрите настройки копии'
+    if (kind === 'solo') bridge.taskCreate.mockResolvedValueOnce(task('T', { status: 'failed', error }))
+    else bridge.teamCreate.mockResolvedValueOnce(team('T', { state: 'paused', error }))
+    await renderPage(<FollowedBoard />)
+    await fillForm()
+    await fill('Команда', kind)
+    for (const said of [error, undefined]) {
+      expect(screen.getByLabelText<HTMLInputElement>('Что нужно сделать').value).toBe('Файл')
+      await submit()
+      expect(alertText()).toBe(said)
+    }
+    const sent = [
+      ...bridge.taskCreate.mock.calls.map(([{ id }]) => id),
+      ...bridge.teamCreate.mock.calls.map(([input]) => input.task.id),
+    ]
+    expect(new Set(sent).size).toBe(2)
+  },
+)
+
+test('an imported issue replaces what was begun only if the user agrees', async () => {
+  const connection = { id: 'c', provider: 'sentry' as const, label: 'Сбои', baseUrl: '', resource: '' }
+  const issue = { id: '7', title: 'Сбой', body: '', url: '', state: 'open', kind: 'issue' as const }
+  fakeBridge({
+    ...bridge,
+    integrationsList: async () => [connection],
+    integrationsOperations: async () => [],
+    integrationsItems: async () => ({ items: [issue] }),
+  })
+  await renderPage(<FollowedBoard />)
+  await fillForm()
+  for (const [answer, title] of [
+    ['Отмена', 'Привет'],
+    ['Заменить', 'Сбой'],
+  ] as const) {
+    await press(/^GitHub/)
+    await press('Загрузить')
+    await press('В черновик новой задачи')
+    await press(answer)
+    expect(screen.getByLabelText<HTMLInputElement>('Название').value).toBe(title)
+  }
 })
 
 test('private files of a profile need a consent of their own, except where nothing is written', async () => {
@@ -457,7 +514,7 @@ test('a team is made with its roles and selected', async () => {
   await submit()
   const { task: lead, mode, roles } = bridge.teamCreate.mock.lastCall![0]
   expect([lead.mode, mode]).toEqual(['agent', 'orchestrator'])
-  expect(roles.map(({ title, dependsOn }: TeamRecord['steps'][0]) => [title, dependsOn])).toEqual([
+  expect(roles.map(({ title, dependsOn }) => [title, dependsOn])).toEqual([
     ['Роль 2', []],
     ['Роль 3', []],
     ['Роль 4', []],
@@ -469,6 +526,9 @@ test('another mode needs a review of the task as it now is', async () => {
   await renderPage(<FollowedBoard />)
   await press(MODE)
   screen.getByText(/- Какая база данных\? SQLite/)
+  await fill('Следующий результат', 'Сделай по плану')
+  await press('Отмена')
+  await press(MODE)
   await press('Просмотреть новую политику')
   await tick('Подтверждаю новые права и команды')
   expect(isDisabled(button('Применить режим'))).toBe(false)
@@ -480,6 +540,7 @@ test('another mode needs a review of the task as it now is', async () => {
   await submit()
   expect(bridge.taskChangeMode.mock.lastCall![0]).toMatchObject({
     id: 'T',
+    instruction: 'Сделай по плану',
     expectedSequence: 2,
     autoMerge: false,
     confirmed: true,

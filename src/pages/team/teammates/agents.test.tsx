@@ -71,6 +71,19 @@ test('the form follows the stored agent until the user edits it, and sends what 
   expect([field('Имя').value, field('Память в промпте').value]).toEqual(['Марфа', '20000'])
 })
 
+test('a card that is being written waits until it is stored or given up', async () => {
+  await renderPage(withParts(<AgentMode />))
+  await act(async () => useAgents.getState().startCreate())
+  type('Имя', 'Марфа')
+  type('Бриф', 'Ты проверяешь релизы.')
+  await act(async () => useAgents.getState().select('a'))
+  await act(async () => useAgents.getState().startCreate())
+  expect([field('Имя').value, field('Бриф').value]).toEqual(['Марфа', 'Ты проверяешь релизы.'])
+  await press('Отмена')
+  await act(async () => useAgents.getState().startCreate())
+  expect(field('Бриф').value).toBe('')
+})
+
 test('a colleague gets to know the open project', async () => {
   useStore.setState({ workspaces: [workspace('w', [], { name: 'Магазин', root: '/shop' })], activeWorkspaceId: 'w' })
   onTestFinished(() => useStore.setState({ workspaces: [], activeWorkspaceId: undefined }))

@@ -29,9 +29,15 @@ function CommandPalette({ onClose }: { onClose(): void }) {
   const dialog = useModalDialog(onClose)
   const listId = useId()
   const [query, setQuery] = useState(() => useChromeStore.getState().paletteQuery)
-  const [chosen, setChosen] = useState(0)
+  /** An id, since rows come in above while agents begin to wait: Enter runs what the user has seen selected. */
+  const [chosen, setChosen] = useState<string>()
   const entries = visibleEntries(useEntries(), query)
-  const selected = Math.min(chosen, entries.length - 1)
+  const selected = Math.max(
+    0,
+    entries.findIndex(({ id }) => id === chosen),
+  )
+  const selectedId = entries[selected]?.id
+  useEffect(() => setChosen(selectedId), [selectedId])
 
   function run(entry: PaletteEntry | undefined): void {
     if (!entry || entry.disabled) return
@@ -45,7 +51,7 @@ function CommandPalette({ onClose }: { onClose(): void }) {
     const next = event.key.startsWith('Arrow') ? nextIndex(event.key, selected, entries.length) : undefined
     if (next === undefined) return
     event.preventDefault()
-    setChosen(next)
+    setChosen(entries[next]?.id)
   }
 
   return (
@@ -66,7 +72,7 @@ function CommandPalette({ onClose }: { onClose(): void }) {
               onFocus={({ target }) => target.select()}
               onChange={(text) => {
                 setQuery(text)
-                setChosen(0)
+                setChosen(undefined)
               }}
               onKeyDown={onKeyDown}
               onEnter={() => run(entries[selected])}
@@ -81,7 +87,7 @@ function CommandPalette({ onClose }: { onClose(): void }) {
                 entry={entry}
                 heading={entry.section === entries[index - 1]?.section ? undefined : entry.section}
                 selected={index === selected}
-                onPoint={() => setChosen(index)}
+                onPoint={() => setChosen(entry.id)}
                 onRun={() => run(entry)}
               />
             ))}

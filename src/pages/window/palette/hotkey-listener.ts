@@ -58,6 +58,8 @@ export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey):
       consume(event)
       return
     }
+    // Let go in another window or in a web page, it was not heard of.
+    heldCode = undefined
     const combo = comboFromEvent(event)
     if (combo === 'Escape' && pttBusy()) {
       consume(event)

@@ -41,6 +41,9 @@ test('a key that is still down types nothing once its modifiers are up', () => {
   expect(press({ code: 'KeyK', key: 'л', repeat: true })).toBe(true)
   press({ code: 'KeyK', key: 'л' }, document.body, 'keyup')
   expect(press({ code: 'KeyK', key: 'л' })).toBe(false)
+  press(CTRL_K)
+  // Let go elsewhere, and held in a terminal later on.
+  expect([false, true].map((repeat) => press({ code: 'KeyK', key: 'л', repeat }))).toEqual([false, false])
   end()
 })
 

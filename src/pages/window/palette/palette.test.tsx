@@ -14,7 +14,7 @@ import type { Workspace } from '#shared/window/state'
 import { CommandPaletteHost } from './command-palette.tsx'
 import type { PaletteEntry } from './entry.ts'
 import { paletteMatch, swapLayout, visibleEntries } from './match.ts'
-import { chatEntries } from './places.ts'
+import { chatEntries, promptEntries } from './places.ts'
 
 test.each([
   ['Настройки settings', 'ыуеештпы', true],
@@ -120,10 +120,24 @@ test('the keyboard chooses, the palette closes first, and the focus goes back', 
   expect(useStore.getState().workspaces[0]?.activePaneId).toBe('b')
 })
 
-test('a saved prompt is typed into the active pane and waits there', async () => {
+test('Enter runs the row that was selected, also when the one above it goes', async () => {
+  await key('ArrowDown')
+  await act(async () => useAgentStatusStore.setState({ statuses: {} }))
+  expect(rows()[0]).toContain('Вёрстка')
+  expect(selected()).toContain('Вёрстка')
+})
+
+test('a saved prompt is typed into the active pane, which comes into view, and waits there', async () => {
+  await act(async () => useChromeStore.getState().setMode('chat'))
   const row = [...document.querySelectorAll<HTMLElement>('[role=option]')].find((one) => /Ревью/.test(one.textContent))
   await act(async () => row?.click())
   expect(ptyInput).toHaveBeenCalledWith('a', '\x1b[200~раз\nдва\x1b[201~')
+  expect(useChromeStore.getState().mode).toBe('code')
+})
+
+test('without a pane there is nowhere to type one', () => {
+  const [entry] = promptEntries([{ id: 'p', title: 'Ревью', body: 'раз', createdAt: 1 }], undefined)
+  expect(entry).toMatchObject({ sub: 'нет активной панели', disabled: true })
 })
 
 test.each([

@@ -7,6 +7,7 @@ import type { Activity } from '#pages/model/statuses'
 import { gotoPane, gotoWorkspace } from '#pages/model/workspaces'
 import { resolveSessionCommands } from '#pages/programs/conversations'
 import { typeIntoPane } from '#pages/programs/terminal'
+import { promptTarget } from '#pages/window/workspaces'
 import { messageOf } from '#shared/base'
 import type { InstalledExtension, SavedPrompt } from '#shared/library/items'
 import type { ChatMeta } from '#shared/programs/chats'
@@ -74,7 +75,11 @@ export const workspaceEntries = (workspaces: readonly Workspace[], currentId: st
     run: () => gotoWorkspace(id),
   }))
 
-export const promptEntries = (prompts: readonly SavedPrompt[], paneId: string | undefined): PaletteEntry[] =>
+export const promptEntries = (
+  prompts: readonly SavedPrompt[],
+  workspace: Workspace | undefined,
+  paneId = workspace && promptTarget(workspace),
+): PaletteEntry[] =>
   prompts.map(({ id, title, body, tags = [] }) => ({
     id: `prompt:${id}`,
     section: 'Промпты',
@@ -82,7 +87,13 @@ export const promptEntries = (prompts: readonly SavedPrompt[], paneId: string | 
     keywords: `${tags.join(' ')} промпт`,
     sub: paneId ? 'вставить в активную панель' : 'нет активной панели',
     icon: 'prompt',
-    run: () => paneId && typeIntoPane(paneId, body),
+    disabled: !paneId,
+    run() {
+      if (!workspace || !paneId) return
+      // The window may show a chat instead.
+      gotoPane(workspace.id, paneId)
+      typeIntoPane(paneId, body)
+    },
   }))
 
 /** What is wrong with an extension stands in the settings, which only the main window has. */

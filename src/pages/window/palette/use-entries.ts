@@ -7,7 +7,6 @@ import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { useActivityTexts, useAgentActivity } from '#pages/model/statuses'
 import { useShownWorkspaceId, useStore } from '#pages/model/workspaces'
-import { promptTarget } from '#pages/window/workspaces'
 import type { SavedPrompt } from '#shared/library/items'
 import { generalActions, workspaceActions } from './action-entries.ts'
 import type { PaletteEntry } from './entry.ts'
@@ -66,7 +65,7 @@ export function useEntries(): PaletteEntry[] {
       ...waitingEntries(waiting, texts, currentId),
       ...paneEntries(workspaces, new Set(waiting.map(({ pane }) => pane.id))),
       ...workspaceEntries(workspaces, currentId),
-      ...promptEntries(prompts, workspace && promptTarget(workspace)),
+      ...promptEntries(prompts, workspace),
       ...(workspace ? sessionEntries(workspace) : []),
       ...chatEntries(chats),
       ...workspaceActions(actions),

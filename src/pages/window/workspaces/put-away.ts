@@ -1,7 +1,9 @@
 import { askUser } from '#pages/kit/ui'
+import { mayLeavePages } from '#pages/model/browser'
 import { dropPreparedFolder } from '#pages/model/chats'
 import { confirmArchive } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
+import { keepBegunTexts } from '#pages/programs/terminal'
 import { unsavedBelow } from '#pages/project/files'
 import { unreleasedLines } from '#pages/project/git'
 import type { Workspace } from '#shared/window/state'
@@ -12,15 +14,18 @@ export async function archiveWorkspace(workspace: Workspace): Promise<void> {
 }
 
 /**
- * Archives or removes a workspace; false when the user wants to keep its own window, which goes first: it would go on
- * showing programs that have ended.
+ * Archives or removes a workspace; false when the user stays in one of its web pages, or wants to keep its own window. That
+ * goes first: it would go on showing programs that have ended.
  */
 export async function putAway(id: string, how: 'archive' | 'remove'): Promise<boolean> {
   const { workspaces, setWorkspaceArchived, removeWorkspace, poppedOut } = useStore.getState()
+  const workspace = workspaces.find((each) => each.id === id)
+  if (workspace && !(await mayLeavePages(workspace.panes))) return false
   if (poppedOut.includes(id) && !(await yelto.dockWorkspace(id))) return false
-  if (how === 'archive') setWorkspaceArchived(id, true)
-  else {
-    const workspace = workspaces.find((each) => each.id === id)
+  if (how === 'archive') {
+    await keepBegunTexts(workspace?.panes.map((pane) => pane.id) ?? [])
+    setWorkspaceArchived(id, true)
+  } else {
     removeWorkspace(id)
     if (workspace) dropPreparedFolder(workspace)
   }

@@ -48,10 +48,11 @@ export interface SkillDraft extends SkillPlace {
 
 export type SkillCode = 'bad-slug' | 'exists' | 'missing'
 
+/** `warning`: what came of it that the user does not expect. */
 export type SkillResult<Done = object> =
-  ({ ok: true; slug: string } & Done) | { ok: false; error: string; code?: SkillCode }
+  ({ ok: true; slug: string; warning?: string } & Done) | { ok: false; error: string; code?: SkillCode }
 
-export type SkillSaved = SkillResult<{ dir: string; warning?: string }>
+export type SkillSaved = SkillResult<{ dir: string }>
 
 export interface SkillSource {
   description: string

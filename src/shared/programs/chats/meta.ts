@@ -68,7 +68,8 @@ export interface ChatSendInput extends EngineOptions {
   messageId?: string
 }
 
-export type ChatSendResult = Result<{ turnId: string }>
+/** `note`: what the user should know of a message that was taken, and whose turn has not begun. */
+export type ChatSendResult = Result<{ turnId: string; note?: string }>
 
 export interface LoadedChat {
   meta: ChatMeta

@@ -24,7 +24,14 @@ interface InnerBuffer {
   y: number
   ybase: number
   ydisp: number
-  lines: { readonly length: number; get(index: number): Line | undefined; push(line: Line): void; pop(): void }
+  lines: {
+    readonly length: number
+    /** How many it has room for. */
+    maxLength: number
+    get(index: number): Line | undefined
+    push(line: Line): void
+    pop(): void
+  }
   addMarker(line: number): Marker
   getBlankLine(): Line
   getNullCell(): unknown
@@ -54,9 +61,13 @@ export function resizeTerminal(term: ResizableTerminal, cols: number, rows: numb
 /**
  * The emulator leaves the rows of a full-screen program as long as they were. What lies beyond the new width would stand
  * in everything that is copied or read from the screen, and beside the program's next frames once there is room again.
+ *
+ * While no such program runs, the emulator also leaves the room for its rows as large as it ever was. The next one would
+ * get a history there, which the emulator miscounts as the terminal grows: then it fails and never parses again.
  */
 function cutFullScreen(term: ResizableTerminal): void {
   const screen = innerBuffer(term, 'alt')
+  if (screen?.lines.length === 0) screen.lines.maxLength = term.rows
   for (let row = 0; screen && row < screen.lines.length; row++) {
     screen.lines.get(row)?.resize(term.cols, screen.getNullCell())
   }
@@ -110,7 +121,8 @@ function holdTop(screen: InnerBuffer): ((rows: number) => void) | undefined {
   if (ybase === 0 || used === lines.length - 1) return
   // A line that begins in the history wraps anew as a whole, so the first one that begins on the screen is followed.
   let first = ybase
-  while (lines.get(first)?.isWrapped) first++
+  // The emulator's list is a ring, and one line can fill all of it.
+  while (first <= used && lines.get(first)?.isWrapped) first++
   if (first > used) return
   const markers = [screen.addMarker(first), screen.addMarker(ybase + screen.y)]
 

@@ -1,6 +1,6 @@
 import headless from '@xterm/headless'
 import { describe, expect, test } from 'vitest'
-import { resizeForFullRepaint, resizeTerminal, tagSnapshotSize, untagSnapshot } from './index.ts'
+import { resizeForFullRepaint, resizeTerminal, shellAsks, tagSnapshotSize, untagSnapshot } from './index.ts'
 
 const tag = (size: string) => `\x1b]7787;size=${size}\x07`
 
@@ -15,6 +15,26 @@ test.each([
 
 test('a text never carries two tags', () => {
   expect(tagSnapshotSize(`${tag('80x24')}body`, 100, 30)).toBe(`${tag('100x30')}body`)
+})
+
+test.each([
+  ['[oh-my-zsh] Would you like to update? [Y/n] ', true],
+  ['Ignore insecure directories and continue [y] or abort compinit [n]? ', true],
+  ['--- Type one of the keys in parentheses --- ', true],
+  ["Enter passphrase for key '/home/anna/.ssh/id_ed25519': ", true],
+  ['[sudo] пароль для anna: ***', true],
+  ['Are you sure you want to continue connecting (yes/no/[fingerprint])? ye', true],
+  ['Continue? (y/n)\r\nn', true],
+  ['Continue? (y/n) n\r\n', false],
+  ['Continue? [y/n] nbash-3.2$ ', false],
+  ['➜  shop git:(yes/no-answers) ✗ ', false],
+  ['anna@mac ~/password ❯ ', false],
+  ['anna@mac ~/shop (y) % ', false],
+  ['~/shop:', false],
+  ['~/password-store: ', false],
+  ['', false],
+])('what a shell shows before its command, %j, is a question: %s', (row, isQuestion) => {
+  expect(shellAsks(row)).toBe(isQuestion)
 })
 
 const write = (term: headless.Terminal, text: string) => new Promise<void>((done) => term.write(text, done))
@@ -59,6 +79,13 @@ describe('a screen with history above', () => {
   })
 })
 
+test('one line that fills the whole history is resized too', async () => {
+  const term = new headless.Terminal({ cols: 20, rows: 4, scrollback: 10, allowProposedApi: true })
+  await write(term, `${'x'.repeat(1000)}\x1b[1K\x1b[2A`)
+  resizeTerminal(term, 20, 5)
+  expect(shown(term).join('')).toContain('x'.repeat(60))
+})
+
 test('what a full-screen program had beyond the new width is in no text, and does not come back', async () => {
   const term = new headless.Terminal({ cols: 20, rows: 3, allowProposedApi: true })
   await write(term, `\x1b[?1049h\x1b[H${'─'.repeat(20)}\r\n${'─'.repeat(20)}`)
@@ -68,6 +95,21 @@ test('what a full-screen program had beyond the new width is in no text, and doe
   expect(row()).toBe('short')
   resizeForFullRepaint(term, 20, 3)
   expect(row()).toBe('short')
+})
+
+test('a full-screen program keeps its screen and no history, however its pane was resized before', () => {
+  const term = new headless.Terminal({ cols: 80, rows: 30, scrollback: 200, allowProposedApi: true })
+  const { _core: core } = term as unknown as { _core: { writeSync(text: string): void } }
+  resizeTerminal(term, 80, 20)
+  core.writeSync(`\x1b[?1049h${'scrolls\r\n'.repeat(40)}\x1b[5;3H`)
+  for (const rows of [22, 24]) {
+    resizeTerminal(term, 80, rows)
+    const lines = Array.from({ length: rows }, (_, row) => `row ${row}`)
+    core.writeSync(lines.map((line, row) => `\x1b[${row + 1};1H\x1b[K${line}`).join(''))
+    const { active } = term.buffer
+    expect([active.baseY, active.length]).toEqual([0, rows])
+    expect(lines.map((_, row) => active.getLine(row)?.translateToString(true))).toEqual(lines)
+  }
 })
 
 describe('a program that redraws its screen after each resize', () => {

@@ -193,7 +193,13 @@ export interface TaskRecord {
   error?: string
   /** A stop or a restart came in the midst of its work, and nothing else is wrong with it. */
   cutOff?: true
+  /** "queued", and its turn begins by itself as soon as another agent has ended. */
+  waits?: true
 }
+
+/** The task is at work or will be, and nobody has to do anything for that. It ends with the process. */
+export const goesOnByItself = ({ status, waits }: Pick<TaskRecord, 'status' | 'waits'>): boolean =>
+  isBusy(status) || waits === true
 
 /** The agent has committed nothing, so what was checked is the project as it was. */
 export const bringsNothing = ({ candidate, workspace }: TaskRecord): boolean =>

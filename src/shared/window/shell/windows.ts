@@ -26,4 +26,6 @@ export interface ControlInvoke {
   id: string
   cmd: string
   payload: unknown
+  /** When its sender stops waiting, by the system's clock; an older main process does not tell. */
+  until?: number
 }

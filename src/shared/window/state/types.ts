@@ -39,6 +39,8 @@ export interface BrowserTab {
   title?: string
   /** Present on a tab that an agent works in. */
   agent?: { paneId: string; isolated?: boolean }
+  /** The human has opened the page: agents leave it to him. */
+  own?: boolean
 }
 
 export interface PaneBrowser {

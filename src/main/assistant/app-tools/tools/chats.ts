@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { InPage } from '#bridge'
 import type { ChatManager } from '#main/programs/chats'
 import type { ChatKind, ChatMeta } from '#shared/programs/chats'
-import { NOT_SHOWN, number, schema, string, type Tool } from '../tool.ts'
+import { NOT_SHOWN, number, schema, string, type Tool, type ToolDeps } from '../tool.ts'
 
 const POLL_MS = 500
 const BRIEF_LENGTH = 300
@@ -19,9 +19,14 @@ const listed = (chats: ChatManager, filter: { kind: ChatKind; agentId?: string; 
   })
 
 /** A turn in the given chat, or in a new one. */
-async function sendTurn(chats: ChatManager, given: string, text: string, fresh: Parameters<ChatManager['create']>[0]) {
+async function sendTurn(
+  { chats, sendToTask }: ToolDeps,
+  given: string,
+  text: string,
+  fresh: Parameters<ChatManager['create']>[0],
+) {
   const { id: chatId } = given ? existing(chats, given) : await chats.create(fresh)
-  const sent = await chats.send({ chatId, text }, 'yelt')
+  const sent = (given && (await sendToTask(chatId, text))) || (await chats.send({ chatId, text }, 'yelt'))
   if (!sent.ok) throw new Error(sent.error)
   return { chatId, turnId: sent.turnId }
 }
@@ -101,9 +106,9 @@ export const chatTools: readonly Tool[] = [
       'agentId',
       'text',
     ),
-    async run({ text, required }, { chats }) {
+    async run({ text, required }, deps) {
       const fresh = { kind: 'agent', agentId: required('agentId'), title: text('title') } as const
-      const sent = await sendTurn(chats, text('chatId'), required('text'), fresh)
+      const sent = await sendTurn(deps, text('chatId'), required('text'), fresh)
       return { ...sent, note: 'ход отправлен; результат — agent_chat_wait + agent_chat_read' }
     },
   },
@@ -151,11 +156,11 @@ export const chatTools: readonly Tool[] = [
       },
       'text',
     ),
-    async run({ text, required }, { chats, inPage }) {
+    async run({ text, required }, deps) {
       const workspaceId = text('workspaceId')
-      const cwd = text('cwd') || (workspaceId && !text('threadId') ? await folderOf(workspaceId, inPage) : '')
+      const cwd = text('cwd') || (workspaceId && !text('threadId') ? await folderOf(workspaceId, deps.inPage) : '')
       const fresh = { workspaceId, cwd, title: text('title') }
-      return sendTurn(chats, text('threadId'), required('text'), fresh)
+      return sendTurn(deps, text('threadId'), required('text'), fresh)
     },
   },
   {

@@ -1,6 +1,6 @@
 import { onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import { boolean, NOT_SHOWN, number, schema, string, type Tool } from '../tool.ts'
-import { paneOptions } from './pane-options.ts'
+import { checkOptions, paneOptions } from './pane-options.ts'
 import { waitForPane } from './pane-wait.ts'
 
 const PANE = string('id панели')
@@ -155,6 +155,7 @@ export const paneTools: readonly Tool[] = [
       const paneId = required('paneId')
       const sent = (name: string) => textOnly(raw(name))?.trim()
       const options = { model: sent('model'), effort: sent('effort'), permissionMode: sent('permissionMode') }
+      checkOptions(options)
       const restarts = raw('restart') !== false && panes.isAlive(paneId)
       const isRestarted = restarts && (await panes.change('setPaneOpts', { paneId, ...options, restart: true }))
       if (!restarts) await inPage('setPaneOpts', { paneId, ...options, restart: false })

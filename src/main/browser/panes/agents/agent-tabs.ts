@@ -5,7 +5,7 @@ import { fillRefused } from '../logins/fill.ts'
 import type { Logins } from '../logins/logins.ts'
 import { type LoginPage, loginPageOf } from '../logins/page.ts'
 import type { PaneLife } from '../pane-life.ts'
-import { activeTab, type BrowserPaneRecord, type Panes } from '../records.ts'
+import { activeTab, type BrowserPaneRecord, isSeen, keepsTab, type Panes } from '../records.ts'
 import { tabViews } from '../reports.ts'
 import type { Tabs } from '../tabs.ts'
 import type { Activity } from './activity.ts'
@@ -17,12 +17,12 @@ import type { AgentTabs, HumanOutcome } from './types.ts'
 
 export interface AgentTabsDeps {
   panes: Panes
-  tabs: Pick<Tabs, 'openTab' | 'closeTab' | 'activateTab'>
+  tabs: Pick<Tabs, 'openTab' | 'activateTab'>
   logins: Pick<Logins, 'loginsFor' | 'fillLogin' | 'saveAgentLogin'>
   ensureHeadless: PaneLife['ensureHeadless']
   activity: Pick<Activity, 'noteActivity'>
   drivers: Drivers
-  owners: Pick<Owners, 'tabForAgent'>
+  owners: Pick<Owners, 'tabForAgent' | 'tabForVisit' | 'closeTab'>
   help: Pick<Help, 'requestHuman' | 'cancelHuman' | 'takeOver'>
   signInWindows: Pick<SignInWindows, 'find' | 'list'>
 }
@@ -80,14 +80,22 @@ export function createAgentTabs({
     ensureHeadless: async (paneId, saved) => ensureHeadless(paneId, saved),
 
     tabForAgent: (paneId, owner, goingTo) => inPane(paneId, (pane) => owners.tabForAgent(pane, owner, goingTo)),
-    openTab: (paneId, url, options) => inPane(paneId, (pane) => tabs.openTab(pane, url, options)),
+    tabForVisit: (paneId, tabId, address) => inPane(paneId, (pane) => owners.tabForVisit(pane, tabId, address)),
+    openTab: (paneId, url, options) =>
+      inPane(paneId, (pane) => tabs.openTab(pane, url, { activate: !keepsTab(pane), ...options })),
     closeTab: (paneId, tabId) =>
       inPane(paneId, (pane) => {
         const window = signInWindows.find(pane, tabId)
-        if (window) window.view.close()
-        else tabs.closeTab(pane, tabId)
-      }),
-    activateTab: (paneId, tabId) => inPane(paneId, (pane) => tabs.activateTab(pane, tabId)),
+        window?.view.close()
+        return window !== undefined || owners.closeTab(pane, tabId)
+      }) ?? true,
+    activateTab: (paneId, tabId) =>
+      inPane(paneId, (pane) => {
+        if (!keepsTab(pane)) tabs.activateTab(pane, tabId)
+        const tab = pane.tabs.find(({ id }) => id === tabId)
+        // A sign-in window lies before the human by itself.
+        return !tab || isSeen({ pane, tab })
+      }) ?? false,
     driverFor: (paneId) => inPane(paneId, (pane) => drivers.driverOf({ pane, tab: activeTab(pane) })),
     driverForTab: (paneId, tabId) => inPane(paneId, (pane) => driverForTab(pane, tabId)),
     logFor: (paneId, tabId) => inPane(paneId, (pane) => windowOrTab(pane, tabId)?.log),

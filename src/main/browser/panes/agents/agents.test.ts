@@ -4,11 +4,13 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { WindowOpenRequest } from '#desktop'
 import type { RawPick } from '#main/browser/automation'
+import type { BrowserTabs } from '#shared/browser'
 import type { LoadedState } from '#shared/window/state'
 import { createTestBrowser } from '../testing.ts'
 import { createHumanCalls } from './human-calls.ts'
 
 const HOME = 'https://home.example/'
+const MINUTE = 60_000
 const RAW: RawPick = {
   backendNodeId: 7,
   generation: 1,
@@ -101,6 +103,68 @@ test('an agent that goes elsewhere leaves the human the page that he has opened'
   const go = (url: string, paneId: string) => tools().tabForAgent('p', { paneId }, url)
   expect(go('https://b.example/', 'anna')).not.toBe(pane.activeTabId)
   expect(go('docs.example/other', 'boris')).toBe(pane.activeTabId)
+})
+
+test('a page that the human has opened stays his when the agent that looked at it goes elsewhere or closes it', () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  browser.manager.commands.navigate(pane, 'https://docs.example/long')
+  const his = tools().tabForAgent('p', { paneId: 'anna' })!
+  expect([his, tools().tabForVisit('p', his, 'docs.example/other')]).toEqual([pane.activeTabId, his])
+  const own = tools().tabForVisit('p', his, 'https://b.example/')!
+  expect(urlsAndOwners()).toEqual([
+    ['https://docs.example/long', undefined],
+    [HOME, 'anna'],
+  ])
+  expect(tools().takeAgentNotes('p', own)).toEqual([expect.stringContaining(his)])
+  expect([tools().tabForVisit('p', own, 'https://c.example/'), tools().closeTab('p', own)]).toEqual([own, true])
+
+  expect([tools().tabForAgent('p', { paneId: 'boris' }), tools().closeTab('p', his)]).toEqual([his, false])
+  // What he has written there would go with the page also on its own site.
+  browser.views[0]!.human('gesture', true)
+  vi.advanceTimersByTime(MINUTE)
+  expect(tools().tabForAgent('p', { paneId: 'boris' }, 'docs.example/other')).not.toBe(his)
+  tools().closeTab('p', pane.tabs[1]!.id)
+  expect(urlsAndOwners()).toEqual([['https://docs.example/long', undefined]])
+})
+
+test('what the human has written in his page is not left for an agent, and the page is his after a restart too', async () => {
+  const { pane, window, sent } = browser.show('p', 'https://a.example/')
+  browser.manager.commands.navigate(pane, 'https://docs.example/')
+  alive.add('anna')
+  tools().tabForAgent('p', { paneId: 'anna' })
+  browser.manager.setVisible(window.page, pane, false)
+  const question = { type: 'beforeunload', url: '', message: '' } as const
+  const mayLeave = () => browser.views[0]!.handlers.dialog(question, new AbortController().signal)
+  expect(await mayLeave()).toEqual({ accept: true })
+  browser.views[0]!.human('gesture', true)
+  expect(await mayLeave()).toEqual({ accept: false })
+
+  vi.advanceTimersByTime(1000)
+  const { tabs } = sent('browser:persist').at(-1) as BrowserTabs
+  browser.manager.closePane(pane)
+  browser.manager.attach(window.page, 'p', { tabs: tabs ?? [], activeIndex: 0 })
+  const his = tools().tabForAgent('p', { paneId: 'anna' })!
+  expect(tools().tabForVisit('p', his, 'https://b.example/')).not.toBe(his)
+  expect(urlsAndOwners()).toEqual([
+    ['https://docs.example/', undefined],
+    [HOME, 'anna'],
+  ])
+})
+
+test('what an agent shows by itself takes no page away in which the human is writing', () => {
+  const { pane, window } = browser.show('p', 'https://a.example/')
+  const his = pane.activeTabId
+  const own = tools().openTab('p', 'https://b.example/', { activate: false, owner: { paneId: 'anna' } })!
+  browser.views[0]!.human('gesture', true)
+  expect([tools().activateTab('p', own), tools().openTab('p', 'https://c.example/') && pane.activeTabId]).toEqual([
+    false,
+    his,
+  ])
+  vi.advanceTimersByTime(3000)
+  browser.manager.useBars(window, 'p')
+  expect([tools().activateTab('p', own), pane.activeTabId]).toEqual([false, his])
+  browser.manager.useBars(window, '')
+  expect([tools().activateTab('p', own), pane.activeTabId]).toEqual([true, own])
 })
 
 test('a pane that an agent raised gets the saved tabs when a window shows it, and none twice', () => {

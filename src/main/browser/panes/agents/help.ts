@@ -1,7 +1,7 @@
 // An agent asks the human for help, and the human takes a pane over from the agents.
 
 import { BrowserCommandError } from '#main/browser/automation'
-import { activeTab, type BrowserPaneRecord, type HelpRequest, isWrittenIn, type Panes } from '../records.ts'
+import { activeTab, type BrowserPaneRecord, type HelpRequest, keepsTab, type Panes } from '../records.ts'
 import type { Reports } from '../reports.ts'
 import type { Tabs } from '../tabs.ts'
 import type { Activity } from './activity.ts'
@@ -57,7 +57,7 @@ export function createHelp({ panes, reports, tabs, activity, signInWindows, call
         pane.helpRequest = request
       })
       // The human is taken to the agent's page, and need not look for it. One who is writing goes there himself.
-      if (!isWrittenIn(activeTab(pane))) tabs.activateTab(pane, asked?.id)
+      if (!keepsTab(pane)) tabs.activateTab(pane, asked?.id)
       reports.broadcast(pane)
       try {
         callHuman(pane.paneId, reason)

@@ -4,6 +4,7 @@ import { DEFAULT_SEARCH_URL, resolveNavigation } from '#shared/browser'
 import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, isWrittenIn, type Panes } from '../records.ts'
 import type { Reports } from '../reports.ts'
 import type { Tabs } from '../tabs.ts'
+import { noteForAgent } from './notes.ts'
 import { markOwner } from './ownership.ts'
 import type { AgentOwner } from './types.ts'
 
@@ -18,7 +19,8 @@ const setFree = (tab: BrowserTabRecord) => {
 }
 
 /** The address would take the human's page from him, with what he has written there. */
-function takesPage({ usedByHuman, url }: BrowserTabRecord, address: string): boolean {
+function takesPage({ usedByHuman, hasWriting, url }: BrowserTabRecord, address: string): boolean {
+  if (hasWriting) return true
   const siteOf = (each: string) => (URL.canParse(each) ? new URL(each).origin : '')
   return usedByHuman === true && siteOf(url) !== siteOf(resolveNavigation(address, DEFAULT_SEARCH_URL))
 }
@@ -57,6 +59,31 @@ export function createOwners({ panes, reports, tabs }: OwnersDeps) {
       active.seenByHuman ||= pane.owner !== undefined
       changed(pane)
       return active.id
+    },
+
+    /** Where the agent may open the address: in that tab, or in a new one if it would take the human's page from him. */
+    tabForVisit(pane: BrowserPaneRecord, tabId: string, address: string): string | undefined {
+      const tab = pane.tabs.find(({ id }) => id === tabId)
+      if (!tab?.agent?.lent || !takesPage(tab, address)) return tabId
+      const owner = { paneId: tab.agent.paneId, isolated: tab.profileId !== undefined }
+      const opened = tabs.openTab(pane, undefined, { activate: false, owner })
+      if (!opened) return undefined
+      setFree(tab)
+      const note = `вкладку ${tabId} открывал человек — она осталась ему, а твоя теперь ${opened}`
+      for (const each of pane.tabs) if (each.id === opened) noteForAgent(each, note)
+      return opened
+    },
+
+    /** False: the human has opened the page, and the tab stays with him. */
+    closeTab(pane: BrowserPaneRecord, tabId: string): boolean {
+      const tab = pane.tabs.find(({ id }) => id === tabId)
+      if (!tab?.agent?.lent) {
+        tabs.closeTab(pane, tabId)
+        return true
+      }
+      setFree(tab)
+      changed(pane)
+      return false
     },
 
     /** The agent's program has ended. What the human has seen of its tabs becomes his. */

@@ -12,7 +12,7 @@ export const isoProfileId = (agentPaneId: string): string =>
 
 /** Isolation is for a tab without a page only: cookies cannot change under a page. */
 export function markOwner(tab: BrowserTabRecord, { paneId, isolated }: AgentOwner): void {
-  tab.agent = { paneId, touchedAt: Date.now() }
+  tab.agent = { paneId, touchedAt: Date.now(), lent: tab.usedByHuman }
   if (isolated && !tab.view) tab.profileId = isoProfileId(paneId)
 }
 

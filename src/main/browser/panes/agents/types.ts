@@ -53,10 +53,17 @@ export interface AgentTabs {
    * `goingTo`: the agent wants that address next, and not what the human has open.
    */
   tabForAgent(paneId: string, owner: AgentOwner, goingTo?: string): string | undefined
-  /** Nothing when there is no room; the pane then says so to the human. */
+  /** Where its agent may open the address: a new tab if it would take the human's page from him. */
+  tabForVisit(paneId: string, tabId: string, address: string): string | undefined
+  /**
+   * Nothing when there is no room; the pane then says so to the human. Unless `activate` says otherwise, the tab is shown
+   * to one who is not writing.
+   */
   openTab(paneId: string, url?: string, options?: { activate?: boolean; owner?: AgentOwner }): string | undefined
-  closeTab(paneId: string, tabId: string): void
-  activateTab(paneId: string, tabId: string): void
+  /** False: the human has opened the page, and the tab stays with him. */
+  closeTab(paneId: string, tabId: string): boolean
+  /** False: the human does not see it, for he is writing in another one or is elsewhere. */
+  activateTab(paneId: string, tabId: string): boolean
   /** Of the pane's active tab. */
   driverFor(paneId: string): CdpDriver | undefined
   driverForTab(paneId: string, tabId: string): CdpDriver | undefined

@@ -200,14 +200,19 @@ test('the password reaches neither a first step nor a page that changed meanwhil
   expect(fills).toEqual([expect.not.stringContaining(LOGIN.password)])
 })
 
-test.each([
-  [SITE, false, { username: 'anna', password: LOGIN.password }],
-  ['http://shop.example', false, undefined],
-  [SITE, true, { username: '', password: '' }],
-])('the saved login for an HTTP question of %s (proxy: %s)', async (url, isProxy, wanted) => {
+test('the saved login for an HTTP question goes to its own site alone, and an answer only to its own question', async () => {
   await logins().credentials.upsertCredential(LOGIN)
-  const answer = view().handlers.login({ url, isProxy, host: 'shop.example', realm: '' }, new AbortController().signal)
-  expect(shown.pane.tabs[0]?.auth?.savedUser).toBe(isProxy ? undefined : 'anna')
-  logins().answerAuth(shown.pane, { username: '', password: '', useSaved: true })
-  expect(await answer).toEqual(wanted)
+  const ask = (url: string, isProxy = false) => {
+    const question = { url, isProxy, host: 'shop.example', realm: '' }
+    const answer = view().handlers.login(question, new AbortController().signal)
+    return { ...shown.pane.tabs[0]!.auth!, answer }
+  }
+  expect([ask('http://shop.example').savedUser, ask(SITE, true).savedUser]).toEqual([undefined, undefined])
+
+  const [replaced, present] = [ask(SITE), ask(SITE)]
+  expect(present.savedUser).toBe('anna')
+  logins().answerAuth(shown.pane, replaced.id, { username: 'anna', password: 'for another', useSaved: false })
+  expect([await replaced.answer, shown.pane.tabs[0]?.auth?.id]).toEqual([undefined, present.id])
+  logins().answerAuth(shown.pane, present.id, { username: '', password: '', useSaved: true })
+  expect(await present.answer).toEqual({ username: 'anna', password: LOGIN.password })
 })

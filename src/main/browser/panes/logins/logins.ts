@@ -78,9 +78,9 @@ export function createLogins({ panes, reports, views, tabs, credentials, offersT
     loginsFor,
     loginsForPane,
     refreshAll,
-    /** The name that suits a site's HTTP question best. */
+    /** The name that suits a site's HTTP question best. Another site's login is never sent to it. */
     savedUser: (place: TabPlace, origin: string): string | undefined =>
-      credentials.matchCredentials(profileOf(place), origin)[0]?.username,
+      credentials.matchCredentials(profileOf(place), origin).find((login) => login.origin === origin)?.username,
     fillLogin: (page: LoginPage, wish: Parameters<typeof fillLogin>[2]) => fillLogin(credentials, page, wish),
     fillActive: (pane: BrowserPaneRecord, wish: Parameters<typeof fillLogin>[2]) =>
       fillLogin(credentials, activePage(pane), wish),
@@ -125,13 +125,19 @@ export function createLogins({ panes, reports, views, tabs, credentials, offersT
       if (offer && never) await credentials.neverSaveFor(offer.profileId, offer.origin)
     },
 
+    /** Only the question with that id gets the answer; without one it is refused. */
     answerAuth(
       pane: BrowserPaneRecord,
-      { useSaved, ...typed }: { username: string; password: string; useSaved: boolean },
+      id: number,
+      answer?: { username: string; password: string; useSaved: boolean },
     ) {
-      const { auth } = activeTab(pane)
-      const { profileId } = activePage(pane)
-      if (!useSaved || !auth?.origin) return auth?.answer(typed)
+      const tab = pane.tabs.find(({ auth }) => auth?.id === id)
+      if (!tab?.auth) return
+      const { auth } = tab
+      if (!answer) return auth.answer()
+      const { useSaved, ...typed } = answer
+      if (!useSaved || !auth.origin) return auth.answer(typed)
+      const profileId = profileOf({ pane, tab })
       const saved = credentials.credentialForFill(profileId, auth.origin, auth.savedUser, { strict: true })
       if (saved) credentials.markCredentialUsed(saved.id)
       auth.answer(saved ? { username: saved.username, password: saved.password } : undefined)

@@ -4,6 +4,8 @@ import type { ActionResult, CdpDriver } from '#main/browser/automation'
 import type { AgentTabs } from '#main/browser/panes'
 import { textOrEmpty } from '#shared/base'
 
+const NO_ROOM = 'открыто слишком много вкладок — закрой свои лишние через browser_tabs'
+
 export interface BrowserTool extends McpTool {
   /** What the answer says; the call adds what else has happened. */
   run(call: BrowserCall): Promise<ToolAnswer>
@@ -63,9 +65,10 @@ export class BrowserCall {
     ]
   }
 
-  /** Leads the agent's tab elsewhere. An agent without one leaves the human's page where it is. */
+  /** Leads the agent's tab elsewhere; a page that the human has opened stays where it is. */
   navigate(url: string): Promise<ActionResult> {
-    this.chosenTab ??= this.chooseTab(url)
+    this.chosenTab = this.tabs.tabForVisit(this.paneId, this.chooseTab(url), url)
+    if (!this.chosenTab) throw new ToolError('no_tab', NO_ROOM)
     return this.driver.navigate(url)
   }
 
@@ -77,6 +80,6 @@ export class BrowserCall {
     }
     const own = this.tabs.tabForAgent(this.paneId, { paneId: this.caller.paneId }, goingTo)
     if (own) return own
-    throw new ToolError('no_tab', 'открыто слишком много вкладок — закрой свои лишние через browser_tabs')
+    throw new ToolError('no_tab', NO_ROOM)
   }
 }

@@ -45,12 +45,12 @@ export const TAB_TOOLS: readonly BrowserTool[] = [
       if (!call.text('tabId')) throw new ToolError('bad_request', 'нужен tabId — сделай browser_tabs')
       const { tabId: id } = call
       if (args.action === 'activate') {
-        tabs.activateTab(paneId, id)
-        return `Человек видит вкладку ${id}.`
+        if (tabs.activateTab(paneId, id)) return `Человек видит вкладку ${id}.`
+        return `Вкладка ${id} сейчас не перед глазами у человека. Если он нужен — browser_request_human.`
       }
       if (args.action !== 'close') throw new ToolError('bad_request', 'action: list, open, close или activate')
-      tabs.closeTab(paneId, id)
-      return `Вкладка ${id} закрыта.`
+      if (tabs.closeTab(paneId, id)) return `Вкладка ${id} закрыта.`
+      return `Вкладку ${id} открывал человек — она осталась ему, и больше не твоя.`
     },
   },
 ]

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { safeFile } from '#main/base/git'
 import { approveServer, SERVER_FILES } from '#main/library/items'
 import type { CatalogItem, McpServerRecord } from '#shared/library/items'
-import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
+import { PRIVATE_FILE, PRIVATE_FOLDER, pathFailure, writeJsonAtomic } from '#shared/platform'
 import { skillPayload } from './skill-payload.ts'
 
 const SLUG = /^[a-z\d][\w-]{0,99}$/i
@@ -22,6 +22,9 @@ export interface Activation {
   directory: string
   server?: McpServerRecord
 }
+
+/** Nothing of the project has been touched: once the reason is gone, the same package can be activated. */
+export class NothingChanged extends Error {}
 
 const entryAt = (path: string) =>
   lstat(path).catch((error: NodeJS.ErrnoException) => {
@@ -47,15 +50,17 @@ async function expectPayload(folder: string, hash: string, otherwise: string) {
 const copyNew = (from: string, to: string) =>
   cp(from, to, { recursive: true, force: false, errorOnExist: true, mode: constants.COPYFILE_EXCL })
 
+const isSkill = ({ install }: CatalogItem): boolean => install.via === 'skill-copy'
+
 /** What an activation makes in the project. */
-function installPaths({ slug, install }: CatalogItem): string[] {
+function installPaths(item: CatalogItem): string[] {
+  const { slug } = item
   if (!SLUG.test(slug)) throw new Error('Некорректное имя пакета')
-  return install.via === 'skill-copy' ? [`.claude/skills/${slug}`, `.agents/skills/${slug}`] : ['.mcp.json']
+  return isSkill(item) ? [`.claude/skills/${slug}`, `.agents/skills/${slug}`] : ['.mcp.json']
 }
 
 /** What an activation changes in the project. */
-export const changedPaths = (item: CatalogItem): string[] =>
-  item.install.via === 'skill-copy' ? installPaths(item) : SERVER_FILES
+export const changedPaths = (item: CatalogItem): string[] => (isSkill(item) ? installPaths(item) : SERVER_FILES)
 
 async function placeSkill(root: string, paths: readonly string[], activation: Activation): Promise<void> {
   const { staging, directory, payloadHash } = activation
@@ -101,16 +106,10 @@ async function writeServer(root: string, target: string, { item: { install }, se
   await approveServer(root, name, true)
 }
 
-/**
- * Puts what was probed into the project, as new paths only. `activation-intent.json` is written first, so that an
- * activation that was cut off can be traced. Answers the paths.
- */
-export async function activateDiscovery(activation: Activation): Promise<string[]> {
-  const { item, staging, directory, payloadHash } = activation
-  const root = await realpath(activation.root)
+/** Where it is to go, if nothing is there and the package is still the one that was looked at. */
+async function checkedTargets({ root: given, item, staging, payloadHash }: Activation) {
+  const root = await realpath(given)
   const paths = installPaths(item)
-  const isSkill = item.install.via === 'skill-copy'
-
   const targets: string[] = []
   for (const path of paths) {
     const target = await pathInProject(root, path)
@@ -121,13 +120,25 @@ export async function activateDiscovery(activation: Activation): Promise<string[
     }
     targets.push(target)
   }
-  if (isSkill) await expectPayload(staging, payloadHash, 'Пакет изменился после проверки')
+  if (isSkill(item)) await expectPayload(staging, payloadHash, 'Пакет изменился после проверки')
+  return { root, paths, targets }
+}
+
+/**
+ * Puts what was probed into the project, as new paths only. `activation-intent.json` is written first, so that an
+ * activation that was cut off can be traced. Answers the paths.
+ */
+export async function activateDiscovery(activation: Activation): Promise<string[]> {
+  const { item, directory, payloadHash } = activation
+  const { root, paths, targets } = await checkedTargets(activation).catch((cause: NodeJS.ErrnoException) => {
+    throw new NothingChanged(pathFailure(cause), { cause })
+  })
 
   await mkdir(directory, { recursive: true, mode: PRIVATE_FOLDER })
   const note = (state: 'activating' | 'active') =>
     writeJsonAtomic(join(directory, 'activation-intent.json'), { root, paths, itemId: item.id, payloadHash, state })
   await note('activating')
-  if (isSkill) await placeSkill(root, paths, activation)
+  if (isSkill(item)) await placeSkill(root, paths, activation)
   else await writeServer(root, targets[0]!, activation)
   await note('active')
   return targets

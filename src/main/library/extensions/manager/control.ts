@@ -98,13 +98,13 @@ export function createControl(deps: ControlDeps) {
     return null
   }
 
-  async function selectionFrom(record: ExtensionRecord, root: string, given: Input): Promise<ExtensionSelection> {
+  async function selectionFrom(id: string, root: string, given: Input): Promise<ExtensionSelection> {
     const engine = oneOf(programsWith('oneShot'), undefined)(given.engine)
     const [ai, network, model] = [text(given.ai), text(given.network), text(given.model)]
     const extensions = new Set([ai, network].filter(Boolean).map(extensionOf))
     const serving = store.records().filter(({ manifest }) => extensions.has(manifest.id))
-    // The way back to the user's own account and network is open also where an extension has lost its rights.
-    if (extensions.size > 0 && ![record, ...serving].every(({ agentRoots }) => agentRoots.includes(root))) {
+    // The way back to the user's own account and network is open also where an extension has lost its rights, or is gone.
+    if (extensions.size > 0 && ![store.get(id), ...serving].every(({ agentRoots }) => agentRoots.includes(root))) {
       throw new Error('Сначала разрешите эту папку для агентов')
     }
     if (!engine) throw new Error('Неверный движок')
@@ -212,9 +212,8 @@ export function createControl(deps: ControlDeps) {
     },
 
     async selection({ root, selection }, id) {
-      const record = store.get(id)
       const real = await realpath(text(root)).catch(() => text(root))
-      const chosen = await selectionFrom(record, real, objectOrEmpty(selection))
+      const chosen = await selectionFrom(id, real, objectOrEmpty(selection))
       const others = store.selections.filter((each) => each.root !== real || each.engine !== chosen.engine)
       store.selections = [...others, chosen]
       return saveChange()

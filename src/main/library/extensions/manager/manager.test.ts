@@ -125,6 +125,25 @@ test('what is chosen for a folder lasts over a restart, and goes only by the use
   expect(await list()).toMatchObject({ selections: [{ root: app.project, network: undefined }] })
 })
 
+test('a choice can be taken back when its extension no longer fits the application', async () => {
+  const app = await openTestExtensions()
+  await app.start()
+  const file = join(app.place, 'extensions', 'registry.json')
+  const registry = JSON.parse(readFileSync(file, 'utf8'))
+  registry.records[app.id].manifest.manifestVersion = 0
+  registry.selections = [{ root: app.project, engine: 'claude', network: 'acme.calc/vpn', model: '' }]
+  writeFileSync(file, JSON.stringify(registry))
+
+  const next = await app.reopen()
+  onTestFinished(next.dispose)
+  const choose = (network?: string) =>
+    next.control('selection', { root: app.project, selection: { engine: 'claude', network } })
+  expect(await next.control('list')).toMatchObject({ extensions: [], selections: registry.selections })
+  await expect(choose('acme.calc/vpn')).rejects.toThrow()
+  await choose()
+  expect(await next.control('list')).toMatchObject({ selections: [{ root: app.project, network: undefined }] })
+})
+
 test('a list has the providers of all extensions that are on, whether one of them fails or not', async () => {
   const activate = vi.fn(async (call: ExtensionCall) => {
     await call('networkProviders.register', { id: 'vpn', title: 'VPN', config: 'http://127.0.0.1:9' })

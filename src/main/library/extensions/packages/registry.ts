@@ -5,6 +5,7 @@ import {
   type ExtensionPermission,
   type ExtensionSelection,
 } from '#shared/library/items'
+import { damagedFile } from '#shared/platform'
 import { programsWith } from '#shared/programs/harness'
 import type { PackageChecks } from './checks.ts'
 import { readJson } from './json.ts'
@@ -50,9 +51,19 @@ function selectionIn({ root, engine, ai, network, model }: Record<string, unknow
   }
 }
 
+async function storedIn(file: string): Promise<Record<string, unknown>> {
+  try {
+    return objectOrEmpty(await readJson(file, { version: 1 }))
+  } catch (cause) {
+    if (!(cause instanceof SyntaxError)) throw cause
+    damagedFile(file)
+    throw new Error(`Список расширений повреждён, в файле не JSON: ${file}`, { cause })
+  }
+}
+
 /** Leaves out the records that are damaged, or no longer fit this application. Fails for a file that is not readable. */
 export async function readRegistry(file: string, { areManifests }: PackageChecks): Promise<Registry> {
-  const stored = objectOrEmpty(await readJson(file, { version: 1 }))
+  const stored = await storedIn(file)
   if (stored.version !== 1) throw new Error('Неизвестная версия реестра расширений')
   const found = Object.entries(objectOrEmpty(stored.records)).map(
     ([id, record]) => [id, objectOrEmpty(record)] as const,

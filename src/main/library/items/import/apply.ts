@@ -44,6 +44,16 @@ const cmdSafe = (program: string, args: readonly string[]): boolean =>
 const hasCodexServer = async (name: string): Promise<boolean> =>
   Object.hasOwn(codexServers((await readOptional(codexConfig())) ?? ''), name)
 
+/** Editors fill these in, the agent programs don't: Claude Code knows only variables, and Codex not even those. */
+const UNFILLED: Record<SkillAgent, RegExp> = {
+  claude: /\$\{(?:\w+:(?!-)[^}]*|workspaceFolder|userHome)\}/g,
+  codex: /\$\{[^}]+\}/g,
+}
+
+/** Claude Code has the same by another name. */
+const withVariables = (server: ImportServer): ImportServer =>
+  JSON.parse(JSON.stringify(server).replace(/\$\{env:(\w+)\}/g, '$${$1}'))
+
 function claudeArgs(name: string, server: ImportServer, scope: string): string[] {
   const record = 'url' in server ? server : { type: 'stdio', ...server }
   return ['mcp', 'add-json', name, JSON.stringify(record), '--scope', scope]
@@ -82,7 +92,7 @@ export function createApply({ route, findClaude }: ApplyDeps) {
   /** Gives one agent program the server, by its own command line. */
   return async (target: SkillAgent, wanted: Wanted): Promise<ImportApplyResult> => {
     const { name, scope, cwd } = wanted
-    const { hidden, standIns, filled } = withStandIns(wanted.server)
+    const { hidden, standIns, filled } = withStandIns(withVariables(wanted.server))
     const claude = target === 'claude'
     const app = HARNESS_CAPS[target].label
     const failed = (message: string) => ({ target, ok: false, message })
@@ -104,7 +114,9 @@ export function createApply({ route, findClaude }: ApplyDeps) {
       } catch (error) {
         return failed(`Добавлен в ${app}, но без ключей (${messageOf(error)}). Впишите их сами: ${config}`)
       }
-      return { target, ok: true, message: `Добавлен в ${app}` }
+      const unfilled = [...new Set(args.join(' ').match(UNFILLED[target]))].join(', ')
+      const rest = unfilled && `. ${app} не подставит ${unfilled}: впишите значение сами в ${config}`
+      return { target, ok: true, message: `Добавлен в ${app}${rest}` }
     }
     if (/already exists/i.test(text)) return failed(`Уже есть в ${app}`)
     const said = foldSpaces(redactText(text, standIns))

@@ -43,7 +43,10 @@ test('a key of another program reaches the agent programs and no page', async ()
   })
   expect(JSON.stringify(items)).not.toContain('kkk')
 
-  expect(await apply({ name: 'my.demo' })).toEqual(['Добавлен в Claude Code', 'Добавлен в Codex'])
+  expect(await apply({ name: 'my.demo' })).toEqual([
+    'Добавлен в Claude Code',
+    `Добавлен в Codex. Codex не подставит \${A}: впишите значение сами в ${home.path('.codex/config.toml')}`,
+  ])
   expect(JSON.parse(home.read('.claude.json')).mcpServers['my-demo']).toMatchObject({
     type: 'stdio',
     env: { API_KEY: KEY },
@@ -54,6 +57,30 @@ test('a key of another program reaches the agent programs and no page', async ()
   // Every user of the computer can read a command line.
   expect(JSON.stringify(agents.runs().map(({ args }) => args))).not.toMatch(/kkk|short/)
   expect(agents.runs().map(({ env }) => env.ROUTE)).toEqual(['tunnel', 'tunnel'])
+})
+
+test.each([
+  [
+    { command: 'x', env: { GITLAB_PAT: `glpat-${TOKEN}`, DB: 'postgres://me:pa55@db.test/x' } },
+    /env.*GITLAB_PAT.*pa55/,
+  ],
+  [{ command: 'x', args: [`--api-key=${TOKEN}`, 'postgres://me:pa55@db.test/x'] }, /--api-key=kkk.*pa55/],
+  [{ url: `https://me:pa55@x.test/mcp?a=1&apiKey=${TOKEN}` }, /me:pa55@x\.test\/mcp\?a=1&apiKey=kkk/],
+])('a key stands in clear only in the configuration: %#', async (server, stored) => {
+  const { agents, home, paste, apply } = start()
+  expect(JSON.stringify(paste(server))).not.toMatch(/kkkk|pa55/)
+  expect(await apply({})).toEqual(['Добавлен в Claude Code', 'Добавлен в Codex'])
+  expect(JSON.stringify(agents.runs().map(({ args }) => args))).not.toMatch(/kkkk|pa55/)
+  expect(JSON.stringify(JSON.parse(home.read('.claude.json')))).toMatch(stored)
+})
+
+test('what only an editor fills in is told, and a variable gets the name that Claude Code knows', async () => {
+  const { home, paste, apply } = start()
+  paste({ command: 'x', env: { API_KEY: `\${input:key}`, REGION: `\${env:REGION}` } })
+  expect(await apply({ targets: ['claude'] })).toEqual([
+    `Добавлен в Claude Code. Claude Code не подставит \${input:key}: впишите значение сами в ${home.path('.claude.json')}`,
+  ])
+  expect(JSON.parse(home.read('.claude.json')).mcpServers.demo.env.REGION).toBe(`\${REGION}`)
 })
 
 test('Claude Code does not ask about a server that the user has added to his project', async () => {

@@ -1,18 +1,26 @@
 // Keys stand in the clear in other programs' files. Pages never get them: an import names its server by a key of ours.
 import { randomUUID } from 'node:crypto'
 import type { ImportCandidate, ImportServer } from '#shared/library/items'
+import { findKeys, findSecrets } from '#shared/secrets'
 
 const MASK = '••••'
 const looksSecretKey = (name: string): boolean =>
   /key|token|secret|password|passwd|auth|bearer|credential|cookie|session|private/i.test(name)
-/** A value that only names a variable. */
-const REFERENCE = /^(?:Bearer )?\$\{[a-z_]\w*\}$/i
+/** A value that only names a variable, or a question that an editor asks its user. */
+const REFERENCE = /^(?:Bearer )?\$\{[a-z_]\w*(?::[\w.-]+)?\}$/i
 /** How tokens of well-known services begin. */
 const TOKEN = /^(?:sk|ghp|gho|xox[abp]|AIza|ya29)[-_.]?[\w-]{12,}/
+/** A key under an innocent name, or a password in an address. */
+const isKnownSecret = (value: string): boolean =>
+  TOKEN.test(value) || findSecrets(value).length + findKeys(value).length > 0
+const FLAG = /^(--?[\w-]*(?:key|token|secret|password)=)(.+)$/is
+/** Who signs in to the server, and keys in its query. */
+const IN_ADDRESS = /(?<=\/\/)[^/?#@\s]+(?=@)|(?<=[?&][^=&#]*(?:key|token|secret|password)=)[^&#]+/gi
 
 const fieldsOf = (server: ImportServer): Record<string, string> => ('url' in server ? server.headers : server.env) ?? {}
 
-const isSecret = ([name, value]: [string, string]): boolean => looksSecretKey(name) && !REFERENCE.test(value)
+const isSecret = ([name, value]: [string, string]): boolean =>
+  !REFERENCE.test(value) && (looksSecretKey(name) || isKnownSecret(value))
 
 export const secretKeysOf = (server: ImportServer): string[] =>
   Object.keys(fieldsOf(server)).filter((name) => looksSecretKey(name))
@@ -24,8 +32,15 @@ function replaceSecrets(server: ImportServer, inField: Replace, inArgument = inF
     Object.fromEntries(
       Object.entries(fields).map((entry) => [entry[0], entry[1] && isSecret(entry) ? inField(entry[1]) : entry[1]]),
     )
-  if ('url' in server) return server.headers ? { ...server, headers: revised(server.headers) } : server
-  const args = server.args.map((arg) => (TOKEN.test(arg) ? inArgument(arg) : arg))
+  if ('url' in server) {
+    const url = server.url.replace(IN_ADDRESS, (secret) => inArgument(secret))
+    return { ...server, url, ...(server.headers && { headers: revised(server.headers) }) }
+  }
+  const args = server.args.map((arg) => {
+    const [, flag, value] = FLAG.exec(arg) ?? []
+    if (flag && value) return REFERENCE.test(value) ? arg : flag + inArgument(value)
+    return isKnownSecret(arg) ? inArgument(arg) : arg
+  })
   return { ...server, args, ...(server.env && { env: revised(server.env) }) }
 }
 

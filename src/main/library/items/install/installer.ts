@@ -11,6 +11,7 @@ import {
   missingInputs,
   pluginName,
   redactText,
+  removeServerArgs,
   secretEnv,
   serverEnv,
   uninstallArgs,
@@ -19,7 +20,7 @@ import { skillTargetDirs, skillTargetHint } from '../skill-copies/places.ts'
 import type { SkillCopies } from '../skill-copies/skill-copies.ts'
 import type { InstallLog } from './install-log.ts'
 import { createMarketplace, looksAlreadyThere, marketplacesOf } from './marketplace.ts'
-import { Refusal, type Report, tailOf } from './outcome.ts'
+import { Refusal, type Report, stopped, tailOf } from './outcome.ts'
 import { type Replacement, replaceServer, restoreServers } from './replace-server.ts'
 import { approveServer, SERVER_FILES } from './server-approval.ts'
 import { configuredServer, sameMcpServer } from './server-config.ts'
@@ -128,7 +129,7 @@ export function createInstaller(deps: InstallerDeps) {
     const run = (args: readonly string[], onLine = (line: string) => report('run', hide(line))) =>
       deps.runClaude(program, args, { cwd, env, signal, onLine })
 
-    if (item.install.via === 'plugin') await ensureMarketplace(item.id, run, report)
+    if (item.install.via === 'plugin') await ensureMarketplace(item.id, { run, report, signal })
     const isServer = item.install.via === 'mcp-add-json'
     let last: ClaudeRun | undefined
     for (const marketplace of marketplacesFor(item)) {
@@ -148,8 +149,9 @@ export function createInstaller(deps: InstallerDeps) {
         throw new Refusal('failed', KEY_LOST)
       }
       if (last.killed || signal.aborted) {
-        report('cancelled', 'Установка отменена')
-        throw new Refusal('cancelled', 'Установка отменена.')
+        const refusal = stopped(signal)
+        report('cancelled', refusal.message.replace(/\.$/, ''))
+        throw refusal
       }
     }
     report('error', 'Установка не удалась')
@@ -194,30 +196,33 @@ export function createInstaller(deps: InstallerDeps) {
     const program = await claudeProgram('Не найден Claude Code — удалить нечем.')
     const cwd = scope === 'project' ? request.cwd : undefined
     const onLine = (line: string) => report('run', line)
-    let last: ClaudeRun | undefined
-    for (const marketplace of marketplacesFor(item)) {
-      const args = uninstallArgs(item, scope, marketplace)
+    const attempts = marketplacesFor(item).map((marketplace) => uninstallArgs(item, scope, marketplace))
+    // Where `claude mcp add` puts a server unless it is told otherwise.
+    if (cwd && item.install.via === 'mcp-add-json') attempts.push(removeServerArgs(mcpName(item), 'local'))
+    const said: string[] = []
+    for (const args of attempts) {
       const cmd = commandLine(args)
       report('run', cmd)
-      last = await cancellable(item.id, (signal) => deps.runClaude(program, args, { cwd, signal, onLine }))
-      const { code, stderr, killed } = last
+      const run = (signal: AbortSignal) => deps.runClaude(program, args, { cwd, signal, onLine })
+      const { code, stderr, killed } = await cancellable(item.id, run)
+      said.push(stderr)
       const stderrTail = code === 0 ? undefined : tailOf(stderr)
       await log.add({ action: 'uninstall', itemId: item.id, scope, workspaceId, cmd, exitCode: code, stderrTail })
       if (code === 0) return
       if (killed) break
     }
     report('error', 'Удалить не удалось')
-    throw new Refusal('failed', 'Claude Code не смог удалить эту позицию.', tailOf(last?.stderr ?? ''))
+    throw new Refusal('failed', 'Claude Code не смог удалить эту позицию.', tailOf(said.join('\n')))
   }
 
   async function uninstall(request: InstallRequest, report: Report): Promise<void> {
     const item = await itemOf(request)
     deps.invalidate()
     const isSkill = item.install.via === 'skill-copy'
-    if (isSkill) await skills.remove(item, request)
+    if (isSkill) await skills.remove(item, request, report)
     else await atLevel(item, request, false, () => removeByClaude(item, request, report))
     if (!(await deps.isAttached(item))) keys.forgetSecrets(item.id)
-    report('done', isSkill ? 'Скилл удалён' : 'Удалено')
+    if (!isSkill) report('done', 'Удалено')
   }
 
   const answered =

@@ -2,7 +2,7 @@ import { configuration } from '#main/base/platform'
 import type { ClaudeRun } from '../claude-program.ts'
 import { commandLine } from '../recipe.ts'
 import type { InstallLog } from './install-log.ts'
-import { Refusal, type Report, tailOf } from './outcome.ts'
+import { Refusal, type Report, stopped, tailOf } from './outcome.ts'
 
 /** The maker's own marketplace in Claude Code, which every plugin is looked for in first. */
 const YELTO_MARKETPLACE = 'yelto'
@@ -17,12 +17,16 @@ export function marketplacesOf(own: string | undefined): string[] {
   return own && own !== YELTO_MARKETPLACE ? [...ours, own] : [YELTO_MARKETPLACE]
 }
 
-export type RunHere = (args: readonly string[], onLine: (line: string) => void) => Promise<ClaudeRun>
+interface Running {
+  run(args: readonly string[], onLine: (line: string) => void): Promise<ClaudeRun>
+  report: Report
+  signal: AbortSignal
+}
 
 /** Makes the maker's marketplace known to Claude Code, once in the life of the application. */
 export function createMarketplace(log: InstallLog) {
   let ready = false
-  return async (itemId: string, run: RunHere, report: Report): Promise<void> => {
+  return async (itemId: string, { run, report, signal }: Running): Promise<void> => {
     if (ready || !configuration.pluginMarketplace) return
     report('marketplace', 'Проверяем каталог плагинов YeltoCode…')
     const args = ['plugin', 'marketplace', 'add', configuration.pluginMarketplace]
@@ -36,7 +40,7 @@ export function createMarketplace(log: InstallLog) {
       exitCode: code,
       stderrTail: ready ? undefined : tailOf(stderr),
     })
-    if (killed) throw new Refusal('cancelled', 'Установка отменена.')
+    if (killed) throw stopped(signal)
     if (!ready) throw new Refusal('failed', 'не удалось подключить каталог плагинов YeltoCode', tailOf(stderr))
   }
 }

@@ -16,6 +16,13 @@ export class Refusal extends Error {
   }
 }
 
+/** Claude Code was ended, by the user or because it took too long. */
+export const stopped = (signal: AbortSignal): Refusal =>
+  new Refusal(
+    'cancelled',
+    signal.aborted ? 'Установка отменена.' : 'Claude Code слишком долго не заканчивал, установка остановлена.',
+  )
+
 /** So much of what a program said about its failure is kept. */
 const TAIL_LENGTH = 2000
 

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { openLibrary } from '../testing.ts'
@@ -62,6 +62,11 @@ test('a server that could not be put back is kept for its owner alone, named, an
   expect(stderr).toBe(`отказ\nПрежний сервер «demo» не удалось вернуть. Его запись сохранена в ${note}`)
   expect(statSync(note).mode & 0o777).toBe(0o600)
 
+  const elsewhere = `${place.cwd}-away`
+  renameSync(place.cwd, elsewhere)
+  await restoreServers(folder)
+  expect([existsSync(place.cwd), kept().length]).toEqual([false, 1])
+  renameSync(elsewhere, place.cwd)
   clear()
   await restoreServers(folder)
   expect([server(), kept()]).toEqual([OLD, []])

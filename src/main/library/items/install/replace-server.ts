@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parseJsonObject, reviseForeignText } from '#main/base/platform'
@@ -69,6 +70,8 @@ export async function restoreServers(folder: string): Promise<void> {
     const note = join(folder, file)
     const { value } = await readWithBackup<Kept>(note)
     if (!value?.name) continue
+    // The project may lie on a disk that is not there now; writing would make its folder anew.
+    if (value.cwd && !existsSync(value.cwd)) continue
     // By now a server of that name is one that the user wanted.
     const isTaken = await configuredServer(value.name, value.scope, value.cwd)
     if (isTaken || (await putBack(value))) await rm(note, { force: true })

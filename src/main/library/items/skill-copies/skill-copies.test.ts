@@ -7,6 +7,7 @@ import {
   readlinkSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
@@ -87,6 +88,22 @@ test("a skill of the user's own is neither replaced nor removed", async () => {
   expect(await remove()).toMatchObject({ code: 'failed', error: expect.stringContaining('создана не Библиотекой') })
   expect([asked, textOf(copies[1]), existsSync(copies[0])]).toEqual([[], 'Мой текст', false])
 })
+
+test.each(['add', 'remove'] as const)(
+  'what the user has changed in a skill of the library is kept: %s',
+  async (action) => {
+    const opened = await openSkill([SKILL_MD])
+    const [copy] = opened.copies
+    await opened.add()
+    const later = new Date(Date.now() + 60_000)
+    writeFileSync(join(copy, 'SKILL.md'), 'Дополнено')
+    utimesSync(join(copy, 'SKILL.md'), later, later)
+    expect(await opened[action]()).toMatchObject({ ok: true })
+    const backups = join(opened.agents.home, '.agents/.yelto-skill-backup')
+    expect(readdirSync(backups).map((name) => textOf(join(backups, name)))).toEqual(['Дополнено'])
+    expect(opened.progress.at(-1)?.line).toContain(backups)
+  },
+)
 
 test.each(['add', 'remove'] as const)(
   'text that the user wrote where only the log remembers an install is kept: %s',

@@ -1,7 +1,7 @@
-import { rm, writeFile } from 'node:fs/promises'
+import { readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { networkReason } from '#main/base/http'
-import { INSTALL_MARKER, moveToSkillBackup, readMarkerItemId } from '#main/programs/skills'
+import { INSTALL_MARKER, moveToSkillBackup, skillBackups } from '#main/programs/skills'
 import type { CatalogItem, InstallRequest } from '#shared/library/items'
 import { COPIED, type InstallLog, REMOVED } from '../install/install-log.ts'
 import { Refusal, type Report } from '../install/outcome.ts'
@@ -24,10 +24,31 @@ export interface SkillCopiesDeps {
   removeVisibility(skill: { slug: string; scope: InstallRequest['scope']; root?: string }): Promise<void>
 }
 
-/** The user may have put a text of his own where only the log remembers an install. */
+/** So long the copying of a skill may take at most. */
+const COPYING_MS = 10_000
+
+/** The user or an agent has written there since the install, or put a text of his own where only the log remembers one. */
+async function hasOwnText(folder: string): Promise<boolean> {
+  try {
+    const installed = (await stat(join(folder, INSTALL_MARKER))).mtimeMs
+    // Scripts of a skill leave these behind when they run.
+    const names = (await readdir(folder, { recursive: true })).filter((name) => !name.includes('__pycache__'))
+    const entries = await Promise.all(names.map((name) => stat(join(folder, name))))
+    return entries.some((entry) => entry.isFile() && entry.mtimeMs > installed + COPYING_MS)
+  } catch {
+    return true
+  }
+}
+
 const discard = async (folder: string, target = folder): Promise<void> => {
-  if (await readMarkerItemId(folder)) await rm(folder, { recursive: true, force: true })
-  else await moveToSkillBackup(folder, target.split(/[/\\]/).at(-1))
+  if (await hasOwnText(folder)) await moveToSkillBackup(folder, target.split(/[/\\]/).at(-1))
+  else await rm(folder, { recursive: true, force: true })
+}
+
+/** For the user, when one of these folders is kept. */
+async function keptNote(folders: readonly string[]): Promise<string> {
+  const isKept = (await Promise.all(folders.map(hasOwnText))).includes(true)
+  return isKept ? `. Вы его меняли: ваша версия лежит в ${skillBackups()}` : ''
 }
 
 /** Skills of the catalog: equal folders for Claude Code and Codex, fetched from the repository that publishes them. */
@@ -84,16 +105,20 @@ export function createSkillCopies({ log, notes, changeProject, removeVisibility 
     async install(item: CatalogItem, request: InstallRequest, signal: AbortSignal, report: Report): Promise<void> {
       const folders = skillTargetDirs(item, request.scope, request.cwd)
       if (!folders) throw new Refusal('inputs', 'Не удалось определить папку установки.')
-      const { foreign } = await sortFolders(folders, item.id, request.scope, await log.skills())
+      const { owned, foreign } = await sortFolders(folders, item.id, request.scope, await log.skills())
       if (foreign[0]) {
         const text = `Папка ${foreign[0]} уже есть и поставлена не из Библиотеки. Не заменяю её: переименуйте или удалите её сами.`
         report('error', text)
         throw new Refusal('failed', text)
       }
+      let kept = ''
       try {
         await fetchSkill(item, signal, { report, marker: true }, (folder) =>
           // Other changes of the project wait for this one, but not for the network.
-          inPlace(item, request, () => replace(folders, folder, signal)),
+          inPlace(item, request, async () => {
+            kept = await keptNote(owned)
+            await replace(folders, folder, signal)
+          }),
         )
       } catch (error) {
         const failure = signal.aborted ? 'установка отменена' : networkReason(error) || 'не удалось скачать скилл'
@@ -102,10 +127,10 @@ export function createSkillCopies({ log, notes, changeProject, removeVisibility 
         throw new Refusal(signal.aborted ? 'cancelled' : 'failed', failure)
       }
       await recordInstall(item, request, folders)
-      report('done', 'Скилл для Claude и Codex на месте')
+      report('done', `Скилл для Claude и Codex на месте${kept}`)
     },
 
-    async remove(item: CatalogItem, request: InstallRequest): Promise<void> {
+    async remove(item: CatalogItem, request: InstallRequest, report: Report): Promise<void> {
       const { scope, cwd, workspaceId } = request
       const folders = skillTargetDirs(item, scope, cwd)
       if (!folders) throw new Refusal('inputs', 'Не удалось определить папку скилла.')
@@ -116,9 +141,11 @@ export function createSkillCopies({ log, notes, changeProject, removeVisibility 
           'Эта папка создана не Библиотекой (ваш собственный скилл с тем же именем) — не удаляю. Удалите её вручную, если она не нужна.',
         )
       }
+      let kept = ''
       await inPlace(item, request, async () => {
         // The switches of a skill of the user's own stay with it.
         if (foreign.length === 0) await removeVisibility({ slug: item.slug, scope, root: cwd })
+        kept = await keptNote(owned)
         await Promise.all(owned.map((folder) => discard(folder)))
       })
       await log.add({
@@ -129,6 +156,7 @@ export function createSkillCopies({ log, notes, changeProject, removeVisibility 
         cmd: `${REMOVED}${folders.join(' + ')}`,
         exitCode: 0,
       })
+      report('done', `Скилл удалён${kept}`)
     },
 
     /** Puts exactly the files of a skill into a folder of their own, for a look at it before anything is installed. */

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import type { HostedApp, HostingServer } from '#shared/online/hosting'
+import { CloudError } from '../errors.ts'
 import type { HostingService } from '../service.ts'
 import { destructiveCommand, execNeedsConfirm } from './command-rules.ts'
 import { hostingToolHandler } from './handler.ts'
@@ -215,6 +216,27 @@ test('a server that is bought but not ready yet is no failed order', async () =>
   expect(told).toMatch(/^Сервер «shop» заказан и выдан .*: Сервер не отвечает по SSH\nВторой не заказывай/)
 })
 
+test('an order whose answer was lost is repeated under its own name', async () => {
+  const plan = { id: 'p1', name: 'S', cpu: 1, memoryMb: 1024, diskGb: 20, locations: ['de'] }
+  const order = vi.fn(() => Promise.reject(new CloudError('UNAVAILABLE', 'Облако YeltoCode не отвечает.')))
+  const { use } = agent(
+    {
+      snapshot: async () => ({
+        cloud: { state: 'ok', salesOpen: true },
+        servers: [],
+        publicKey: null,
+        sshAvailable: true,
+        jobs: [],
+      }),
+      money: { plans: async () => [plan], order } as never,
+    },
+    true,
+  )
+  await expect(use('hosting_order', { plan: 'p1', location: 'de' })).rejects.toThrow(
+    /Повторяй только с hostname=app-[\da-f]{6}\./,
+  )
+})
+
 test('a task goes on after its call, and every later call gets its outcome', async () => {
   let finish = (_: unknown) => {}
   const { use } = agent({ deploy: () => new Promise((resolve) => (finish = resolve as never)) })
@@ -235,18 +257,26 @@ test('the human reads the whole command', async () => {
 
 test('a variable that the server leads itself is not told as saved', async () => {
   const kept = ['DATABASE_URL']
-  const { use } = agent({ changeEnv: async () => ({ keys: ['DATABASE_URL', 'A'], kept }) })
+  const changeEnv = vi.fn(async () => ({ keys: ['DATABASE_URL', 'A'], kept, restarted: true }))
+  const { use } = agent({ changeEnv })
   const change = (set: object) => use('hosting_env', { app: 'site', set })
   expect(await change({ DATABASE_URL: 'x' })).toBe(
     'Не изменены, их ведёт сервер: DATABASE_URL. Переменные: DATABASE_URL, A',
   )
-  expect(await change({ DATABASE_URL: 'x', A: '1' })).toMatch(/^Сохранено/)
+  expect(await change({ DATABASE_URL: 'x', A: '1' })).toMatch(/^Сохранено, приложение перезапущено\./)
+  // Stopped, or no such app yet.
+  changeEnv.mockResolvedValueOnce({ keys: ['A'], kept: [], restarted: false })
+  expect(await change({ A: '1' })).toMatch(/^Сохранено, приложение возьмёт это при следующем запуске/)
   await expect(change({ A: 1 })).rejects.toThrow('значение A должно быть строкой')
 })
 
 test('a router key goes to the app and not to the agent', async () => {
-  const appEnv = vi.fn(async () => [] as string[])
-  const { use } = agent({ appEnv }, true)
+  const changeEnv = vi.fn(async (..._asked: unknown[]) => ({ keys: [] as string[], kept: [], restarted: true }))
+  const { use } = agent({ changeEnv }, true)
   expect(await use('router_key', { app: 'site' })).not.toContain('secret')
-  expect(appEnv).toHaveBeenLastCalledWith('own:1', 'site', { set: { YELTO_ROUTER_API_KEY: 'secret' } })
+  expect(changeEnv).toHaveBeenLastCalledWith('own:1', 'site', { set: { YELTO_ROUTER_API_KEY: 'secret' } })
+  // The former key is void by now, and only another new one helps.
+  changeEnv.mockResolvedValueOnce({ keys: [], kept: [], restarted: true })
+  changeEnv.mockRejectedValueOnce(new Error('Сервер не отвечает по SSH'))
+  await expect(use('router_key', { app: 'site' })).rejects.toThrow('повтори с rotate:true')
 })

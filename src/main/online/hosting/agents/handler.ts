@@ -22,6 +22,7 @@ import {
   jobTail,
   keyCommand,
   serverLine,
+  takesChange,
   withLog,
 } from './texts.ts'
 import type { HostingCall, HostingTool, HostingToolDeps } from './tool.ts'
@@ -159,13 +160,13 @@ function envChange({ set, unset, ...others }: ToolArguments): EnvChange | undefi
 const env: HostingTool = async ({ args, service, target }) => {
   const change = envChange(args)
   const app = appArg(args)
-  const { keys, kept } = await service.changeEnv((await target()).id, app, change)
+  const { keys, kept, restarted } = await service.changeEnv((await target()).id, app, change)
   const names = keys.length > 0 ? `Переменные: ${keys.join(', ')}` : 'Переменных нет'
   if (!change) return names
   const changed = [...Object.keys(change.set ?? {}), ...(change.unset ?? [])]
   const refused = kept.length > 0 ? `Не изменены, их ведёт сервер: ${kept.join(', ')}. ` : ''
   const saved = changed.length === 0 || changed.some((name) => !kept.includes(name))
-  return `${saved ? 'Сохранено, приложение перезапущено. ' : ''}${refused}${names}`
+  return `${saved ? `Сохранено, ${takesChange(restarted)}. ` : ''}${refused}${names}`
 }
 
 const app: HostingTool = async ({ args, service, agent, target, ask }) => {

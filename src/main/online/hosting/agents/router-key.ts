@@ -1,4 +1,5 @@
 import { asText, optText } from './arguments.ts'
+import { takesChange, withLog } from './texts.ts'
 import type { HostingTool, HostingToolDeps } from './tool.ts'
 
 const KEY = 'YELTO_ROUTER_API_KEY'
@@ -9,8 +10,8 @@ export const routerKeyTool =
   async ({ args, service, agent, ask }) => {
     const app = asText(args, 'app', 64)
     const server = await service.pickServer(optText(args, 'server', 100))
-    const names = await service.appEnv(server.id, app)
-    if (names.includes(KEY) && args.rotate !== true) {
+    const { keys } = await service.changeEnv(server.id, app)
+    if (keys.includes(KEY) && args.rotate !== true) {
       return `У приложения ${app} ключ Yelto Router уже стоит (${KEY}). Новый отзовёт прежний; если это нужно - rotate:true.`
     }
     await ask({
@@ -21,9 +22,13 @@ export const routerKeyTool =
       action: 'Выпустить',
     })
     const { baseUrl, keyId, env } = await routerKey(app)
-    await service.appEnv(server.id, app, { set: env })
+    const { restarted } = await service.changeEnv(server.id, app, { set: env }).catch((error) => {
+      // Asked again without `rotate`, this tool would find the name of the former key, which is void now.
+      const advice = 'Новый ключ выпущен, прежний отозван. Устрани причину и повтори с rotate:true.'
+      throw Object.assign(new Error(`${withLog(error).message}\n${advice}`), { code: error.code })
+    })
     return [
-      `Ключ Yelto Router для «${app}» выдан (id ${keyId || '?'}) и записан в переменные приложения, приложение перезапущено.`,
+      `Ключ Yelto Router для «${app}» выдан (id ${keyId || '?'}) и записан в переменные приложения, ${takesChange(restarted)}.`,
       `base_url: ${baseUrl}`,
       `В коде: OpenAI-клиент с baseURL из YELTO_ROUTER_BASE_URL и apiKey из ${KEY}.${routerPage ? ` Баланс и ключи - ${routerPage}` : ''}`,
     ].join('\n')

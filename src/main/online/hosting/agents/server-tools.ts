@@ -3,6 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { ConsentRequest } from '#main/window/shell'
 import { messageOf, numberOnly } from '#shared/base'
 import { type HostingPlan, type HostingServer, hostingLocationName, priceAt } from '#shared/online/hosting'
+import { CloudError } from '../errors.ts'
 import type { HostingService } from '../service.ts'
 import { asText, optText, waitMs } from './arguments.ts'
 import { appLine, cloudLine, gigabytes, keyCommand, rub, serverLine } from './texts.ts'
@@ -198,7 +199,14 @@ const order: HostingTool = async ({ args, caller, signal, service, tasks, agent,
 
   async function rent(task: HostingToolTask): Promise<string> {
     const known = new Set(servers.map(({ id }) => id))
-    const checkout = await service.money.order({ planId: plan!.id, billingMode, location, hostname })
+    const checkout = await service.money
+      .order({ planId: plan!.id, billingMode, location, hostname })
+      .catch((error: unknown) => {
+        if (!(error instanceof CloudError) || error.code !== 'UNAVAILABLE') throw error
+        // Only the same order is known to the cloud again; with another name it would be a second server.
+        const advice = `Заказ мог пройти: посмотри hosting_status. Повторяй только с hostname=${hostname}.`
+        throw new Error(`${error.message} ${advice}`)
+      })
     if (checkout.kind === 'payment') {
       const { paymentId, sandbox, amount } = checkout
       if (sandbox) {

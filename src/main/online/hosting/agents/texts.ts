@@ -61,6 +61,10 @@ export function withLog(error: unknown): Error {
   return new Error(said ? `${messageOf(error)}\n--- журнал ---\n${tail}` : messageOf(error))
 }
 
+/** What an app does with changed variables. It may be stopped, a site, or not published yet. */
+export const takesChange = (restarted: boolean): string =>
+  restarted ? 'приложение перезапущено' : 'приложение возьмёт это при следующем запуске или публикации'
+
 /** Lets the application's key onto a server. */
 export const keyCommand = (publicKey: string): string =>
   `mkdir -p ~/.ssh && chmod 700 ~/.ssh && echo '${publicKey}' >> ~/.ssh/authorized_keys && chmod 600 ~/.ssh/authorized_keys`

@@ -62,6 +62,9 @@ export function createMoney({ cloud, overview, publicKey, openUrl, paymentHosts 
   }
 
   return {
+    /** The account has changed, and the next one must not pay for the order of this one. */
+    forget: () => intents.clear(),
+
     plans: async (): Promise<HostingPlan[]> => {
       const answer = await cloud('/v1/catalog')
       return onlyObjects(Array.isArray(answer) ? answer : objectOrEmpty(answer).plans) as unknown as HostingPlan[]

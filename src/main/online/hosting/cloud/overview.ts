@@ -100,6 +100,12 @@ export function createOverview(cloud: Cloud['cloud']) {
     known = { at: performance.now(), value: last, ...answer }
   }
 
+  /** After a change in the cloud. */
+  function drop() {
+    changes++
+    known = undefined
+  }
+
   return {
     /** Never fails: `state` tells what went wrong. */
     async load(force = false): Promise<void> {
@@ -109,10 +115,11 @@ export function createOverview(cloud: Cloud['cloud']) {
       )
     },
     value: () => known?.value,
-    /** After a change in the cloud. */
-    drop() {
-      changes++
-      known = undefined
+    drop,
+    /** The account has changed. */
+    forget() {
+      drop()
+      last = undefined
     },
     state(): HostingCloudState {
       const { value, error } = known ?? {}

@@ -118,6 +118,30 @@ describe.skipIf(reason)('the host script', () => {
     expect(await swap(0)).toBe('/swapfile\n/dev/sda1 / ext4\n/swapfile none swap sw 0 0\n')
   })
 
+  it('variables belong to the release that runs, however its publication ended', async () => {
+    const publish = (set: object) => host('env vars --change --no-restart --published', JSON.stringify({ set }))
+    const now = () => shell('cat /srv/yelto/apps/vars/env')
+    await publish({ A: '1' })
+    await host('deploy vars', app('one', 'serve'))
+    await publish({ A: '2' })
+    const full = 'setattr(shutil, "disk_usage", lambda path: type("", (), {"free": 0}))'
+    const deploy = 'cmd_deploy(type("", (), {"name": "vars", "source": None}))'
+    expect(await callOn(server, [full, deploy])).toMatchObject([null, { code: 'NO_SPACE' }])
+    expect(await now()).toBe('A=1\n')
+    // The new version runs by then.
+    await publish({ A: '2' })
+    await server.breakDocker('^exec yelto-caddy caddy reload')
+    expect(await host('deploy vars', app('two', 'serve'))).toMatchObject({ code: 'PROXY_FAILED' })
+    await server.mendDocker()
+    expect(await now()).toBe('A=2\n')
+    await host('deploy vars', app('three', 'unbuildable'))
+    expect(await now()).toBe('A=2\n')
+    const changed = async () => (await host('env vars --change', '{"set":{"B":"1"}}')).data.restarted
+    expect(await changed()).toBe(true)
+    await host('stop vars')
+    expect(await changed()).toBe(false)
+  })
+
   it.concurrent('publishes a site, updates it, goes back and removes it', async () => {
     const first = await host('deploy site', site('one'))
     expect(first.lines).toEqual(['Принимаю проект...', 'Проект: сайт без сервера', `Готово: http://site.${SERVER}`])
@@ -168,6 +192,18 @@ describe.skipIf(reason)('the host script', () => {
     expect([await get('built'), await get('built', '/.well-known/a')]).toEqual(['https://api\n', 'https://api\n'])
     await host('deploy built --source=/home/anna/other', site('two'))
     expect(await host('rollback built')).toMatchObject({ data: { source: '/home/anna/built' } })
+  })
+
+  it.concurrent('what a program writes beside itself stays with its version', async () => {
+    const starts = async () => JSON.parse(await get('writes')).files['data/starts.db']
+    await host('deploy writes', app('one', 'counts'))
+    await host('env writes --change', '{"set":{"A":"1"}}')
+    expect(await starts()).toBe('xx')
+    const { data } = await host('deploy writes', app('two', 'counts'))
+    expect(data.notice).toMatch(/^Прежняя версия хранила файлы не в папке .* без них: data\/starts\.db\./)
+    expect(await starts()).toBe('x')
+    await host('rollback writes')
+    expect(await starts()).toBe('xxx')
   })
 
   it.concurrent('a build gets the variables, and nobody reads them in its log', async () => {

@@ -19,6 +19,7 @@ import starting from './host/starting.py?raw'
 import state from './host/state.py?raw'
 import upload from './host/upload.py?raw'
 import variables from './host/variables.py?raw'
+import written from './host/written.py?raw'
 
 /** Lowest first: a constant of one module may be made from those before it. */
 const MODULES = [
@@ -29,6 +30,7 @@ const MODULES = [
   apps,
   proxy,
   variables,
+  written,
   starting,
   addons,
   environment,

@@ -1,8 +1,8 @@
 import { generateKeyPairSync, randomBytes } from 'node:crypto'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { readOptional } from '#main/base/platform'
-import { PRIVATE_FILE, PRIVATE_FOLDER, platform } from '#shared/platform'
+import { platform, withFileLock, writeTextAtomic } from '#shared/platform'
 
 const KEY_COMMENT = 'yeltocode-app'
 const KIND = 'ssh-ed25519'
@@ -81,28 +81,31 @@ export interface AppKey {
 
 const readOrEmpty = async (path: string) => (await readOptional(path)) ?? ''
 
+async function readKey(key: string): Promise<AppKey | undefined> {
+  const publicFile = `${key}.pub`
+  const [known, stored] = await Promise.all([key, publicFile].map(readOrEmpty))
+  // An empty one, as a power cut leaves it, has nothing to lose.
+  if (!known) return undefined
+  const publicKey = publicFromPrivate(known, KEY_COMMENT)
+  if (!publicKey) {
+    throw new Error(`Ключ хостинга повреждён: ${key}. Его нельзя перезаписать молча - на серверах стоит его пара.`)
+  }
+  await platform.restrictToOwner(key)
+  if (stored?.trim() !== publicKey) await writeFile(publicFile, `${publicKey}\n`, { mode: 0o644 })
+  return { key, publicKey }
+}
+
+async function makeKey(key: string): Promise<AppKey> {
+  const { privateKey, publicKey } = generateEd25519(KEY_COMMENT)
+  await writeTextAtomic(key, privateKey)
+  await platform.restrictToOwner(key)
+  await writeFile(`${key}.pub`, `${publicKey}\n`, { mode: 0o644 })
+  return { key, publicKey }
+}
+
 /** The application's own key, made when there is none. One that is damaged is never replaced: servers know its pair. */
 export async function readOrMakeKey(folder: string): Promise<AppKey> {
   const key = join(folder, 'id_ed25519')
-  const publicFile = `${key}.pub`
-  const [known, stored] = await Promise.all([key, publicFile].map(readOrEmpty))
-  if (known) {
-    const publicKey = publicFromPrivate(known, KEY_COMMENT)
-    if (!publicKey) {
-      throw new Error(`Ключ хостинга повреждён: ${key}. Его нельзя перезаписать молча - на серверах стоит его пара.`)
-    }
-    await platform.restrictToOwner(key)
-    if (stored?.trim() !== publicKey) await writeFile(publicFile, `${publicKey}\n`, { mode: 0o644 })
-    return { key, publicKey }
-  }
-  const { privateKey, publicKey } = generateEd25519(KEY_COMMENT)
-  await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER })
-  await writeFile(key, privateKey, { mode: PRIVATE_FILE, flag: 'wx' }).catch(async (error) => {
-    // A full disk leaves an empty file, which would stand in the way of every later try.
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') await rm(key, { force: true })
-    throw error
-  })
-  await platform.restrictToOwner(key)
-  await writeFile(publicFile, `${publicKey}\n`, { mode: 0o644 })
-  return { key, publicKey }
+  // Another profile may be making it just now.
+  return (await readKey(key)) ?? withFileLock(key, async () => (await readKey(key)) ?? makeKey(key))
 }

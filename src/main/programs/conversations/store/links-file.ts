@@ -68,11 +68,16 @@ export function createLinksFile(sessionsDir: string) {
     timer = undefined
     if (!pending) return writes.settled()
     // Links are replaced and never changed, so this is the table as it is now.
-    const pieces = textOf([...pending.table], pending.updatedAt)
+    const taken = pending
+    const pieces = textOf([...taken.table], taken.updatedAt)
     pending = undefined
     return writes
       .run(() => write(pieces))
-      .catch((error) => console.error('[session] не удалось сохранить links.json:', error))
+      .catch((error) => {
+        console.error('[session] не удалось сохранить links.json:', error)
+        // The next change or the application's end tries again.
+        pending ??= taken
+      })
   }
 
   return {

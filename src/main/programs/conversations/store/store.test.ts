@@ -124,6 +124,18 @@ describe('links', () => {
     await vi.waitUntil(() => existsSync(path('links.json')), { timeout: 10_000 })
   })
 
+  test('what a full disk refuses is written at the next chance', async () => {
+    const { links, path, read } = open()
+    const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+    await links.upsertLink({ conversationId: ID })
+    mkdirSync(path('links.json'))
+    await links.flushLinks()
+    expect(logged).toHaveBeenCalledOnce()
+    rmSync(path('links.json'), { recursive: true })
+    await links.flushLinks()
+    expect(Object.keys(read('links.json').conversations)).toEqual([ID])
+  })
+
   test('twenty panes that start or end together cost one write', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     const { links, path, read } = open()

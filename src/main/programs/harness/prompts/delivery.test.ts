@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { systemClock } from '#main/base/timing'
 import type { AgentStatusEvent } from '#shared/programs/harness'
+import type { PaneDraft } from '#shared/programs/terminals'
 import { CODEX, OPENCODE } from '../screens/recorded.ts'
 import { PromptDelivery } from './delivery.ts'
 import { createReadinessProbe } from './probe.ts'
-import { type InputState, showsTyped } from './readiness.ts'
+import { asksInRow, type InputState, showsTyped } from './readiness.ts'
 
 const blank = { ready: null as boolean | null, input: null as InputState | null, output: '' }
 const undisturbed = {
@@ -24,6 +25,8 @@ let prompts: PromptDelivery
 let held: [number, number] | undefined
 /** what the program does with an Enter */
 let onEnter: () => void
+/** the screen comes up to date with what was printed */
+let onParsed: () => void
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 })
@@ -33,15 +36,19 @@ beforeEach(() => {
   onEnter = () => {
     if (screen.input) screen.output += '.'
   }
+  onParsed = () => {}
   prompts = new PromptDelivery(
     {
       promptReady: () => screen.ready,
       inputState: () => screen.input,
-      asksInRow: () => false,
+      asksInRow: (_paneId, atShell) => asksInRow(screen.rows, atShell),
       showsBarePrompt: () => true,
       showsTyped: (_paneId, text) => showsTyped('opencode', screen.rows, text),
       asksHuman: () => screen.asksHuman,
-      asksForTrust: async () => screen.asksForTrust,
+      async asksForTrust() {
+        onParsed()
+        return screen.asksForTrust
+      },
       lastEnter: () => screen.lastEnter,
       restsWith: (_paneId, text) => !screen.asksHuman && screen.box === text,
       readBuffer: () => screen.output,
@@ -192,6 +199,10 @@ test.each([
   },
   { state: { input: 'blocked' }, reason: 'в терминале открыт список или диалог — задачу не печатаю' },
   { state: { atShell: true }, reason: 'программа агента в терминале завершилась — задачу не печатаю' },
+  {
+    state: { atShell: true, rows: ['[oh-my-zsh] Would you like to update? [Y/n] '] },
+    reason: 'в терминале открыт список или диалог — задачу не печатаю',
+  },
 ])('types nothing: $reason', async ({ state, reason }) => {
   Object.assign(screen, state)
   expect(await timed(prompts.submit('p', 'задача', { skipWait: true }))).toEqual([refused(reason), 1800])
@@ -247,11 +258,31 @@ test.each([
   expect(probeOf(rows).asksHuman('p')).toBe(true)
 })
 
+test('a pane whose agent is still to be started takes nothing, and only the human answers its shell', async () => {
+  const taken = async () => (await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]
+  prompts.noteLaunching('p')
+  prompts.noteStart('p')
+  Object.assign(screen, { atShell: true, rows: ['Enter passphrase for key: '] })
+  expect(await taken()).toMatchObject({ ok: false, until: 'answered' })
+  expect(await prompts.keysRefusal('p')).toContain('только он сам')
+  screen.rows = ['$ ']
+  expect([await prompts.agentEnded('p'), await taken()]).toEqual([false, refused('ещё не готова')])
+  prompts.noteLaunched('p')
+  expect([await prompts.agentEnded('p'), await taken()]).toEqual([true, refused('завершилась')])
+  expect(typed).toEqual([])
+})
+
 test('the Enter does not answer a question that opens after the text', async () => {
   setTimeout(() => Object.assign(screen, { asksHuman: true }), 100)
   setTimeout(() => Object.assign(screen, { asksHuman: false }), 5000)
   expect(await timed(prompts.submit('p', 'задача', { skipWait: true }))).toEqual([OK, 5250])
   expect(typed.map(({ at }) => at)).toEqual([0, 5250])
+})
+
+test('nor one that is printed already, but that the screen does not show yet', async () => {
+  setTimeout(() => (onParsed = () => Object.assign(screen, { asksHuman: true })), 100)
+  expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toEqual(refused('задала вопрос'))
+  expect(typed.map(({ enter }) => enter)).toEqual([false])
 })
 
 test('the application leaves a question about trust to the human, also when it opens after the text', async () => {
@@ -301,6 +332,39 @@ test("the human's keys wait until the Enter is out, but not when he is asked som
   setTimeout(() => Object.assign(screen, { asksHuman: false }), 5000)
   await submit()
   expect(held).toEqual([from, from + 450])
+})
+
+const ASKED = { asksHuman: true, input: 'blocked' as const }
+test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
+  ['what he typed', ['почини вхож', '\x7fд'], { text: 'почини вход', onScreen: false }],
+  ['where to read what he typed before the application started', [], { text: '', onScreen: true }],
+  ['no list that covers the line', [{ offScreen: true }, '\x1b[B'], { text: '', onScreen: false }],
+  ['where to read what he rearranged', ['почини', '\x1b[D', 'м'], { text: 'починим', onScreen: true }],
+  ['nothing after he has sent it', ['почини', '\x1b[D', '\r', { input: 'free' }], { text: '', onScreen: false }],
+  ['nothing of a shell', [{ isShellPane: true }, 'ls', '\x1b[D'], { text: '', onScreen: false }],
+  [
+    'no answer that he gave before',
+    [ASKED, '1', { asksHuman: false, input: 'free' }, 'почини'],
+    { text: 'почини', onScreen: false },
+  ],
+  [
+    'no choice from a list',
+    [{ input: 'blocked' }, '2', { input: 'free' }, 'почини'],
+    { text: 'почини', onScreen: false },
+  ],
+  ['what waits behind a question', ['почини', ASKED, '\x1b[B', '\r'], { text: 'почини', onScreen: false }],
+])('a view whose program starts anew learns %s', async (_, steps, draft) => {
+  Object.assign(screen, { input: 'draft' })
+  for (const step of steps) {
+    if (typeof step === 'string') prompts.noteTyped('p', step)
+    else {
+      Object.assign(screen, step)
+      vi.advanceTimersByTime(2000)
+    }
+  }
+  // What he typed has been drawn.
+  if (draft.text && !screen.asksHuman) screen.input = 'draft'
+  expect(prompts.draftForView('p')).toEqual(draft)
 })
 
 test('what the human began just before, and no screen shows yet, is not glued to the prompt', async () => {

@@ -1,6 +1,7 @@
 import type { Clock } from '#main/base/timing'
 import { pause } from '#main/base/timing'
 import { serialQueues } from '#shared/base'
+import type { PaneDraft } from '#shared/programs/terminals'
 import type { InputState } from './readiness.ts'
 import { afterKeys, isEdited } from './typed-line.ts'
 
@@ -26,6 +27,8 @@ const MAX_ENTERS = 3
 const ENTER_TURN_MS = 2000
 /** A program shows within this time what the human has typed. */
 const SHOWN_MS = 300
+/** After such a pause the human may have turned to something else that the program shows. */
+const PAUSE_MS = 1000
 /** The same pause for a short command. */
 const COMMAND_ENTER_DELAY_MS = 350
 /** A command of the program itself begins no turn. */
@@ -37,6 +40,8 @@ const MARK_LENGTH = 96
 export interface Obstacle {
   reason: string
   until?: 'ready' | 'answered' | 'sent'
+  /** It was typed, and may stand in the input line. */
+  typed?: true
 }
 
 export type Submitted = { ok: true } | ({ ok: false } & Obstacle)
@@ -53,6 +58,8 @@ const TRUST_IS_ASKED: Obstacle = {
   reason: 'программа в терминале спрашивает, доверяет ли человек папке: ответить может только он сам, в этой панели',
   until: 'answered',
 }
+const SHELL_ASKS =
+  'командная строка спрашивает человека, прежде чем запустить программу: ответить может только он сам, в этой панели'
 const NOT_READY: Obstacle = { reason: 'программа в терминале ещё не готова принять текст', until: 'ready' }
 const ENDED: Obstacle = { reason: 'программа агента в терминале завершилась — задачу не печатаю' }
 const NO_PROGRAM: Obstacle = { reason: 'терминал уже закрыт' }
@@ -60,12 +67,14 @@ const STOPPED: Obstacle = { reason: 'остановлено' }
 const NO_TEXT: Obstacle = { reason: 'текст пустой' }
 const ASKED_MEANWHILE: Obstacle = {
   reason: 'программа в терминале задала вопрос, пока печатался текст: он стоит в строке ввода, Enter не нажат',
+  typed: true,
 }
 const NOT_SEEN_TAKEN: Obstacle = {
   reason: 'текст и Enter набраны, но программа в терминале их не взяла: текст может стоять в её строке ввода',
+  typed: true,
 }
 
-const refused = ({ reason, until }: Obstacle): Submitted => ({ ok: false, reason, ...(until && { until }) })
+const refused = (obstacle: Obstacle): Submitted => ({ ok: false, ...obstacle })
 
 export interface ReadinessProbe {
   /** null when the pane's screen can't tell */
@@ -73,8 +82,8 @@ export interface ReadinessProbe {
   inputState(paneId: string): InputState | null
   /** The input line of the program, or of the shell, shows this text, which the human typed. */
   showsTyped(paneId: string, text: string, atShell?: boolean): boolean
-  /** The last row is a question of a program that has no screen of its own. */
-  asksInRow(paneId: string): boolean
+  /** The last row is a question of a program that has no screen of its own, or of the shell's start script. */
+  asksInRow(paneId: string, atShell?: boolean): boolean
   /** The last row is the prompt of a shell, with nothing behind it. */
   showsBarePrompt(paneId: string): boolean
   /** By its screen or its status the program asks the human something: what is typed would answer it. */
@@ -133,16 +142,24 @@ export class PromptDelivery {
   private readonly promptSeen = new Set<string>()
   /** when the program of each pane was started */
   private readonly startedAt = new Map<string, number>()
+  /** panes whose shell has not got the launch command yet */
+  private readonly unlaunched = new Set<string>()
+  /** panes whose start script was seen to ask something */
+  private readonly heldUp = new Set<string>()
   /** when the human last typed into a pane */
   private readonly typedAt = new Map<string, number>()
   /** the line that the human has begun in a pane and not sent */
   private readonly drafts = new Map<string, string>()
   /** panes with a line that the human has not only typed */
   private readonly edited = new Set<string>()
+  /** panes whose question gets what the human types */
+  private readonly answering = new Set<string>()
   /** panes whose program has the text of a prompt, but not its Enter yet */
   private readonly typed = new Set<string>()
   /** OpenCode changes its screen for the first prompt, and loses what is typed meanwhile. */
   private readonly taking = new Map<string, Promise<void>>()
+  /** by pane: how many prompts the application will give its new program */
+  private readonly due = new Map<string, number>()
   /** by pane: texts and Enters of two deliveries must not mix */
   private readonly deliveries = serialQueues()
 
@@ -151,6 +168,15 @@ export class PromptDelivery {
     private readonly clock: Clock,
     private readonly keyboard: Keyboard,
   ) {}
+
+  noteLaunching(paneId: string): void {
+    this.unlaunched.add(paneId)
+  }
+
+  /** The launch command was typed: a start script may have asked something before, and the answer may have taken long. */
+  noteLaunched(paneId: string): void {
+    if (this.unlaunched.delete(paneId) && this.startedAt.has(paneId)) this.startedAt.set(paneId, this.clock.now())
+  }
 
   /** A program was started in the pane; until it is up there is only its shell. */
   noteStart(paneId: string): void {
@@ -182,6 +208,25 @@ export class PromptDelivery {
     return this.deliveries.isBusy(paneId) || this.taking.has(paneId)
   }
 
+  /** The application will have the pane's new program go on, until the answered function is called. */
+  expectPrompt(paneId: string): () => void {
+    const add = (count: number) => {
+      const left = (this.due.get(paneId) ?? 0) + count
+      if (left > 0) this.due.set(paneId, left)
+      else this.due.delete(paneId)
+    }
+    add(1)
+    let isOver = false
+    return () => {
+      if (!isOver) add(-1)
+      isOver = true
+    }
+  }
+
+  isPromptDue(paneId: string): boolean {
+    return this.due.has(paneId)
+  }
+
   /** The pane's process ended. */
   forgetPane(paneId: string): void {
     this.ready.delete(paneId)
@@ -189,19 +234,36 @@ export class PromptDelivery {
     this.typedAt.delete(paneId)
     this.drafts.delete(paneId)
     this.edited.delete(paneId)
+    this.answering.delete(paneId)
     this.typed.delete(paneId)
     this.startedAt.delete(paneId)
+    this.unlaunched.delete(paneId)
+    this.heldUp.delete(paneId)
     this.releaseWaiters(paneId)
   }
 
   /** The human typed into the pane. */
   noteTyped(paneId: string, data: string): void {
-    this.typedAt.set(paneId, this.clock.now())
+    const now = this.clock.now()
+    if (now - (this.typedAt.get(paneId) ?? Number.NEGATIVE_INFINITY) >= PAUSE_MS) this.beginKeys(paneId)
+    this.typedAt.set(paneId, now)
+    if (this.answering.has(paneId)) return
     const draft = afterKeys(this.drafts.get(paneId) ?? '', data)
     if (draft) this.drafts.set(paneId, draft)
     else this.drafts.delete(paneId)
     if (isEdited(this.edited.has(paneId), data)) this.edited.add(paneId)
     else this.edited.delete(paneId)
+  }
+
+  /** Where the human's next keys go: an answer is no part of his line, which may wait behind the question. */
+  private beginKeys(paneId: string): void {
+    this.answering.delete(paneId)
+    if (this.asksHuman(paneId)) this.answering.add(paneId)
+    // What was typed before has left the line, or never came there: it chose from a list, for example.
+    else if ((this.drafts.has(paneId) || this.edited.has(paneId)) && this.inputState(paneId) === 'free') {
+      this.drafts.delete(paneId)
+      this.edited.delete(paneId)
+    }
   }
 
   /** The human has typed something that he did not send yet. */
@@ -210,11 +272,37 @@ export class PromptDelivery {
     return this.inputState(paneId) === 'draft' || (!!typed && this.probe.showsTyped(paneId, typed))
   }
 
-  /** That text, unless he has recalled or rearranged it: then only the screen has it. `whole`: and nothing else is there. */
+  /**
+   * That text, unless he has recalled or rearranged it: then only the screen has it. `whole`: and nothing else is there.
+   * None of a shell: the next one would run several lines one by one.
+   */
   draftOf(paneId: string, whole = false): string | undefined {
-    const typed = this.edited.has(paneId) ? undefined : this.drafts.get(paneId)
+    const isKnown = !this.edited.has(paneId) && !this.probe.isShellPane(paneId)
+    const typed = isKnown ? this.drafts.get(paneId) : undefined
     if (!typed || !this.hasDraft(paneId)) return undefined
     return whole && !this.probe.showsTyped(paneId, typed) ? undefined : typed
+  }
+
+  /** The same for the pane's view, which can read the screen itself. */
+  draftForView(paneId: string): PaneDraft {
+    if (this.probe.isShellPane(paneId)) return { text: '', onScreen: false }
+    const isEdited = this.edited.has(paneId)
+    const text = this.drafts.get(paneId) ?? ''
+    // The question covers the line.
+    if (this.asksHuman(paneId)) return { text: isEdited ? '' : text, onScreen: false }
+    // A program that has outlived the application may hold what was typed before.
+    const isKnown = text !== '' && !isEdited
+    const isReadable = !this.deliveries.isBusy(paneId) && !this.probe.offScreen(paneId)
+    const onScreen = !isKnown && isReadable && this.inputState(paneId) === 'draft'
+    return { text: onScreen ? text : (this.draftOf(paneId) ?? ''), onScreen }
+  }
+
+  /** What stands in the input boxes of all panes, as far as the keys tell. */
+  begunTexts(): [paneId: string, text: string][] {
+    return [...this.drafts.keys()].flatMap((paneId) => {
+      const { text } = this.draftForView(paneId)
+      return text ? [[paneId, text]] : []
+    })
   }
 
   /** False when the program did not get ready in time. */
@@ -232,7 +320,7 @@ export class PromptDelivery {
    * the command: a question that opens meanwhile would be answered by it, and what the human adds would go too.
    */
   submitCommand(paneId: string, command: string): Promise<boolean> {
-    const takes = async (text: string) => this.probe.restsWith(paneId, text) && !(await this.probe.atShell(paneId))
+    const takes = async (text: string) => !(await this.probe.atShell(paneId)) && this.probe.restsWith(paneId, text)
     return this.deliveries.run(paneId, () =>
       this.undisturbed(paneId, async (letHumanType) => {
         await this.lastKeysShown(paneId)
@@ -243,13 +331,29 @@ export class PromptDelivery {
     )
   }
 
-  /** The pane's program waits for an answer of the human: what is typed now would give it. */
+  /** The pane's program, or the start script before it, waits for an answer of the human: what is typed now would give it. */
   asksHuman(paneId: string): boolean {
-    return this.probe.asksHuman(paneId)
+    return this.probe.asksHuman(paneId) || this.asksBeforeLaunch(paneId)
   }
 
-  /** Why the keys of an agent must not reach the pane now: nobody but the user says what he trusts. */
+  /** The pane's shell has not got the launch command yet. */
+  awaitsLaunch(paneId: string): boolean {
+    return this.unlaunched.has(paneId) && this.isNew(paneId)
+  }
+
+  /** The same because its start script asks the human something. */
+  asksBeforeLaunch(paneId: string): boolean {
+    // Before its process there is only the screen of the last one.
+    const asks = this.unlaunched.has(paneId) && this.startedAt.has(paneId) && this.probe.asksInRow(paneId, true)
+    // The start goes on from the answer.
+    if (asks || this.heldUp.delete(paneId)) this.startedAt.set(paneId, this.clock.now())
+    if (asks) this.heldUp.add(paneId)
+    return asks
+  }
+
+  /** Why the keys of an agent must not reach the pane now: nobody but the user says what he trusts, or types his passwords. */
   async keysRefusal(paneId: string): Promise<string | undefined> {
+    if (this.asksBeforeLaunch(paneId)) return SHELL_ASKS
     return (await this.probe.asksForTrust(paneId)) ? TRUST_IS_ASKED.reason : undefined
   }
 
@@ -260,7 +364,7 @@ export class PromptDelivery {
 
   /** A shell runs where the pane's agent program was. */
   async agentEnded(paneId: string): Promise<boolean> {
-    return !this.probe.isShellPane(paneId) && (await this.probe.atShell(paneId))
+    return !this.probe.isShellPane(paneId) && !this.awaitsLaunch(paneId) && (await this.probe.atShell(paneId))
   }
 
   private async deliver(paneId: string, text: string, options: SubmitOptions): Promise<Submitted> {
@@ -291,9 +395,12 @@ export class PromptDelivery {
     if (!atShell) {
       // A program that was ending when the text was typed has left it to its shell.
       if (await this.probe.atShell(paneId)) return refused(ENDED)
-      if (this.probe.asksHuman(paneId)) letHumanType()
-      if (!(await this.questionAnswered(paneId))) return refused(ASKED_MEANWHILE)
-      if (await this.probe.asksForTrust(paneId)) return refused({ reason: TRUST_IS_ASKED.reason })
+      do {
+        if (this.probe.asksHuman(paneId)) letHumanType()
+        if (!(await this.questionAnswered(paneId))) return refused(ASKED_MEANWHILE)
+        if (await this.probe.asksForTrust(paneId)) return refused({ reason: TRUST_IS_ASKED.reason, typed: true })
+        // Only now does the screen show all that was printed.
+      } while (this.probe.asksHuman(paneId))
     }
     // After a restart the text is gone, and the Enter would go to whatever the new program shows.
     if (!this.typed.delete(paneId)) return refused(ENDED)
@@ -379,7 +486,7 @@ export class PromptDelivery {
     // An unreadable screen does not hold the prompt back.
     if (this.promptSeen.has(paneId) || this.shownReady(paneId) !== false) return undefined
     const { obstacle, atShell } = await this.look(paneId, forAgent)
-    if (obstacle === BLOCKED && !this.probe.asksHuman(paneId)) return NOT_READY
+    if (obstacle === BLOCKED && !this.asksHuman(paneId)) return NOT_READY
     return obstacle ?? (atShell || this.inputState(paneId) === 'free' ? undefined : NOT_READY)
   }
 
@@ -453,7 +560,7 @@ export class PromptDelivery {
       if (waited > 0) await pause(this.clock, POLL_MS)
       const shown = this.shownReady(paneId)
       if (shown === null) return null
-      if (!submits || !this.probe.asksHuman(paneId)) askedSince = undefined
+      if (!submits || !this.asksHuman(paneId)) askedSince = undefined
       else {
         askedSince ??= waited
         if (waited - askedSince >= INPUT_REREADS * POLL_MS) return false
@@ -518,7 +625,11 @@ export class PromptDelivery {
 
   private async look(paneId: string, forAgent: boolean): Promise<Look> {
     const atShell = await this.probe.atShell(paneId)
+    if (this.asksBeforeLaunch(paneId)) return { atShell, obstacle: BLOCKED }
+    if (this.awaitsLaunch(paneId)) return { atShell, obstacle: NOT_READY }
     if (!atShell) return { atShell, obstacle: await this.inputObstacle(paneId) }
+    // A new shell may ask something before it takes commands.
+    if (this.probe.asksInRow(paneId, atShell)) return { atShell, obstacle: BLOCKED }
     if (forAgent || !this.probe.isShellPane(paneId)) return { atShell, obstacle: ENDED }
     const draft = this.drafts.get(paneId)
     const isBegun = this.edited.has(paneId)

@@ -40,7 +40,7 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
     inputState: (paneId) => read(paneId, (harness, shown) => inputStateFor(harness, shown, undimmed(paneId))),
     showsTyped: (paneId, text, atShell = false) =>
       read(paneId, (harness) => showsTyped(atShell ? undefined : harness, undimmed(paneId), text)) ?? false,
-    asksInRow: (paneId) => asksInRow(undimmed(paneId)),
+    asksInRow: (paneId, atShell) => asksInRow(undimmed(paneId), atShell),
     showsBarePrompt: (paneId) => showsBarePrompt(undimmed(paneId)),
     asksHuman: (paneId) => isOpenQuestion(statusOf(paneId)) || (read(paneId, asksHuman) ?? false),
     async asksForTrust(paneId) {

@@ -1,3 +1,4 @@
+import { shellAsks } from '#shared/programs/terminals'
 import { blockingDialog } from '../screens/blocking-dialog.ts'
 import { claudeAsksToChoose, claudeInputBox, claudeInputLine } from '../screens/claude.ts'
 import { PROGRAM_SCREENS, screenOf } from '../screens/programs.ts'
@@ -38,8 +39,14 @@ export function showsTyped(harness: string | undefined, rows: Rows, text: string
   return shown.some((line) => typed !== '' && (line.startsWith(typed) || typed.startsWith(line)))
 }
 
-/** Whether a program without a screen of its own asks something in its last row, as "rm -i" does. */
-export const asksInRow = (rows: Rows): boolean => /[?:]\s*$|\[[yn]\/[yn]\]\s*$/i.test(filled(rows).at(-1) ?? '')
+/**
+ * Whether the last row asks something: a program without a screen of its own, as "rm -i" does, or a shell that starts, whose
+ * prompt may end with a colon.
+ */
+export function asksInRow(rows: Rows, atShell = false): boolean {
+  const last = filled(rows).at(-1) ?? ''
+  return shellAsks(last) || (!atShell && /[?:]\s*$/.test(last))
+}
 
 /** Whether the last row is the prompt of a shell with nothing behind it. */
 export const showsBarePrompt = (rows: Rows): boolean => /[$#%>❯➜»λ]\s*$/.test(filled(rows).at(-1) ?? '')

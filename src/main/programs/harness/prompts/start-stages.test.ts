@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { systemClock } from '#main/base/timing'
 import type { StartStage } from '#shared/programs/harness'
+import { asksInRow } from './readiness.ts'
 import { StartStages } from './start-stages.ts'
 
 /** What the pane shows from a moment on, counted from its launch command. */
@@ -15,6 +16,7 @@ interface Sight {
 const sight = { screen: '', ready: false as boolean | null, asks: false, atShell: true }
 const listening = vi.fn()
 let isTaking: boolean
+let isPromptDue: boolean
 let isListening: boolean
 let stages: StartStages
 
@@ -22,6 +24,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: 0 })
   Object.assign(sight, { screen: '', ready: false, asks: false, atShell: true })
   isTaking = false
+  isPromptDue = false
   isListening = false
   listening.mockClear()
   stages = new StartStages({
@@ -29,10 +32,16 @@ beforeEach(() => {
     probe: {
       promptReady: () => sight.ready,
       asksHuman: () => sight.asks,
+      asksInRow: (_paneId, atShell) => asksInRow(sight.screen.split('\n'), atShell),
       atShell: async () => sight.atShell,
       isShellPane: (paneId) => paneId === 'shell',
     },
-    prompts: { noteListening: listening, isListening: () => isListening, isTaking: () => isTaking },
+    prompts: {
+      noteListening: listening,
+      isListening: () => isListening,
+      isTaking: () => isTaking,
+      isPromptDue: () => isPromptDue,
+    },
     clock: systemClock,
   })
 })
@@ -149,6 +158,18 @@ test('before the launch command nothing on the screen counts; a shell takes keys
   expect([await agent, await shell]).toEqual([['ready 11'], ['ready 10']])
 })
 
+test("a question of the shell's start script gets the keys, however long the answer takes", async () => {
+  stages.begin('p')
+  stages.spawned('p')
+  show([
+    { at: 1000, screen: '[oh-my-zsh] Would you like to update? [Y/n] ' },
+    { at: 60_000, screen: '$ agent', atShell: false },
+    { at: 62_000, screen: '❯', ready: true },
+  ])
+  setTimeout(() => stages.launched('p'), 60_200)
+  expect(await heard()).toEqual(['asking 1', 'starting 60', 'ready 63'])
+})
+
 test('a program that is at work from its start on takes keys', async () => {
   stages.begin('p')
   stages.launched('p')
@@ -171,7 +192,7 @@ test('a launch of which nobody tells holds the keys only for a while', async () 
     { at: 13_000, screen: '❯' },
   ])
   const [printing, silent] = [heard('p'), heard('silent')]
-  expect([await printing, await silent]).toEqual([['ready 18'], ['ready 131']])
+  expect([await printing, await silent]).toEqual([['ready 25'], ['ready 131']])
 })
 
 test('a program that runs is ready, but for its questions and while it takes a prompt in', async () => {
@@ -181,6 +202,9 @@ test('a program that runs is ready, but for its questions and while it takes a p
     isTaking = false
   }, 2000)
   expect(await heard()).toEqual(['ready 2'])
+  isPromptDue = true
+  expect(await stages.next('p')).toBe('ready')
+  expect(await stages.next('p', undefined, true)).toBe('starting')
   sight.asks = true
-  expect(await stages.next('p')).toBe('asking')
+  expect(await stages.next('p', 'starting', true)).toBe('asking')
 })

@@ -22,14 +22,14 @@ const DRAWING_MS = 10_000
 const SILENT_MS = 120_000
 /** Whether a shell reads the keys costs a process each time. */
 const JUDGE_MS = 1000
-/** A shell gets its launch command right after its first output, even if nobody tells of it. */
-const LAUNCH_MS = 5000
+/** A shell gets its launch command so soon after it has printed something, even if nobody tells of it. */
+const LAUNCH_MS = 12_000
 
 export interface StartSources {
   rows(paneId: string): Rows
-  probe: Pick<ReadinessProbe, 'promptReady' | 'asksHuman' | 'atShell' | 'isShellPane'>
+  probe: Pick<ReadinessProbe, 'promptReady' | 'asksHuman' | 'asksInRow' | 'atShell' | 'isShellPane'>
   clock: Clock
-  prompts: Pick<PromptDelivery, 'noteListening' | 'isListening' | 'isTaking'>
+  prompts: Pick<PromptDelivery, 'noteListening' | 'isListening' | 'isTaking' | 'isPromptDue'>
 }
 
 interface Start {
@@ -98,12 +98,16 @@ export class StartStages {
     this.wake(paneId, false)
   }
 
-  /** Answers as soon as the stage is another than the known one. */
-  async next(paneId: string, known?: StartStage): Promise<StartStage> {
+  /**
+   * Answers as soon as the stage is another than the known one. `yields`: what waits is only a draft, and would stand in the
+   * way of a prompt by which the application has the program go on.
+   */
+  async next(paneId: string, known?: StartStage, yields = false): Promise<StartStage> {
     // What is printed during a look counts as well.
     let output = this.output(paneId)
     while (true) {
-      const stage = await this.read(paneId)
+      const present = await this.read(paneId)
+      const stage = present === 'ready' && yields && this.sources.prompts.isPromptDue(paneId) ? 'starting' : present
       if (stage !== known) return stage
       // A question may stand there for days.
       if ((stage === 'asking' || stage === 'ready') && this.isSettled(paneId)) {
@@ -138,6 +142,12 @@ export class StartStages {
     const { probe, prompts } = this.sources
     const start = this.starts.get(paneId)
     if (start) {
+      const isShellAlone = start.launchDueAt !== undefined && start.launchedAt === undefined
+      if (isShellAlone && probe.asksInRow(paneId, true)) {
+        // The launch command waits for the answer.
+        start.launchDueAt = Number.POSITIVE_INFINITY
+        return 'asking'
+      }
       const launchedAt = this.launchOf(start)
       if (launchedAt === undefined) return 'starting'
       const stage = probe.isShellPane(paneId) ? 'ready' : await this.readScreen(paneId, start, launchedAt)

@@ -3,11 +3,14 @@ const KEY_SEQUENCES = /\x1b(?:\[[\x30-\x3f]*[\x20-\x2f]*[\x40-\x7e]|O.)/g
 const NEW_LINES = /\x1b\r|\x1b\[200~[\s\S]*?\x1b\[201~/g
 /** Enter, Ctrl+C and Ctrl+U. */
 const EMPTYING = ['\r', '\x03', '\x15']
-/** Of a long paste: only its first line is compared with the screen, and nobody deletes more than this letter by letter. */
-const REMEMBERED = 10_000
+/** Of a long paste, which goes along when the program starts anew. */
+const REMEMBERED = 500_000
 
 /** All control keys but those that delete a letter, and new lines. */
 const EDITING = /[\x01-\x07\t\v-\x1f]/
+
+/** Whether the human sends his line, and does not only begin a new one in it. */
+export const sendsLine = (data: string): boolean => data.replace(NEW_LINES, '').includes('\r')
 
 /** Whether only the screen tells what the line holds: the human has recalled, completed or rearranged it since it began. */
 export function isEdited(before: boolean, data: string): boolean {

@@ -14,16 +14,22 @@ export interface PromptWatch {
   screen(): Rows
   /** False once the wait is cancelled. */
   alive(): boolean
+  /** The program has not been started yet, because the human is asked something first. */
+  isHeldUp(): boolean
   clock: Clock
 }
 
 /** Waits for the input line of an agent that has just been started again; only its screen decides. */
-export async function waitForPrompt(agent: string, { screen, alive, clock }: PromptWatch): Promise<boolean> {
+export async function waitForPrompt(agent: string, { screen, alive, isHeldUp, clock }: PromptWatch): Promise<boolean> {
   let frame: string | undefined
   let still = 0
   for (let waited = POLL_MS; waited <= CEILING_MS; waited += POLL_MS) {
     await pause(clock, POLL_MS)
     if (!alive()) return false
+    if (isHeldUp()) {
+      waited = 0
+      continue
+    }
     const rows = screen()
     const now = rows.join('\n').replace(SPINNERS, '')
     still = now === frame ? still + POLL_MS : 0

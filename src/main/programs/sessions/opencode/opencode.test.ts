@@ -1,8 +1,11 @@
 import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
 import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
+import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
+import { Worker } from 'node:worker_threads'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { agentsFolder } from '../../../../../tests/agents/home.ts'
@@ -126,7 +129,7 @@ echo "$@" >> '${dir}/asked'; mkdir -p '${store}'; echo tables > '${store}/openco
   expect(await startPanes()).toHaveLength(2)
 })
 
-it('finds a session in the store, where there is one', () => {
+it('finds a session in the store, where there is one', async () => {
   const env = { XDG_DATA_HOME: dir }
   expect(opencodeSessionExists('ses_1', env)).toBe(false)
   mkdirSync(join(dir, 'opencode'))
@@ -135,6 +138,18 @@ it('finds a session in the store, where there is one', () => {
   store.exec("CREATE TABLE session (id TEXT, title TEXT); INSERT INTO session VALUES ('ses_1', '')")
   expect(['ses_1', 'ses_2'].map((id) => opencodeSessionExists(id, env))).toEqual([true, false])
   store.close()
+
+  // The program before has not quite ended.
+  const locks = `
+    const { parentPort, workerData } = require('node:worker_threads')
+    const store = require(workerData.sqlite)(workerData.file)
+    store.exec('BEGIN EXCLUSIVE')
+    parentPort.postMessage('locked')
+    setTimeout(() => store.close(), 100)`
+  const sqlite = createRequire(import.meta.url).resolve('better-sqlite3')
+  const workerData = { sqlite, file: join(dir, 'opencode/opencode.db') }
+  await once(new Worker(locks, { eval: true, workerData }), 'message')
+  expect(opencodeSessionExists('ses_1', env)).toBe(true)
 })
 
 it.each([

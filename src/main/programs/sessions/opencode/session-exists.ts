@@ -3,6 +3,9 @@ import { join } from 'node:path'
 import { hasColumns, openDatabase } from '../sqlite.ts'
 import { type Env, opencodeHome } from './command.ts'
 
+/** A program that ends locks its store for a moment. Its next start would begin a new conversation then. */
+const BUSY_TIMEOUT_MS = 500
+
 /**
  * Whether OpenCode 1.x would find the session: it ends at once when it is told to go on in another. The program itself
  * takes seconds to answer that, so its store is looked at.
@@ -11,7 +14,7 @@ export function opencodeSessionExists(sessionId: string, env: Env): boolean {
   const file = join(opencodeHome(env), 'opencode.db')
   if (!existsSync(file)) return false
   try {
-    const store = openDatabase(file, { readonly: true })
+    const store = openDatabase(file, { readonly: true, busyMs: BUSY_TIMEOUT_MS })
     try {
       return (
         hasColumns(store, 'session', ['id']) &&

@@ -94,9 +94,10 @@ export async function lookAtCodexCopy({ dir, codexDir }: SkillFolders): Promise<
   return { kind, hasMore: await hasMore(copy, dir) }
 }
 
-/** Before the copy is written over: what will be replaced stays in the backup folder. */
-export async function keepDifferingCopy({ dir, codexDir }: SkillFolders): Promise<void> {
-  if (await hasMore(codexDir, dir, true)) await copyToSkillBackup(codexDir)
+/** Before the copy is written over: what will be replaced stays in the backup folder. Answers where, for the user. */
+export async function keepDifferingCopy({ dir, codexDir }: SkillFolders): Promise<string | undefined> {
+  if (!(await hasMore(codexDir, dir, true))) return undefined
+  return `Прежняя копия для Codex была другой, она лежит в ${await copyToSkillBackup(codexDir)}`
 }
 
 /** Brings the copy up to the skill. What the skill no longer has stays in it, but for the library's claim to it. */

@@ -36,11 +36,12 @@ const contentIn = ({ description, instructions }: Request, { target }: SkillFold
   instructions: text(instructions),
 })
 
-const saved = ({ dir, target }: SkillFolders, warning?: string): SkillSaved => ({
-  ok: true,
-  slug: target.slug,
-  dir,
-  ...(warning && { warning }),
+const changed = ({ target }: SkillFolders, warning?: string) =>
+  ({ ok: true, slug: target.slug, ...(warning && { warning }) }) as const
+
+const saved = (folders: SkillFolders, warning?: string): SkillSaved => ({
+  ...changed(folders, warning),
+  dir: folders.dir,
 })
 
 /** Writes, copies and deletes the user's own skills. */
@@ -86,15 +87,19 @@ export function createEditing({ change, removedLibrarySkill }: EditingDeps) {
         if (!hasText(folders.dir)) return failure('Скилл не найден — возможно, папку удалили снаружи.', 'missing')
         // Looked at before the edit, after which every copy differs.
         const copy = await lookAtCodexCopy(folders)
+        let kept: string | undefined
         try {
-          if (alsoCodex) await keepDifferingCopy(folders)
+          if (alsoCodex) kept = await keepDifferingCopy(folders)
           const present = await readFile(join(folders.dir, SKILL_FILE), 'utf8')
           await writeText(folders.dir, patchSkillMd(present, contentIn(request, folders)))
           await disown(folders)
         } catch (error) {
           return failure(`Не удалось сохранить скилл: ${messageOf(error)}`)
         }
-        return saved(folders, alsoCodex ? await syncToCodex(folders) : await withdrawFromCodex(folders, copy))
+        return saved(
+          folders,
+          alsoCodex ? ((await syncToCodex(folders)) ?? kept) : await withdrawFromCodex(folders, copy),
+        )
       })
     },
 
@@ -102,9 +107,9 @@ export function createEditing({ change, removedLibrarySkill }: EditingDeps) {
       const folders = foldersIn(request, NO_FOLDER)
       if ('error' in folders) return folders
       return change(folders, async () => {
-        await keepDifferingCopy(folders)
+        const warning = await keepDifferingCopy(folders)
         const error = await syncToCodex(folders)
-        return error ? failure(error) : { ok: true, slug: folders.target.slug }
+        return error ? failure(error) : changed(folders, warning)
       })
     },
 
@@ -125,7 +130,10 @@ export function createEditing({ change, removedLibrarySkill }: EditingDeps) {
           await rm(folders.dir, { recursive: true, force: true })
           if (ours) await removeCodexCopy(folders, copy)
           removeSkillReach(name.slug, name.scope, workspaceId)
-          return { ok: true, slug: name.slug }
+          return changed(
+            folders,
+            ours ? undefined : `Скилл Codex с тем же именем и другим текстом остался: ${folders.codexDir}`,
+          )
         } catch (error) {
           return failure(`Не удалось удалить скилл: ${messageOf(error)}`)
         }

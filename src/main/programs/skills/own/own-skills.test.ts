@@ -133,7 +133,8 @@ test('another skill of Codex under the same name is never lost', async () => {
   expect(home.read(`${CODEX}/SKILL.md`)).toBe('Чужой')
 
   const kept = (at: number) => `${BACKUPS}/${readdirSync(home.path(BACKUPS)).sort()[at]}`
-  expect(await skills.syncMySkillToCodex(draft)).toEqual({ ok: true, slug: 'demo' })
+  const synced = await skills.syncMySkillToCodex(draft)
+  expect(synced).toEqual({ ok: true, slug: 'demo', warning: expect.stringContaining(home.path(kept(0))) })
   expect([home.read(`${CODEX}/SKILL.md`), home.read(`${CODEX}/b.txt`)]).toEqual([DRAFT_TEXT, 'b'])
   expect(home.read(`${kept(0)}/SKILL.md`)).toBe('Чужой')
 
@@ -144,7 +145,8 @@ test('another skill of Codex under the same name is never lost', async () => {
   expect([home.has(CODEX), home.read(`${kept(1)}/b.txt`)]).toEqual([false, 'b'])
 
   home.write({ [`${CODEX}/SKILL.md`]: 'Чужой' })
-  await skills.deleteSkill('demo', 'user')
+  const deleted = await skills.deleteSkill('demo', 'user')
+  expect(deleted).toMatchObject({ ok: true, warning: expect.stringContaining(home.path(CODEX)) })
   expect([home.has(CLAUDE), home.read(`${CODEX}/SKILL.md`)]).toEqual([false, 'Чужой'])
 })
 

@@ -39,7 +39,7 @@ function rulesIn(stored: unknown): Rules {
   return Object.fromEntries(entries.filter(([key, { mode }]) => parseKey(key) && mode === 'selected'))
 }
 
-/** Fails when there is a file that can't be read. */
+/** Fails when there is a file that can't be read, or a damaged one of which no copy is kept. */
 function parseFile(): Rules {
   let stored: string
   try {
@@ -50,8 +50,8 @@ function parseFile(): Rules {
   }
   try {
     return stored.trim() ? rulesIn(JSON.parse(stored)) : {}
-  } catch {
-    damagedFile(rulesFile())
+  } catch (error) {
+    if (!damagedFile(rulesFile())) throw error
     return {}
   }
 }

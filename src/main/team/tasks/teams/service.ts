@@ -87,7 +87,11 @@ export class TeamService {
   constructor(private readonly deps: TeamServiceDeps) {}
 
   init(): Promise<void> {
-    this.loading ??= this.load()
+    this.loading ??= this.load().catch((error) => {
+      // As with the tasks, the next request tries again.
+      this.loading = undefined
+      throw error
+    })
     return this.loading
   }
 
@@ -330,7 +334,7 @@ export class TeamService {
     if (task.status !== 'queued') throw new Error(`Роль «${step.title}» не готова. Проверьте её журнал.`)
     const steps = team.steps.map((each) => (each.id === step.id ? { ...each, launched: true } : each))
     await this.save(team, 'running', `Роль «${step.title}» подготовлена к запуску`, { steps })
-    await this.deps.tasks.start(step.taskId, isIntegrator ? prompt : undefined)
+    await this.deps.tasks.start(step.taskId, isIntegrator ? { instruction: prompt } : undefined)
   }
 
   private async createStepTask(
@@ -375,6 +379,7 @@ export class TeamService {
 
   private async load() {
     const { directory, tasks } = this.deps
+    this.issues.length = 0
     await tasks.init()
     await mkdir(directory, { recursive: true, mode: PRIVATE_FOLDER })
     for (const file of await readdir(directory)) {

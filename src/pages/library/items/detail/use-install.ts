@@ -1,6 +1,8 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
+import { tellUser } from '#pages/kit/ui'
 import { messageOf } from '#shared/base'
 import type { CatalogItem, InstallProgress, InstallRequest, InstallResult } from '#shared/library/items'
+import { itemName } from '../catalog/item.ts'
 import type { ChangedPlace } from '../panes/claude-panes.ts'
 
 export type ChangeKind = 'install' | 'uninstall'
@@ -20,6 +22,13 @@ const SHOWN_LINES = 61
 export function useInstall(item: CatalogItem, onChanged: (kind: ChangeKind, place: ChangedPlace) => void) {
   const [phase, setPhase] = useState<Phase>({ name: 'idle' })
   const [lines, setLines] = useState<readonly string[]>([])
+  const isShown = useRef(false)
+  useEffect(() => {
+    isShown.current = true
+    return () => {
+      isShown.current = false
+    }
+  }, [])
 
   useEffect(() => {
     const add = ({ itemId, line }: InstallProgress) => {
@@ -39,7 +48,13 @@ export function useInstall(item: CatalogItem, onChanged: (kind: ChangeKind, plac
       error: messageOf(error),
     })
     const result = await send({ itemId: item.id, scope, workspaceId, cwd, inputs }).catch(failed)
-    if (!result.ok) return setPhase({ name: 'error', failure: result })
+    if (!result.ok) {
+      setPhase({ name: 'error', failure: result })
+      // Who has closed the panel meanwhile would take it for done.
+      const failure = `Не удалось ${kind === 'install' ? 'установить' : 'удалить'} «${itemName(item)}». ${result.error}`
+      if (!isShown.current) void tellUser(failure)
+      return
+    }
     setPhase({ name: 'done', kind })
     onChanged(kind, { scope, workspaceId })
   }

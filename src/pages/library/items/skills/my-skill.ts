@@ -11,6 +11,9 @@ export function placeOf({ slug, origin, workspaceId }: MySkill): SkillPlace {
 
 export const keyOf = ({ origin, workspaceId = '', slug }: MySkill): string => `${origin}:${workspaceId}:${slug}`
 
+/** Where the edits are that were begun in it, or in a new one. */
+export const editsOf = (skill?: MySkill): string => `skill:${skill ? keyOf(skill) : ''}`
+
 export const nameOf = ({ name, slug }: MySkill): string => name || slug
 
 /** Two workspaces may share a folder: its skills are shown once. */

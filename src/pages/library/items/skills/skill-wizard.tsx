@@ -27,6 +27,12 @@ const PLACEHOLDER = `## Когда применять
 2. Второй шаг
 `
 
+const OVERWRITE = {
+  text: 'Пока вы правили скилл, он изменился: возможно, его дописал агент. Записать вашу версию поверх?',
+  confirm: 'Записать',
+  danger: true,
+}
+
 interface SkillWizardProps {
   /** Without a skill to edit, a new one is written. */
   edit?: MySkill
@@ -45,14 +51,18 @@ export function SkillWizard({ edit, onSaved, onClose }: SkillWizardProps) {
       const send = edit ? yelto.skillsUpdate : yelto.skillsCreate
       if (!knows(edit ? 'skillsUpdate' : 'skillsCreate'))
         return 'Обновите YeltoCode — создание скиллов появилось в новой версии.'
+      if ((await form.hasChangedMeanwhile()) && !(await askUser(OVERWRITE))) return
       const reply = await send(form.draft)
       if (!reply.ok) return reply.error || 'Не получилось сохранить скилл.'
+      form.forget()
       onSaved(reply)
     })
 
   async function close() {
     const question = { text: 'Закрыть без сохранения? Введённое пропадёт.', confirm: 'Закрыть', danger: true }
-    if (!form.touched || (await askUser(question))) onClose()
+    if (form.touched && !(await askUser(question))) return
+    form.forget()
+    onClose()
   }
 
   const workspaceOptions = projects.map(({ id, name, root }) => ({ value: id, label: `${name} — ${root}` }))

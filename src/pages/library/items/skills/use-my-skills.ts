@@ -1,19 +1,18 @@
 import { useCallback, useRef, useState } from 'react'
 import { knows } from '#pages/kit/system'
 import { askUser, useLoad } from '#pages/kit/ui'
+import { setTyped } from '#pages/model/chats'
 import { messageOf } from '#shared/base'
-import type { MySkill, SkillAgent } from '#shared/library/items'
+import type { MySkill, SkillAgent, SkillResult } from '#shared/library/items'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import { onReturn } from '../catalog/on-return.ts'
 import { useProjectRoots } from '../catalog/projects.ts'
-import { keyOf, placeOf, withoutRepeats } from './my-skill.ts'
+import { editsOf, keyOf, placeOf, withoutRepeats } from './my-skill.ts'
 
 interface Pending {
   key: string
   agent: SkillAgent
 }
-
-type Answer = { ok: true } | { ok: false; error: string }
 
 /** The user's own skills and what can be done with them. Each change is told, and the list is read anew after it. */
 export function useMySkills(tell: (text: string) => void) {
@@ -26,11 +25,11 @@ export function useMySkills(tell: (text: string) => void) {
   const switching = useRef(false)
   const [switchError, setSwitchError] = useState('')
 
-  async function change(ask: Promise<Answer> | undefined, done: string, failed: string) {
+  async function change(ask: Promise<SkillResult> | undefined, done: string, failed: string) {
     if (!ask) return
     try {
       const reply = await ask
-      tell(reply.ok ? done : reply.error || `${failed}.`)
+      tell(reply.ok ? [done, reply.warning].filter(Boolean).join(' ') : reply.error || `${failed}.`)
     } catch (error) {
       tell(`${failed}: ${messageOf(error)}`)
     }
@@ -62,8 +61,9 @@ export function useMySkills(tell: (text: string) => void) {
   }
 
   async function remove(skill: MySkill) {
-    const { slug, dir, codexInstalled, workspaceId } = skill
-    const copy = codexInstalled ? ', вместе с копией для Codex' : ''
+    const { slug, dir, codexInstalled, codexDrifted, workspaceId } = skill
+    const same = codexDrifted ? ', если текст в ней тот же' : ''
+    const copy = codexInstalled ? `, вместе с копией для Codex${same}` : ''
     const text = `Удалить скилл «${slug}»?\n\nПапка ${dir} будет удалена целиком${copy}. Отменить это нельзя.`
     if (!(await askUser({ text, confirm: 'Удалить', danger: true }))) return
     const { scope, root } = placeOf(skill)
@@ -72,6 +72,7 @@ export function useMySkills(tell: (text: string) => void) {
       `Скилл «${slug}» удалён.`,
       'Не получилось удалить скилл',
     )
+    setTyped(editsOf(skill), '')
   }
 
   const sync = (skill: MySkill) =>

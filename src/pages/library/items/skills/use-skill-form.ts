@@ -1,13 +1,21 @@
 import { useCallback, useState } from 'react'
 import { useLoad } from '#pages/kit/ui'
+import { useTypedEdits } from '#pages/model/chats'
 import type { MySkill, SkillDraft, SkillSource } from '#shared/library/items'
 import { firstProject, useProjects } from '../catalog/projects.ts'
-import { placeOf } from './my-skill.ts'
+import { editsOf, placeOf } from './my-skill.ts'
 import { slugFault } from './slug.ts'
 
 interface Texts extends SkillSource {
   slug: string
 }
+
+interface Edits extends Texts {
+  /** What the file said when they were begun. */
+  base: string
+}
+
+const contentOf = ({ description, instructions }: SkillSource) => JSON.stringify([description, instructions])
 
 async function readSkill(skill: MySkill): Promise<SkillSource> {
   const source = await yelto.skillsRead(placeOf(skill))
@@ -19,8 +27,9 @@ async function readSkill(skill: MySkill): Promise<SkillSource> {
 export function useSkillForm(edit?: MySkill) {
   const projects = useProjects()
   const source = useLoad(useCallback(async () => edit && readSkill(edit), [edit]))
-  /** Lies over what the file says. */
-  const [typed, setTyped] = useState<Partial<Texts>>({})
+  /** Lies over what the file says, also after the user was called to an agent meanwhile. */
+  const { edits, setEdits, forget } = useTypedEdits<Edits>(editsOf(edit))
+  const { base = source.value && contentOf(source.value), ...typed } = edits
   const [alsoCodex, setAlsoCodex] = useState(edit?.codexInstalled ?? false)
   const [scope, setScope] = useState(edit?.origin ?? 'user')
   const [workspaceId, setWorkspaceId] = useState(edit ? edit.workspaceId : firstProject(projects))
@@ -48,7 +57,13 @@ export function useSkillForm(edit?: MySkill) {
 
   return {
     texts,
-    type: (change: Partial<Texts>) => setTyped({ ...typed, ...change }),
+    /** An agent may have written there since the form was opened. */
+    async hasChangedMeanwhile(): Promise<boolean> {
+      const now = edit && (await yelto.skillsRead(placeOf(edit)))
+      return !!now && ![base, contentOf(draft)].includes(contentOf(now))
+    },
+    type: (change: Partial<Texts>) => setEdits({ ...typed, ...(base && { base }), ...change }),
+    forget,
     touched: Object.keys(typed).length > 0,
     fault,
     alsoCodex,

@@ -67,6 +67,21 @@ test('the same text after a lost answer is the same message; another text is ano
   expect(field().value).toBe('два')
 })
 
+test('a message that arrives after all leaves the field, and what was typed on stays', async () => {
+  rtRequest.mockResolvedValue({ ok: false, code: 'offline', message: 'Нет связи' })
+  await show()
+  type('раз')
+  await press('Enter')
+  type('раз два')
+  const [{ id } = {}] = sent('send')
+  const arrive = (id: unknown) =>
+    act(async () => useCommunity.setState({ msgs: { c1: [{ ...message, id: String(id), text: 'раз' }] } }))
+  await arrive('other')
+  expect(field().value).toBe('раз два')
+  await arrive(id)
+  expect(field().value).toBe('два')
+})
+
 test('nobody reads what the last user of the window has typed', async () => {
   const comes = (id: number) => act(async () => useCommunity.setState({ me: { id } }))
   await comes(1)
@@ -92,7 +107,9 @@ test('a message is changed in the field, and Escape gives it up', async () => {
   expect(sent('edit')).toEqual([{ t: 'edit', chat: 'c1', seq: 7, text: 'новый текст' }])
   await press('Escape')
   await show()
-  expect(field().value).toBe('')
+  expect(field().value).toBe('черновик')
+  await show({ edit: message })
+  expect(field().value).toBe('старый текст')
   expect(onDone).toHaveBeenCalledTimes(2)
 })
 

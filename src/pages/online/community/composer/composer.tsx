@@ -24,16 +24,13 @@ interface ComposerProps {
   onDone(): void
 }
 
-/** The text that is typed: the chat's draft, or a message that is being changed. */
+/** The text that is typed: the chat's draft, or a message that is being changed, behind which the draft waits. */
 function useText(chat: string, edit: CommunityMessage | undefined) {
   const [draft, write] = useTypedText(draftOf(chat))
   const [changed, setChanged] = useState({ of: edit, text: '' })
 
-  useEffect(() => {
-    if (!edit) return
-    setChanged({ of: edit, text: edit.text })
-    write('')
-  }, [edit, write])
+  // Each change begins with the message's own text.
+  useEffect(() => setChanged({ of: edit, text: edit?.text ?? '' }), [edit])
 
   const text = edit ? (changed.of === edit ? changed.text : edit.text) : draft
   const now = useRef(text)
@@ -43,8 +40,8 @@ function useText(chat: string, edit: CommunityMessage | undefined) {
     setText: (typed: string) => (edit ? setChanged({ of: edit, text: typed }) : write(typed)),
     /** Only what was sent goes. The draft may belong to another view by now. */
     clearSent(sent: string) {
-      const typed = edit ? now.current : typedIn(draftOf(chat))
-      write(withoutSent(typed, sent))
+      const waiting = typedIn(draftOf(chat))
+      write(edit ? waiting + withoutSent(now.current, sent) : withoutSent(waiting, sent))
     },
   }
 }

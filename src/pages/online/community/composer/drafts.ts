@@ -1,5 +1,5 @@
 import { commonTable } from '#pages/kit/system'
-import { forgetTyped } from '#pages/model/chats'
+import { forgetTyped, setTyped, typedIn } from '#pages/model/chats'
 import { type MessageExtra, sendMessage, useCommunity } from '#pages/model/community'
 import { CommunityError } from '#shared/online/community'
 
@@ -11,8 +11,16 @@ export const draftOf = (chat: string): string => `${PLACE}${chat}`
 /** What is left of a text when its beginning has been sent: the user may have typed on meanwhile. */
 export const withoutSent = (now: string, sent: string): string => (now.startsWith(sent) ? now.slice(sent.length) : now)
 
+interface Unsure {
+  id: string
+  /** Its text and what goes with it, as JSON. */
+  content: string
+  /** No answer will come for it any more, but it may still arrive. */
+  lost?: true
+}
+
 /** The last message of a chat whose outcome is unknown. Sent again, it keeps its id, so that it arrives only once. */
-const unsure = commonTable<{ id: string; content: string }>('unsure-messages')
+const unsure = commonTable<Unsure>('unsure-messages')
 export const shareUnsure = unsure.share
 
 let writer = useCommunity.getState().me?.id
@@ -27,10 +35,22 @@ useCommunity.subscribe(({ me }) => {
   writer = me.id
 })
 
+/** Who finds his text in the field would send it again, with a word more and as another message. */
+useCommunity.subscribe(({ msgs }, before) => {
+  if (msgs === before.msgs) return
+  for (const chat of [...unsure.keys()]) {
+    const { id, content, lost } = unsure.get(chat)!
+    if (!lost || !msgs[chat]?.some((message) => message.id === id)) continue
+    unsure.set(chat)
+    const [text] = JSON.parse(content) as [string]
+    setTyped(draftOf(chat), withoutSent(typedIn(draftOf(chat)).trimStart(), text).trimStart())
+  }
+})
+
 export async function sendOnce(chat: string, text: string, extra: Omit<MessageExtra, 'id'>): Promise<void> {
   const content = JSON.stringify([text, extra])
   const known = unsure.get(chat)
-  const message = known?.content === content ? known : { id: crypto.randomUUID(), content }
+  const message = { id: known?.content === content ? known.id : crypto.randomUUID(), content }
   unsure.set(chat, message)
   const settle = () => {
     if (unsure.get(chat)?.id === message.id) unsure.set(chat)
@@ -40,6 +60,7 @@ export async function sendOnce(chat: string, text: string, extra: Omit<MessageEx
     settle()
   } catch (error) {
     if (!(error instanceof CommunityError) || !['offline', 'timeout'].includes(error.code)) settle()
+    else if (unsure.get(chat)?.id === message.id) unsure.set(chat, { ...message, lost: true })
     throw error
   }
 }

@@ -1,5 +1,5 @@
 import { useDeferredValue, useMemo, useState } from 'react'
-import { Badge, Button, IconButton, TextInput, VirtualList } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Badge, Button, IconButton, TextInput, VirtualList } from '#pages/kit/ui'
 import { chatTitle, openChat, useCommunity } from '#pages/model/community'
 import type { CommunityChat } from '#shared/online/community'
 import { Face } from '../face.tsx'
@@ -30,7 +30,8 @@ export function ChatList({ onCreate, onDirectory }: Props) {
         Каталог открытых групп и комнат
       </Button>
       <OnlineStrip />
-      <VirtualList items={found} keyOf={({ id }) => id} rowHeight={ROW_HEIGHT}>
+      {/* A new message moves its chat up, and what is meant for one person must not reach another. */}
+      <VirtualList items={found} keyOf={({ id }) => id} rowHeight={ROW_HEIGHT} {...AIMED_CLICKS_ONLY}>
         {(chat) => <ChatRow chat={chat} active={chat.id === activeChat} onClick={() => void openChat(chat.id)} />}
       </VirtualList>
     </section>

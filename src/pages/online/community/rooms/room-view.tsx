@@ -22,6 +22,7 @@ const TABS: readonly { value: Tab; label: string }[] = [
 ]
 
 const NO_PANE = 'Панель выложена из другого окна или уже закрыта'
+const ASLEEP = 'Программа панели спит или закончила работу. Запустите её и вставьте предложение ещё раз'
 
 const isOpen = (pane: string) => useStore.getState().workspaces.some(({ panes }) => panes.some(({ id }) => id === pane))
 
@@ -34,6 +35,8 @@ function useRoomActions(room: string) {
   const panes = useRef(new Map<string, string>())
   /** The suggestions that are being answered. */
   const answering = useRef(new Set<string>())
+  /** Those that stand in their panes, though the service may not know yet. */
+  const pasted = useRef(new Set<string>())
   const { message: error, run, runAtOnce, tell: setError } = useRunner()
 
   const tellLive = ({ id, kind, pane, note, geom }: RoomItem, live: boolean) =>
@@ -91,9 +94,11 @@ function useRoomActions(room: string) {
       if (answering.current.has(id)) return
       answering.current.add(id)
       await runAtOnce(async () => {
-        if (accept) {
+        if (accept && !pasted.current.has(id)) {
           const paneId = panes.current.get(item)
-          if (!paneId || !(await yelto.rtPaste(paneId, text))) throw new Error(NO_PANE)
+          if (!paneId || !isOpen(paneId)) throw new Error(NO_PANE)
+          if (!(await yelto.rtPaste(paneId, text))) throw new Error(ASLEEP)
+          pasted.current.add(id)
         }
         await rt({ t: 'room.answer', suggestion: id, accept })
         const status = accept ? ('accepted' as const) : ('declined' as const)

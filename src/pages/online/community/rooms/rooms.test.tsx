@@ -139,10 +139,16 @@ test('a suggestion stays until the pane has taken it', async () => {
   await suggest(id, 's1')
   rtPaste.mockResolvedValueOnce(false)
   await press('Вставить в панель (без Enter)')
-  screen.getByText('Панель выложена из другого окна или уже закрыта')
+  screen.getByText(/^Программа панели спит/)
   expect(calls).not.toContain('room.answer')
+  refused = 'room.answer'
   await press('Вставить в панель (без Enter)')
-  expect(rtPaste).toHaveBeenLastCalledWith('p1', 'ls')
+  refused = ''
+  await press('Вставить в панель (без Enter)')
+  expect(rtPaste.mock.calls).toEqual([
+    ['p1', 'ls'],
+    ['p1', 'ls'],
+  ])
   expect(calls).toContain('room.answer')
   expect(screen.queryByRole('article', { name: 'Предложение' })).toBeNull()
 })

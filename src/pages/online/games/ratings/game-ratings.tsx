@@ -4,6 +4,7 @@ import { rt, useCommunity } from '#pages/model/community'
 import { ratingCardOf } from '#shared/online/community'
 import { GameGlyph } from '../boards/index.ts'
 import { OutcomeBar } from '../controls/outcome-bar.tsx'
+import { OUTCOME_WORDS } from '../controls/outcome-words.ts'
 import { useGameHistory } from '../history/index.ts'
 import { signed } from '../panel/index.ts'
 import { tint } from '../tint.ts'
@@ -98,11 +99,7 @@ function RatingCard({ line, selected, onSelect }: { line: RatingLine; selected: 
   )
 }
 
-const COUNTS = [
-  { of: 'wins', word: 'побед' },
-  { of: 'draws', word: 'ничьих' },
-  { of: 'losses', word: 'поражений' },
-] as const
+const COUNTS = ['wins', 'draws', 'losses'] as const
 
 function Rating({ line }: { line: RatingLine }) {
   const { title, sub, elo, games, best, points } = line
@@ -121,10 +118,10 @@ function Rating({ line }: { line: RatingLine }) {
       <RatingChart points={points} />
       {games > 0 && <OutcomeBar wins={line.wins} draws={line.draws} losses={line.losses} />}
       <p className="rating-counts">
-        {COUNTS.map(({ of, word }) => (
+        {COUNTS.map((of) => (
           <span key={of}>
             <b>{line[of]}</b>
-            {` ${word} · ${share(line[of])}%`}
+            {` ${OUTCOME_WORDS[of](line[of])} · ${share(line[of])}%`}
           </span>
         ))}
         <span>

@@ -105,7 +105,7 @@ test('ratings against people come with the connection, and show who leads', asyn
   expect(page.textContent).toContain('Лидеры · Шахматы · Блиц🥇🦊 @anna1500')
   await act(async () => fireEvent.click(screen.getByRole('tab', { name: /против ботов/ })))
   expect(screen.getByRole('img').getAttribute('aria-label')).toBe('Рейтинг: было 800, сейчас 790')
-  expect(page.textContent).toContain('0 побед · 0%0 ничьих · 0%1 поражений · 100%1 всего')
+  expect(page.textContent).toContain('0 побед · 0%0 ничьих · 0%1 поражение · 100%1 всего')
   expect(asked).toEqual([{ t: 'rating.get' }, { t: 'arena', game: 'chess', key: 'chess:blitz' }])
 })
 

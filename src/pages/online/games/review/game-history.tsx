@@ -6,6 +6,7 @@ import { each, matchOf } from '#shared/online/community'
 import { GAMES, type GameDef, type GameId } from '#shared/online/games'
 import { GameGlyph } from '../boards/index.ts'
 import { OutcomeBar } from '../controls/outcome-bar.tsx'
+import { OUTCOME_WORDS } from '../controls/outcome-words.ts'
 import { Radios } from '../controls/radios.tsx'
 import { allRecords, type GameRecord, matchRecord, statsOf, useGameHistory } from '../history/index.ts'
 import { signed } from '../panel/index.ts'
@@ -126,9 +127,9 @@ const chipOf = ({ id, title }: GameDef) => ({
 })
 
 const COUNTED = {
-  win: (count: number) => `${count} ${plural(count, 'победа', 'победы', 'побед')}`,
-  loss: (count: number) => `${count} ${plural(count, 'поражение', 'поражения', 'поражений')}`,
-  draw: (count: number) => `${count} ${plural(count, 'ничья', 'ничьи', 'ничьих')}`,
+  win: (count: number) => `${count} ${OUTCOME_WORDS.wins(count)}`,
+  loss: (count: number) => `${count} ${OUTCOME_WORDS.losses(count)}`,
+  draw: (count: number) => `${count} ${OUTCOME_WORDS.draws(count)}`,
   none: String,
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { Button, Dialog, Hint, Meter, Notice, Progress, Toggle } from '#pages/kit/ui'
+import { usePaneStatus } from '#pages/model/statuses'
 import { providerLabel } from '../programs.ts'
 import { useSessionStore } from '../store/store.ts'
 import { planLosses, planSummary } from './plan-texts.ts'
@@ -11,6 +12,7 @@ interface HandoffDialogProps extends Handoff {
   inline?: boolean
   title?: string
   intro?: string
+  /** In place of the one that the pane's agent is at work. */
   warning?: string
   goLabel?: string
   /** Told when a run begins and ends. */
@@ -20,7 +22,9 @@ interface HandoffDialogProps extends Handoff {
 
 /** Shows what of a conversation would move and what would be lost, and lets the user decide. */
 export function HandoffDialog(props: HandoffDialogProps) {
-  const { target, fromPaneId, inline, intro, warning, onRunning, onCancel } = props
+  const { target, paneId, fromPaneId, inline, intro, onRunning, onCancel } = props
+  const working = usePaneStatus(paneId) === 'working'
+  const warning = props.warning ?? (working && 'агент сейчас работает — незаконченный ответ прервётся')
   const { plan, loading, note, rewritten, running, carry, goOn } = useHandoff(props)
   const [keepHistory, setKeepHistory] = useState(true)
   useEffect(() => onRunning?.(running), [onRunning, running])

@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { press, renderPage } from '#pages/kit/ui/testing'
 import { findPane } from '#pages/model/records'
+import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
 import { respawners } from '#pages/programs/terminal'
@@ -33,6 +34,7 @@ beforeEach(() => {
   write.mockResolvedValue(MOVED)
   fakeBridge({ sessionPlan, sessionHandoff: write, sessionTransfer: write })
   useSessionStore.setState(useSessionStore.getInitialState(), true)
+  useAgentStatusStore.setState({ statuses: {} })
   useStore.setState({ poppedOut: [] })
   respawners.set('a', respawn)
 })
@@ -97,6 +99,12 @@ test('what a branch has lost is told once it has moved: no plan could say it bef
   await handOff('codex')
   await press('Перенести веткой')
   expect(said()).toContain('Что учесть: от ранней части — только сводка.')
+})
+
+test('a hand-off says that it cuts off the answer of an agent at work', async () => {
+  useAgentStatusStore.setState({ statuses: { a: { paneId: 'a', status: 'working', event: 'PreToolUse', ts: 0 } } })
+  await handOff('codex')
+  expect(said()).toContain('незаконченный ответ прервётся')
 })
 
 test('without history the pane leaves its conversation behind', async () => {

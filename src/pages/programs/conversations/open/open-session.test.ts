@@ -59,6 +59,14 @@ test('an idle pane changes its program, a busy one does not', async () => {
   expect(handoff.mock.calls[0]?.[0]).toMatchObject({ to: 'codex', paneId: 'a0', cwd: '/work/a' })
 })
 
+test('a pane of the same kind may run another program', async () => {
+  setUp(workspace('a', [{ ...held, agent: 'custom', customCommand: 'aider' }]))
+  expect(await open('opencode')).toMatchObject({ ok: true })
+  expect(here().panes).toMatchObject([{ agentSessionId: 'new', customCommand: expect.stringContaining('opencode') }])
+  expect(await open('opencode')).toEqual({ ok: true })
+  expect(handoff).toHaveBeenCalledOnce()
+})
+
 test('a pane of another workspace is left alone until the user agrees', async () => {
   setUp(workspace('a'), workspace('b', [held], { archived: true }))
   const elsewhere = { workspaceId: 'b', workspaceName: 'Проект b', archived: true, switchAgent: false }
@@ -111,6 +119,15 @@ test('a pane that was closed during the hand-off gives way to a new one', async 
   })
   expect(await open('codex')).toMatchObject({ ok: true })
   expect(here().panes).toMatchObject([{ agent: 'codex', agentSessionId: 'new' }])
+})
+
+test('a session whose workspace was closed during the hand-off does not count as opened', async () => {
+  setUp(workspace('a'))
+  handoff.mockImplementationOnce(async () => {
+    useStore.setState({ workspaces: [] })
+    return { ok: true, sessionId: 'new', conversationId: 'c', warnings: [] }
+  })
+  expect(await open('codex')).toMatchObject({ ok: false, error: expect.stringContaining('закрыт') })
 })
 
 test('a running pane is restarted once its workspace shows it', async () => {

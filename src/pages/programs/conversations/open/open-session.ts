@@ -5,7 +5,7 @@ import { drawsWorkspace, gotoPane, useStore } from '#pages/model/workspaces'
 import { restartPane } from '#pages/programs/terminal'
 import { sameFolder } from '#shared/base'
 import type { ConversationLink, SessionListRow } from '#shared/programs/conversations'
-import type { ProviderId } from '#shared/programs/sessions'
+import { type ProviderId, providerOfPane } from '#shared/programs/sessions'
 import type { Pane, Workspace } from '#shared/window/state'
 import { switchPane, targetFor } from '../handoff/switch-pane.ts'
 import { PROVIDERS } from '../programs.ts'
@@ -87,17 +87,17 @@ export async function openSessionAs(
   { allowElsewhere, cancelled }: OpenSessionOptions = {},
 ): Promise<OpenSessionResult> {
   const store = useStore.getState()
-  const kind = PROVIDERS[provider].agent
   const isHolder = holds(session)
   const owner = [workspace, ...store.workspaces].find(({ panes }) => panes.some(isHolder))
   const pane = owner?.panes.find(isHolder)
 
   if (owner && pane) {
+    const runsIt = providerOfPane(pane) === provider
     if (owner.id !== workspace.id && !allowElsewhere) {
       const { id: workspaceId, name: workspaceName, archived = false } = owner
-      return { ok: false, elsewhere: { workspaceId, workspaceName, archived, switchAgent: pane.agent !== kind } }
+      return { ok: false, elsewhere: { workspaceId, workspaceName, archived, switchAgent: !runsIt } }
     }
-    if (pane.agent === kind) {
+    if (runsIt) {
       const sessionId = pane.agentSessionId ?? session.id
       store.openAgentSession(owner.id, provider, sessionId, session.title, session.conversationId)
       return { ok: true }
@@ -118,6 +118,7 @@ export async function openSessionAs(
   function openNew(sessionId: string, conversationId: string | undefined, link?: ConversationLink): OpenSessionResult {
     const { target, cwd } = place
     const paneId = store.openAgentSession(target.id, provider, sessionId, session.title, conversationId, cwd)
+    if (!paneId) return { ok: false, error: 'Воркспейс уже закрыт: откройте сессию в другом.' }
     const held = link?.links.find((entry) => entry.sessionId === sessionId)
     const accountId = held?.accountId ?? (sessionId === session.id ? session.accountId : undefined)
     if (accountId && PROVIDERS[provider].storePerAccount) store.setPaneAgentOpts(target.id, paneId, { accountId })

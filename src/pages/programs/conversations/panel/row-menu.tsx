@@ -15,7 +15,7 @@ type Note = string | undefined
 
 async function label({ conversationId }: SessionListRow, patch: LabelPatch): Promise<Note> {
   if (await labelConversation(conversationId, patch)) return ''
-  return `Не удалось сохранить ${'title' in patch ? 'имя' : 'метку'} — обновите приложение.`
+  return `Не удалось сохранить ${'title' in patch ? 'имя' : 'метку'} — проверьте место на диске и повторите.`
 }
 
 async function sync({ conversationId }: SessionListRow): Promise<Note> {

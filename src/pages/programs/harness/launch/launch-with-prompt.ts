@@ -2,13 +2,10 @@ import { record } from '#pages/kit/system'
 import { bumpQuickAction } from '#pages/model/actions'
 import type { EngineCard } from '#pages/model/programs'
 import { UNNAMED, useStore } from '#pages/model/workspaces'
-import { cutWords, foldSpaces, messageOf } from '#shared/base'
+import { cutWords, foldSpaces } from '#shared/base'
 import type { Workspace } from '#shared/window/state'
 import { addEnginePane } from '../add/engine-pane.ts'
-import { showUndeliveredTask } from './undelivered-task.tsx'
-
-/** A new agent may ask first whether the user trusts the folder, and he may take his time over that. */
-const ANSWER_MS = 1_800_000
+import { giveFirstTask } from './first-task.ts'
 
 /** What the sidebar has room for. */
 const NAME_LENGTH = 40
@@ -24,11 +21,6 @@ export function launchWithPrompt(workspace: Workspace, engine: EngineCard, text:
   if (!paneId) return false
   if (kind !== 'custom') bumpQuickAction(`add-${kind}`)
   record('launch_with_prompt', { id })
-  const giveBack = (reason: string) =>
-    showUndeliveredTask({ agent: engine.label, workspace: workspace.name, text, reason })
-  yelto.paneSubmit(paneId, text, ANSWER_MS).then(
-    (given) => given.ok || giveBack(given.reason),
-    (error) => giveBack(messageOf(error)),
-  )
+  giveFirstTask(paneId, { agent: engine.label, workspace: workspace.name, text })
   return true
 }

@@ -13,6 +13,7 @@ import type { ChatMeta } from '#shared/programs/chats'
 import type { DetectedEngine } from '#shared/programs/engines'
 import type { Workspace } from '#shared/window/state'
 import { harnessPart } from '../part.ts'
+import { returnFirstTasks } from './first-task.ts'
 import { LaunchGrid } from './launch-grid.tsx'
 import { prepareProjectRoot, projectLibraryRoot } from './project-folder.ts'
 import { recentRoots } from './workspace-folder.tsx'
@@ -119,6 +120,19 @@ test('a first task survives its box until it is sent', async () => {
   await draw()
   await click('Gemini CLI: запустить с запросом')
   expect(field().value).toBe('')
+})
+
+test('a first task that nobody has seen taken comes back at the next start', async () => {
+  await draw()
+  bridge.paneSubmit.mockReturnValueOnce(new Promise(() => {}))
+  await click('Gemini CLI: запустить с запросом')
+  await type('Собери отчёт')
+  await press('Enter')
+  await act(async () => returnFirstTasks())
+  expect([text('[role=dialog] h2'), field().value]).toEqual(['Дошла ли задача?', 'Собери отчёт'])
+  await click('Закрыть')
+  await act(async () => returnFirstTasks())
+  expect(document.querySelector('[role=dialog]')).toBeNull()
 })
 
 test('a new workspace gets a folder of its own and may still choose another', async () => {

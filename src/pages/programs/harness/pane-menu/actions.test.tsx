@@ -9,6 +9,7 @@ import { useSessionStore } from '#pages/programs/conversations'
 import { respawners } from '#pages/programs/terminal'
 import type { ConversationLink } from '#shared/programs/conversations'
 import type { ModelCatalog } from '#shared/programs/harness'
+import type { Delivered } from '#shared/programs/terminals'
 import type { Pane } from '#shared/window/state'
 import { type AgentSetting, restart, setEffort } from './agent-actions.ts'
 import { PROGRAMS } from './agent-label.ts'
@@ -16,7 +17,7 @@ import { agentItems } from './pane-actions.tsx'
 
 const claude: Pane = { id: 'p', title: 'Вход', agent: 'claude', agentSessionId: 's' }
 const bridge = {
-  ptyInput: vi.fn(),
+  paneSubmit: vi.fn(async (): Promise<Delivered> => ({ ok: true })),
   ptyInputEmpty: vi.fn(async (): Promise<boolean | null> => true),
   ptyHas: vi.fn(async () => true),
 }
@@ -32,10 +33,7 @@ beforeEach(() => {
   fakeBridge(bridge)
   openWorkspace(claude)
 })
-afterEach(() => {
-  vi.useRealTimers()
-  respawners.clear()
-})
+afterEach(() => respawners.clear())
 
 const setting = (change: Partial<AgentSetting> = {}): AgentSetting => ({
   workspaceId: 'w',
@@ -49,29 +47,24 @@ const setting = (change: Partial<AgentSetting> = {}): AgentSetting => ({
 const RESTART = 'Усилия применятся после перезапуска — кнопка ниже.'
 
 test.each([
-  ['a live agent takes it as a command', {}, true, 'Усилия применены сразу — команда /effort ушла в агента.', true],
-  ['an open question would be answered', { status: () => 'waiting' as const }, true, RESTART, false],
-  ['a draft would be sent off', {}, false, RESTART, false],
-  ['an open list would be answered', {}, null, RESTART, false],
-  ['without a process', { live: undefined }, true, 'Сохранено: применится при следующем запуске панели.', false],
+  ['a live agent takes it as a command', {}, true, 'Усилия применены сразу — команда /effort ушла в агента.', 1],
+  ['an open question would be answered', { status: () => 'waiting' as const }, true, RESTART, 0],
+  ['a draft would be sent off', {}, false, RESTART, 0],
+  ['an open list would be answered', {}, null, RESTART, 0],
+  ['without a process', { live: undefined }, true, 'Сохранено: применится при следующем запуске панели.', 0],
 ])('effort: %s', async (_, change, inputEmpty, note, sent) => {
-  vi.useFakeTimers()
   bridge.ptyInputEmpty.mockResolvedValue(inputEmpty)
   usePaneRuntimeStore.getState().noteLaunch('p', {})
   expect(await setEffort(setting(change), 'high')).toBe(note)
-  vi.advanceTimersByTime(350)
-  expect(bridge.ptyInput.mock.calls.map(([, data]) => data)).toEqual(sent ? ['/effort high', '\r'] : [])
+  expect(bridge.paneSubmit.mock.calls).toEqual(sent ? [['p', '/effort high', 0, true]] : [])
   expect(paneNow()?.effort).toBe('high')
   expect(usePaneRuntimeStore.getState().runtime.p?.effort).toBe(sent ? 'high' : undefined)
 })
 
-test('a question that appears behind the command gets no Enter', async () => {
-  vi.useFakeTimers()
-  let status: 'idle' | 'waiting' = 'idle'
-  await setEffort(setting({ status: () => status }), 'high')
-  status = 'waiting'
-  vi.advanceTimersByTime(350)
-  expect(bridge.ptyInput).toHaveBeenCalledOnce()
+test('a command that the program did not take, as when it asks something meanwhile, needs a restart', async () => {
+  bridge.ptyInputEmpty.mockResolvedValue(true)
+  bridge.paneSubmit.mockResolvedValueOnce({ ok: false, reason: 'вопрос' })
+  expect(await setEffort(setting(), 'high')).toBe(RESTART)
 })
 
 test('a restart is told to have failed where no window can do it', async () => {

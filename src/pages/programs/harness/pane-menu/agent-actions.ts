@@ -2,13 +2,11 @@ import { askUser } from '#pages/kit/ui'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { useStore } from '#pages/model/workspaces'
 import { restartPane } from '#pages/programs/terminal'
+import { serialQueue } from '#shared/base'
 import type { AgentStatus } from '#shared/programs/harness'
 import { CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import type { Pane } from '#shared/window/state'
 import type { Program } from './agent-label.ts'
-
-/** The program needs a moment to take the command in before Enter. */
-const ENTER_DELAY_MS = 350
 
 const SAVED = 'Сохранено: применится при следующем запуске панели.'
 export const ELSEWHERE = 'Этот терминал открыт в другом окне — перезапустите его там.'
@@ -28,11 +26,13 @@ export function setModel({ workspaceId, pane, live }: AgentSetting, model: strin
   return live ? 'Модель сменится после перезапуска — кнопка ниже.' : SAVED
 }
 
+/** The next choice waits until the command for the last one has gone from the input box. */
+const commands = serialQueue()
+
 /** A command typed into an open question or list would answer it, and one behind a draft would send that off. */
-async function takesCommand({ pane, status }: AgentSetting): Promise<boolean> {
-  if (status() === 'waiting') return false
-  const empty = await yelto.ptyInputEmpty(pane.id).catch(() => null)
-  return empty === true && status() !== 'waiting'
+async function takesCommand({ pane, status }: AgentSetting, command: string): Promise<boolean> {
+  if (status() === 'waiting' || !(await yelto.ptyInputEmpty(pane.id))) return false
+  return (await yelto.paneSubmit(pane.id, command, 0, true)).ok
 }
 
 /** Claude Code takes another effort while it runs. */
@@ -40,13 +40,9 @@ export async function setEffort(setting: AgentSetting, effort: string): Promise<
   const { workspaceId, pane, program, live, status } = setting
   useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { effort })
   if (!live) return SAVED
-  if (program.id !== 'claude' || !effort || !(await takesCommand(setting))) {
-    return 'Усилия применятся после перезапуска — кнопка ниже.'
-  }
-  yelto.ptyInput(pane.id, `/effort ${effort}`)
-  setTimeout(() => {
-    if (status() !== 'waiting') yelto.ptyInput(pane.id, '\r')
-  }, ENTER_DELAY_MS)
+  const give = () => takesCommand(setting, `/effort ${effort}`)
+  const isTaken = program.id === 'claude' && effort && (await commands.run(give).catch(() => false))
+  if (!isTaken) return 'Усилия применятся после перезапуска — кнопка ниже.'
   usePaneRuntimeStore.getState().noteOptions(pane.id, { effort })
   return status() === 'working'
     ? 'Команда /effort отправлена — агент выполнит её после текущего ответа.'

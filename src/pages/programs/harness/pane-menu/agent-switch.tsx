@@ -35,7 +35,7 @@ interface AgentSwitchProps {
 
 /** Turns the pane into that of another program, with its conversation or without. */
 export function AgentSwitch({ setting, initialTarget, onChoose, onSwitched }: AgentSwitchProps) {
-  const { workspaceId, pane, program, status } = setting
+  const { workspaceId, pane, program } = setting
   const [chosen, setChosen] = useState<ProviderId | 'shell' | undefined>(initialTarget)
   const [running, setRunning] = useState(false)
   const isMissing = useMissingPrograms()
@@ -71,7 +71,6 @@ export function AgentSwitch({ setting, initialTarget, onChoose, onSwitched }: Ag
           conversationId={pane.conversationId}
           target={target}
           paneId={pane.id}
-          warning={status() === 'working' ? 'агент сейчас работает — незаконченный ответ прервётся' : undefined}
           onRunning={setRunning}
           onCancel={() => setChosen(undefined)}
           onDone={async (result) => {

@@ -56,9 +56,9 @@ export const useNotices = create<NoticeStore>()((set, get) => {
     reply: '',
     add(notice) {
       const { cards, expandedId, reply } = get()
-      const stack = [...cards.filter((card) => placeOf(card) !== placeOf(notice)), notice]
-      // News of other panes takes no half-typed reply away: the rest of it would be typed into another window.
+      // News takes no half-typed reply away, whosever they are: the rest of it would be typed into another window.
       const answered = reply.trim() ? expandedId : undefined
+      const stack = [...cards.filter((card) => card.id === answered || placeOf(card) !== placeOf(notice)), notice]
       const oldest = stack.find((card) => card.id !== answered && !card.sticky && card !== notice)
       show(stack.length > MAX_CARDS ? stack.filter((card) => card !== oldest) : stack, expandedId)
     },

@@ -150,22 +150,25 @@ test('a reply goes to the pane and takes the card and the keyboard along', async
   expect(titles()).toEqual([])
 })
 
-test('news of other panes leaves a reply alone that is being typed', async () => {
+test('news leaves a reply alone that is being typed', async () => {
   await post('a')
   await click(OPEN)
   await type('черновик')
   for (const pane of ['b', 'c', 'd', 'e', 'f']) await post(pane)
   expect(titles()).toEqual(['a', 'd', 'e', 'f'])
   expect(document.querySelector('textarea')?.value).toBe('черновик')
+  await post('a', { text: 'Новое' })
+  expect(titles()).toEqual(['a', 'e', 'f', 'a'])
+  expect(document.querySelector('textarea')?.value).toBe('черновик')
+  expect(sent.filter(([name]) => name === 'interactive').at(-1)).toEqual(['interactive', true])
   await type('')
   await post('g')
-  expect(titles()).toEqual(['d', 'e', 'f', 'g'])
+  expect(titles()).toEqual(['e', 'f', 'a', 'g'])
 })
 
 test('news of the same pane closes the open card, Escape closes it too', async () => {
   await post('a')
   await click(OPEN)
-  await type('черновик')
   await post('a', { text: 'Новое' })
   expect(document.querySelector('textarea')).toBeNull()
   expect(sent.filter(([name]) => name === 'interactive').at(-1)).toEqual(['interactive', false])

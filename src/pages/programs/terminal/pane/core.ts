@@ -13,6 +13,12 @@ import type { Renderer } from './renderer.ts'
 import type { Sleep } from './sleep.ts'
 import type { Starting } from './starting.ts'
 
+/** A line that the program did not take, and why. */
+export interface Refused {
+  text: string
+  reason: string
+}
+
 /** What the component draws over the terminal. It changes a few times in a process's life, never with its output. */
 export interface PaneView {
   /** Null while a program runs, starts or sleeps. */
@@ -21,12 +27,12 @@ export interface PaneView {
   startingAt: number | null
   /** Size of the long conversation that is being loaded, in MB; 0: none. */
   bigChatMb: number
-  /** What is typed waits for a program: its preview, and what becomes of the pane. */
-  sleep: { state: 'asleep' | 'waking' | 'restarting' | 'starting'; preview: string } | null
+  /** What is typed waits for a program: its preview, and what becomes of the pane. `isDraft`: nothing of it is sent. */
+  sleep: { state: 'asleep' | 'waking' | 'restarting' | 'starting'; preview: string; isDraft?: true } | null
   /** Input typed into a pane whose program has ended. */
   heldPreview: string
-  /** A line that the program did not take, and why; the program would draw over it in the terminal. */
-  refused: string
+  /** Told here, because the program would draw over it in the terminal. */
+  refused: readonly Refused[]
 }
 
 export const QUIET_VIEW: PaneView = {
@@ -35,7 +41,7 @@ export const QUIET_VIEW: PaneView = {
   bigChatMb: 0,
   sleep: null,
   heldPreview: '',
-  refused: '',
+  refused: [],
 }
 
 /** The component around the terminal, as it stands at the moment of each call. */

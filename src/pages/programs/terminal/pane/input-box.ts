@@ -1,6 +1,6 @@
 import { harnessOf } from '#shared/programs/harness'
 import { detectInputRegion } from '../composer/detect.ts'
-import { eraseSeq, indexAt, regionText } from '../composer/region.ts'
+import { eraseSeq, indexAt, regionJoinedText, regionText } from '../composer/region.ts'
 import { gridLine } from '../support/grid-line.ts'
 import { regionStart, selectionLength } from '../support/input-box-marks.ts'
 import type { GridView, InputRegion } from '../support/types.ts'
@@ -16,6 +16,10 @@ export interface RegionSpan {
 export interface InputBox {
   gridView(): GridView
   region(): InputRegion | undefined
+  /** The whole text, in one line. */
+  typedText(): string
+  /** The same with its line breaks. */
+  typedLines(): string
   /** The part of the typed text that is selected. */
   selectionSpan(): RegionSpan | undefined
   /** Keys that erase that part; empty when there is none or it can't be erased. */
@@ -68,11 +72,18 @@ export function createInputBox(core: PaneCore): InputBox {
     }
   }
 
+  const wholeText = (read: typeof regionJoinedText): string => {
+    const found = region()
+    return found && found.total > 0 ? read(found, gridView()) : ''
+  }
+
   const spanText = ({ region, from, to }: RegionSpan): string => regionText(region, gridView(), from, to)
 
   return {
     gridView,
     region,
+    typedText: () => wholeText(regionJoinedText),
+    typedLines: () => wholeText((found, grid) => regionText(found, grid, 0, found.total)),
     selectionSpan,
     spanText,
     selectionEraseSeq() {

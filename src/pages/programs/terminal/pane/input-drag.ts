@@ -1,9 +1,11 @@
 import { startInputDrag } from '../composer/input-drag.ts'
-import { eraseSeq, regionJoinedText } from '../composer/region.ts'
+import { eraseSeq } from '../composer/region.ts'
 import { cellAt } from '../support/widget-inside.ts'
 import { INPUT_DRAG_PRESS_MS, INPUT_DRAG_SLOP_PX } from './constants.ts'
 import type { PaneCore } from './core.ts'
+import { ask } from './process.ts'
 import { inputDrops } from './registries.ts'
+import { wholeDraft } from './shortened.ts'
 
 /** Holding a press on the typed text picks it up, to be dropped on another terminal. Returns whether that goes on. */
 export function dragInput(core: PaneCore): () => boolean {
@@ -30,21 +32,16 @@ export function dragInput(core: PaneCore): () => boolean {
     return row !== undefined && cell !== undefined && cell.col >= row.start && cell.col < row.end
   }
 
-  const typedText = (): string => {
-    const region = inputBox.region()
-    return region && region.total > 0 ? regionJoinedText(region, inputBox.gridView()) : ''
-  }
-
   const eraseTyped = (text: string): void => {
     const region = inputBox.region()
-    if (!region || typedText() !== text) return
+    if (!region || inputBox.typedText() !== text) return
     input.sendInput(eraseSeq(region, 0, region.total))
     input.noteEdit()
   }
 
   const begin = (from: PointerEvent): void => {
     clearPress()
-    const text = typedText()
+    const text = inputBox.typedText()
     if (!text.trim()) return
     const { clientX, clientY, target } = from
     // Ends the widget's own selection.
@@ -57,9 +54,15 @@ export function dragInput(core: PaneCore): () => boolean {
       x: clientX,
       y: clientY,
       canDrop: (target) => target !== paneId && inputDrops.has(target),
-      onDrop(target, copy) {
-        if (!copy) eraseTyped(text)
-        inputDrops.get(target)?.drop(text)
+      async onDrop(target, copy) {
+        const typed = await ask(yelto.paneDraft(paneId))
+        const whole = wholeDraft(text, typed?.text ?? '')
+        const pane = inputDrops.get(target)
+        // Closed since the pointer came over it: the text stays where it is.
+        if (!pane) return
+        // So does one that is only known in short.
+        if (!copy && whole) eraseTyped(text)
+        pane.drop(whole ?? text)
         debug({ ev: 'input-drag-drop', to: target, copy, len: text.length })
         yelto.statsRecord('input_dragged', { copy, chars: text.length, agent: page.pane().agent })
       },

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import type { StartStage } from '#shared/programs/harness'
 import type { PtyExitEvent, PtySnapshot } from '#shared/programs/terminals'
+import { lastingText } from '#shared/window/state'
 
 // The page subscribes once to both events when its first terminal opens.
 const main = fakeBridge()
@@ -339,14 +340,14 @@ describe('input without a program', () => {
   })
 
   test('a line that the program did not take is shown, a draft of several lines goes as one paste', async () => {
-    const { bridge, text, type } = await open({
+    const { bridge, type, view } = await open({
       bridge: { paneSubmit: vi.fn(async () => ({ ok: false as const, reason: 'открыт список' })) },
     })
     await exit(0)
     type('lost\r')
     type('\x1b[200~a\nb\x1b[201~')
     await pass()
-    expect(text()).toContain('не отправлено: lost (открыт список)')
+    expect(view().refused).toEqual([{ text: 'lost', reason: 'открыт список' }])
     expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '<paste>a\rb</paste>')
   })
 
@@ -366,7 +367,7 @@ describe('input without a program', () => {
     { typed: ' a thought', submitted: [], draft: 'half a thought' },
     { typed: ' a thought\r', submitted: [['p1', 'half a thought']], draft: undefined },
   ])('a draft of the program before comes first: then "$typed"', async ({ typed, submitted, draft }) => {
-    const { bridge, type } = await open()
+    const { bridge, type } = await open({ pane: { agent: 'claude' } })
     await exit(0)
     keepDraft('p1', 'half')
     type(typed)
@@ -443,12 +444,100 @@ describe('input while an agent program starts', () => {
   })
 
   test('a line that the agent refuses is told where the agent does not draw over it', async () => {
-    const { bridge, type, view, text, reach } = await startAgent()
-    vi.mocked(bridge.paneSubmit).mockResolvedValue({ ok: false, reason: 'в строке ввода черновик' })
-    type('lost\r')
+    const { bridge, terminal, type, view, text, reach } = await startAgent()
+    const reason = 'в строке ввода черновик'
+    vi.mocked(bridge.paneSubmit).mockResolvedValue({ ok: false, reason })
+    type('lost\rtoo\r')
     await reach('ready')
-    expect(view().refused).toBe('lost (в строке ввода черновик)')
+    expect(view().refused).toEqual([
+      { text: 'lost', reason },
+      { text: 'too', reason },
+    ])
+    terminal.closeRefused()
+    expect(view().refused).toEqual([])
     expect(text()).not.toContain('lost')
+  })
+
+  test('a line that may stand in the input line already is only shown', async () => {
+    const { bridge, type, view, reach } = await startAgent()
+    vi.mocked(bridge.paneSubmit).mockResolvedValue({ ok: false, reason: 'Enter не нажат', typed: true })
+    type('fix it\r')
+    useAgentStatusStore.getState().apply({ paneId: 'p1', status: 'waiting', event: 'PermissionRequest', ts: 1 })
+    await reach('ready')
+    await pass()
+    expect(bridge.paneSubmit).toHaveBeenCalledOnce()
+    expect(view().refused).toMatchObject([{ text: 'fix it' }])
+  })
+
+  test.each([
+    ['waits for another Enter when the program has ended', () => {}, 'fix it', []],
+    ['goes to the next program when that follows', () => void respawnPane('p1'), '', [['p1', 'fix it']]],
+  ])('a line that the program did not take before its end %s', async (_, restart, heldPreview, submitted) => {
+    let refuse: (answer: { ok: false; reason: string }) => void = () => {}
+    const { bridge, type, view, reach } = await startAgent({
+      bridge: { ...live(), paneSubmit: () => new Promise((resolve) => (refuse = resolve)) },
+    })
+    type('fix it\r')
+    await reach('ready')
+    restart()
+    const paneSubmit = vi.fn(async () => ({ ok: true as const }))
+    Object.assign(yelto, { ...bridge, paneSubmit })
+    await reach('starting')
+    await exit(1)
+    refuse({ ok: false, reason: 'программа завершилась' })
+    await reach('ready')
+    expect(view()).toMatchObject({ heldPreview, refused: [] })
+    expect(paneSubmit.mock.calls).toEqual(submitted)
+  })
+
+  test.each([
+    ['an agent', 'claude' as const, { onScreen: false }, 'shown', 'begun'],
+    [
+      'an agent, as the screen shows it',
+      'claude' as const,
+      {},
+      'shown\r\n  in rows',
+      '\x1b[200~shown\nin rows\x1b[201~',
+    ],
+    ['an agent, whole where the screen shortens it', 'claude' as const, {}, '[Pasted text #1 +9 lines]', 'begun'],
+    [
+      'the user when nobody has all of it',
+      'claude' as const,
+      { text: '' },
+      'see [Pasted text #1 +9 lines]',
+      undefined,
+      'see [Pasted text #1 +9 lines]',
+    ],
+    ['the user when a shell follows', 'shell' as const, { onScreen: false }, 'shown', undefined],
+  ])(
+    'what stands in the input line goes through a restart to %s',
+    async (_, agent, draft, shown, given, told = 'begun') => {
+      const { bridge, pane, view, reach } = await startAgent({
+        bridge: { ...live(), paneDraft: async () => ({ text: 'begun', onScreen: true, ...draft }) },
+        shown: false,
+      })
+      await reach('ready')
+      const rule = '─'.repeat(100)
+      await print(`\x1b[2J\x1b[H${rule}\r\n❯ ${shown}\x1b7\r\n${rule}\x1b8`, 1)
+      pane.agent = agent
+      respawnPane('p1')
+      await pass()
+      await exit(0)
+      await pass()
+      expect(vi.mocked(bridge.ptyInput!).mock.lastCall?.[1]).toBe(given)
+      expect(view().refused.map(({ text }) => text)).toEqual(given ? [] : [told])
+    },
+  )
+
+  test('what was sent to an agent is no command of the shell that the pane gets instead', async () => {
+    const { bridge, pane, type, view, reach } = await startAgent({ bridge: live() })
+    type('rm old files\r')
+    pane.agent = 'shell'
+    respawnPane('p1')
+    await exit(0)
+    await reach('ready')
+    expect([bridge.ptyInput, bridge.paneSubmit].map((call) => vi.mocked(call!).mock.calls)).toEqual([[], []])
+    expect(view().refused).toMatchObject([{ text: 'rm old files' }])
   })
 
   test('what is typed before the pane knows its program waits for that, unchanged', async () => {
@@ -487,11 +576,11 @@ describe('input while an agent program starts', () => {
   })
 
   test('a shell in the place of the program gets nothing of it, and the user can read it', async () => {
-    const { bridge, type, text, reach } = await startAgent()
+    const { bridge, type, view, reach } = await startAgent()
     type('rm -r old\rdraft')
     await reach('ended')
     expect([bridge.ptyInput, bridge.paneSubmit].map((call) => vi.mocked(call!).mock.calls)).toEqual([[], []])
-    expect(text()).toMatch(/не отправлено: rm -r old.*не отправлено: draft/s)
+    expect(view().refused.map(({ text }) => text)).toEqual(['rm -r old', 'draft'])
     type('ls')
     expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'ls')
   })
@@ -609,6 +698,18 @@ describe('input while an agent program starts', () => {
       expect((await open({ pane: { agent: 'claude' } })).view().heldPreview).toBe('fix it')
     })
 
+    test('is only a draft when it waited for another Enter, however soon the view is back', async () => {
+      const { type, terminal } = await startAgent()
+      type('fix it\r')
+      await exit(1)
+      vi.setSystemTime(Date.now() + 3_600_000)
+      terminal.close()
+      usePaneRuntimeStore.setState({ exited: {} })
+      const { bridge } = await open({ pane: { agent: 'claude' } })
+      expect(bridge.paneSubmit).not.toHaveBeenCalled()
+      expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'fix it')
+    })
+
     test('comes back when the program refuses it', async () => {
       let refuse: (answer: { ok: false; reason: string }) => void = () => {}
       const paneSubmit = () => new Promise<{ ok: false; reason: string }>((resolve) => (refuse = resolve))
@@ -630,6 +731,51 @@ describe('input while an agent program starts', () => {
       dispatchEvent(new Event('pagehide'))
       await vi.waitFor(() => expect(known.mock.calls[0]).toMatchObject(['p1', { typed: { submitted: ['fix it'] } }]))
       for (const end of ends) end()
+    })
+
+    test('is taken up by the window that shows the pane already', async () => {
+      sessionStorage.clear()
+      const other = shareValues<unknown>('left-input', () => {})
+      const end = shareLeftInput()
+      usePaneRuntimeStore.getState().noteAsleep('p1')
+      const { view } = await open({ pane: { agent: 'claude' } })
+      other.set('p1', { typed: { draft: 'Проверь', submitted: [] }, at: Date.now() })
+      await vi.waitFor(() => expect(view().sleep).toEqual({ state: 'asleep', preview: 'Проверь' }))
+      end()
+      other.end()
+    })
+
+    test('outlives the application', async () => {
+      sessionStorage.clear()
+      const profile = new Map<string, string>()
+      const bridge = {
+        commonRead: async () => [...profile.values()],
+        commonKeep: async (name: string, key: string, value: string | null) =>
+          void (value === null ? profile.delete(name + key) : profile.set(name + key, value)),
+      }
+      Object.assign(yelto, bridge)
+      usePaneRuntimeStore.getState().noteAsleep('p1')
+      const end = shareLeftInput()
+      const { type } = await open({ pane: { agent: 'claude' } })
+      type('half a thought')
+      dispatchEvent(new Event('pagehide'))
+      end()
+      expect([...profile]).toEqual([['left-inputp1', expect.stringContaining('half a thought')]])
+      for (const name of Object.keys(bridge)) Reflect.deleteProperty(yelto, name)
+    })
+
+    test('is begun again after a quit, behind what the application has the agent go on with', async () => {
+      const kept = { value: { typed: { draft: 'half', submitted: [], forAgent: true }, at: 0 }, at: Date.now(), by: '' }
+      sessionStorage.clear()
+      Object.assign(yelto, { commonRead: async () => [lastingText('p1', kept)], commonKeep: async () => {} })
+      const end = shareLeftInput()
+      await pass(20)
+      const paneStartStage = vi.fn(async () => 'ready' as const)
+      const { bridge } = await open({ pane: { agent: 'claude' }, bridge: { paneStartStage } })
+      expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'half')
+      expect(paneStartStage).toHaveBeenLastCalledWith('p1', 'starting', true)
+      end()
+      for (const name of ['commonRead', 'commonKeep']) Reflect.deleteProperty(yelto, name)
     })
 
     test('goes with its pane', async () => {
@@ -688,6 +834,7 @@ describe('the start overlay', () => {
     },
     { why: 'a note of the application', output: 'x'.repeat(600), note: true, ends: false },
     { why: 'the agent’s input box', output: '❯ x', ends: true },
+    { why: 'a question of its shell', output: '[oh-my-zsh] Would you like to update? [Y/n] ', ends: true },
   ])('of an agent: $why', async ({ output, wait = 0, note, ends }) => {
     const { view } = await open({
       pane: { agent: 'claude' },

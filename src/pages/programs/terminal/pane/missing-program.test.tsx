@@ -7,6 +7,7 @@ import { renderPage } from '#pages/kit/ui/testing'
 import { useEnginesStore } from '#pages/model/programs'
 import { useStore } from '#pages/model/workspaces'
 import type { DetectedEngine } from '#shared/programs/engines'
+import type { Delivered } from '#shared/programs/terminals'
 import { MissingProgram } from './missing-program.tsx'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -15,7 +16,7 @@ afterEach(() => void vi.useRealTimers())
 test('an installation that fails is tried again in its terminal, and the program opens by itself after one that works', async () => {
   const command = 'npm i -g @openai/codex'
   const state = { found: true, runs: '' }
-  const paneSubmit = vi.fn(async () => ({ ok: true as const }))
+  const paneSubmit = vi.fn(async (): Promise<Delivered> => ({ ok: true }))
   fakeBridge({
     paneSubmit,
     ptyProgram: async () => state.runs,
@@ -30,6 +31,12 @@ test('an installation that fails is tried again in its terminal, and the program
   await renderPage(<MissingProgram program="codex" workspaceId={workspaceId} onStart={onStart} />)
 
   const install = () => screen.queryByRole('button', { name: 'Установить' })
+  paneSubmit.mockResolvedValueOnce({ ok: false, reason: 'вопрос' })
+  await act(async () => void fireEvent.click(install()!))
+  expect(install()).not.toBeNull()
+  useStore.getState().removePane(workspaceId, panes()![0]!.id)
+  paneSubmit.mockClear()
+
   const goOn = (runs: string) =>
     act(() => {
       state.runs = runs
@@ -45,5 +52,5 @@ test('an installation that fails is tried again in its terminal, and the program
   }
   expect(onStart.mock.calls).toEqual([[false]])
   expect(panes()).toHaveLength(1)
-  expect(paneSubmit.mock.calls).toEqual([1, 2].map(() => [panes()?.[0]?.id, command]))
+  expect(paneSubmit.mock.calls).toEqual([1, 2].map(() => [panes()?.[0]?.id, command, expect.any(Number)]))
 })

@@ -35,6 +35,7 @@ export interface PaneSetup {
 /** A terminal bound to the process of its pane. */
 export interface OpenPane {
   restart(takesKeyboard?: boolean): void
+  closeRefused(): void
   setShown(shown: boolean): void
   setActive(active: boolean): void
   applySettings(): void
@@ -66,6 +67,10 @@ function registerPane(core: PaneCore): void {
       clipboard.pasteText(text)
       page.onFocus()
       widget.term.focus()
+    },
+    takeUpLeft() {
+      // A view that still opens does so at its end.
+      if (!state.replaying) core.sleep.takeUpLeft()
     },
   })
 }
@@ -160,6 +165,7 @@ export function openPane({ paneId, host, widget, page, shown }: PaneSetup): Open
       // The button that has the keyboard is about to go.
       if (takesKeyboard) widget.term.focus()
     },
+    closeRefused: core.sleep.closeRefused,
     setShown: core.output.setShown,
     setActive,
     applySettings: core.renderer.applySettings,

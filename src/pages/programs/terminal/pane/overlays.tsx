@@ -3,7 +3,8 @@ import { Button } from '#pages/kit/ui'
 import { HARNESS_CAPS, harnessOf } from '#shared/programs/harness'
 import type { ProgramEnd } from '#shared/programs/terminals'
 import type { Pane } from '#shared/window/state'
-import type { PaneView } from './core.ts'
+import type { PaneView, Refused } from './core.ts'
+import { undelivered } from './undelivered.ts'
 
 function startingLabel(pane: Pane): string {
   if (pane.agent === 'shell') return 'терминал'
@@ -48,10 +49,10 @@ export const QuestionBadge = () => (
 
 const COMING = { waking: 'Просыпается', restarting: 'Перезапускаю', starting: 'Запускаю' }
 
-export function SleepBadge({ state, preview }: NonNullable<PaneView['sleep']>) {
+export function SleepBadge({ state, preview, isDraft }: NonNullable<PaneView['sleep']>) {
   const [title, hint] =
     state !== 'asleep'
-      ? [COMING[state], preview && `· отправлю: ${preview}`]
+      ? [COMING[state], preview && `· ${isDraft ? 'оставлю в строке ввода' : 'отправлю'}: ${preview}`]
       : preview
         ? ['Спит', `· Enter — разбужу и отправлю: ${preview}`]
         : ['Спит · напишите и нажмите Enter — проснётся', '']
@@ -63,22 +64,35 @@ export function SleepBadge({ state, preview }: NonNullable<PaneView['sleep']>) {
   )
 }
 
-export const RefusedBar = ({ text, onClose }: { text: string; onClose(): void }) => (
-  <div className="terminal-exit" role="alert">
-    <span className="terminal-exit-text" title={text}>
-      Не отправлено: {text}
-    </span>
-    <Button
-      size="small"
-      onClick={(event) => {
-        event.stopPropagation()
-        onClose()
-      }}
-    >
-      Закрыть
-    </Button>
-  </div>
-)
+/** The lines stand nowhere else any more. */
+export function RefusedBar({ lines, onClose }: { lines: readonly Refused[]; onClose(): void }) {
+  const text = lines.map(undelivered).join(' · ')
+  return (
+    <div className="terminal-exit" role="alert">
+      <span className="terminal-exit-text" title={text}>
+        Не отправлено: {text}
+      </span>
+      <Button
+        size="small"
+        onClick={(event) => {
+          event.stopPropagation()
+          void yelto.clipboardWrite(lines.map((line) => line.text).join('\n'))
+        }}
+      >
+        Копировать
+      </Button>
+      <Button
+        size="small"
+        onClick={(event) => {
+          event.stopPropagation()
+          onClose()
+        }}
+      >
+        Закрыть
+      </Button>
+    </div>
+  )
+}
 
 export function ExitBar({ end, heldPreview, onRestart }: { end: ProgramEnd; heldPreview: string; onRestart(): void }) {
   const hint = heldPreview

@@ -215,7 +215,6 @@ export function createProcess(core: PaneCore): Process {
     const stage = await ask(yelto.paneStartStage(paneId))
     if (state.disposed) return
     if ((stage === 'starting' || stage === 'drawing') && !state.exited) core.sleep.followStart()
-    else core.sleep.takeUpLeft()
   }
 
   const showEnded = async (ended: ProgramEnd): Promise<void> => {
@@ -225,7 +224,6 @@ export function createProcess(core: PaneCore): Process {
     if (!ended.missing) term.write(exitLine(ended))
     state.exited = true
     page.show({ ended })
-    core.sleep.takeUpLeft()
     await settle()
   }
 
@@ -295,6 +293,7 @@ export function createProcess(core: PaneCore): Process {
       const letKeysGo = core.input.order.reserve()
       try {
         await findProgram()
+        if (!state.disposed) core.sleep.takeUpLeft()
       } finally {
         letKeysGo(() => {})
       }

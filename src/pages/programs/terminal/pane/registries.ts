@@ -12,6 +12,8 @@ export interface InputDrop {
   holds(): boolean
   /** Pastes the text, also into a pane that holds its input, and focuses the terminal. */
   drop(text: string): void
+  /** Another window has left a text for the pane. */
+  takeUpLeft(): void
 }
 
 export const respawners = new Map<string, (byUser: boolean) => void>()

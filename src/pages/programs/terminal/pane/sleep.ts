@@ -3,28 +3,21 @@ import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { findPane } from '#pages/model/records'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
-import { messageOf } from '#shared/base'
+import { messageOf, withDeadline } from '#shared/base'
 import { harnessOf, START_QUESTION, type StartStage } from '#shared/programs/harness'
-import type { PaneCore, PaneView } from './core.ts'
-import { sanitizePaste, wrapPaste } from './paste.ts'
+import type { Delivered, LeftInput, TypedState } from '#shared/programs/terminals'
+import type { PaneCore, PaneView, Refused } from './core.ts'
+import { wrapPaste } from './paste.ts'
 import { ask, dimLine, PROGRAM_GONE } from './process.ts'
-import {
-  emptyTyped,
-  feedTyped,
-  followedBy,
-  isBareKey,
-  type TypedState,
-  typedPreview,
-  wakesPane,
-} from './typed-input.ts'
+import { inputDrops } from './registries.ts'
+import { wholeDraft } from './shortened.ts'
+import { emptyTyped, feedTyped, followedBy, isBareKey, typedPreview, wakesPane } from './typed-input.ts'
 
 const WAKE_LINE = dimLine('панель проснулась')
 const RESTART_LINE = dimLine('перезапуск')
 const AGENT_ENDED = 'программа завершилась, а её оболочка выполнила бы текст как команды'
-/** One line, without anything that a terminal would obey. */
-const undelivered = (text: string, reason: string): string =>
-  `${sanitizePaste(text).replace(/[\r\n\t]+/g, ' ')} (${reason})`
-const undeliveredLine = (text: string, reason: string): string => dimLine(`не отправлено: ${undelivered(text, reason)}`)
+const ONLY_SHORT = 'вставленного текста на экране не было целиком: вставьте его ещё раз'
+const NO_AGENT = 'в панели больше нет агента, а терминал выполнил бы текст как команды'
 
 /** A question that opens while the user types gets his keys only after a pause: he was not answering it. */
 const PAUSE_MS = 700
@@ -34,23 +27,35 @@ const CURSOR_LEFT = '\x1b[D'
 /** A line sent so long ago comes back as a draft: he who sent it may not expect it any more. */
 const SENT_MS = 60_000
 
-interface Left {
-  typed: TypedState
-  at: number
-}
+/** The program that is about to end draws this soon. */
+const DRAWN_MS = 1000
 
-/** What no program has got yet, of panes whose view has gone. The next view may be another window's. */
-const left = commonTable<Left>('left-input')
+/** What no program has got yet, of panes without a view here. Another window may have one, or get it. */
+const left = commonTable<LeftInput>('left-input', (paneId) => inputDrops.get(paneId)?.takeUpLeft())
 export const shareLeftInput = left.share
 
-/** What the user had typed into the pane's program and not sent is for the next one. */
+/** What the user had typed into the pane's agent and not sent is for the next one. */
 export function keepDraft(paneId: string, draft: string): void {
-  left.set(paneId, { typed: followedBy({ draft, submitted: [] }, left.get(paneId)?.typed), at: Date.now() })
+  const { typed, at = 0 } = left.get(paneId) ?? {}
+  left.set(paneId, { typed: followedBy({ draft, submitted: [], forAgent: true }, typed), at })
 }
 
-function leave(paneId: string, typed: TypedState): void {
+/** Before the programs of panes end that the user puts away: what he has begun there is for the next ones. */
+export async function keepBegunTexts(paneIds: readonly string[]): Promise<void> {
+  const begun = await Promise.all(paneIds.map(async (id) => [id, await ask(yelto.paneDraft(id))] as const))
+  for (const [id, draft] of begun) if (draft?.text) keepDraft(id, draft.text)
+}
+
+/** What the user types into a pane that has neither a program nor a view here. */
+export function leaveText(paneId: string, draft: string): void {
+  const { typed = emptyTyped(), at = 0 } = left.get(paneId) ?? {}
+  left.set(paneId, { typed: followedBy(typed, { draft, submitted: [] }), at })
+}
+
+function leave(paneId: string, typed: TypedState, sentAt: number): void {
   if (!typedPreview(typed)) return
-  left.set(paneId, { typed: followedBy(typed, left.get(paneId)?.typed), at: Date.now() })
+  const later = left.get(paneId)
+  left.set(paneId, { typed: followedBy(typed, later?.typed), at: Math.max(sentAt, later?.at ?? 0) })
   const { workspaces } = useStore.getState()
   for (const id of left.keys()) if (!findPane(workspaces, id)) left.set(id)
 }
@@ -79,6 +84,8 @@ export interface Sleep {
   /** The program ended before it got everything. */
   interruptWake(): void
   leaveSleep(): void
+  /** The user has read the lines that the program did not take. */
+  closeRefused(): void
 }
 
 export function createSleep(core: PaneCore): Sleep {
@@ -94,17 +101,22 @@ export function createSleep(core: PaneCore): Sleep {
   /** The user has turned to the question. */
   let answering = false
   let typedAt = Number.NEGATIVE_INFINITY
+  let sentAt = 0
+  let refused: Refused[] = []
 
   const showBadge = (sleep: PaneView['sleep']): void => page.show({ sleep })
   const showWaking = (): void => {
-    const preview = wake && typedPreview(wake)
+    const preview = wake ? typedPreview(wake) : ''
+    const isDraft = preview !== '' && wake?.submitted.length === 0
     // The overlay tells of an ordinary start already.
-    showBadge(preview || (wake && wakeState !== 'starting') ? { state: wakeState, preview: preview ?? '' } : null)
+    const tells = preview !== '' || (wake && wakeState !== 'starting')
+    showBadge(tells ? { state: wakeState, preview, ...(isDraft && { isDraft }) } : null)
   }
 
   /** An agent's screen tells when it takes texts. A command of the user's own may be a set-up for the shell itself. */
   const runsAgent = (): boolean => {
-    const harness = harnessOf(page.pane())
+    // The view may not have drawn yet which program the pane has now.
+    const harness = harnessOf(findPane(useStore.getState().workspaces, paneId)?.pane ?? page.pane())
     return harness !== undefined && harness !== 'generic'
   }
 
@@ -114,15 +126,8 @@ export function createSleep(core: PaneCore): Sleep {
     return stage === 'asking' || (status?.status === 'waiting' && !status.error && status.event !== START_QUESTION)
   }
 
-  /** Answers why the program did not take the line. */
-  const submit = async (line: string): Promise<string | undefined> => {
-    try {
-      const given = await yelto.paneSubmit(paneId, line)
-      return given?.ok === false ? given.reason : undefined
-    } catch (error) {
-      return messageOf(error)
-    }
-  }
+  const submit = (line: string): Promise<Delivered> =>
+    yelto.paneSubmit(paneId, line).catch((error) => ({ ok: false, reason: messageOf(error) }))
 
   const sendDraft = ({ draft, behind = 0 }: TypedState): void => {
     // A shell would run the lines of a raw text one by one. An agent's pane may not have drawn yet that it takes pastes.
@@ -147,36 +152,55 @@ export function createSleep(core: PaneCore): Sleep {
     return rest
   }
 
+  /** Shows the user what no program gets: it stands nowhere else. */
+  const giveBack = (lines: readonly string[], reason: string): void => {
+    refused = [...refused, ...lines.filter((text) => text.trim()).map((text) => ({ text, reason }))]
+    page.show({ refused })
+  }
+
   /** Gives the program what was typed for it, line by line, whenever it takes texts. */
   const deliver = async (generation: number): Promise<void> => {
     const isCurrent = (): boolean => !state.disposed && generation === wakeGen
     while (isCurrent()) {
       // The next line waits for its own turn.
       const known = stage === 'ready' ? 'starting' : stage
-      const next = (await ask(yelto.paneStartStage(paneId, known))) ?? 'ready'
+      // A line that he has begun would keep the application from having the program go on.
+      const yields = wake?.submitted.length === 0 && wake.draft !== ''
+      const next = (await ask(yelto.paneStartStage(paneId, known, yields))) ?? 'ready'
       if (!isCurrent() || !wake) return
       stage = next
       if (stage !== 'ready' && stage !== 'ended') continue
       const [line, ...rest] = wake.submitted
-      if (stage === 'ended') {
+      const isForNobody = stage === 'ended' || (wake.forAgent && !runsAgent())
+      if (isForNobody) {
+        const reason = stage === 'ended' ? AGENT_ENDED : NO_AGENT
         const { submitted, draft } = endWake()
-        for (const text of [...submitted, draft]) if (text.trim()) output.say(undeliveredLine(text, AGENT_ENDED))
+        giveBack([...submitted, draft], reason)
       } else if (line === undefined) {
         const typed = endWake()
         if (typed.draft) sendDraft(typed)
       } else {
+        const given = { ...wake, draft: '', behind: 0, submitted: [line] }
         wake = { ...wake, submitted: rest }
         showWaking()
-        const refusal = await submit(line)
-        if (!refusal) continue
-        // The next view has it.
-        if (state.disposed) leave(paneId, { draft: '', submitted: [line] })
-        // The program shows a question: the line follows the answer.
-        else if (isCurrent() && wake && isAsked()) wake = { ...wake, submitted: [line, ...wake.submitted] }
-        else if (runsAgent()) page.show({ refused: undelivered(line, refusal) })
-        else output.say(undeliveredLine(line, refusal))
+        const answer = await submit(line)
+        if (answer.ok) continue
+        if (answer.typed) giveBack([line], answer.reason)
+        else takeBack(given, answer.reason, isCurrent())
       }
     }
+  }
+
+  /** `isCurrent`: the program that did not take the line still runs. */
+  const takeBack = (line: TypedState, reason: string, isCurrent: boolean): void => {
+    // The next view has it.
+    if (state.disposed) leave(paneId, line, sentAt)
+    // It follows the answer to a question that the program shows, or is for the next program.
+    else if (wake && (!isCurrent || isAsked())) {
+      wake = followedBy(line, wake)
+      showWaking()
+    } else if (state.exited || state.sleeping) hold(followedBy(line, held))
+    else giveBack(line.submitted, reason)
   }
 
   const startDelivery = (): void => {
@@ -190,10 +214,14 @@ export function createSleep(core: PaneCore): Sleep {
     if (found) left.set(paneId)
     if (!found) return emptyTyped()
     const { typed, at } = found
-    if (typed.submitted.length === 0 || Date.now() - at < SENT_MS) return typed
+    if (typed.submitted.length === 0) return typed
+    if (Date.now() - at < SENT_MS) {
+      sentAt = at
+      return typed
+    }
     const lines = [...typed.submitted, typed.draft].filter(Boolean)
     // A shell would run the lines of a raw text one by one.
-    return { submitted: [], draft: lines.join(runsAgent() ? '\n' : ' ') }
+    return { ...typed, submitted: [], draft: lines.join(runsAgent() ? '\n' : ' '), behind: 0 }
   }
 
   /** What was typed so far belongs to the program that comes. */
@@ -203,7 +231,7 @@ export function createSleep(core: PaneCore): Sleep {
     held = undefined
     stage = 'starting'
     answering = false
-    page.show({ heldPreview: '', refused: '' })
+    page.show({ heldPreview: '' })
     showWaking()
   }
 
@@ -216,6 +244,43 @@ export function createSleep(core: PaneCore): Sleep {
     page.show({ ended: null })
     start()
     startDelivery()
+  }
+
+  const takeUpLeft = (): void => {
+    if (!left.get(paneId)) return
+    if (!wake && (state.exited || state.sleeping)) {
+      hold(followedBy(takeLeft(), held))
+      return
+    }
+    if (wake) {
+      wake = followedBy(takeLeft(), wake)
+      showWaking()
+    }
+    followStart()
+  }
+
+  /** What the input line shows once all is drawn that was printed; a pane out of sight draws nothing. */
+  const shownDraft = (): Promise<string> => {
+    output.flushHidden()
+    const drawn = new Promise<string>((resolve) => {
+      core.widget.term.write('', () => resolve(core.inputBox.typedLines()))
+    })
+    return withDeadline(drawn, DRAWN_MS, () => '')
+  }
+
+  /** What the user has typed into an agent program that is about to end, and not sent, is for the agent that comes. */
+  const carryDraft = async (): Promise<void> => {
+    const drawn = shownDraft()
+    const { text = '', onScreen } = (await ask(yelto.paneDraft(paneId))) ?? {}
+    const shown = onScreen ? await drawn : ''
+    const draft = wholeDraft(shown, text)
+    if (draft === '' || !findPane(useStore.getState().workspaces, paneId)) return
+    if (draft === undefined || !runsAgent()) {
+      giveBack([draft ?? shown], draft === undefined ? ONLY_SHORT : NO_AGENT)
+      return
+    }
+    keepDraft(paneId, draft)
+    if (!state.disposed) takeUpLeft()
   }
 
   const followStart = (): void => {
@@ -250,6 +315,12 @@ export function createSleep(core: PaneCore): Sleep {
     })
   }
 
+  const typedAfter = (before: TypedState, data: string): TypedState => {
+    const typed = feedTyped(before, data, before.forAgent || runsAgent())
+    if (data === '\r' || typed.submitted.length > before.submitted.length) sentAt = Date.now()
+    return typed
+  }
+
   /** Keeps the input, or nothing when it would send nothing. */
   const hold = (typed: TypedState): void => {
     const preview = typedPreview(typed)
@@ -274,7 +345,7 @@ export function createSleep(core: PaneCore): Sleep {
   const leavePage = () => {
     const typed = wake ?? held
     if (!typed || !typedPreview(typed)) return
-    left.set(paneId, { typed, at: Date.now() })
+    left.set(paneId, { typed, at: sentAt })
     setTimeout(left.set, GOES_MS, paneId)
   }
   addEventListener('pagehide', leavePage)
@@ -285,7 +356,7 @@ export function createSleep(core: PaneCore): Sleep {
     // A delivery in flight ends with it.
     wake = undefined
     held = undefined
-    if (typed) leave(paneId, typed)
+    if (typed) leave(paneId, typed, sentAt)
   })
 
   core.onEnd(
@@ -324,14 +395,14 @@ export function createSleep(core: PaneCore): Sleep {
     takeSleepInput(data) {
       if (wake) {
         typedAt = performance.now()
-        wake = data === CTRL_C ? emptyTyped() : feedTyped(wake, data)
+        wake = data === CTRL_C ? emptyTyped() : typedAfter(wake, data)
         showWaking()
         return
       }
       if (!state.sleeping && !state.exited) return
       if (!held && !wakesPane(data)) return
       const before = held ?? emptyTyped()
-      held = feedTyped(before, data)
+      held = typedAfter(before, data)
       const submits = held.submitted.length > before.submitted.length
       // Lines that an ended program did not take wait for another Enter.
       if (!submits && !(data === '\r' && held.submitted.length > 0)) hold(held)
@@ -342,14 +413,13 @@ export function createSleep(core: PaneCore): Sleep {
     expectStart() {
       // A start that is broken off gets no more of it.
       stopDelivery()
-      if (!wake && !state.sleeping && !state.exited) expectProgram('starting')
+      // What a program has left on the screen of its pane is no draft.
+      if (state.sleeping || state.exited) return
+      if (!wake) expectProgram('starting')
+      void carryDraft()
     },
     followStart,
-    takeUpLeft() {
-      if (!left.get(paneId)) return
-      if (state.exited || state.sleeping) hold(takeLeft())
-      else followStart()
-    },
+    takeUpLeft,
     noteProgram() {
       if (restsInSight()) void joinProgram()
     },
@@ -358,6 +428,10 @@ export function createSleep(core: PaneCore): Sleep {
       state.sleeping = false
       usePaneRuntimeStore.getState().clearAsleep(paneId)
       showBadge(null)
+    },
+    closeRefused() {
+      refused = []
+      page.show({ refused })
     },
   }
 }

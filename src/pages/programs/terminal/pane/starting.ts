@@ -1,4 +1,5 @@
 import { harnessOf } from '#shared/programs/harness'
+import { shellAsks } from '#shared/programs/terminals'
 import { AGENT_FIRST_FRAME_CHARS, AGENT_QUIET_MIN_CHARS, AGENT_QUIET_MS, START_OVERLAY_MAX_MS } from './constants.ts'
 import type { PaneCore } from './core.ts'
 import { visibleChars } from './terminal-data.ts'
@@ -61,6 +62,12 @@ export function createStarting(core: PaneCore): Starting {
   const startsAgent = (): boolean => {
     const program = harnessOf(page.pane())
     return program !== undefined && program !== 'generic'
+  }
+
+  /** The start script of the shell waits for an answer. */
+  const isAsked = (): boolean => {
+    const { line, cursorY } = core.inputBox.gridView()
+    return shellAsks(line(cursorY)?.text ?? '')
   }
 
   const stopTimers = (): void => {
@@ -143,7 +150,7 @@ export function createStarting(core: PaneCore): Starting {
       }
       if (!isAgent || watch.chars === 0) return
       widget.term.write('', () => {
-        if (watch && core.inputBox.region()?.agent) endStarting('input')
+        if (watch && (core.inputBox.region()?.agent || isAsked())) endStarting('input')
       })
       if (watch.chars < AGENT_QUIET_MIN_CHARS) return
       clearTimeout(watch.quiet)

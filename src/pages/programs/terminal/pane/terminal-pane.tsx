@@ -84,9 +84,7 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
       {asks && <QuestionBadge />}
       {startingAt !== null && !ended && !asks && <StartOverlay pane={pane} since={startingAt} bigChatMb={bigChatMb} />}
       {sleep && !ended && (!asks || sleep.preview) && <SleepBadge {...sleep} />}
-      {refused && !ended && (
-        <RefusedBar text={refused} onClose={() => setView((before) => ({ ...before, refused: '' }))} />
-      )}
+      {refused.length > 0 && !ended && <RefusedBar lines={refused} onClose={() => opened.current?.closeRefused()} />}
       {ended && !ended.missing && (
         <ExitBar end={ended} heldPreview={heldPreview} onRestart={() => opened.current?.restart()} />
       )}

@@ -2,8 +2,10 @@
 
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { shareValues } from '#pages/kit/system'
 import { useStore } from '#pages/model/workspaces'
 import { inputDrops } from './registries.ts'
+import { shareLeftInput } from './sleep.ts'
 import { typeIntoPane } from './type-into-pane.ts'
 
 test('a text goes to the program, or to the pane when none runs', () => {
@@ -11,11 +13,22 @@ test('a text goes to the program, or to the pane when none runs', () => {
   const drop = vi.fn()
   fakeBridge({ ptyInput })
   let held = false
-  inputDrops.set('a', { host: document.body, holds: () => held, drop })
+  inputDrops.set('a', { host: document.body, holds: () => held, drop, takeUpLeft() {} })
   typeIntoPane('a', 'Проверь')
   held = true
   typeIntoPane('a', 'Проверь ещё')
   expect([ptyInput.mock.calls, drop.mock.calls]).toEqual([[['a', 'Проверь']], [['Проверь ещё']]])
+})
+
+test('a pane that has neither a program nor a view here keeps the texts in their order', async () => {
+  const ptyInput = vi.fn()
+  const told = vi.fn()
+  fakeBridge({ ptyInput, ptyHas: async () => false })
+  const ends = [shareLeftInput(), shareValues('left-input', told).end]
+  for (const text of ['раз ', 'два']) typeIntoPane('b', text)
+  await vi.waitFor(() => expect(told.mock.lastCall).toMatchObject(['b', { typed: { draft: 'раз два' } }]))
+  expect(ptyInput).not.toHaveBeenCalled()
+  for (const end of ends) end()
 })
 
 test('the user finds the text in the window that shows the pane', () => {

@@ -1,22 +1,19 @@
 import { foldSpaces } from '#shared/base'
+import type { TypedState } from '#shared/programs/terminals'
 import { PASTE_END, PASTE_START } from './paste.ts'
 
-/** What was typed into a pane whose program can't take it yet. */
-export interface TypedState {
-  draft: string
-  /** How much of the draft stands behind the cursor. */
-  behind?: number
-  /** Lines sent with Enter, oldest first. */
-  submitted: string[]
-}
-
 export const emptyTyped = (): TypedState => ({ draft: '', submitted: [] })
+
+const meantFor = (typed: TypedState, forAgent?: boolean): TypedState =>
+  forAgent && (typed.draft || typed.submitted.length > 0) ? { ...typed, forAgent } : typed
 
 /** Both as if they had been typed one after the other. */
 export function followedBy(first: TypedState, later: TypedState = emptyTyped()): TypedState {
   const [line, ...lines] = later.submitted
-  if (line !== undefined) return { ...later, submitted: [...first.submitted, first.draft + line, ...lines] }
-  return later.draft ? { ...later, draft: first.draft + later.draft, submitted: first.submitted } : first
+  if (line === undefined && !later.draft) return first
+  const draft = line === undefined ? first.draft + later.draft : later.draft
+  const submitted = line === undefined ? first.submitted : [...first.submitted, first.draft + line, ...lines]
+  return meantFor({ ...later, draft, submitted }, first.forAgent || later.forAgent)
 }
 
 /** One whole escape sequence, also one cut off by the end of the data. */
@@ -90,7 +87,7 @@ function typeKey(state: TypedState, key: string): TypedState {
 }
 
 /** The state after some typed data, with the editing keys that agent programs and shells share. */
-export function feedTyped(state: TypedState, data: string): TypedState {
+export function feedTyped(state: TypedState, data: string, forAgent = state.forAgent): TypedState {
   let next = state
   for (let at = 0; at < data.length; ) {
     if (data.startsWith(PASTE_START, at)) {
@@ -112,7 +109,7 @@ export function feedTyped(state: TypedState, data: string): TypedState {
       at++
     }
   }
-  return next
+  return meantFor(next, forAgent)
 }
 
 /** Whether the data types anything; keys that only move or interrupt wake no pane. */

@@ -25,6 +25,11 @@ test('a joined line takes its own line break with it, and no other', () => {
   expect(fileText(state.update({ changes: { from: 5, to: 6 } }).state, form)).toBe('a\r\nb\r\ncd\n')
 })
 
+test('what takes the place of a line break is saved as it was written', () => {
+  const { form, state } = opened('a\r\nb\r\nc\nd\n')
+  expect(fileText(state.update({ changes: { from: 3, to: 4, insert: ', ' } }).state, form)).toBe('a\r\nb, c\nd\n')
+})
+
 test('what lies between two changes is left alone', () => {
   const before = EditorState.create({ doc: 'first\nsecond\nthird\n' })
   const { state, changes } = before.update({ changes: changesTo(before.doc.toString(), 'zero\nsecond\nthird\nlast\n') })

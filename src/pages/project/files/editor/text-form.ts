@@ -7,6 +7,7 @@ import {
   RangeValue,
   StateEffect,
   StateField,
+  type Transaction,
 } from '@codemirror/state'
 
 const BYTE_ORDER_MARK = '\uFEFF'
@@ -50,10 +51,20 @@ export const plainLines = (text: string): string => text.replace(/^\uFEFF/, '').
 
 export const setOddBreaks = StateEffect.define<TextForm['odd']>()
 
+/** What the user puts in the place of a line break lies where that was, and is none. */
+function stillBreaks(odd: TextForm['odd'], { changes, newDoc }: Transaction): TextForm['odd'] {
+  let left = odd.map(changes)
+  changes.iterChangedRanges((_from, _to, filterFrom, filterTo) => {
+    left = left.update({ filterFrom, filterTo, filter: (from, to) => newDoc.sliceString(from, to) === '\n' })
+  })
+  return left
+}
+
 export const oddBreaks = StateField.define<TextForm['odd']>({
   create: () => RangeSet.empty,
-  update: (odd, { changes, effects }) =>
-    effects.find((effect) => effect.is(setOddBreaks))?.value ?? (odd.size > 0 ? odd.map(changes) : odd),
+  update: (odd, transaction) =>
+    transaction.effects.find((effect) => effect.is(setOddBreaks))?.value ??
+    (odd.size > 0 ? stillBreaks(odd, transaction) : odd),
 })
 
 /** The text as the file holds it. */

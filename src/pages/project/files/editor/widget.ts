@@ -132,7 +132,9 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
   )
 
   /** Only what differs is replaced, so caret and scrolling stay with their lines. */
-  const replace = (next: string, undoable: boolean) =>
+  function replace(next: string, undoable: boolean): void {
+    // Of this very text: what the user has typed since the last one was given has moved its line breaks.
+    form = formOf(next)
     view.dispatch({
       changes: changesTo(view.state.doc.toString(), plainLines(next)),
       effects: setOddBreaks.of(form.odd),
@@ -141,6 +143,7 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
         undoable ? isolateHistory.of('full') : Transaction.addToHistory.of(false),
       ],
     })
+  }
 
   function differencesFrom(other: string): Extension {
     const count = (state: EditorState) => getChunks(state)?.chunks.length ?? 0
@@ -159,7 +162,6 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
     show(next: string, undoable: boolean): void {
       if (next === known) return
       known = next
-      form = formOf(next)
       replace(next, undoable)
       given = { text: next, doc: view.state.doc }
     },

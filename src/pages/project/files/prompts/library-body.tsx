@@ -72,10 +72,11 @@ export function LibraryBody({ hasTarget, onInsert, onClose }: PromptLibraryProps
   const stored = useRef(keptDraft()?.stored)
   const latest = useRef(draft)
 
+  const isUnsaved = (written: PromptDraft) => !isSame(written, stored.current ?? emptyDraft)
+
   /** What is not saved waits for the next time that the library is opened. */
   function setDraft(next: PromptDraft | undefined) {
-    const isUnsaved = next && !isSame(next, stored.current ?? emptyDraft)
-    setTyped(DRAFT, isUnsaved ? JSON.stringify({ draft: next, stored: stored.current }) : '')
+    setTyped(DRAFT, next && isUnsaved(next) ? JSON.stringify({ draft: next, stored: stored.current }) : '')
     latest.current = next
     showDraft(next)
   }
@@ -86,6 +87,13 @@ export function LibraryBody({ hasTarget, onInsert, onClose }: PromptLibraryProps
     setDraft(next)
     setFailure('')
     showSaved(undefined)
+  }
+
+  /** Another prompt takes the place of the one that is being written. */
+  async function change(next: PromptDraft) {
+    const text = `Отбросить несохранённые правки промпта «${draft?.title.trim() || 'без названия'}»?`
+    if (draft && isUnsaved(draft) && !(await askUser({ text, confirm: 'Отбросить', danger: true }))) return
+    open(next)
   }
 
   async function save(sent: PromptDraft) {
@@ -131,13 +139,13 @@ export function LibraryBody({ hasTarget, onInsert, onClose }: PromptLibraryProps
   }
 
   const error = failure || (list.error && `Не удалось загрузить промпты: ${list.error}`)
-  const begin = () => open(emptyDraft)
+  const begin = () => change(emptyDraft)
   return (
     <>
       <PromptList
         prompts={list.value ?? (list.loading ? undefined : [])}
         editedId={draft?.id}
-        onChoose={(prompt) => open(draftOf(prompt))}
+        onChoose={(prompt) => change(draftOf(prompt))}
         onNew={begin}
       />
       <div className="prompt-editor">

@@ -34,3 +34,17 @@ test('what another window has saved meanwhile is replaced only after a question'
   expect(stored.body).toBe('четыре')
   expect(promptsSave).toHaveBeenCalledTimes(3)
 })
+
+test('another prompt takes the place of an unsaved one only after a question', async () => {
+  fakeBridge({ promptsList: async () => [] })
+  await renderPage(<LibraryBody hasTarget onInsert={() => {}} onClose={() => {}} />)
+  const written = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Текст промпта' }).value
+  await act(async () => screen.getAllByRole('button', { name: 'Новый промпт' })[0]?.click())
+  await fill('Текст промпта', 'долгая работа')
+  await press('Новый промпт')
+  await press('Отмена')
+  expect(written()).toBe('долгая работа')
+  await press('Новый промпт')
+  await press('Отбросить')
+  expect(written()).toBe('')
+})

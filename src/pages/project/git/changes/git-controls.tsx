@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useState } from 'react'
 import { knows } from '#pages/kit/system'
 import { Button, type Disabled, Hint, Notice, TextArea, tip, useFocusBack } from '#pages/kit/ui'
-import { useTypedText } from '#pages/model/chats'
+import { typedIn, useTypedText } from '#pages/model/chats'
 import type {
   ChangedFile,
   GitAction,
@@ -84,7 +84,8 @@ interface GitControlsProps {
 export function GitControls({ root, snapshot, listed, file, shown, onShow }: GitControlsProps) {
   const { revision, files, hasCommits, operation } = snapshot
   const { busy, outcome, run } = useWork()
-  const [message, setMessage] = useTypedText(`commit:${root}`)
+  const place = `commit:${root}`
+  const [message, setMessage] = useTypedText(place)
   const [asked, setAsked] = useState<GitAction>()
   /** A commit that waits for its author. */
   const [unsigned, setUnsigned] = useState<GitAction>()
@@ -101,7 +102,8 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
     // The message may have been corrected while a question or the author's form was open.
     const action = 'message' in meant ? { ...meant, message } : meant
     const result = await yelto.gitAction({ root, revision, action })
-    if (result.committed) setMessage('')
+    // Hooks take minutes, in which the user may begin the next one.
+    if (result.committed && 'message' in action && typedIn(place) === action.message) setMessage('')
     setUnsigned(result.lacksAuthor ? action : undefined)
     if (result.lacksAuthor) return ''
     if (!result.ok) throw new Error(failureOf(result))
@@ -117,7 +119,7 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
       for (const action of actions) {
         if (told) await useChanges.getState().refresh(root)
         const now = told ? useChanges.getState().byRoot[root]?.revision : revision
-        if (!now) return undefined
+        if (!now) throw new Error('Репозиторий как раз меняется, поэтому сделано не всё. Повторите действие.')
         told = await perform(action, now)
       }
       return told

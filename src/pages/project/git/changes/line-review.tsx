@@ -8,6 +8,9 @@ import { useWork } from './use-work.ts'
 
 const MISSING = 'Установите полный выпуск'
 
+/** No more are handed over in one request. */
+const MOST_AT_ONCE = 100
+
 interface ReviewProps {
   root: string
   chatId?: string
@@ -24,7 +27,9 @@ function useComments({ root, chatId }: ReviewProps, path: string | undefined, re
   async function handOver(to: string) {
     if (!knows('reviewFeedback')) throw new Error(MISSING)
     const ids = open.map(({ id }) => id)
-    const text = await yelto.reviewFeedback(root, ids)
+    const texts: string[] = []
+    while (ids.length > 0) texts.push(await yelto.reviewFeedback(root, ids.splice(0, MOST_AT_ONCE)))
+    const text = texts.join('\n\n')
     const chats = useChatSessions.getState()
     chats.setDraft(to, chats.drafts[to] ? `${chats.drafts[to]}\n\n${text}` : text)
     return 'Добавлено в черновик. Проверьте и отправьте сообщение агенту.'

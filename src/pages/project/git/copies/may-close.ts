@@ -1,4 +1,5 @@
 import { askUser } from '#pages/kit/ui'
+import { mayLeavePages } from '#pages/model/browser'
 import { kindOf } from '#pages/model/panes'
 import { findPane } from '#pages/model/records'
 import { programInTerminal, useAgentStatusStore } from '#pages/model/statuses'
@@ -58,9 +59,13 @@ function workIn(pane: Pane): string | Promise<string> {
   return looked?.then((program) => program && `В панели «${pane.title}» ещё выполняется ${program}.`) ?? ''
 }
 
-/** Asks first when the pane's program is at work, or when something of its work is only in its copy or in the editor. */
+/**
+ * Asks first when the pane's program is at work, or when something of its work is only in its copy or in the editor. In a
+ * browser the web pages ask.
+ */
 export function mayClosePane(paneId: string): boolean | Promise<boolean> {
   const pane = findPane(useStore.getState().workspaces, paneId)?.pane
+  if (pane?.agent === 'browser') return mayLeavePages([pane])
   const work = pane ? workIn(pane) : ''
   const unsaved = unsavedInPane(paneId)
   if (!work && !unsaved && !useParallel.getState().byPane[paneId]?.inCopy) return true

@@ -1,11 +1,11 @@
 import { memo, useRef, useState } from 'react'
-import { baseName } from '#pages/kit/format'
 import { openFolder } from '#pages/kit/links'
 import { ActionRow, Badge, IconButton, LabelEditor, type MenuEntry, RowSlot, Spinner } from '#pages/kit/ui'
 import { threadTitle, useThreads } from '#pages/model/chats'
 import type { ChatMeta } from '#shared/programs/chats'
 import { plainText } from '#shared/programs/markdown'
 import { StatusDot } from '../status-dot.tsx'
+import { removeQuestion } from './texts.ts'
 
 function Slot({ status, age }: { status: ChatMeta['status']; age: string }) {
   if (status === 'needs_you') return <Badge tone="warn">Ждёт вас</Badge>
@@ -26,8 +26,6 @@ function Row({ thread, active, age }: ThreadRowProps) {
   const lastText = thread.lastText && plainText(thread.lastText)
   const { setActive, rename, pin, remove } = useThreads.getState()
   const title = threadTitle(thread)
-  /** A thread that was made without a folder works in its own, which goes with it. */
-  const ownFolder = baseName(cwd) === id
   const pinning = { label: pinned ? 'Открепить' : 'Закрепить', run: () => pin(id, !pinned) }
 
   const menu = (): MenuEntry[] => [
@@ -39,7 +37,7 @@ function Row({ thread, active, age }: ThreadRowProps) {
       label: 'Удалить тред',
       icon: 'trash',
       danger: true,
-      confirm: `Точно удалить? Журнал исчезнет, ${ownFolder ? 'файлы из рабочей папки уйдут в ~/.yeltocode/trash' : 'файлы проекта останутся'}`,
+      confirm: removeQuestion(thread),
       run: () => remove(id),
     },
   ]

@@ -10,7 +10,7 @@ import { api, type Query } from './service/api.ts'
 import { load } from './service/load.ts'
 import type { MorningTask, PaneRow } from './service/records.ts'
 import { homeWorkspace, restore, showPane } from './sessions.ts'
-import { answerTo, foldRow, queueState, setQueue, setText, switchMark } from './state.ts'
+import { answerTo, foldRow, proposalKey, queueState, setQueue, setText, switchMark } from './state.ts'
 import { say } from './toast.tsx'
 
 const REPLY_MS = 90_000
@@ -55,7 +55,7 @@ export async function send(row: PaneRow, text: string, mode: SendMode = 'reply')
     const answer = await deliver(token, row, text, mode)
     if (answer.ok) {
       setTyped(answerTo(id), '')
-      setText('props', id)
+      setText('props', proposalKey(row))
       foldRow(row)
       say(doneText(row, mode, Boolean(answer.closed)))
     } else if (mode === 'tg') error = String(answer.error || 'Telegram не принял сообщение')

@@ -1,4 +1,4 @@
-import { Badge, tip } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Badge, tip } from '#pages/kit/ui'
 import { PANE_KINDS } from '#pages/model/panes'
 import type { PaneKind } from '#shared/window/state'
 import { CaseBody } from './case/case-body.tsx'
@@ -34,7 +34,8 @@ function Tags({ row: { kind_ru, ws, agent, closed, minutes, age_h } }: { row: Pa
 export function CurrentCase({ row, hasNext }: { row: PaneRow; hasNext: boolean }) {
   const wide = useQueue(({ wideMedia }) => wideMedia.has(row.id))
   return (
-    <article className="queue-case" data-kind={row.kind} data-wide={wide || undefined}>
+    // The next case has its buttons in the same places, and one of them may send a message to somebody.
+    <article className="queue-case" data-kind={row.kind} data-wide={wide || undefined} {...AIMED_CLICKS_ONLY}>
       <div>
         <Tags row={row} />
         <h3>{row.ask}</h3>

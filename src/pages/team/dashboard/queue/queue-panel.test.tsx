@@ -127,6 +127,27 @@ test('a proposal goes out once its gaps are filled in', async () => {
   expect([calls(), toast()]).toEqual([['/api/panes/send?paneId=a&text=Счёт на 5 ₽'], 'Ушло в Telegram: Анна'])
 })
 
+test('a changed proposal is none of the next one, and who writes is not interrupted by another case', async () => {
+  const next = () => act(() => vi.advanceTimersByTimeAsync(15_000))
+  offer(row('a', { proposal: 'Счёт на 5 ₽', send: { name: 'Анна' } }))
+  await open()
+  await act(async () => void fireEvent.change(boxes('Предлагаю')[0]!, { target: { value: 'Счёт на 7 ₽' } }))
+  offer(row('a', { proposal: 'Спасибо!', send: { name: 'Анна' } }))
+  await next()
+  expect(boxes('Предлагаю')[0]?.value).toBe('Спасибо!')
+
+  await act(async () => void fireEvent.change(boxes('Ответ агенту')[0]!, { target: { value: 'да, ' } }))
+  boxes('Ответ агенту')[0]!.focus()
+  offer(row('b'), row('a'))
+  await next()
+  screen.getByRole('heading', { name: 'a?' })
+  expect(document.activeElement).toBe(boxes('Ответ агенту')[0])
+  await act(async () => boxes('Ответ агенту')[0]!.blur())
+  offer(row('b'), row('a'), row('c'))
+  await next()
+  screen.getByRole('heading', { name: 'b?' })
+})
+
 test('a choice tells the agent, or closes the case when there is nothing to tell', async () => {
   const options = [{ label: 'Новую', reply: 'Оставь новую' }, { label: 'Обе' }]
   offer(row('a', { options }))

@@ -68,6 +68,16 @@ function useFocusWant(panel: React.RefObject<HTMLElement | null>, current: PaneR
   }, [want, current, panel])
 }
 
+/** The case that comes first, or the one in which the user is writing: no news takes the field from him. */
+function useCurrentCase(rows: readonly PaneRow[]): PaneRow | undefined {
+  const shown = useRef<string>(undefined)
+  const field = document.activeElement
+  const isWriting = field instanceof HTMLTextAreaElement && field.value !== '' && field.closest('.queue-case') !== null
+  const current = (isWriting && rows.find(({ id }) => id === shown.current)) || rows[0]
+  shown.current = current?.id
+  return current
+}
+
 /** What agents want of the user, one case at a time, and where all of them stand. */
 export function QueuePanel({ token, startScript }: { token: string; startScript: string }) {
   const data = useQueue((state) => state.data)
@@ -77,7 +87,9 @@ export function QueuePanel({ token, startScript }: { token: string; startScript:
   useLayoutEffect(() => connect(token), [token])
   const connected = useQueue((state) => state.token === token)
 
-  const [current, ...next] = data ? queueOf(data, skips) : []
+  const rows = data ? queueOf(data, skips) : []
+  const current = useCurrentCase(rows)
+  const next = rows.filter((row) => row !== current)
   useFocusWant(panel, current)
 
   // Before that, pictures would be asked for without the token.

@@ -21,7 +21,7 @@ interface QueueState extends Marks {
   offline: boolean
 
   sending: ReadonlySet<string>
-  /** Proposals as the user has changed them. */
+  /** Proposals as the user has changed them, by their `proposalKey`: a change of one is none of the next. */
   props: Readonly<Record<string, string>>
   /** The options that the user has picked, by their `optionKey`: the next question of a pane has others. */
   picks: Readonly<Record<string, string>>
@@ -95,6 +95,8 @@ export function setText(name: TextsName, key: string, text?: string): void {
 
 /** Where the user types his own answer to the agent of a row. */
 export const answerTo = (id: string): string => `answer:${id}`
+
+export const proposalKey = ({ id, proposal }: PaneRow): string => `${id}\n${proposal}`
 
 /** Folds a row wherever it stands, as its case is settled. */
 export function foldRow({ id }: PaneRow): void {

@@ -18,7 +18,7 @@ async function show(offered: number, View = ResumeTurns) {
     { id: 'w2', name: 'Старый', archived: true, panes: panes(7, 9) },
   ] as unknown as Workspace[]
   useStore.setState({ workspaces })
-  const turnResume = vi.fn(async () => 1)
+  const turnResume = vi.fn(async (paneIds: string[]) => Math.min(paneIds.length, 4))
   const turnOffers = async () =>
     Array.from({ length: offered }, (_, i) => ({ paneId: `p${i}`, agent: 'claude' as const, at: 1000 + i }))
   fakeBridge({ turnOffers, turnResume })
@@ -34,6 +34,10 @@ test('every interrupted pane of an open workspace is offered, six are shown, all
   const all = [...place.querySelectorAll('button')].find(({ textContent }) => textContent === 'Продолжить все')
   await act(async () => all?.click())
   expect(turnResume).toHaveBeenCalledWith(['p0', 'p1', 'p2', 'p3', 'p4', 'p5', 'p6'])
+  expect(document.querySelector('[role=alertdialog]')?.textContent).toContain(
+    'Не удалось продолжить работу в 3 панелях',
+  )
+  await press('Закрыть')
 })
 
 test('who works in a workspace is asked there', async () => {
@@ -41,6 +45,7 @@ test('who works in a workspace is asked there', async () => {
   expect(place.textContent).toContain('агенты работали в 1 панели')
   await press('Продолжить')
   expect(turnResume).toHaveBeenCalledWith(['p0'])
+  expect(document.querySelector('[role=alertdialog]')).toBeNull()
 })
 
 test.each([ResumeTurns, ResumeStrip])('nothing is asked when nothing was interrupted', async (View) => {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
-import { Button, tip } from '#pages/kit/ui'
+import { Button, tellUser, tip } from '#pages/kit/ui'
 import { gotoPane, useStore } from '#pages/model/workspaces'
-import { plural } from '#shared/base'
+import { messageOf, plural } from '#shared/base'
 import type { TurnOffer } from '#shared/programs/harness'
 import { PaneGlyph } from '../marks.tsx'
 import './resume-turns.css'
@@ -44,14 +44,22 @@ function useInterrupted() {
 const whatHappened = (count: number): string =>
   `Когда приложение закрылось, агенты работали в ${count} ${plural(count, 'панели', 'панелях', 'панелях')}`
 
+/** Whoever leaves his agents to go on must know of those that don't. */
+const tellLeft = (count: number) =>
+  tellUser(
+    `Не удалось продолжить работу в ${count} ${plural(count, 'панели', 'панелях', 'панелях')}. Откройте их и напишите агентам сами.`,
+  )
+
 function Answers({ paneIds }: { paneIds: readonly string[] }) {
   const [busy, setBusy] = useState(false)
   const resume = async () => {
     setBusy(true)
     try {
-      await yelto.turnResume([...paneIds])
+      const left = paneIds.length - (await yelto.turnResume([...paneIds]))
+      if (left > 0) void tellLeft(left)
     } catch (error) {
       console.error('[resume-turns]', error)
+      void tellUser(`Не удалось продолжить: ${messageOf(error)}`)
     } finally {
       setBusy(false)
     }

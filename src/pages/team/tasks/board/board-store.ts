@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { forgetTyped } from '#pages/model/chats'
 import { messageOf } from '#shared/base'
 import type { RecoveryIssue, TaskRecord, TeamRecord } from '#shared/team/tasks'
 import { withChanges, withList } from './task-list.ts'
@@ -97,9 +98,10 @@ export function followTasks(): () => void {
     .then(() => followed && useBoard.setState({ loaded: true }))
   const ends = [
     yelto.onTasksChanged((changed) => useBoard.setState(({ tasks }) => ({ tasks: withChanges(tasks, changed) }))),
-    yelto.onTasksGone((ids) =>
-      useBoard.setState(({ tasks }) => ({ tasks: tasks.filter(({ id }) => !ids.includes(id)) })),
-    ),
+    yelto.onTasksGone((ids) => {
+      useBoard.setState(({ tasks }) => ({ tasks: tasks.filter(({ id }) => !ids.includes(id)) }))
+      forgetTyped((place) => ids.some((id) => [`task:${id}`, `task-mode:${id}`].includes(place)))
+    }),
     yelto.onTaskQuestion((question) => useBoard.setState({ question })),
     yelto.onTeamsChanged((teams) => useBoard.setState({ teams })),
   ]

@@ -1,7 +1,8 @@
 import { useDeferredValue, useMemo, useRef, useState } from 'react'
 import { knows } from '#pages/kit/system'
-import { Button, Notice, TextInput } from '#pages/kit/ui'
+import { askUser, Button, Notice, TextInput } from '#pages/kit/ui'
 import { Integrations } from '#pages/project/integrations'
+import type { TrackerItem } from '#shared/project/integrations'
 import { TaskCleanup } from '../cleanup.tsx'
 import { ExecutionStatus } from '../execution-status.tsx'
 import { Fold } from '../fold.tsx'
@@ -37,7 +38,18 @@ export function Board() {
     header.current?.scrollIntoView({ block: 'nearest' })
   }
 
-  const { open: formOpen, root, engine, instruction } = draft.draft
+  const { open: formOpen, root, engine, title, instruction } = draft.draft
+
+  async function importItem(item: TrackerItem) {
+    const isBegun = `${title}${instruction}`.trim() !== ''
+    const question = {
+      text: 'В черновике новой задачи уже есть текст. Заменить его?',
+      confirm: 'Заменить',
+      danger: true,
+    }
+    if (!isBegun || (await askUser(question))) draft.edit({ open: true, ...withItem(item) })
+  }
+
   return (
     <section className="task-board" aria-label="Задачи проекта">
       <header ref={header}>
@@ -105,13 +117,7 @@ export function Board() {
         />
       )}
       {open.integrations && (
-        <Integrations
-          root={root || undefined}
-          onClose={() => show('integrations', false)}
-          importItem={(item) => {
-            draft.edit({ open: true, ...withItem(item) })
-          }}
-        />
+        <Integrations root={root || undefined} onClose={() => show('integrations', false)} importItem={importItem} />
       )}
     </section>
   )

@@ -22,10 +22,10 @@ export const previewRuns = ({ preview }: TaskRecord): boolean => preview?.state 
 
 /** Nothing goes on that would have to be stopped first. */
 const rests = (task: TaskRecord) =>
-  has(task, 'done', 'paused', 'failed', 'queued', 'ready', 'archived') && !previewRuns(task)
+  has(task, 'done', 'paused', 'failed', 'queued', 'ready', 'archived') && !previewRuns(task) && !task.waits
 
 const continues = (task: TaskRecord, resumable: boolean) =>
-  has(task, 'queued', 'paused', 'ready') && Boolean(task.chatId) && resumable
+  has(task, 'queued', 'paused', 'ready') && Boolean(task.chatId) && resumable && !task.waits
 
 const hasSetup = ({ workspace, workspaceProfile }: TaskRecord) =>
   Boolean(workspace && workspaceProfile?.config.setup.length)
@@ -69,7 +69,7 @@ const CARD_ACTIONS: readonly CardAction[] = [
       !task.ownerTeamId &&
       !task.mergedCommit &&
       has(task, 'queued', 'paused', 'ready', 'done') &&
-      !previewRuns(task),
+      rests(task),
     panel: 'mode',
   },
   {
@@ -110,7 +110,7 @@ const CARD_ACTIONS: readonly CardAction[] = [
   },
   {
     label: () => 'Стоп',
-    shown: (task) => has(task, 'preparing', 'running', 'checking', 'archiving'),
+    shown: (task) => has(task, 'preparing', 'running', 'checking', 'archiving') || task.waits === true,
     request: (id) => yelto.taskStop(id),
     stops: true,
   },

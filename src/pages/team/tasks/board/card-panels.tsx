@@ -69,7 +69,9 @@ export function Message({ task: { id } }: { task: TaskRecord }) {
     event?.preventDefault()
     if (!text.trim()) return
     void run(id, async () => {
-      await yelto.taskStart(id, text.trim())
+      const { status, error } = await yelto.taskStart(id, text.trim())
+      // The text stays for another try.
+      if (status === 'paused') throw new Error(error)
       setText('')
       closePanel('message')
     })

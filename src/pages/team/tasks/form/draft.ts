@@ -109,11 +109,10 @@ export const usesPrivateData = ({ config }: WorkspaceProfile): boolean =>
 export const lastDraft = commonTable<Draft>('new-task')
 const FORM = 'form'
 
-/** The form may have gone while its task was made. */
-export function forgetSent(id: string): void {
+/** Also for a form that has gone while its task was made. */
+export function renewSent(id: string, part: Partial<Draft>): void {
   const last = lastDraft.get(FORM)
-  if (last?.id === id)
-    lastDraft.set(FORM, { ...last, id: crypto.randomUUID(), open: false, title: '', instruction: '' })
+  if (last?.id === id) lastDraft.set(FORM, { ...last, ...part, id: crypto.randomUUID() })
 }
 
 /** What was begun goes on; else the next task gets the last one's choices, and its checks if it is for the same project. */

@@ -1,6 +1,7 @@
 import { type FormEvent, useCallback, useState } from 'react'
 import { knows } from '#pages/kit/system'
 import { Button, Field, Loaded, Picker, TextArea, Toggle, UNTICKED, useLoad, useRunner } from '#pages/kit/ui'
+import { setTyped, typedIn } from '#pages/model/chats'
 import {
   agreedIn,
   sequenceOf,
@@ -35,7 +36,8 @@ interface PolicyFormProps {
 function PolicyForm({ start, agreed, sequence, onClose }: PolicyFormProps) {
   const { busy, message, run } = useRunner()
   const [mode, setMode] = useState<TaskMode>(start.mode)
-  const [instruction, setInstruction] = useState(start.instruction)
+  const place = `task-mode:${start.id}`
+  const [instruction, setInstruction] = useState(() => typedIn(place) || start.instruction)
   const [commands, setCommands] = useState(start.quality.commands.join('\n'))
   const [autoMerge, setAutoMerge] = useState(false)
   const [review, setReview] = useState<Review>()
@@ -50,6 +52,10 @@ function PolicyForm({ start, agreed, sequence, onClose }: PolicyFormProps) {
       set(value)
       setConfirmed(false)
     }
+  }
+  function writeInstruction(text: string) {
+    setInstruction(text)
+    setTyped(place, text)
   }
   function forget() {
     setReview(undefined)
@@ -78,6 +84,7 @@ function PolicyForm({ start, agreed, sequence, onClose }: PolicyFormProps) {
         confirmed,
         workspaceConsent: { digest: review.profile.digest, privateData },
       })
+      setTyped(place, '')
       void useBoard.getState().run(start.id, async () => {})
       onClose()
     })
@@ -104,7 +111,7 @@ function PolicyForm({ start, agreed, sequence, onClose }: PolicyFormProps) {
             label="Следующий результат"
             rows={3}
             value={instruction}
-            onChange={changing(setInstruction)}
+            onChange={changing(writeInstruction)}
           />
         </Field>
         {agreed && (

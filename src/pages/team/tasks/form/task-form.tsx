@@ -3,14 +3,14 @@ import { knows, pickFolder } from '#pages/kit/system'
 import { Button, Field, Hint, Picker, Row, TextArea, TextInput, Toggle, UNTICKED } from '#pages/kit/ui'
 import { useMarkedPrograms } from '#pages/model/programs'
 import { useProjectFolders, useStore } from '#pages/model/workspaces'
-import { type TeamMode, taskIsReadOnly } from '#shared/team/tasks'
+import { type TaskRecord, type TeamMode, type TeamRecord, taskIsReadOnly } from '#shared/team/tasks'
 import { useBoard } from '../board/board-store.ts'
 import { Inset } from '../inset.tsx'
 import { ENGINE_OPTIONS, MODE_OPTIONS, MODEL_HINT } from '../texts.ts'
 import {
   type Draft,
   type DraftState,
-  forgetSent,
+  renewSent,
   taskInputOf,
   usesPrivateData,
   withRoot,
@@ -33,18 +33,14 @@ const WRITING_POLICY =
 
 const OUTDATED = 'В этой версии приложения такого действия нет. Обновите приложение.'
 
-/** Answers the team to show, if one was made. */
-async function create(draft: Draft): Promise<string | undefined> {
+/** The answer has an error if the task or team is on record, but can't begin. */
+async function create(draft: Draft): Promise<TaskRecord | TeamRecord> {
   const task = taskInputOf(draft)
   if (!knows('taskCreate')) throw new Error(OUTDATED)
-  if (draft.teamMode === 'solo') {
-    await yelto.taskCreate(task)
-    return undefined
-  }
+  if (draft.teamMode === 'solo') return yelto.taskCreate(task)
   if (!knows('teamCreate')) throw new Error(OUTDATED)
   const { teamMode: mode, roles, confirmed } = draft
-  await yelto.teamCreate({ task, mode, roles, confirmed })
-  return task.id
+  return yelto.teamCreate({ task, mode, roles, confirmed })
 }
 
 interface TaskFormProps {
@@ -86,10 +82,17 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
   function submit(event: FormEvent) {
     event.preventDefault()
     void run('create', async () => {
-      const team = await create(draft)
-      forgetSent(draft.id)
-      if (team && useBoard.getState().teamId !== team) selectTeam(team)
-      edit({ title: '', instruction: '' })
+      const { id, error } = await create(draft)
+      if (error) {
+        // The user's text stays for another try, which must be another task.
+        renewSent(draft.id, {})
+        edit({})
+        throw new Error(error)
+      }
+      const empty = { title: '', instruction: '' }
+      renewSent(draft.id, { ...empty, open: false })
+      if (isTeam && useBoard.getState().teamId !== id) selectTeam(id)
+      edit(empty)
       onClose()
     })
   }

@@ -21,9 +21,10 @@ import {
   tip,
 } from '#pages/kit/ui'
 import { EFFORTS, useModelCatalogs } from '#pages/model/agent-options'
+import { useTypedEdits } from '#pages/model/chats'
 import { NOT_INSTALLED, useEnginesStore } from '#pages/model/programs'
 import { useSettingsStore } from '#pages/model/settings'
-import { useAgents } from '#pages/model/teammates'
+import { agentPlace, useAgents } from '#pages/model/teammates'
 import { useShownWorkspace, useStore } from '#pages/model/workspaces'
 import type { AgentAccess } from '#shared/programs/chats'
 import { installSentence } from '#shared/programs/engines'
@@ -54,7 +55,7 @@ function useForm(agent: TeammateAgent | undefined, saving: boolean) {
   const settings = useSettingsStore((store) => store.settings)
   const project = useShownWorkspace()?.root
   const base = fromAgent(agent, settings, project)
-  const [typed, setTyped] = useState<Partial<AgentForm>>({})
+  const { edits: typed, setEdits: setTyped, forget } = useTypedEdits<AgentForm>(agentPlace(agent?.id, 'card'))
   const edits = realEdits(typed, base)
   // The list shows a change before it is stored, and takes it back when that fails: the edits must be there then.
   if (edits !== typed && !saving) setTyped(edits)
@@ -62,7 +63,7 @@ function useForm(agent: TeammateAgent | undefined, saving: boolean) {
     form: { ...base, ...edits },
     changed: Object.keys(edits).length > 0,
     edit: (change: Partial<AgentForm>) => setTyped((before) => ({ ...before, ...change })),
-    reset: () => setTyped({}),
+    forget,
   }
 }
 
@@ -176,7 +177,7 @@ const UNCHANGED = 'Изменений нет'
 
 export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
   const [saving, setSaving] = useState(false)
-  const { form, changed, edit, reset } = useForm(agent, saving)
+  const { form, changed, edit, forget } = useForm(agent, saving)
   const agentsWriteSkills = useSettingsStore(({ settings }) => settings.agentsWriteSkills)
   const [note, setNote] = useState<string>()
   const { create, update, remove } = useAgents.getState()
@@ -193,8 +194,14 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
     if (agent) {
       const stored = await update(agent.id, spec)
       setNote(stored ? 'Сохранено' : 'Не удалось сохранить')
-    } else if (!(await create(spec))) setNote('Не удалось создать агента')
+    } else if (await create(spec)) forget()
+    else setNote('Не удалось создать агента')
     setSaving(false)
+  }
+
+  function cancel() {
+    forget()
+    onCancel?.()
   }
 
   return (
@@ -295,7 +302,7 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
       </Group>
       <footer className="agent-editor-actions">
         {agent && (
-          <Button disabled={saving || (!changed && UNCHANGED)} onClick={reset}>
+          <Button disabled={saving || (!changed && UNCHANGED)} onClick={forget}>
             Вернуть
           </Button>
         )}
@@ -308,7 +315,7 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
           {saving && <Spinner />}
           {agent ? 'Сохранить' : 'Создать агента'}
         </Button>
-        {onCancel && <Button onClick={onCancel}>Отмена</Button>}
+        {onCancel && <Button onClick={cancel}>Отмена</Button>}
         <span role="status">{note}</span>
         {agent && (
           <ConfirmButton

@@ -4,6 +4,8 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
+import { typedIn } from '#pages/model/chats'
+import { agentPlace } from '#pages/model/teammates'
 import { AgentMemory } from './agent-memory.tsx'
 import { AgentSkills } from './agent-skills.tsx'
 
@@ -66,6 +68,45 @@ test('typed text stays when its note is clicked again, and leaves for another on
   expect([notes.get('План'), onChange.mock.calls.length]).toEqual(['новый план', 1])
   await click(row('Люди'))
   expect(editor('Люди').value).toBe('кто есть кто')
+})
+
+test('what was typed and not saved is there again after a look at something else', async () => {
+  await renderPage(<AgentMemory agent={agent} onChange={onChange} />)
+  await click(row('План'))
+  type(editor('План'), 'длинный новый план')
+  await renderPage(<AgentSkills agent={agent} onChange={onChange} />)
+  notes.set('План', 'план агента')
+  await renderPage(<AgentMemory agent={agent} onChange={onChange} />)
+  await click(row('План'))
+  expect(editor('План').value).toBe('длинный новый план')
+  await press('Сохранить')
+  expect(screen.getByText(/Пока вы правили заметку, она изменилась/)).toBeTruthy()
+  await press('Записать')
+  await renderPage(<i />)
+  await renderPage(<AgentMemory agent={agent} onChange={onChange} />)
+  notes.set('План', 'короче')
+  await click(row('План'))
+  expect(editor('План').value).toBe('короче')
+})
+
+test('what was typed into a note called "card" is not taken for the card of the agent', async () => {
+  notes.set('card', '')
+  await renderPage(<AgentMemory agent={agent} onChange={onChange} />)
+  await click(row('card'))
+  type(editor('card'), 'визитка')
+  expect(typedIn(agentPlace('a', 'card'))).toBe('')
+  await press('Сохранить')
+})
+
+test('of a text that is too long nothing disappears unnoticed', async () => {
+  agentMemoryWrite.mockImplementationOnce(async (_, name, text) => void notes.set(name, text.slice(0, 5)))
+  await renderPage(<AgentMemory agent={agent} onChange={onChange} />)
+  await click(row('План'))
+  type(editor('План'), 'новый план')
+  await press('Сохранить')
+  expect([notes.get('План'), editor('План').value]).toEqual(['новый', 'новый план'])
+  expect(screen.getByRole('alert').textContent).toContain('записано только его начало')
+  await press('Сохранить')
 })
 
 test('what an agent wrote into the note meanwhile is replaced only when the user agrees', async () => {

@@ -1,6 +1,8 @@
-import { useCallback, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { askUser, useLoad } from '#pages/kit/ui'
-import { messageOf } from '#shared/base'
+import { setTyped, typedIn } from '#pages/model/chats'
+import { agentPlace } from '#pages/model/teammates'
+import { messageOf, parsedOrNothing } from '#shared/base'
 import type { HomeFolder } from './folder.ts'
 
 interface OpenFile {
@@ -23,9 +25,20 @@ export function useFolder<Entry>(folder: HomeFolder<Entry>, agentId: string, onC
   /** The newest wish to read a file: an answer to an older one must not end up in the editor. */
   const reading = useRef(0)
   const changed = isChanged(open)
+  const placeOf = useCallback((name: string) => agentPlace(agentId, `file:${folder.heading(name)}`), [folder, agentId])
+
+  // What is not saved is there again when the file is opened the next time, with what it was typed over.
+  useEffect(() => {
+    if (open?.stored !== undefined) setTyped(placeOf(open.name), isChanged(open) ? JSON.stringify(open) : '')
+  }, [open, placeOf])
 
   /** Whether another file may take the place of the open one. */
-  const mayLeave = async () => !changed || askUser({ text: folder.texts.discard, confirm: 'Отбросить', danger: true })
+  async function mayLeave(): Promise<boolean> {
+    if (!open || !changed) return true
+    const gone = await askUser({ text: folder.texts.discard, confirm: 'Отбросить', danger: true })
+    if (gone) setTyped(placeOf(open.name), '')
+    return gone
+  }
 
   /** Shows why it failed. */
   async function attempt(action: () => Promise<void>): Promise<void> {
@@ -47,7 +60,9 @@ export function useFolder<Entry>(folder: HomeFolder<Entry>, agentId: string, onC
       setOpen((file) => (file?.name === name && !isChanged(file) ? file : { name, text: '' }))
       const text = (await folder.read(agentId, name)) ?? ''
       // What was typed since into a file that is read again stays.
-      if (wish === reading.current) setOpen((file) => (isChanged(file) ? file : { name, text, stored: text }))
+      const typed = parsedOrNothing(typedIn(placeOf(name))) as OpenFile | undefined
+      if (wish === reading.current)
+        setOpen((file) => (isChanged(file) ? file : (typed ?? { name, text, stored: text })))
     })
 
   async function changedOnDisk() {
@@ -78,10 +93,12 @@ export function useFolder<Entry>(folder: HomeFolder<Entry>, agentId: string, onC
         if (isNewer && !(await askUser({ text: folder.texts.overwrite, confirm: 'Записать', danger: true }))) return
         await folder.write(agentId, name, text)
         const saved = await textOnDisk(name, text) // a skill may have got its head
+        const isWhole = saved.endsWith(text)
         setOpen((file) =>
-          file?.name === name ? { name, text: file.text === text ? saved : file.text, stored: saved } : file,
+          file?.name === name ? { name, text: isWhole && file.text === text ? saved : file.text, stored: saved } : file,
         )
         await changedOnDisk()
+        if (!isWhole) throw new Error('Текст слишком длинный: записано только его начало. Разделите его на части.')
       }),
 
     async remove() {
@@ -92,6 +109,7 @@ export function useFolder<Entry>(folder: HomeFolder<Entry>, agentId: string, onC
       await attempt(async () => {
         await folder.remove(agentId, name)
         reading.current++
+        setTyped(placeOf(name), '')
         setOpen((file) => (file?.name === name ? undefined : file))
         await changedOnDisk()
       })

@@ -13,6 +13,8 @@ import {
   TextArea,
   TextInput,
 } from '#pages/kit/ui'
+import { useTypedEdits } from '#pages/model/chats'
+import { agentPlace } from '#pages/model/teammates'
 import { messageOf } from '#shared/base'
 import { parseCron, type Routine, type RoutineSchedule, type ScheduleKind } from '#shared/team/teammates'
 import type { RoutineAgent } from './routine-row.tsx'
@@ -115,29 +117,39 @@ interface RoutineEditorProps {
 }
 
 export function RoutineEditor({ agent, routine, onDone }: RoutineEditorProps) {
-  const [name, setName] = useState(routine?.name ?? '')
-  const [instruction, setInstruction] = useState(routine?.instruction ?? '')
-  const [schedule, setSchedule] = useState<RoutineSchedule>(routine?.schedule ?? scheduleOf('daily'))
+  const place = agentPlace(agent.id, `routine:${routine?.id ?? ''}`)
+  const { edits, setEdits, forget } = useTypedEdits<Pick<Routine, 'name' | 'instruction' | 'schedule'>>(place)
+  const { name = '', instruction = '', schedule = scheduleOf('daily') } = { ...routine, ...edits }
+  const edit = (change: typeof edits) => setEdits((before) => ({ ...before, ...change }))
+  const setSchedule = (next: RoutineSchedule) => edit({ schedule: next })
   const [saving, setSaving] = useState(false)
   const [error, setError] = useState('')
   const { kind, cron = '', days } = schedule
   const scheduled = (kind !== 'cron' || parseCron(cron).ok) && (kind !== 'weekly' || !!days?.length)
   const ready = name.trim() !== '' && instruction.trim() !== '' && scheduled && !saving
 
+  function close() {
+    forget()
+    onDone()
+  }
+
   async function save() {
     if (!ready) return
     setSaving(true)
     setError('')
+    const { routines, save: store } = useRoutines.getState()
+    // It may have been paused while the form was open.
+    const { enabled = true } = routines.find(({ id }) => id === routine?.id) ?? {}
     try {
-      const saved = await useRoutines.getState().save({
+      const saved = await store({
         id: routine?.id,
         agentId: agent.id,
         name: name.trim(),
         instruction: instruction.trim(),
         schedule: kind === 'interval' ? scheduleOf(kind, schedule) : schedule,
-        enabled: routine?.enabled ?? true,
+        enabled,
       })
-      if (saved) return onDone()
+      if (saved) return close()
       setError('Не удалось сохранить рутину. Обновите приложение и попробуйте снова.')
     } catch (failure) {
       setError(messageOf(failure))
@@ -149,7 +161,7 @@ export function RoutineEditor({ agent, routine, onDone }: RoutineEditorProps) {
     <section className="routine-editor" aria-label={routine ? 'Рутина' : 'Новая рутина'}>
       <header>
         <h2>{routine ? 'Рутина' : 'Новая рутина'}</h2>
-        <Button onClick={onDone}>Отмена</Button>
+        <Button onClick={close}>Отмена</Button>
         <Button
           kind="primary"
           icon={saving ? undefined : 'check'}
@@ -166,7 +178,7 @@ export function RoutineEditor({ agent, routine, onDone }: RoutineEditorProps) {
           maxLength={120}
           value={name}
           placeholder="Утренний прогон тестов"
-          onChange={setName}
+          onChange={(typed) => edit({ name: typed })}
           onEnter={() => void save()}
           autoFocus
         />
@@ -178,7 +190,7 @@ export function RoutineEditor({ agent, routine, onDone }: RoutineEditorProps) {
           maxLength={20_000}
           value={instruction}
           placeholder="Прогони typecheck и все тесты, отчитайся коротко."
-          onChange={setInstruction}
+          onChange={(typed) => edit({ instruction: typed })}
         />
       </Field>
       <Field label="Расписание" hintText={`${describeSchedule(schedule)} · местное время, пока приложение открыто`}>

@@ -1,13 +1,15 @@
 // @vitest-environment happy-dom
 
-import { screen, within } from '@testing-library/react'
-import { beforeEach, expect, test } from 'vitest'
+import { act, screen, within } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
 import { useChatMetas } from '#pages/model/chats'
 import { agentChat } from '#pages/model/teammates/testing'
 import type { Routine, RoutineRun } from '#shared/team/teammates'
+import { RoutineEditor } from './routine-editor.tsx'
 import { RoutineRow } from './routine-row.tsx'
+import { useRoutines } from './store.ts'
 
 const run = (id: string, status: RoutineRun['status'], more: Partial<RoutineRun> = {}): RoutineRun => {
   return { id, status, startedAt: Date.now(), ...more }
@@ -41,4 +43,28 @@ test('the last good report stays within reach', async () => {
     expect.stringMatching(/^готово.*открыть чат$/),
     expect.stringMatching(/^остановлен.*открыть чат$/),
   ])
+})
+
+test('a pause that was refused is told, and the routine is shown as it still runs', async () => {
+  const stored = { id: 'r', agentId: 'a', name: 'Утро', enabled: true } as Routine
+  fakeBridge({
+    routinesList: async () => [stored],
+    routineSetEnabled: () => Promise.reject(new Error('диск полон')),
+  })
+  useRoutines.setState({ routines: [stored] })
+  await renderPage(<i />)
+  await act(async () => useRoutines.getState().setEnabled('r', false))
+  expect(useRoutines.getState().routines).toEqual([stored])
+  expect(screen.getByText('Рутина не изменена: диск полон')).toBeTruthy()
+})
+
+test('a routine that was paused while its form was open stays paused', async () => {
+  const routineSave = vi.fn(async () => null)
+  fakeBridge({ routineSave })
+  const opened = { id: 'r', name: 'Утро', instruction: 'Проверь', enabled: true } as Routine
+  const agent = { id: 'a', canRunRoutines: true, access: 'full' } as const
+  await renderPage(<RoutineEditor agent={agent} routine={opened} onDone={() => {}} />)
+  useRoutines.setState({ routines: [{ ...opened, enabled: false }] })
+  await press('Сохранить')
+  expect(routineSave).toHaveBeenCalledWith(expect.objectContaining({ id: 'r', enabled: false }))
 })

@@ -1,6 +1,6 @@
 import { Fragment, useEffect, useReducer } from 'react'
 import { fmtAge } from '#pages/kit/format'
-import { Button, IconButton, Spinner, tip } from '#pages/kit/ui'
+import { Button, FIRST_CLICK_ONLY, IconButton, Spinner, tip } from '#pages/kit/ui'
 import { useChatMetas } from '#pages/model/chats'
 import { useAgents } from '#pages/model/teammates'
 import type { Routine, RoutineRun, RunStatus, TeammateAgent } from '#shared/team/teammates'
@@ -116,6 +116,7 @@ export function RoutineRow({ routine, agent, onEdit }: RoutineRowProps) {
           icon={running ? undefined : 'sparkle'}
           disabled={running || (!agent.canRunRoutines && 'У этого агента рутины выключены')}
           onClick={run}
+          {...FIRST_CLICK_ONLY}
           {...tip('Запустить сейчас — новый чат агента')}
         >
           {running && <Spinner />}

@@ -1,6 +1,8 @@
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
-import { record } from '#pages/kit/system'
+import { knows, record } from '#pages/kit/system'
+import { tellUser } from '#pages/kit/ui'
+import { messageOf } from '#shared/base'
 import type { Routine, RoutineInput } from '#shared/team/teammates'
 
 interface Routines {
@@ -16,8 +18,11 @@ interface Routines {
   setEnabled(id: string, enabled: boolean): void
 }
 
-/** The next list from the main process takes back what it has refused. */
-const leaveToNextList = () => {}
+/** What was refused goes on as before: a routine that only looks paused would still run. */
+function takeBack(failure: unknown): void {
+  void loadRoutines()
+  void tellUser(`Рутина не изменена: ${messageOf(failure)}`)
+}
 
 export const useRoutines = create<Routines>()((set, get) => ({
   routines: [],
@@ -36,7 +41,7 @@ export const useRoutines = create<Routines>()((set, get) => ({
 
   remove(id) {
     set({ routines: get().routines.filter((routine) => routine.id !== id) })
-    yelto.routineDelete(id).catch(leaveToNextList)
+    yelto.routineDelete(id).catch(takeBack)
   },
 
   async runNow(id) {
@@ -47,7 +52,7 @@ export const useRoutines = create<Routines>()((set, get) => ({
 
   setEnabled(id, enabled) {
     set({ routines: get().routines.map((routine) => (routine.id === id ? { ...routine, enabled } : routine)) })
-    yelto.routineSetEnabled(id, enabled).catch(leaveToNextList)
+    yelto.routineSetEnabled(id, enabled).catch(takeBack)
   },
 }))
 
@@ -55,20 +60,20 @@ export const useRoutines = create<Routines>()((set, get) => ({
 export const useAgentRoutines = (agentId: string): readonly Routine[] =>
   useRoutines(useShallow(({ routines }) => routines.filter((routine) => routine.agentId === agentId)))
 
+const loadRoutines = () =>
+  yelto.routinesList().then(useRoutines.getState().setAll, () => useRoutines.setState({ loaded: true }))
+
 let end: (() => void) | undefined
 
 /** Keeps the page's list in step with the main process. */
 export function initRoutines(): () => void {
   if (end) return end
-  const { routinesList, onRoutinesChanged } = yelto
-  const { setAll } = useRoutines.getState()
-  const giveUp = () => useRoutines.setState({ loaded: true })
-  if (!routinesList || !onRoutinesChanged) {
-    giveUp()
+  if (!knows('routinesList') || !knows('onRoutinesChanged')) {
+    useRoutines.setState({ loaded: true })
     return () => {}
   }
-  routinesList().then(setAll, giveUp)
-  const unsubscribe = onRoutinesChanged(setAll)
+  void loadRoutines()
+  const unsubscribe = yelto.onRoutinesChanged(useRoutines.getState().setAll)
   end = () => {
     unsubscribe()
     end = undefined

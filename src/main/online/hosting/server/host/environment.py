@@ -72,11 +72,15 @@ def cmd_env(args):
         record = find_app(name)
         variables = read_env(name)
         kept = []
+        restarts = False
         if change:
             before = variables_before(name)
             kept = change_env(name, variables, *change, args.published)
             if args.published:
                 note_before(name, before)
-            if record.get("release") and not args.no_restart:
+            restarts = bool(record.get("release")) and not args.no_restart
+            if restarts:
                 recreate(record)
-        return {"name": name, "keys": sorted(variables), "kept": kept}
+        # A site is only built with its variables, and an application that is stopped gets them when it starts.
+        restarted = restarts and record["kind"] != "static" and not record["stopped"]
+        return {"name": name, "keys": sorted(variables), "kept": kept, "restarted": restarted}

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 7
+VERSION = 8
 
 writing = threading.Lock()
 

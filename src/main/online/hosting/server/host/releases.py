@@ -17,8 +17,10 @@ from .starting import drain, end_leftovers, known_kind, start_ready, wake
 from .state import app_lock, app_path, check_name, find_app, load_app, save_app, write_file
 from .upload import receive_project
 from .variables import keep_variables, read_env, take_variables_back
+from .written import clear_away
 
 KEEP_RELEASES = 3
+MOST_NAMED = 5
 GIB = 1024**3
 RUNTIMES = {"static": "сайт без сервера", "node": "Node.js", "python": "Python", "docker": "Dockerfile"}
 
@@ -109,7 +111,8 @@ def start_release(record, release, plan):
 
 
 def go_live(record):
-    """Until the proxy has its new routes, the container of the former release goes on serving."""
+    """Until the proxy has its new routes, the container of the former release goes on serving. Answers the files that its
+    program had written beside itself."""
     name = record["name"]
     served = find_app(name)
     if record["kind"] == "static":
@@ -120,7 +123,18 @@ def go_live(record):
         former = container_name(name, served["release"])
         if served["kind"] == "web":
             drain(former, served["port"])
-        remove_container(former)
+        return clear_away(name, former)
+    return []
+
+
+def told_left(paths):
+    if not paths:
+        return ""
+    named = ", ".join(sorted(paths)[:MOST_NAMED]) + (" и др." if len(paths) > MOST_NAMED else "")
+    return (
+        "Прежняя версия хранила файлы не в папке из переменной DATA_DIR, и новая начала без них: {}."
+        " Если откатить публикацию, они вернутся."
+    ).format(named)
 
 
 class Attempt:
@@ -182,9 +196,9 @@ def publish(record, release, folder):
     else:
         notice = start_release(record, release, plan)
     record.update(former, runtime=plan["runtime"], release=release, stopped=False, source=folder)
-    go_live(record)
+    left = go_live(record)
     keep_variables(name)
-    return notice
+    return " ".join(filter(None, [notice, told_left(left)]))
 
 
 def discard(name, release):
@@ -203,17 +217,21 @@ def cmd_deploy(args):
     check_name(name)
     # The umask of a hardened server would hide the project's folders from an application that doesn't run as root.
     os.umask(0o022)
-    ensure_space()
     with app_lock(name):
-        end_leftovers(name)
-        record = find_app(name) or {"name": name, "domains": [], "createdAt": int(time.time())}
         release = new_release()
         try:
+            ensure_space()
+            end_leftovers(name)
+            record = find_app(name) or {"name": name, "domains": [], "createdAt": int(time.time())}
             with Attempt(name, release):
                 notice = publish(record, release, args.source)
         except BaseException:
             discard(name, release)
-            take_variables_back(name)
+            # The proxy may have refused the routes of a release that is the current one by now.
+            if find_app(name).get("release") == release:
+                keep_variables(name)
+            else:
+                take_variables_back(name)
             raise
         prune_releases(record)
     result = dict(hosted_app(record), notice=notice)

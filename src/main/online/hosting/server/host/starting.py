@@ -7,11 +7,12 @@ import time
 
 from .apps import container_name
 from .commands import ok, run
-from .containers import LOG_OPTIONS, NETWORK, containers, inspect, logs_tail, remove_container
+from .containers import LOG_OPTIONS, NETWORK, containers, inspect, logs_tail
 from .output import Failure, say
 from .proxy import apply_routes
 from .state import app_path, find_app, save_app
 from .variables import ensure_env_file
+from .written import clear_away, give_back, put_away, written_archive
 
 DEFAULT_PORT = 3000
 LISTENING = "0A"
@@ -33,14 +34,23 @@ DRAIN = 10
 def start_container(record, release):
     name = record["name"]
     container = container_name(name, release)
-    remove_container(container)
+    try:
+        put_away(name, container)
+    except BaseException:
+        ok(["docker", "start", container])
+        raise
+    archive = written_archive(name, release)
+    is_back = os.path.exists(archive)
     os.makedirs(app_path(name, "data"), exist_ok=True)
-    command = ["docker", "run", "-d", "--name", container, "--network", NETWORK, "--restart", "unless-stopped"]
+    command = ["docker", *(["create"] if is_back else ["run", "-d"]), "--name", container, "--network", NETWORK, "--restart", "unless-stopped"]
     command += ["--label", "yelto.app=" + name, "--label", "yelto.release=" + release]
     command += ["--env-file", ensure_env_file(name), "-e", "PORT={}".format(record.get("port") or DEFAULT_PORT)]
     command += ["-e", "DATA_DIR=/data", "-v", app_path(name, "data") + ":/data", *LOG_OPTIONS]
     # An image that is gone would be fetched from the public registry, where our name may belong to anybody.
     run(command + ["--pull=never", "yelto/{}:{}".format(name, release)])
+    if is_back:
+        give_back(container, archive)
+        run(["docker", "start", container])
     return container
 
 
@@ -175,7 +185,7 @@ def recreate(record):
         return
     if record["stopped"]:
         # The next start of the application makes a new container.
-        return remove_container(container_name(record["name"], record["release"]))
+        return put_away(record["name"], container_name(record["name"], record["release"]))
     port = record["port"]
     start_ready(record, record["release"], known_kind(record))
     if record["port"] != port:
@@ -200,7 +210,7 @@ def end_leftovers(name):
         # The proxy may still lead to one of them.
         apply_routes()
     for container in left:
-        remove_container(container)
+        clear_away(name, container)
     wake(record)
 
 

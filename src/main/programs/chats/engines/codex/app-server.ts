@@ -10,7 +10,7 @@ import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { appServerArgs, codexPermissions } from './access.ts'
 import { APPROVALS, type OpenApproval, subjectOf, withoutSecrets } from './approvals.ts'
-import { type Connection, connect, type ServerMessage } from './connection.ts'
+import { type Connection, connect, NoAnswer, type ServerMessage } from './connection.ts'
 import { START_CANCELLED, STILL_ANSWERING } from './shared.ts'
 import { freshThread, hasOutsideTools, interruptTurn, openThread, type Thread } from './thread.ts'
 import { createTurnReader, type TurnReader } from './turn-reader.ts'
@@ -218,7 +218,11 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     await handOver(current, next).catch((error) => {
       // The turn has ended as stopped, and the start that this cut short is no failure.
       if (current.killed) return
-      if (turn === current) finish('error', messageOf(error))
+      if (turn === current) {
+        finish('error', messageOf(error))
+        // It would work on unseen, and once more when the message is repeated.
+        if (error instanceof NoAnswer) server?.kill()
+      }
       throw error
     })
   }

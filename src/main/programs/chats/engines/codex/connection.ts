@@ -5,6 +5,9 @@ import { startupErrorText } from '../program.ts'
 
 const REQUEST_TIMEOUT_MS = 30_000
 
+/** The server may have done what it was asked. */
+export class NoAnswer extends Error {}
+
 /** A notification of the server, or with an id its request. The id goes back as it came: a number or a text. */
 export interface ServerMessage {
   id?: unknown
@@ -57,7 +60,7 @@ export function connect(path: string, args: string[], place: Place, { onMessage,
       // A program whose input is closed is about to end, and its exit tells the reason.
       const written = program.write({ id, method, params })
       return withDeadline(answer, REQUEST_TIMEOUT_MS, () => {
-        throw new Error(written ? `Codex: таймаут ${method}` : 'Codex: канал ввода закрыт')
+        throw new NoAnswer(written ? `Codex: таймаут ${method}` : 'Codex: канал ввода закрыт')
       }).finally(() => waiting.delete(id))
     },
 

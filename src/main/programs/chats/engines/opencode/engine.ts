@@ -27,7 +27,7 @@ import { createTurnReader, type TurnReader } from './turn-reader.ts'
 const EVENTS_LAG_MS = 5000
 /** After a failed prompt an error event or the server's exit may still tell the reason. */
 const REASON_LAG_MS = 1000
-/** A server whose prompt runs on for this long after an abort is killed. */
+/** A server that has not taken an abort by then, or whose prompt runs on for this long after one, is killed. */
 const ABORT_WAIT_MS = 10_000
 /** A busy model service takes requests again by then; a used-up quota may last for days. */
 const GIVE_UP_MS = 10 * 60_000
@@ -262,7 +262,10 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     if (starting || (turn && !turn.reader.modelHasBegun())) return kill()
     if (!session || !(turn || uncertain)) return
     const stopped = turn
-    await session.client.abort(session.sessionId)
+    const abort = session.client.abort(session.sessionId).then(() => true)
+    const isTaken = await withDeadline(abort, ABORT_WAIT_MS, () => false).catch(() => false)
+    // The chat would take no message any more.
+    if (!isTaken && turn === stopped) return kill()
     if (stopped) {
       stopped.stopping = true
       await withDeadline(stopped.settled, ABORT_WAIT_MS, () => turn === stopped && kill())

@@ -41,6 +41,16 @@ test('a stop ends the doubt after a break between turns', async () => {
   expect(await chat.turn('ответь 43')).toMatchObject({ status: 'ok', text: '43' })
 })
 
+test('a server that does not stop the turn is killed, and the next turn gets another', async () => {
+  const chat = standIns.open('opencode')
+  await chat.send('упрись; скажи начал; думай 600')
+  await until(() => chat.all('text.delta').length > 0)
+  await chat.engine.stop()
+  expect(await chat.ended()).toMatchObject({ status: 'stopped' })
+  expect(await chat.turn('ответь 43')).toMatchObject({ status: 'ok', text: '43' })
+  expect(standIns.runs('opencode')).toHaveLength(2)
+})
+
 test('a request that is refused for long ends the turn, and a short refusal does not', async () => {
   const chat = standIns.open('opencode')
   expect(await chat.turn('откажи 0.1; ответь 42')).toMatchObject({ status: 'ok', text: '42' })

@@ -2,7 +2,7 @@ import type { KeyboardEvent } from 'react'
 import { Badge, Button, TextArea, tip } from '#pages/kit/ui'
 import { mark, send } from '../actions.ts'
 import type { DecisionOption, PaneRow } from '../service/records.ts'
-import { setText, useQueue } from '../state.ts'
+import { proposalKey, setText, useQueue } from '../state.ts'
 import { say } from '../toast.tsx'
 import './decision.css'
 
@@ -42,7 +42,8 @@ function ProposalHint({ row, gap }: { row: PaneRow; gap: boolean }) {
 /** A text that the service has written for the user, who may change it before it goes out. */
 function Proposal({ row, proposal }: { row: PaneRow; proposal: string }) {
   const { id } = row
-  const text = useQueue(({ props }) => props[id] ?? proposal)
+  const key = proposalKey(row)
+  const text = useQueue(({ props }) => props[key] ?? proposal)
   const busy = useQueue(({ sending }) => sending.has(id))
   const gap = hasGap(text)
   const possible = !busy && !gap && text.trim() !== ''
@@ -55,7 +56,7 @@ function Proposal({ row, proposal }: { row: PaneRow; proposal: string }) {
       <header>
         <b>{label}</b>
         {text !== proposal && (
-          <Button kind="link" disabled={busy} onClick={() => setText('props', id)}>
+          <Button kind="link" disabled={busy} onClick={() => setText('props', key)}>
             как было
           </Button>
         )}
@@ -65,7 +66,7 @@ function Proposal({ row, proposal }: { row: PaneRow; proposal: string }) {
         rows={1}
         readOnly={busy}
         value={text}
-        onChange={(changed) => setText('props', id, changed)}
+        onChange={(changed) => setText('props', key, changed)}
         onKeyDown={(event) => {
           if (!isModEnter(event)) return
           event.preventDefault()
