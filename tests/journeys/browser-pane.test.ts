@@ -240,9 +240,14 @@ test('a public site reaches this machine only after the user has allowed it', as
   await soon(() => expect(said).toContain('neighbour'))
 })
 
-test('a page that asks to stay is closed only when the user leaves it, however often he has pressed', async () => {
+test('a page that asks to stay ends only when the user leaves it, with its tab or with the window', async () => {
   await go(`${site}/draft`)
   await tabIs({ title: 'Страница /draft' })
+  await clickPage()
+  // The driver would answer in the place of the application.
+  page.on('dialog', () => {})
+  await onScreen(journey.display, 'xdotool', 'key', 'alt+F4')
+  expect(await answerBox(journey.application, 'Остаться')).toContain('Покинуть сайт?')
   await clickPage()
   await pressRussian('е', 'KeyT')
   await tabIs({ title: 'Страница /home' }, 2)

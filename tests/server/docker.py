@@ -346,13 +346,25 @@ def docker_start(args):
 
 def docker_stop(args):
     container = load("containers", args[-1])
+    if runs(container) and "counts" in container.get("does", ""):
+        container["files"]["data/ends.db"] = container["files"].get("data/ends.db", "") + "x"
     end(container)
     save("containers", args[-1], container)
 
 
+def docker_rename(args):
+    container = load("containers", args[0])
+    save("containers", args[1], dict(container, name=args[1]))
+    forget("containers", args[0])
+
+
 def docker_diff(args):
-    for name in load("containers", args[-1]).get("files", {}):
+    files = load("containers", args[-1]).get("files", {})
+    for name in files:
         print("A /app/" + name)
+    # The project came with it, and the program has closed its database.
+    if files and "data/starts.db-wal" not in files:
+        print("D /app/data/starts.db-wal")
 
 
 def docker_cp(args):
@@ -387,6 +399,7 @@ def docker_image(args):
 COMMANDS = {
     "run": docker_run,
     "create": lambda args: docker_run(args, begins=False),
+    "rename": docker_rename,
     "diff": docker_diff,
     "cp": docker_cp,
     "build": docker_build,

@@ -148,26 +148,44 @@ const fs = require('node:fs')
 fs.mkdirSync('data/.cache', { recursive: true })
 fs.writeFileSync('data/.cache/a', 'x')
 fs.appendFileSync('data/starts.db', 'x')
-require('node:http').createServer((_, response) => response.end(fs.readFileSync('data/starts.db'))).listen(3000)`
+fs.appendFileSync('kept/starts', 'x')
+const journal = fs.existsSync('starts.db-wal') ? fs.readFileSync('starts.db-wal', 'utf8') : ''
+fs.rmSync('starts.db-wal', { force: true })
+fs.writeFileSync('starts.db', 'x')
+// A second name of the same file, and one that is no text.
+if (fs.statSync('data/starts.db').size === 1) fs.linkSync('data/starts.db', 'linked.db')
+const odd = Buffer.from('data/\\xe0\\n', 'latin1')
+fs.appendFileSync(odd, 'x')
+const files = ['data/starts.db', 'kept/starts', 'linked.db', odd].map((name) => fs.readFileSync(name, 'utf8'))
+require('node:http').createServer((_, response) => response.end([...files, journal].join())).listen(3000)`
   const project = (version: string) =>
     pack({
       version,
       'server.js': count,
-      Dockerfile:
-        'FROM node:22-slim\nWORKDIR /srv/app\nCOPY . .\nRUN chown -R 70 .\nUSER 70\nCMD ["node", "server.js"]\n',
+      'starts.db-wal': 'old',
+      Dockerfile: `FROM node:22-slim
+WORKDIR /srv/app
+COPY . .
+RUN mkdir kept && chown -R 70 .
+VOLUME /srv/app/kept
+USER 70
+CMD ["node", "server.js"]
+`,
     })
   expect(await host('deploy writes', project('one'))).toMatchObject({ status: 0 })
   expect(await host('env writes --change', '{"set":{"A":"1"}}')).toMatchObject({ data: { restarted: true } })
-  expect(await get('writes')).toBe('xx')
+  expect(await get('writes')).toBe('xx,xx,xx,xx,')
   await host('stop writes')
   await host('env writes --change', '{"set":{"A":"2"}}')
   await host('start writes')
-  expect(await get('writes')).toBe('xxx')
+  expect(await get('writes')).toBe('xxx,xxx,xxx,xxx,')
   const { data } = await host('deploy writes', project('two'))
-  expect(data.notice).toContain('без них: data/starts.db. ')
-  expect(await get('writes')).toBe('x')
+  expect(data.notice).toContain('без них: data/starts.db, data/?\n, kept/starts, linked.db, starts.db')
+  expect(await get('writes')).toBe('x,x,x,x,old')
   await host('rollback writes')
-  expect(await get('writes')).toBe('xxxx')
+  expect(await get('writes')).toBe('xxxx,xxxx,xxxx,xxxx,')
+  // Those of former containers would fill the disk.
+  expect(await shell('docker volume ls -q | wc -l')).toBe('1\n')
 })
 
 it('a database outlives its removal, and its clients ask for no password', async () => {

@@ -59,7 +59,7 @@ export function scheduleLaunch(command: string, shell: StartingShell): Scheduled
   }
   const check = () => {
     const output = shell.output()
-    // It may stand there for days, and the next one may come late.
+    // The question may stand there for days. The deadline begins anew with the answer.
     isAsked = asksHuman(output)
     if (isAsked) return
     quiet = output.length === seen ? quiet + 1 : 0

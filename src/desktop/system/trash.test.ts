@@ -43,26 +43,29 @@ const OTHER_VOLUME = '/dev/shm'
 const deviceOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.dev
 const hasOther = ![undefined, deviceOf(tmpdir())].includes(deviceOf(OTHER_VOLUME))
 
-test.runIf(hasOther)('a file that is reached by a link goes to the trash of its volume, not of the project', async () => {
-  const project = mkdtempSync(join(OTHER_VOLUME, 'trash-'))
-  const name = `${basename(project)}.md`
-  const trash = join(OTHER_VOLUME, `.Trash-${process.getuid?.()}`)
-  const kept = [join(trash, 'files', name), join(trash, 'info', `${name}.trashinfo`)]
-  onTestFinished(() => {
-    for (const path of [project, ...kept]) rmSync(path, { recursive: true, force: true })
-    // Others may have a trash there.
-    const isEmpty = ['files', 'info'].every((part) => readdirSync(join(trash, part)).length === 0)
-    if (isEmpty) rmSync(trash, { recursive: true })
-  })
-  writeFileSync(join(project, name), 'kept')
-  symlinkSync(project, join(folder, 'shop'))
-  await moveToTrash(join(folder, 'shop', name))
-  expect(readdirSync(project)).toEqual([])
-  expect(kept.map((path) => readFileSync(path, 'utf8'))).toEqual([
-    'kept',
-    expect.stringContaining(`Path=${basename(project)}/${name}\n`),
-  ])
-})
+test.runIf(hasOther)(
+  'a file that is reached by a link goes to the trash of its volume, not of the project',
+  async () => {
+    const project = mkdtempSync(join(OTHER_VOLUME, 'trash-'))
+    const name = `${basename(project)}.md`
+    const trash = join(OTHER_VOLUME, `.Trash-${process.getuid?.()}`)
+    const kept = [join(trash, 'files', name), join(trash, 'info', `${name}.trashinfo`)]
+    onTestFinished(() => {
+      for (const path of [project, ...kept]) rmSync(path, { recursive: true, force: true })
+      // Others may have a trash there.
+      const isEmpty = ['files', 'info'].every((part) => readdirSync(join(trash, part)).length === 0)
+      if (isEmpty) rmSync(trash, { recursive: true })
+    })
+    writeFileSync(join(project, name), 'kept')
+    symlinkSync(project, join(folder, 'shop'))
+    await moveToTrash(join(folder, 'shop', name))
+    expect(readdirSync(project)).toEqual([])
+    expect(kept.map((path) => readFileSync(path, 'utf8'))).toEqual([
+      'kept',
+      expect.stringContaining(`Path=${basename(project)}/${name}\n`),
+    ])
+  },
+)
 
 test('what does not exist cannot be moved', async () => {
   await expect(moveToTrash(join(folder, 'nothing'))).rejects.toThrow('ENOENT')

@@ -12,7 +12,7 @@ async function topOfVolume(path: string): Promise<string> {
 /** A file system takes 255 bytes; the number of a copy and `.trashinfo` follow. */
 const LONGEST_NAME_BYTES = 235
 
-/** Where the file came from tells its note, so in the trash the end of a long name will do. */
+/** The whole name stands in the note beside the file, so in the trash the end of a long one will do. */
 function nameInTrash(path: string): string {
   const letters = [...basename(path)]
   while (Buffer.byteLength(letters.join('')) > LONGEST_NAME_BYTES) letters.shift()

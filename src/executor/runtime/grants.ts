@@ -34,6 +34,7 @@ export class Grants {
   private readonly grants = new Map<string, TaskGrant>()
   private chatSettings: Partial<ExecutorSettings> = {}
   private choices = ''
+  /** By a clock that stands still while the computer sleeps: both processes wake at the same moment. */
   private desktopUntil = 0
 
   settings(): ExecutorSettings {
@@ -64,7 +65,7 @@ export class Grants {
 
   desktopIsThere(): void {
     this.desktopSeenAt = Date.now()
-    this.desktopUntil = this.desktopSeenAt + LEASE_MS
+    this.desktopUntil = performance.now() + LEASE_MS
   }
 
   desktopHasGone(): void {
@@ -78,7 +79,7 @@ export class Grants {
 
   /** The task needs the main process, and that isn't there. */
   mustWait({ background }: TaskGrant): boolean {
-    return !background && Date.now() > this.desktopUntil
+    return !background && performance.now() > this.desktopUntil
   }
 
   covers(id: string, root: string): boolean {

@@ -57,13 +57,20 @@ export function takeInput(inner: Window, field: HTMLTextAreaElement, post: Post,
   take('wheel', (event) => mouse('mouseWheel', event, { deltaX: event.deltaX, deltaY: event.deltaY }))
   for (const type of ['contextmenu', 'auxclick', 'dragover', 'paste'] as const) take(type)
 
+  const isMac = /Mac/.test(navigator.platform)
+  /** The desktop closes, hides or minimises the window with it, unless a page takes it. */
+  const isForWindow = ({ key, code, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent) =>
+    !ctrlKey &&
+    !shiftKey &&
+    (isMac ? metaKey && !altKey && /^Key[QHM]$/.test(code) : altKey && !metaKey && key === 'F4')
+
   for (const type of ['down', 'up'] as const) {
     root.addEventListener(`key${type}`, (event) => {
-      if (event.isComposing || event.keyCode === 229 || event.key === 'Dead') return
+      if (event.isComposing || event.keyCode === 229 || event.key === 'Dead' || isForWindow(event)) return
       event.preventDefault()
       if (type === 'down' && menuKey(event.key)) return
       const { key, code, keyCode, location, repeat, ctrlKey: ctrl, altKey: alt, shiftKey: shift, metaKey: meta } = event
-      const types = event.getModifierState('AltGraph') || !(ctrl || meta || (alt && !/Mac/.test(navigator.platform)))
+      const types = event.getModifierState('AltGraph') || !(ctrl || meta || (alt && !isMac))
       const character = key === 'Enter' ? '\r' : [...key].length === 1 ? key : ''
       post({
         key: { type, key, code, keyCode, location, repeat, ctrl, alt, shift, meta, text: types ? character : '' },

@@ -129,6 +129,19 @@ test.each<[what: string, end: () => void, reason: string | undefined, text: stri
   expect(user.cards().map((card) => [card.reason, card.text])).toEqual(reason ? [[reason, text]] : [])
 })
 
+test('a program that ends after its failed turn was not at work', async () => {
+  prompt('agent')
+  user.report('agent', 'claude', { status: 'waiting', error: 'API Error: 529' })
+  user.endTurn('agent', 'failed')
+  await wait()
+  user.terminals.emit('input', 'agent', '/exit\r', true)
+  user.report('agent', 'claude', {})
+  await wait()
+  user.terminals.emit('exited', { paneId: 'agent', exitCode: 0 })
+  await wait()
+  expect(user.cards()).toMatchObject([{ text: 'Claude Code. API Error: 529' }])
+})
+
 test('who waits for no answer is called at once', async () => {
   prompt('agent')
   user.report('agent', 'claude', {})
@@ -137,6 +150,23 @@ test('who waits for no answer is called at once', async () => {
   user.endTurn('agent', 'silent')
   await wait(400)
   expect(user.cards().map(({ reason }) => reason)).toEqual(['idle'])
+  await wait()
+  expect(calls()).toEqual([1, 1, 1])
+})
+
+test('a prompt that follows the end of a turn at once has an end of its own', async () => {
+  const endSilently = () => {
+    user.report('agent', 'claude', {})
+    user.endTurn('agent', 'silent')
+  }
+  prompt('agent')
+  endSilently()
+  await wait(300)
+  user.terminals.emit('input', 'agent', '\r', true)
+  await wait(500)
+  user.report('agent', 'claude', { status: 'working' })
+  await wait()
+  endSilently()
   await wait()
   expect(calls()).toEqual([1, 1, 1])
 })

@@ -121,6 +121,11 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
   function typed(paneId: string, isSent: boolean) {
     const turn = turnOf(paneId)
     if (isSent) turn.isPrompted = true
+    // Who goes on needs no call for the end of the turn before.
+    if (isSent && !asks(paneId)) {
+      turn.later?.cancel()
+      turn.later = undefined
+    }
     // An unsent line under a finished turn answers nothing yet.
     if (turn.told !== 'question' && !isSent) return
     Object.assign(turn, { told: undefined, isSeenTo: true })
@@ -149,7 +154,7 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
     const turn = turnOf(paneId)
     if (turn.told === 'question' && turn.toldText === text) {
       turn.goes?.cancel()
-      Object.assign(turn, { goes: undefined, isOpen: true })
+      Object.assign(turn, { goes: undefined, isOpen: reason === 'waiting' })
       return
     }
     tell(paneId, 'question', { reason, text, inDialog: item.inDialog })
@@ -212,6 +217,7 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
   })
 
   harness.on('unanswered', (paneId, end) => {
+    if (end === 'failed') Object.assign(turnOf(paneId), { isOpen: false, isPrompted: false })
     if (end === 'lost') return tell(paneId, 'end', { reason: 'error', text: LOST })
     if (end === 'failed' && !harness.attention.attentionWaits('pane', paneId)) {
       return tellLater(paneId, END_SETTLES_MS, () => tell(paneId, 'end', { reason: 'error', text: FAILED }))

@@ -119,29 +119,34 @@ test('closing goes to the neighbour, the last tab gives way to the home page, an
   expect([liveUrls().length, other.tabs.length, pane.tabs[0]?.view]).toEqual([28, 14, undefined])
 })
 
-test('an idle tab loses its page, but not one that is seen or heard', () => {
+test('an idle tab loses its page, but not one that is seen or heard', async () => {
   const { pane } = browser.show('p', 'https://idle.example/')
   browser.manager.tabs.openTab(pane, 'https://radio.example/')
   lastView().state.audible = true
   browser.manager.tabs.openTab(pane, 'https://seen.example/')
-  vi.advanceTimersByTime(9 * MINUTE)
+  await vi.advanceTimersByTimeAsync(9 * MINUTE)
   expect(liveUrls()).toHaveLength(3)
-  vi.advanceTimersByTime(2 * MINUTE)
+  await vi.advanceTimersByTimeAsync(2 * MINUTE)
   expect(liveUrls()).toEqual(['https://radio.example/', 'https://seen.example/'])
   browser.manager.tabs.cycleTab(pane, 1)
   expect(lastView().state.url).toBe('https://idle.example/')
 })
 
-test('what the human has written in a page is not lost while he looks at others', () => {
+test('what the human has written or drawn in a page is not lost while he looks at others', async () => {
   const { pane } = browser.show('p', 'https://form.example/')
   const form = lastView()
   form.human('gesture', true)
+  browser.manager.tabs.openTab(pane, 'https://drawing.example/')
+  const drawing = lastView()
+  drawing.human('gesture', false)
+  drawing.asksToStay.mockResolvedValue(true)
   browser.manager.tabs.openTab(pane, 'https://seen.example/')
-  vi.advanceTimersByTime(60 * MINUTE)
-  expect(form.state.closed).toBe(false)
+  await vi.advanceTimersByTimeAsync(60 * MINUTE)
+  expect(liveUrls()).toHaveLength(3)
+  drawing.asksToStay.mockResolvedValue(false)
   form.emit('navigated', { sameDocument: true })
   form.emit('navigated', { sameDocument: false })
-  vi.advanceTimersByTime(MINUTE)
+  await vi.advanceTimersByTimeAsync(10 * MINUTE)
   expect(liveUrls()).toEqual(['https://seen.example/'])
 })
 
@@ -170,6 +175,18 @@ test('a page that the human has used may ask him before he closes it, and is sho
   expect([await tabs.mayLeavePages(pane.owner!, pane), liveUrls().length]).toEqual([true, 2])
   await tabs.leaveTab(pane, his)
   expect([liveUrls(), pane.activeTabId]).toEqual([['https://draft.example/'], seen])
+})
+
+test('a pane that is closed while its page asks gets no other page', async () => {
+  const { pane } = browser.show('p', 'https://form.example/')
+  lastView().human('gesture', false)
+  lastView().asksToStay.mockResolvedValue(true)
+  browser.desktop.dialogs.answer.button = ({ buttons }) => {
+    browser.manager.closePane(pane)
+    return buttons.indexOf('Остаться')
+  }
+  await browser.manager.tabs.leaveTab(pane, pane.activeTabId)
+  expect(liveUrls()).toEqual([])
 })
 
 test.each([

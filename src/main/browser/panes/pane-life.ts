@@ -8,7 +8,7 @@ import { applyBounds, applyVisible, detachViewFromWindow } from './placing.ts'
 import type { Profiles } from './profiles.ts'
 import { activeTab, type BrowserPaneRecord, makePane } from './records.ts'
 import type { Reports } from './reports.ts'
-import { idleTabs, placesOf, SUSPEND_TICK_MS } from './suspension.ts'
+import { asksToStay, idleTabs, placesOf, SUSPEND_TICK_MS } from './suspension.ts'
 import type { Tabs } from './tabs.ts'
 import type { Views } from './views.ts'
 
@@ -38,8 +38,12 @@ export function createPaneLife({ panes, reports, views, tabs, profiles, homepage
 
   const ownedBy = (window: DesktopWindow) => [...panes.values()].filter(({ owner }) => owner === window)
 
-  function suspendIdle() {
-    for (const place of idleTabs(panes.values(), Date.now())) views.suspendTab(place)
+  async function suspendIdle() {
+    const idle = () => idleTabs(panes.values(), Date.now())
+    for (const place of idle()) {
+      if (await asksToStay(place)) place.tab.lastActiveAt = Date.now()
+      else if (idle().some(({ tab }) => tab === place.tab)) views.suspendTab(place)
+    }
   }
 
   function createPane(paneId: string, saved: SavedPane, hasSavedTabs: boolean) {

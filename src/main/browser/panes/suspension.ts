@@ -27,6 +27,10 @@ export function idleTabs(panes: Iterable<BrowserPaneRecord>, now: number): TabPl
   })
 }
 
+/** The page may hold what the human has done there: it would ask him before he leaves it. */
+export const asksToStay = async ({ tab }: TabPlace): Promise<boolean> =>
+  tab.isTouched === true && (await tab.view?.asksToStay()) === true
+
 export const oldestTab = (panes: Iterable<BrowserPaneRecord>): TabPlace | undefined =>
   placesOf(panes)
     .filter((place) => canSuspend(place, true))

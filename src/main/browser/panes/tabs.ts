@@ -16,7 +16,7 @@ import {
   type TabPlace,
 } from './records.ts'
 import type { Reports } from './reports.ts'
-import { oldestTab, placesOf } from './suspension.ts'
+import { asksToStay, oldestTab, placesOf } from './suspension.ts'
 import type { MakeView, Views } from './views.ts'
 
 /** Of tabs with a live page, in the whole application. */
@@ -141,7 +141,6 @@ export function createTabs(deps: TabsDeps) {
    * from which he closes them; none is closed before he has left all.
    */
   async function mayLeave(places: readonly TabPlace[], window: DesktopWindow | undefined): Promise<boolean> {
-    const asksToStay = ({ tab }: TabPlace) => tab.isTouched && tab.view?.asksToStay()
     const asking = await Promise.all(places.map(asksToStay))
     for (const place of places.filter((_place, index) => asking[index])) {
       const { tab } = place
@@ -165,7 +164,9 @@ export function createTabs(deps: TabsDeps) {
     /** The human closes the tab. */
     async leaveTab(pane: BrowserPaneRecord, tabId: string, window = pane.owner): Promise<void> {
       const tab = pane.tabs.find(({ id }) => id === tabId)
-      if (!tab?.isTouched || (await mayLeave([{ pane, tab }], window))) closeTab(pane, tabId)
+      if (tab?.isTouched && !(await mayLeave([{ pane, tab }], window))) return
+      // A pane that has gone during the question would get a new page.
+      if (panes.get(pane.paneId) === pane) closeTab(pane, tabId)
     },
 
     /** Before panes go with their pages: without `pane`, all of them. */

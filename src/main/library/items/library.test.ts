@@ -77,6 +77,31 @@ test('two services never share a key, and each keeps its own until its last plac
   expect([keyFor('demo'), keyFor('other')]).toEqual([undefined, 'tok-other'])
 })
 
+test('two services that are installed at the same time share no key either', async () => {
+  const { agents, keys, install } = openLibrary([remote('demo'), remote('other')])
+  const second = join(agents.home, 'second')
+  mkdirSync(second)
+  const places = { demo: agents.project, other: second }
+  await Promise.all(
+    Object.entries(places).map(([id, cwd]) =>
+      install({ itemId: `mcp:test/${id}`, scope: 'project', cwd, inputs: { authorization: `tok-${id}` } }),
+    ),
+  )
+  for (const [id, cwd] of Object.entries(places)) {
+    const [, variable = ''] = /\$\{(.+?)\}/.exec(readFileSync(join(cwd, '.mcp.json'), 'utf8')) ?? []
+    expect(keys.storedSecretEnv()[variable]).toBe(`tok-${id}`)
+  }
+})
+
+test('no key goes while nobody can say where else its server works', async () => {
+  const { agents, keys, install, uninstall } = openLibrary([remote('demo')])
+  const request = { itemId: 'mcp:test/demo', scope: 'project', cwd: agents.project, inputs: { authorization: KEY } }
+  await install(request)
+  writeFileSync(join(agents.home, '.claude.json'), '{"projects":')
+  expect(await uninstall(request)).toMatchObject({ ok: true })
+  expect(keys.storedSecretEnv()).toEqual({ Authorization: KEY })
+})
+
 test.each(['', 'own-claude'])(
   'what is installed for all projects is found, and keeps its key: home %j',
   async (exported) => {

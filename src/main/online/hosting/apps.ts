@@ -66,6 +66,7 @@ export function createApps({ servers, checks, link, publishing }: AppsDeps) {
    */
   async function changeEnv(serverId: string, name: string, change?: EnvChange) {
     const server = await serverOf(serverId, name)
+    if (change) await link.ensureScript(server)
     const args = ['env', name, ...(change ? ['--change'] : [])]
     const timeoutMs = (change ? RESTART_MS : CHANGE_MS) + APP_LOCK_MS
     const reply = await link.host(server, args, { timeoutMs, ...(change && { input: JSON.stringify(change) }) })
@@ -86,6 +87,8 @@ export function createApps({ servers, checks, link, publishing }: AppsDeps) {
     async appAction(serverId: string, name: string, action: HostedAppAction): Promise<HostedApp | null> {
       const server = await serverOf(serverId, name)
       if (!ACTIONS.includes(action)) throw new HostError('INVALID_ACTION', 'Неизвестное действие')
+      // Earlier scripts lose what a program has written beside itself when they start it anew.
+      await link.ensureScript(server)
       const timeoutMs = RESTART_MS + APP_LOCK_MS
       const reply = objectOrEmpty(await link.host(server, [action, name], { timeoutMs }))
       if (!('removed' in reply)) return checks.noteApp(server, appOf(reply))

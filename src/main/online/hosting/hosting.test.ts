@@ -465,6 +465,9 @@ test('the project of a rented server that can not be seen goes to no other one',
   await overview.load(true)
   await expect(servers.pickServer()).rejects.toThrow('Сервер vps сейчас недоступен')
   expect(await servers.pickServer('mine')).toMatchObject({ id: 'own:1' })
+  // It was somebody else's.
+  servers.forgetRented()
+  expect(await servers.pickServer()).toMatchObject({ id: 'own:1' })
 })
 
 test('what the cloud said before a change is asked again', async () => {

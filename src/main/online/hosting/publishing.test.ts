@@ -42,10 +42,8 @@ function project(name: string, files: Record<string, string>) {
   return join(folder, name)
 }
 
-beforeAll(async () => {
-  if (reason) return
-  server = await startServer()
-  service = createHostingService({
+const startService = () =>
+  createHostingService({
     folder: join(folder, '100%s', 'hosting'),
     cloud: () => Promise.reject(new CloudError('SIGNED_OUT', 'Войдите')),
     paymentHosts: [],
@@ -58,6 +56,11 @@ beforeAll(async () => {
     emit: (event) => progress.push(event),
     openUrl() {},
   })
+
+beforeAll(async () => {
+  if (reason) return
+  server = await startServer()
+  service = startService()
 })
 afterAll(async () => {
   await server?.stop()
@@ -89,6 +92,13 @@ onServer('from a folder to a web address, and back to the version before', async
   const host = new URL(app.url!).hostname
   const shown = async () => (await server.get(host, '/a/b')).text
   expect(await shown()).toBe('v1')
+
+  // Who ends the application now breaks off a publication, though that waits for the server.
+  const order: string[] = []
+  const prepared = service.prepare(id).then(() => order.push('prepared'))
+  const onJob = () => order.push(...service.jobs.publishing())
+  await Promise.all([prepared, service.deploy({ serverId: id, root }, { onJob }).then(() => order.push('published'))])
+  expect(order).toEqual([app.name, 'prepared', 'published'])
 
   project('Мой Сайт 2024', { 'index.html': 'v2' })
   const both = [service.deploy({ serverId: id, root }), service.deploy({ serverId: id, root })]
@@ -128,6 +138,12 @@ onServer('another project of the same name replaces nothing unasked, and live ke
   await server.run(['sh', '-c', `cd /usr/local/lib/yelto-host; ${earlier}`])
   await service.deploy({ serverId: id, root: other, replace: true })
   expect(await shown()).toBe('other')
+  // In the next run of this application nobody has looked at the server yet.
+  const program = project('program', { 'package.json': '{"main":"x"}', 'yelto.json': '{"start":"serve"}' })
+  expect(await service.deploy({ serverId: id, root: program })).toMatchObject({ app: { kind: 'web' } })
+  await server.run(['sh', '-c', `cd /usr/local/lib/yelto-host; ${earlier}`])
+  expect(await startService().changeEnv(id, 'program', { set: { A: '1' } })).toMatchObject({ restarted: true })
+  expect((await server.run(['yelto-host', 'version'])).stdout).not.toContain('{"version": 6}')
 })
 
 onServer('a command on the machine tells its own status, and ends with its caller', async () => {

@@ -43,6 +43,8 @@ export interface PublishingDeps {
   openProject(folder: string): Promise<Project>
 }
 
+const anotherRuns = () => new HostError('BUSY', 'На этот сервер уже идёт публикация. Дождитесь её конца.')
+
 const STARTING: readonly SshFailure[] = ['network', 'timeout', 'auth']
 
 /** The folder by which a server knows a project, also where an agent's copy of it is published. */
@@ -88,6 +90,22 @@ export function createPublishing(deps: PublishingDeps) {
 
   const preparationEnd = async ({ id }: HostingServer) => {
     await preparing.get(id)?.catch(() => {})
+  }
+
+  /** One publication at a time, after a preparation that runs already. */
+  async function alone<Result>(server: HostingServer, line: (text: string) => void, work: () => Promise<Result>) {
+    const { id } = server
+    if (preparing.has(id)) {
+      line('Сервер ещё готовится, публикация начнётся сразу после этого...')
+      await preparationEnd(server)
+    }
+    if (busy.has(id)) throw anotherRuns()
+    busy.add(id)
+    try {
+      return await work()
+    } finally {
+      busy.delete(id)
+    }
   }
 
   /** A new machine refuses connections while it starts, and gets the application's key only after that. */
@@ -234,23 +252,19 @@ export function createPublishing(deps: PublishingDeps) {
       if (!HOSTING_APP_NAME.test(name)) {
         throw new HostError('INVALID_NAME', 'Имя приложения: латиница, цифры и дефис, до 32 символов')
       }
-      await preparationEnd(server)
-      if (busy.has(server.id)) {
-        throw new HostError('BUSY', 'На этот сервер уже идёт публикация. Дождитесь её конца.')
-      }
-      busy.add(server.id)
+      if (busy.has(server.id) && !preparing.has(server.id)) throw anotherRuns()
+      // It counts from here on: who ends the application while the server is still being prepared breaks it off.
       const job = jobs.start({ kind: 'deploy', serverId: server.id, app: name, root: request.root, by })
       onJob?.(job.id)
       try {
-        const result = await publish(server, name, request, (line) => jobs.line(job, line))
+        const line = (text: string) => jobs.line(job, text)
+        const result = await alone(server, line, () => publish(server, name, request, line))
         checks.noteApp(server, result.app)
         jobs.finish(job, undefined, result)
         return result
       } catch (error) {
         jobs.finish(job, error)
         throw error
-      } finally {
-        busy.delete(server.id)
       }
     },
   }

@@ -85,6 +85,9 @@ export function createServers({ folder, cloud, overview, checks, link, domainOfA
     server,
     inspect,
 
+    /** The account has changed, and the next one knows nothing of these. */
+    forgetRented: () => rentedOnce.clear(),
+
     /** The server that a publication means; `hint` is its id, name or address. */
     async pickServer(hint?: string): Promise<HostingServer> {
       await overview.load()

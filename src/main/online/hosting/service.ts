@@ -50,6 +50,7 @@ export function createHostingService(deps: HostingServiceDeps) {
     leaveAccount() {
       overview.forget()
       money.forget()
+      servers.forgetRented()
     },
 
     async snapshot(force = false): Promise<HostingSnapshot> {

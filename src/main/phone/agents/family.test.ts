@@ -25,6 +25,7 @@ let front: string
 let canRead: boolean
 /** The field takes no deletions. */
 let stuck: boolean
+let released: boolean
 let state: PhoneState
 let abort: AbortController
 let family: ReturnType<typeof createPhoneFamily>
@@ -103,6 +104,7 @@ beforeEach(() => {
   typed = ''
   behind = 0
   stuck = false
+  released = false
   os = 'android'
   extra = []
   log = []
@@ -119,6 +121,7 @@ beforeEach(() => {
         if (device === 'нет') throw new PhoneError('no_device', 'нет телефона «нет»')
         return { id: 'p1', driver }
       },
+      isReleased: () => released,
       agentWatch: () => {},
       settle: async () => {},
       noteApp: () => {},
@@ -306,6 +309,17 @@ test('steps run up to the first that fails', async () => {
     'выполнено 6: долгое нажатие e3 «Отправить»; нажал e1 «Чат»; прокрутил up; открыл org.telegram.messenger; появилось «Чат» за 0.0 с; пауза 10000 мс',
   )
   expect(await use('do', { steps: [{ dance: 1 }], ...QUIET })).toContain('непонятный шаг: {"dance":1}\nсделано: ничего')
+})
+
+test('steps end when the user lets go of the phone', async () => {
+  await use('snapshot')
+  setTimeout(() => {
+    released = true
+  }, 1000)
+  expect(await use('do', { steps: [{ tap: 'e3' }, { sleep: 2000 }, { tap: 'e1' }] })).toBe(
+    'released: человек отключил управление телефоном — спроси его, прежде чем продолжать\nсделано: нажал e3 «Отправить»; пауза 2000 мс',
+  )
+  expect(acts()).toHaveLength(1)
 })
 
 test('waits for a text, also while the phone cannot be read', async () => {

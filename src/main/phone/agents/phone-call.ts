@@ -14,6 +14,8 @@ export interface PhonesForAgents {
   nameOf(id: string): string
   /** Connects it when needed. Without a device it chooses one. */
   ensureReady(device?: string): Promise<{ id: string; driver: PhoneDriver }>
+  /** The user has let go of the phone since then. */
+  isReleased(id: string): boolean
   /** Keeps the live picture, by which `settle` sees changes. */
   agentWatch(id: string): unknown
   settle(id: string, maxMs?: number, quietMs?: number): Promise<void>

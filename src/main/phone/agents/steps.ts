@@ -9,6 +9,7 @@ import { refuseCancelled, waitFor } from './wait.ts'
 const BETWEEN_MS = 180
 const SLEEP_MS = { usual: 300, most: 10_000 }
 const SHOWN_OF_UNKNOWN = 80
+const RELEASED = 'человек отключил управление телефоном — спроси его, прежде чем продолжать'
 
 function tapArgs({ tap: target, hold_ms }: Args): Args {
   const held = asNum(hold_ms) ? { hold_ms } : {}
@@ -45,14 +46,12 @@ function runStep(call: PhoneCall, step: unknown): Promise<string> {
   throw new PhoneError('bad_args', `непонятный шаг: ${written}`)
 }
 
+const told = (done: readonly string[]): string => `сделано: ${done.join('; ') || 'ничего'}`
+
 async function failure(call: PhoneCall, error: unknown, done: readonly string[]): Promise<PhoneError> {
   const code = (error as { code?: unknown } | null)?.code
   const changes = await call.report('diff').catch(() => '')
-  const lines = [
-    `шаг ${done.length + 1} не выполнен: ${messageOf(error)}`,
-    `сделано: ${done.join('; ') || 'ничего'}`,
-    ...(changes ? [changes] : []),
-  ]
+  const lines = [`шаг ${done.length + 1} не выполнен: ${messageOf(error)}`, told(done), ...(changes ? [changes] : [])]
   return new PhoneError(typeof code === 'string' && code ? code : 'step_failed', lines.join('\n'))
 }
 
@@ -63,6 +62,8 @@ export async function runSteps(call: PhoneCall, { steps }: Args): Promise<string
   for (const step of steps) {
     if (done.length > 0) await call.pause(BETWEEN_MS)
     refuseCancelled(call)
+    // An Android phone takes commands also without a connection.
+    if (call.phones.isReleased(call.id)) throw new PhoneError('released', `${RELEASED}\n${told(done)}`)
     try {
       done.push(await runStep(call, step))
     } catch (error) {

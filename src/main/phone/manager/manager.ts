@@ -246,6 +246,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     list,
     scan,
     ensureReady,
+    isReleased: (id: string): boolean => wishes.get(id)?.kind === 'released',
     connect: async (id: string, prefer?: PhoneLink): Promise<void> => existing(id).connection.connect(prefer),
     disconnect,
     pick: (id?: string): string => pick(id).id,

@@ -1,9 +1,19 @@
+import { access } from 'node:fs/promises'
 import { claudeHome } from '#main/base/platform'
 import { claudeSessionExists, locateClaudeSession } from '#main/programs/sessions'
 import type { Launch, LaunchStage } from '#main/programs/terminals'
 import { createLostTranscriptNote } from './lost-transcript.ts'
 
-/** Looks for the transcript of a Claude Code pane in the home that earlier stages chose, and tells when it is lost. */
+const isThere = (folder: string) =>
+  access(folder).then(
+    () => true,
+    () => false,
+  )
+
+/**
+ * Looks for the transcript of a Claude Code pane in the home that earlier stages chose, and tells when it is lost. So is
+ * every conversation whose folder is gone: a plain shell starts in the program's place.
+ */
 export function createLocateStage(notePane: (paneId: string, text: string) => void) {
   const lostNote = createLostTranscriptNote(claudeSessionExists)
   const lost = new WeakSet<Launch>()
@@ -13,6 +23,7 @@ export function createLocateStage(notePane: (paneId: string, text: string) => vo
     async run(launch) {
       const { options, extras } = launch
       const { paneId, agent, agentSessionId, cwd, freshSession, resume } = options
+      if (!(await isThere(cwd))) return void lost.add(launch)
       if (agent !== 'claude' || !agentSessionId) return
       const home = extras.env.CLAUDE_CONFIG_DIR || claudeHome()
       const place = { home, cwd, fresh: freshSession === true && !resume }
@@ -25,5 +36,5 @@ export function createLocateStage(notePane: (paneId: string, text: string) => vo
       notePane(paneId, note)
     },
   }
-  return { stage, transcriptLost: (launch: Launch) => lost.has(launch) }
+  return { stage, isLost: (launch: Launch) => lost.has(launch) }
 }

@@ -44,7 +44,7 @@ export function createContinuation({ shell, terminals, harness, paneHands }: Con
     const asks = status === 'waiting' && !error
     if (isTurnAgent(agent) && !asks) turns.status(paneId, status, agent)
   })
-  terminals.on('spawned', (launch) => continuation.resume(launch.options, locate.transcriptLost(launch)))
+  terminals.on('spawned', (launch) => continuation.resume(launch.options, locate.isLost(launch)))
   terminals.on('adopted', (paneId) => turns.outlived(paneId) && harness.leftAtWork(paneId))
   terminals.on('input', (paneId, _data, typesText) => typesText && continuation.userInput(paneId))
   terminals.on('exited', ({ paneId, interrupted }) => {

@@ -139,6 +139,18 @@ test('accepted turns go on where they are, or raise their panes', async () => {
   expect(await continuation.resumeOfferedTurns(['watched', 'hidden'])).toBe(1)
 })
 
+test('an accepted turn whose conversation is lost does not count, whoever starts its pane', async () => {
+  pending.clear()
+  continuation.resume(pane, true)
+  expect(await continuation.resumeOfferedTurns(['p'])).toBe(0)
+  continuation.forget('p')
+  alive.clear()
+  onRaise = () => continuation.resume(pane, true)
+  expect(await continuation.resumeOfferedTurns(['p'])).toBe(0)
+  await wait(5000)
+  expect([raised, typed]).toEqual([['p'], []])
+})
+
 test('an accepted turn goes on in a new program where the human has begun a line', async () => {
   pending.clear()
   continuation.resume(pane, false)

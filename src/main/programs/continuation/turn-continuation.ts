@@ -37,12 +37,12 @@ export class TurnContinuation {
 
   constructor(private readonly deps: TurnContinuationDeps) {}
 
-  /** The pane's process was started. */
-  resume(options: SpawnOptions, transcriptLost: boolean): void {
+  /** The pane's process was started. `lost`: without its conversation. */
+  resume(options: SpawnOptions, lost: boolean): void {
     const { paneId, agentSessionId } = options
     const harness = harnessOf(options)
     const agent = isTurnAgent(harness) ? harness : options.agent
-    const resumed = !transcriptLost && agentSessionId && isTurnAgent(agent) ? agent : undefined
+    const resumed = !lost && agentSessionId && isTurnAgent(agent) ? agent : undefined
     this.turnAgents.set(paneId, resumed)
     // The interrupted turn is removed in any case: if it cannot be continued now, it cannot later either.
     const interrupted = this.deps.turns.take(paneId, agent)
@@ -107,7 +107,7 @@ export class TurnContinuation {
     if (this.deps.hasDraft(paneId)) {
       const restarted = await this.deps.paneHands.change('respawnPane', { paneId }).catch(() => false)
       if (!restarted) this.deps.turns.drop(paneId)
-      return restarted
+      return restarted && this.hasConversation(paneId)
     }
     const agent = this.turnAgents.get(paneId)
     const taken = this.deps.turns.take(paneId, agent)
@@ -115,9 +115,14 @@ export class TurnContinuation {
     return taken && agent !== undefined
   }
 
+  /** As far as is known: the start of the pane's process may still be on its way. */
+  private hasConversation(paneId: string): boolean {
+    return !this.turnAgents.has(paneId) || this.turnAgents.get(paneId) !== undefined
+  }
+
   private async raise(paneId: string): Promise<boolean> {
     const started = await this.deps.paneHands.raise(paneId)
-    if (started.ok) return true
+    if (started.ok) return this.hasConversation(paneId)
     failedToRise(paneId, started.reason)
     // The window is slow to open; the turn is taken when it starts the pane.
     if (this.deps.isWatched(paneId)) return true

@@ -267,7 +267,7 @@ export function createAgentService(deps: AgentServiceDeps) {
   terminals.on('adopted', (paneId) => codexTurns.follow(paneId, true))
   terminals.on('launched', shellAnswered)
   terminals.on('suspended', (paneId) => {
-    shellAsks.delete(paneId)
+    shellAnswered(paneId)
     runtime.forget(paneId)
     codexTurns.forget(paneId)
   })

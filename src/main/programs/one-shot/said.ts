@@ -15,14 +15,15 @@ export interface Said {
   failure?: string
 }
 
-export function saidByClaude({ type, message, result, errors, subtype = 'success', is_error }: Fields): Said {
+export function saidByClaude({ type, message, result, error, errors, subtype = 'success', is_error }: Fields): Said {
   if (type === 'result') {
     const isFailure = Boolean(is_error) || subtype !== 'success'
     if (!isFailure) return { parts: [], result: textOrEmpty(result) }
     const reason = textOrEmpty(result) || onlyTexts(errors).join('\n')
     return { parts: [], result: reason, failure: textOrEmpty(subtype) || 'error' }
   }
-  if (type !== 'assistant') return { parts: [] }
+  // Why a turn fails comes as a message too, and then as its result.
+  if (type !== 'assistant' || typeof error === 'string') return { parts: [] }
   const parts = onlyObjects(objectOrEmpty(message).content).flatMap((block): Part[] => {
     if (block.type === 'text') return [{ text: textOrEmpty(block.text) }]
     return block.type === 'tool_use' && typeof block.name === 'string' ? [{ tool: block.name, call: block }] : []

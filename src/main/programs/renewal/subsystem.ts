@@ -4,6 +4,7 @@ import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { Terminals } from '#main/programs/terminals'
 import { RESUME_TEXT } from '#shared/programs/harness'
+import type { TypedState } from '#shared/programs/terminals'
 
 const CUT_OFF = 'Защита сети: агент ходил в сеть в обход неё, поэтому перезапускается. Беседа сохранится.'
 const SHELL_OUTSIDE =
@@ -23,14 +24,14 @@ export function createRenewal({ network, terminals, harness, paneHands }: Renewa
   async function restart(paneId: string): Promise<void> {
     // With its program an open question is gone: only by going on the agent asks it again.
     const inTurn = harness.statusOf(paneId) === 'working' || harness.awaitsAnswer(paneId)
-    let draft = harness.prompts.draftOf(paneId) ?? ''
+    let line: TypedState = { draft: harness.prompts.draftOf(paneId) ?? '', submitted: [] }
     // What he types before the program has ended would go with it.
     const forget = terminals.on('input', (typedInto, data) => {
-      if (typedInto === paneId) draft = afterKeys(draft, data)
+      if (typedInto === paneId) line = afterKeys(line, data)
     })
     terminals.notePane(paneId, CUT_OFF)
     terminals.kill(paneId)
-    const started = await paneHands.ensure(paneId, { draft: () => draft }).finally(forget)
+    const started = await paneHands.ensure(paneId, { draft: () => line.draft }).finally(forget)
     // The guard may refuse it, and has told so in the pane.
     if (!started.ok || !inTurn) return
     const given = await paneHands.submit(paneId, RESUME_TEXT, { wake: false, wait: RESUME_WAIT_MS, forAgent: true })

@@ -13,10 +13,21 @@ export interface Emulator {
   serialize(options: { scrollback: number; excludeAltBuffer: boolean }): string
 }
 
+interface Line {
+  readonly isWrapped: boolean
+  /** Three numbers for a cell, its text first. */
+  readonly _data: Uint32Array
+}
+
 /** What is used of xterm's private core. */
 interface EmulatorCore {
   writeSync(text: string): void
+  buffers: Record<'normal' | 'alt', { lines: { readonly length: number; get(index: number): Line | undefined } }>
 }
+
+/** Of a cell's text; a cell that was never written has none of it. */
+const WRITTEN = 0x3fffff
+const BLANK = 0x20
 
 export function createEmulator({
   cols,
@@ -48,10 +59,29 @@ export function createEmulator({
   return {
     term,
     parse: (text) => core.writeSync(text),
-    serialize: (options) =>
-      serializer.serialize({ ...options, excludeModes: true }) + cursorColumn(term, options.excludeAltBuffer),
+    serialize(options) {
+      fillWraps(core)
+      const text = withoutNoMoves(serializer.serialize({ ...options, excludeModes: true }))
+      return text + cursorColumn(term, options.excludeAltBuffer)
+    },
   }
 }
+
+/**
+ * A line that was made narrower may go on with the gap that a tab has left. The serialiser forgets such a line break: what
+ * follows would be written over the row above.
+ */
+function fillWraps({ buffers }: EmulatorCore): void {
+  for (const { lines } of [buffers.normal, buffers.alt]) {
+    for (let row = 0; row < lines.length; row++) {
+      const line = lines.get(row)
+      if (line?.isWrapped && !(line._data[0]! & WRITTEN)) line._data[0]! |= BLANK
+    }
+  }
+}
+
+/** The serialiser also writes moves by 0 columns, which terminals take for 1: a dash of its own would stay in a blank row. */
+const withoutNoMoves = (text: string): string => text.replaceAll('\x1b[0C', '').replaceAll('\x1b[0D', '')
 
 /** The serialiser counts its way back to the cursor from the last text, and is one column off where that fills its row. */
 function cursorColumn({ buffer, cols }: Terminal, excludeAltBuffer: boolean): string {

@@ -114,7 +114,7 @@ export class Launcher {
     const wanted = () => current() && !backend().has(paneId)
 
     // A window brings the history of its pane itself. Notes of the stages belong below it.
-    if (background && !mirror.has(paneId)) await files.loadMirrorHistory(paneId)
+    if (background) await files.loadMirrorHistory(paneId)
 
     for (const stage of this.stages) {
       if (!wanted()) return

@@ -61,6 +61,18 @@ describe('a snapshot', () => {
     )
   })
 
+  test.each([
+    ['a line that goes on with the gap of a tab', 'word\t\t\tword\t\tend\r\nnext'],
+    ['a blank row within a line', `${'─'.repeat(80)}\x1b[2Ka\r\nnext`],
+  ])('reproduces %s after its pane was made narrower', async (_, output) => {
+    const mirror = new ScrollbackMirror()
+    mirror.resize('t1', 40, 6)
+    mirror.feed('t1', output)
+    mirror.resize('t1', 28, 6)
+    const copy = await redraw((await mirror.snapshot('t1', () => 1))!.data)
+    expect(screenRows(copy)).toEqual(mirror.rows('t1'))
+  })
+
   test('holds what was fed before the request and nothing after it', async () => {
     const mirror = new ScrollbackMirror()
     mirror.feed('t1', numbered(3000))
@@ -126,7 +138,7 @@ describe('a resize', () => {
     const mirror = new ScrollbackMirror()
     mirror.resize('t1', 1, 24)
     mirror.resize('t1', 80, 1)
-    expect(mirror.has('t1')).toBe(false)
+    expect(mirror.all()).toEqual([])
   })
 })
 

@@ -83,8 +83,8 @@ interface MirrorEntry extends Emulator {
   savedPrint: string
   /** that text left out old lines, which a full save must bring */
   savedCut: boolean
-  /** no program has drawn here yet: there is restored history at most, and notes of the application */
-  historyOnly: boolean
+  /** whose text stands here; until then there is a size at most, and notes of the application */
+  content?: 'history' | 'output'
   /** the resize that waits behind the output and may still be changed */
   resizeQueued?: ResizeTarget
   /** the running process has drawn on the screen */
@@ -122,8 +122,9 @@ export class ScrollbackMirror {
     else this.scannedOften.delete(paneId)
   }
 
-  has(paneId: string): boolean {
-    return this.panes.has(paneId)
+  /** The pane's history stands here, or what its program has printed. */
+  hasBegun(paneId: string): boolean {
+    return this.panes.get(paneId)?.content !== undefined
   }
 
   all(): string[] {
@@ -147,7 +148,7 @@ export class ScrollbackMirror {
     if (!data) return
     const entry = this.entry(paneId)
     if (live) {
-      entry.historyOnly = false
+      entry.content = 'output'
       entry.liveFrame = true
     }
     const { ended } = entry
@@ -180,7 +181,7 @@ export class ScrollbackMirror {
     const { buffer, sizes } = history && continued ? outputSinceSave(output, modes) : output
     this.feedMarked(paneId, buffer, sizes)
     const entry = this.panes.get(paneId)
-    if (entry) entry.historyOnly = false
+    if (entry) entry.content = 'output'
   }
 
   /**
@@ -232,7 +233,7 @@ export class ScrollbackMirror {
     this.drop(paneId)
     if (!restored) return
     const { size, body } = untagSnapshot(restored)
-    this.entry(paneId, size)
+    this.entry(paneId, size).content = 'history'
     this.feed(paneId, body, false)
   }
 
@@ -369,7 +370,7 @@ export class ScrollbackMirror {
    * before the history, and must not be saved in its place.
    */
   private hasNews(paneId: string, entry: MirrorEntry) {
-    return this.holds(paneId, entry) && !entry.historyOnly
+    return this.holds(paneId, entry) && entry.content === 'output'
   }
 
   private entry(paneId: string, size = DEFAULT_SIZE): MirrorEntry {
@@ -387,7 +388,6 @@ export class ScrollbackMirror {
       ended: 0,
       savedPrint: '',
       savedCut: false,
-      historyOnly: true,
       liveFrame: false,
       pacedUntil: 0,
     }
@@ -452,7 +452,7 @@ export class ScrollbackMirror {
     entry.scanPending = false
     entry.scanLive = false
     entry.scanAt = performance.now()
-    if (!entry.historyOnly) this.events.emit('screen', paneId, screenRows(entry.term), live)
+    if (entry.content === 'output') this.events.emit('screen', paneId, screenRows(entry.term), live)
   }
 }
 

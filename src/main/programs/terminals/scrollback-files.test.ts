@@ -153,6 +153,8 @@ test('a background start continues from the saved history', async () => {
   mkdirSync(join(root, 'scrollback'))
   writeFileSync(join(root, 'scrollback', 't1.ans'), 'old')
   const run = start()
+  // Of a wait for a limit that came to nothing, say.
+  run.notePane('t1', 'Лимит не снят')
   await run.files.loadMirrorHistory('t1')
   expect(untagSnapshot((await run.mirror.snapshot('t1', () => 0))!.data).body).toContain('old')
   expect(run.mirror.screen('t1')).toContain(RESTORED_SEPARATOR.slice(6, 20).replace(/^.*?─/, '─'))

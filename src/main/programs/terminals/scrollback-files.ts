@@ -34,6 +34,9 @@ export interface ScrollbackFilesDeps {
   saved(paneId: string, seq: number): void
 }
 
+/** Without a number where the program that printed it has ended: the next one has numbers of its own. */
+type KnownHistory = Pick<SavedHistory, 'text'> & Partial<SavedHistory>
+
 const folder = () => yeltoPath('scrollback')
 
 /** The pane's file; none for an id that is no safe file name. */
@@ -52,13 +55,13 @@ export class ScrollbackFiles {
   constructor(private readonly deps: ScrollbackFilesDeps) {}
 
   /** Never fails: the previous file stays, and the mirror brings the text again at the next save. */
-  async write(paneId: string, { text, seq }: SavedHistory): Promise<boolean> {
+  async write(paneId: string, { text, seq }: KnownHistory): Promise<boolean> {
     const file = fileOf(paneId)
     if (!file) return false
     try {
       await this.accesses.run(paneId, () => this.replace(file, fileText(this.filtered(text))))
       this.refused.delete(paneId)
-      this.deps.saved(paneId, seq)
+      if (seq !== undefined) this.deps.saved(paneId, seq)
       return true
     } catch (error) {
       console.error(`[scrollback] история панели ${paneId} не записана:`, error)
@@ -113,8 +116,9 @@ export class ScrollbackFiles {
 
   /** For a pane that starts without a window. */
   async loadMirrorHistory(paneId: string): Promise<void> {
-    const text = await this.read(paneId)
-    if (text && !this.deps.mirror.has(paneId)) this.deps.mirror.reset(paneId, endedHistory(text))
+    const { mirror } = this.deps
+    const text = mirror.hasBegun(paneId) ? '' : await this.read(paneId)
+    if (text && !mirror.hasBegun(paneId)) mirror.reset(paneId, endedHistory(text))
   }
 
   /** For a window that opens a pane without a process; window and mirror go on from the same lines. */
@@ -164,11 +168,10 @@ export class ScrollbackFiles {
     return this.deps.filters.reduce((rest, filter) => filter(rest), text)
   }
 
-  private async changed(paneId: string, paced = false): Promise<SavedHistory | undefined> {
+  private async changed(paneId: string, paced = false): Promise<KnownHistory | undefined> {
     const history = await this.deps.mirror.serializeIfChanged(paneId, paced)
     const text = this.refused.get(paneId)
-    // The program that printed it has ended, and its numbers with it.
-    return history ?? (text === undefined ? undefined : { text, seq: 0 })
+    return history ?? (text === undefined ? undefined : { text })
   }
 
   private async whileTyping() {

@@ -187,6 +187,7 @@ test('a project and its copies have one memory, of which no commit takes anythin
   await app.joinMemory(main.root)
   rmSync(first.path('.yeltomemory/a.md'))
   second.git('clean', '-fdxq', '.yeltomemory')
+  second.write({ '.yeltomemory/late.md': 'после уборки' })
   await app.joinMemory(main.root)
   await app.joinMemory(main.root)
   expect([notes('.yeltomemory/a.md'), notes('.yeltomemory/a (правка агента).md')]).toEqual([

@@ -77,8 +77,8 @@ async function joinOne(paneCopy: PaneCopy): Promise<void> {
   if (changed.length > 0) {
     // A stranger's repository may have a link in the folder's place.
     await Promise.all([projectFile(repo, main), safeFile(copy, relative(copy, join(own, 'note')))])
-    // Whoever empties the copy of all that git ignores wants no note forgotten.
-    const hasOthers = loose.some((name) => NOTE.test(name) && inCopy[name])
+    // Whoever empties the copy of all that git ignores wants no note forgotten, also when he has written a new one since.
+    const hasOthers = loose.some((name) => NOTE.test(name) && inCopy[name] && before[name])
     for (const name of changed) {
       const [there, here, last] = [inMain[name], inCopy[name], before[name]]
       if (hasOthers && NOTE.test(name) && !here && there === last) await rm(join(main, name))

@@ -10,7 +10,7 @@ import { entryAt } from './working-tree.ts'
 const MOST_COMMITS = 200
 
 /** Where the repository keeps what belongs to this copy alone. Empty without a copy. */
-export async function gitFolderOf(copy: string): Promise<string> {
+async function gitFolderOf(copy: string): Promise<string> {
   const named = /^gitdir: (.+?)\r?\n?$/s.exec(await readFile(join(copy, '.git'), 'utf8').catch(() => ''))?.[1]
   return named ? resolve(copy, named) : ''
 }

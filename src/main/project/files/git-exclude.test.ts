@@ -1,8 +1,9 @@
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { hostileRepository, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
-import { excludeFromGit, excludeServiceFiles } from './git-exclude.ts'
+import { excludeFromGit, excludeServiceFiles, includeInGit } from './git-exclude.ts'
 
 test('each line is added once, for the repository and its worktrees', async () => {
   const repo = testRepo({ 'a.txt': '' })
@@ -10,6 +11,19 @@ test('each line is added once, for the repository and its worktrees', async () =
   repo.write({ '.git/info/exclude': 'own' })
   for (const folder of ['.', '../copy']) await excludeFromGit(repo.path(folder), ['/b', 'own'], '# head')
   expect(repo.read('.git/info/exclude')).toBe('own\n\n# head\n/b\n')
+})
+
+test('lines that come while stale ones are looked for are kept, like those of the user', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  repo.write({ '.git/info/exclude': 'свой\n\n# head\n/old\n/b\n\nown\n' })
+  let added: Promise<void> | undefined
+  await includeInGit(repo.root, '# head', async (line) => {
+    added ??= excludeFromGit(repo.root, ['/.env'])
+    await pause(200)
+    return line === '/old'
+  })
+  await added
+  expect(repo.read('.git/info/exclude')).toBe('свой\n\n# head\n/b\n\nown\n/.env\n')
 })
 
 test.each(['exclude', 'infoFolder'] as const)(

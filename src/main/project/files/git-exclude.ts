@@ -3,32 +3,43 @@ import { type FileHandle, mkdir, open } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { commonDirOf, requireOwnRepository, topLevelOf } from '#main/base/git'
 import { holdInside, projectFile } from '#main/base/path-guards'
+import { serialQueues } from '#shared/base'
 
 /** What the application itself writes into project folders; it never counts as work. */
 const SERVICE_FILES = ['.mcp.json', '.mcp.json.yelto-*']
-const APPEND = constants.O_RDWR | constants.O_APPEND | constants.O_CREAT | constants.O_NOFOLLOW | constants.O_NONBLOCK
+const CHANGE = constants.O_RDWR | constants.O_CREAT | constants.O_NOFOLLOW | constants.O_NONBLOCK
+const APPEND = CHANGE | constants.O_APPEND
+
+/** By repository. Lines that come while stale ones are looked for would be lost. */
+const turns = serialQueues()
 
 /** Opens the file that serves a repository's main folder and all its worktrees. */
-async function withExcludeFile(repo: string, use: (file: FileHandle, text: string) => Promise<void>): Promise<void> {
+async function withExcludeFile(
+  repo: string,
+  flags: number,
+  use: (file: FileHandle, text: string) => Promise<void>,
+): Promise<void> {
   const common = await commonDirOf(repo)
   await requireOwnRepository(repo, await topLevelOf(repo), common)
   const path = await projectFile(common, 'info/exclude')
   const folder = dirname(path)
   await mkdir(folder, { recursive: true })
-  await holdInside(folder, folder, 'folder', async (_, at) => {
-    const file = await open(join(at, basename(path)), APPEND)
-    try {
-      await use(file, await file.readFile('utf8'))
-    } finally {
-      await file.close()
-    }
-  })
+  const change = () =>
+    holdInside(folder, folder, 'folder', async (_, at) => {
+      const file = await open(join(at, basename(path)), flags)
+      try {
+        await use(file, await file.readFile('utf8'))
+      } finally {
+        await file.close()
+      }
+    })
+  await turns.run(path, change)
 }
 
 /** Adds the lines that are missing. */
 export async function excludeFromGit(repo: string, lines: readonly string[], heading?: string): Promise<void> {
   if (lines.length === 0) return
-  await withExcludeFile(repo, async (file, text) => {
+  await withExcludeFile(repo, APPEND, async (file, text) => {
     const present = new Set(text.split(/\r?\n/))
     const missing = lines.filter((line) => !present.has(line) && !present.has(`/${line}`))
     if (missing.length === 0) return
@@ -46,7 +57,7 @@ export async function includeInGit(
   heading: string,
   isStale: (line: string) => Promise<boolean>,
 ): Promise<void> {
-  await withExcludeFile(repo, async (file, text) => {
+  await withExcludeFile(repo, CHANGE, async (file, text) => {
     const lines = text.split('\n')
     const start = lines.indexOf(heading)
     if (start < 0) return
@@ -56,8 +67,10 @@ export async function includeInGit(
     for (const line of lines.slice(start + 1, end)) if (!(await isStale(line))) kept.push(line)
     if (kept.length === end - start - 1 && kept.length > 0) return
     const section = kept.length > 0 ? [heading, ...kept] : []
-    await file.truncate()
-    await file.appendFile([...lines.slice(0, start), ...section, ...lines.slice(end)].join('\n'))
+    const left = Buffer.from([...lines.slice(0, start), ...section, ...lines.slice(end)].join('\n'))
+    // Over the old text: once that is gone, a full disk may have no room for the new one.
+    await file.write(left, 0, left.length, 0)
+    await file.truncate(left.length)
   })
 }
 

@@ -24,7 +24,7 @@ async function makeRoom(chats: ChatManager, agentId: string, routines: readonly 
   for (const { id, routineRunId, pinned } of chats.list({ kind: 'agent', agentId })) {
     if (!routineRunId) continue
     const isWanted = remembered.has(routineRunId) && kept < MAX_AGENT_CHATS - 1
-    if (isWanted || pinned || chats.isLive(id) || (await isUsers(chats, id))) kept++
+    if (isWanted || pinned || chats.isLive(id) || (await isUsers(chats, id).catch(() => true))) kept++
     else await chats.remove(id).catch((error) => console.error('[routines] чат прогона не удалён:', error))
   }
 }

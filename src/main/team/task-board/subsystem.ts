@@ -68,6 +68,8 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
     return lists
   }
   const isLocal = (id: string) => tasks.service().has(id)
+  const isTask = async (id: string) =>
+    (await isLocal(id)) || (await background.list()).tasks.some((task) => task.id === id)
   const taskOf = async (id: string) =>
     (await isLocal(id))
       ? tasks.service().get(id)
@@ -215,7 +217,8 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
       },
       async 'teams:start'(id) {
         const team = [...(await tasks.teams().list()), ...background.teams()].find((known) => known.id === id)
-        if (team) {
+        // A team whose integrating task was refused has none; its start tells that.
+        if (team && (await isTask(team.parentTaskId))) {
           const { root, engine } = await taskOf(team.parentTaskId)
           await askForTrust(root, [engine, ...team.steps.map((step) => step.engine)])
         }

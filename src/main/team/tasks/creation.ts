@@ -3,6 +3,7 @@ import { type TaskCreateInput, type TaskRecord, taskIsReadOnly, type WorkspacePr
 import type { CopyPreparation } from './preparation.ts'
 import type { TaskRecords } from './records.ts'
 import { normalizeRequest } from './request.ts'
+import { copyWorkspaceFiles } from './workspace/private-files.ts'
 import { approveWorkspace, inspectWorkspace } from './workspace/profile.ts'
 import { createTaskWorkspace, findTaskWorkspace, verifyWorkspace } from './worktrees.ts'
 
@@ -57,6 +58,8 @@ export class TaskCreation {
         throw new Error('Подготовку этой задачи сейчас нельзя продолжить')
       }
       await verifyWorkspace(workspace)
+      // The restart may have come before they were all there. What is wrong with them the digest tells.
+      await copyWorkspaceFiles(record.root, workspace.worktree, profile).catch(() => {})
       if ((await inspectWorkspace(workspace.worktree)).digest !== digest) {
         throw new Error(
           'Коммит, профиль или приватные файлы изменились. Повтор setup не разрешён; создайте задачу с новым согласием.',

@@ -397,18 +397,20 @@ test.each([
 test('set-up commands run once each, also when one fails and the user goes on', async () => {
   const log = '../setup.log'
   const setup = [`echo one >> ${log}`, `echo two >> ${log}; test -e ../repaired`, `echo three >> ${log}`]
-  const config = JSON.stringify({ version: 1, setup, archive: [`echo archive >> ${log}`] })
-  const project = taskProject({ '.yelto/workspace.json': config })
+  const config = JSON.stringify({ version: 1, setup, copyFiles: ['.env'], archive: [`echo archive >> ${log}`] })
+  const project = taskProject({ '.yelto/workspace.json': config, '.gitignore': '.env\n' })
+  project.write({ '.env': 'ключ' })
   const { service, reaches } = taskService(project, () => undefined)
   const { digest } = await inspectWorkspace(project.root)
-  const input = taskInput(project.root, { workspaceConsent: { digest, privateData: false } })
+  const input = taskInput(project.root, { workspaceConsent: { digest, privateData: true } })
   await expect(service.create({ ...input, workspaceConsent: undefined })).rejects.toThrow(
     'Сначала просмотрите настройки',
   )
 
   expect((await service.create(input)).status).toBe('preparing')
-  await reaches(input.id, 'failed')
+  const { workspace } = await reaches(input.id, 'failed')
   await expect(service.start(input.id)).rejects.toThrow('Задача не готова к запуску')
+  rmSync(join(workspace!.worktree, '.env')) // as after a restart before it was there
   project.write({ '../p-worktrees/repaired': '' })
   await service.resumeSetup(input.id, digest, true)
   await reaches(input.id, 'queued')

@@ -24,9 +24,6 @@ import { TaskRemoval } from './removal.ts'
 import { TaskTurns, TURN_ENDED, withTask } from './turns.ts'
 import { TaskValidation } from './validation.ts'
 
-/** As a chat has them. */
-const withUnixLines = (text: string) => text.replaceAll('\r\n', '\n')
-
 /**
  * The tasks of one process: instructions that agents carry out in copies of their own. The main process has one for
  * the tasks that run in it, the executor another for those in the background.
@@ -147,11 +144,12 @@ export class TaskService {
     const task = await this.get(id)
     const { chatId = '', order } = task
     const events = (await this.deps.hasChat(chatId)) ? await this.deps.readChat(chatId) : []
-    const heard = events.flatMap((event) => (event.type === 'turn.start' ? [event.text] : []))
-    const unheard = order && !heard.some((turn) => turn.includes(withUnixLines(order.instruction))) ? order : undefined
+    // Of a long chat these are only the last ones.
+    const isKnown = events.some(({ type }) => type === 'turn.start' || type === 'turn.end')
+    const unheard = order?.heard ? undefined : order
     // A message that was refused comes once more.
     const words = [unheard?.instruction, unheard?.instruction.endsWith(text) ? '' : text].filter(Boolean).join('\n\n')
-    return this.start(id, { ...unheard, instruction: heard.length > 0 ? words : withTask(task, words) })
+    return this.start(id, { ...unheard, instruction: isKnown ? words : withTask(task, words) })
   }
 
   /** Goes on where the task was cut off. One that is at work, or needs the user's attention, stays as it is. */

@@ -113,7 +113,8 @@ export class TaskTurns {
       .then((prompt) => this.deps.send(chatId, prompt))
       .catch((error: unknown) => ({ ok: false, turnId: undefined, error: messageOf(error) }))
     if (sent.ok && sent.turnId) {
-      return this.records.save(running, 'running', 'Ход принят движком', { turnId: sent.turnId })
+      const heard = order && { order: { ...order, heard: true as const } }
+      return this.records.save(running, 'running', 'Ход принят движком', { turnId: sent.turnId, ...heard })
     }
     const error = sent.error || 'Ход не принят'
     const refused = await this.records.save(running, 'paused', error, { error, runId: undefined })

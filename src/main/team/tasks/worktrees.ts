@@ -195,6 +195,8 @@ async function isWhole(worktree: string): Promise<boolean> {
 export async function bringBackCopy({ root, worktree, branch }: TaskWorkspace): Promise<boolean> {
   if (await isWhole(worktree)) return false
   return withGitTurn(root, async (repo) => {
+    // Whoever had the turn before may just have made it.
+    if (await isWhole(worktree)) return false
     // Git may still know a lost one. Twice, since it may be locked.
     await gitLineOrEmpty(repo, ['worktree', 'remove', '--force', '--force', '--', worktree])
     await addWorktree(repo, worktree, [worktree, branch])

@@ -176,3 +176,18 @@ test.each([
   vi.advanceTimersByTime(1)
   expect(focused()).toBe('one')
 })
+
+test('what an Enter has opened hears nothing of it while it is held', () => {
+  const heard: string[] = []
+  for (const id of ['one', 'two']) find(`#${id}`).addEventListener('keydown', () => heard.push(id))
+  find('#one button').focus()
+  press('Enter')
+  press('Enter', { repeat: true })
+  find('#two textarea').focus()
+  expect(press('Enter', { repeat: true })).toBe(false)
+  expect(heard).toEqual(['one', 'one'])
+  press('Enter')
+  press('Enter', { repeat: true })
+  press('a', { repeat: true })
+  expect(heard).toEqual(['one', 'one', 'two', 'two', 'two'])
+})

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Button, IconButton } from './button.tsx'
 import type { Disabled } from './disabled.ts'
@@ -16,8 +16,14 @@ export interface NoticeProps {
 
 /** A message that stands in the page, with the reason and the next step. */
 export function Notice({ kind = 'info', action, onClose, children }: NoticeProps) {
+  const element = useRef<HTMLDivElement>(null)
+  const failure = kind === 'fail' && (typeof children === 'string' ? children : ' ')
+  // Below a long form nobody would see why its button did nothing.
+  useEffect(() => {
+    if (failure && element.current?.closest('.ui-dialog-body')) element.current.scrollIntoView({ block: 'nearest' })
+  }, [failure])
   return (
-    <div className={`ui-notice ui-notice-${kind}`} role={kind === 'fail' ? 'alert' : 'status'}>
+    <div ref={element} className={`ui-notice ui-notice-${kind}`} role={kind === 'fail' ? 'alert' : 'status'}>
       <Icon name={SIGNS[kind]} />
       <div className="ui-notice-text">{children}</div>
       {action && (

@@ -93,9 +93,9 @@ beforeEach(() => {
 
 test('only agents at rest are told to read their plugins again, in the place that changed', async () => {
   const all = await reloadPluginsIn({ scope: 'user' })
-  expect(bridge.paneCommand.mock.calls.map(([id]) => id)).toEqual(['rests', 'draft'])
+  expect(bridge.paneCommand.mock.calls.map(([id]) => id)).toEqual(['rests', 'draft', 'new'])
   expect(reloadNote(all)).toBe(
-    'Терминал «rests» перечитал скиллы. Заняты и пропущены: «works», «draft», «new» — им нужен /reload-plugins.',
+    'Терминалов обновлено: 2. Заняты и пропущены: «works», «draft» — им нужен /reload-plugins.',
   )
   expect(reloadNote(await reloadPluginsIn({ scope: 'project', workspaceId: 'none' }))).toMatch(/^Открытых терминалов/)
 })

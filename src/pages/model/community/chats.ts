@@ -51,8 +51,23 @@ function mergeMsgs(current: readonly CommunityMessage[], added: readonly Communi
   return [...bySeq.values()].sort((one, other) => one.seq - other.seq)
 }
 
+const inShort = ({ seq, author, text, at, deleted }: CommunityMessage) => ({
+  seq,
+  author,
+  text: deleted ? 'удалено' : text,
+  at,
+})
+
+/** The list of chats shows the last message too: nobody shall go on reading there what its author has taken back. */
+function renewLast(message: CommunityMessage) {
+  const { chats } = get()
+  const chat = chats[message.chat]
+  if (chat?.last?.seq === message.seq) set({ chats: { ...chats, [chat.id]: { ...chat, last: inShort(message) } } })
+}
+
 function addMessages(chat: string, added: readonly CommunityMessage[]) {
   set(({ msgs }) => ({ msgs: { ...msgs, [chat]: mergeMsgs(msgs[chat] ?? [], added) } }))
+  added.forEach(renewLast)
 }
 
 async function loadPage(chat: string, before?: number) {
@@ -182,8 +197,7 @@ function onMessage(message: CommunityMessage) {
   if (!chat) return
   // After a pause older messages follow what the welcome has told already.
   const seq = Math.max(chat.seq, message.seq)
-  const { author, at } = message
-  const last = message.seq === seq ? { seq, author, text: message.text, at } : chat.last
+  const last = message.seq === seq ? inShort(message) : chat.last
   const readSeq = isMine || isSeen ? Math.max(message.seq, chat.readSeq) : chat.readSeq
   set({ chats: { ...chats, [chat.id]: { ...chat, seq, last, readSeq } } })
   if (isSeen && !isMine) tellRead(chat.id, seq)
@@ -196,7 +210,9 @@ export const chatFrames: FrameHandlers = {
   },
   'msg.update'({ msg }) {
     const message = messageOf(msg)
-    if (message && get().msgs[message.chat]) addMessages(message.chat, [message])
+    if (!message) return
+    if (get().msgs[message.chat]) addMessages(message.chat, [message])
+    else renewLast(message)
   },
   chat: ({ chat }) => void putChat(chat),
   'chat.gone'({ chat }) {

@@ -110,6 +110,18 @@ test('what was changed while the connection was away is read when the chat is lo
   end()
 })
 
+test('the list of chats shows the last message as its author has left it', async () => {
+  const last = () => store().chats.c1?.last?.text
+  say('msg', { msg: message(5, { text: 'секрет' }) })
+  say('msg.update', { msg: message(5, { text: 'без секрета' }) })
+  expect(last()).toBe('без секрета')
+  rtRequest.mockResolvedValueOnce({ ok: true, data: [message(4), message(5, { text: '', deleted: true })] })
+  await openChat('c1')
+  expect(last()).toBe('удалено')
+  say('msg.update', { msg: message(4, { text: 'прежнее' }) })
+  expect(last()).toBe('удалено')
+})
+
 test('what was missed and read elsewhere stays read', () => {
   say('chat', { chat: { ...chat, seq: 9, readSeq: 9, last: { seq: 9, author: 2, text: 'последнее', at: 9 } } })
   vi.spyOn(document, 'hasFocus').mockReturnValue(false)

@@ -33,8 +33,10 @@ export function AppRow(props: PanelProps) {
       {text}
     </Button>
   )
-  const act = (action: HostedAppAction, done: string) =>
-    run(`${server.id}:${name}:${action}`, () => yelto.hostingApp(server.id, name, action), done)
+  const act = (action: HostedAppAction, done: string) => {
+    const work = async () => (await yelto.hostingApp(server.id, name, action))?.notice
+    return run(`${server.id}:${name}:${action}`, work, done)
+  }
   const button = (action: HostedAppAction, text: string, done: string, tooltip = '') => (
     <Button
       size="small"

@@ -65,6 +65,7 @@ const app: HostedApp = {
 }
 
 const plainRub = (sum: number | undefined) => rub(sum).replace(/\s/g, ' ')
+
 test('a publication holds the window until it has ended, so that the user can be asked', () => {
   const pages = fakeBridge({})
   onTestFinished(hostingPart.watchers!.publications!())
@@ -155,10 +156,13 @@ test.each([
 
 test('what fails is told where the user looks, and a name that no address can have is not published', async () => {
   const hostingApp = vi.fn(async () => Promise.reject(new Error('HostError: С этим сервером уже идёт работа')))
-  await open([{ ...machine, apps: [app] }], { hostingApp })
+  await open([{ ...machine, apps: [{ ...app, previous: '0' }] }], { hostingApp })
   await press('Остановить')
   expect(hostingApp).toHaveBeenCalledWith('own:1', 'app', 'stop')
   expect(screen.getByText('С этим сервером уже идёт работа')).toBeTruthy()
+  hostingApp.mockResolvedValueOnce({ ...app, notice: 'Файлы остались у отменённой версии.' } as never)
+  await press('Откатить')
+  expect(seen('Вернул прошлую версию. Файлы остались у отменённой версии.')).toBe(true)
   const name = screen.getByRole('textbox', { name: 'Имя приложения' })
   expect(seen('Адрес: https://app.apps.example.org')).toBe(true)
   fireEvent.change(name, { target: { value: 'My_App' } })

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { useAccountInfo } from '#pages/online/account'
+import { textOnly } from '#shared/base'
 import {
   type HostingCheckout,
   type HostingServer,
@@ -15,7 +16,10 @@ const POLL_MS = { waiting: 4_000, resting: 20_000 }
 
 export type Payment = Extract<HostingCheckout, { kind: 'payment' }>
 
-/** Does what the user asked for under a name that keeps the button from doing it twice. */
+/**
+ * Does what the user asked for under a name that keeps the button from doing it twice. A text that the action answers is
+ * told with `done`.
+ */
 export type Run = (key: string, action: () => Promise<unknown> | undefined, done?: string) => Promise<void>
 
 /** What the hosting screen knows, for as long as it is shown. */
@@ -100,8 +104,8 @@ export function useHosting() {
     setBusy((keys) => ({ ...keys, [key]: true }))
     setNotice('')
     try {
-      await action()
-      setNotice(done)
+      const more = textOnly(await action())
+      setNotice(more ? `${done}. ${more}` : done)
       await load(true)
     } catch (failure) {
       setNotice(errText(failure))

@@ -18,6 +18,7 @@ import type {
   GitActionResult,
   GitDiffRecord,
   GitStatusSnapshot,
+  ListedComment,
   ParallelPaneView,
   UnreleasedWork,
 } from '#shared/project/git'
@@ -180,7 +181,8 @@ test('a comment sent again keeps its id, and one whose diff has moved keeps its 
 })
 
 test('comments go into the draft of the agent, however many there are', async () => {
-  const comment = { anchor: { path: 'a', staged: false, side: 'old', line: 3 }, quote: 'было', text: 'почему?' }
+  const anchor = { path: 'a', staged: false, side: 'old', line: 3 }
+  const comment = { anchor, quote: 'было', text: 'почему?' } as ListedComment
   const reviewFeedback = vi.fn(async (_: string, ids: string[]) => `замечаний: ${ids.length}`)
   fakeBridge({
     reviewList: async () => Array.from({ length: 101 }, (_, id) => ({ ...comment, id: `${id}` })),

@@ -37,7 +37,7 @@ const isLabelled = (piece: string, before: string): boolean =>
 
 /** How much of the line's beginning looks like the rest of a key. */
 function restLength(line: string): number {
-  const [word = ''] = line.split(' ', 1)
+  const [word = ''] = line.split(/[\s@:,;"'(){}<>]/, 1)
   const letters = word.replace(/[^\p{L}\d]/gu, '')
   return letters.length >= 5 && !isHash(letters) && disorder(letters) > 0.4 ? word.length : 0
 }

@@ -33,6 +33,11 @@ test.each<[string, lines: string[], hidden: string[][]]>([
     ['ключ ghp_IFmcs8DpOz6ClroMugoHvMFdH6PIQu3cKRCDx8', 'другая колонка', 'fT4_9xQ готов'],
     [['ghp_IFmcs8DpOz6ClroMugoHvMFdH6PIQu3cKRCDx8'], [], ['fT4_9xQ']],
   ],
+  [
+    'the end of a line for that of an address',
+    ['clone https://ghp_3Q7r8EbCI5ML3KZMP3mXb7qSoIKpZ', 'wnF8mzs@github.com/a/b'],
+    [['3Q7r8EbCI5ML3KZMP3mXb7qSoIKpZ'], ['wnF8mzs@github']],
+  ],
 ])('a secret is found although the recogniser has mistaken %s', (_, lines, found) => {
   expect(hidden(...lines)).toEqual(found)
 })

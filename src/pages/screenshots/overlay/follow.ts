@@ -26,11 +26,14 @@ export function followSessions(): () => void {
     }),
     yelto.onShotSel(({ sessionId, sel, masks }) => {
       if (isOther(sessionId) || isDragging()) return
+      forgetRecognition()
       // The marks go with the selection that another display has taken over, but what is covered stays covered.
       setShot({
         sel: sel ? fromDesktop(sel) : undefined,
         mirrored: true,
         layers: masks.map((mask) => ({ kind: 'mask', id: nextId(), mode: 'solid', ...fromDesktop(mask) })),
+        ocr: undefined,
+        ocrError: '',
         secrets: undefined,
         secretsAck: true,
         editingPin: undefined,

@@ -35,7 +35,8 @@ export function leaveTool(tool = getShot().tool, hasSel = getShot().sel !== unde
 /** One pixel of the screen; with Shift the lower right corner goes alone. */
 function nudge([x, y]: readonly [number, number], resize: boolean) {
   const state = getShot()
-  if (!state.sel || state.busy) return
+  // Taking the selection over would cost the other display its pins and their notes.
+  if (!state.sel || state.mirrored || state.busy) return
   const { sx, sy } = scaleOf(state)
   const bounds = boundsOf(state)
   const by = [x / sx, y / sy] as const

@@ -67,9 +67,10 @@ export const isChecked = (): boolean => checked && read === getShot().sel
 
 /** Reads the selection as it is now. */
 export function runOcr(): void {
-  const { sel } = getShot()
-  // A mere click, as in a double click that copies: what the user has said of the masks still holds.
-  if (!sel || isChecked()) return
+  const { sel, mirrored } = getShot()
+  // A mere click, as in a double click that copies: what the user has said of the masks still holds. On another display
+  // it would stop the reading there.
+  if (!sel || mirrored || isChecked()) return
   read = sel
   checked = false
   latest = Symbol()

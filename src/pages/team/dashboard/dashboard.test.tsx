@@ -165,7 +165,8 @@ test('the return screen orders workspaces and panes by what they need of the use
 
 test.each([
   [{ key: 'x', code: 'KeyX' }, 'closes', 'goes on'],
-  [{ key: 'c', code: 'KeyC', ctrlKey: true }, 'closes', 'goes on'],
+  [{ key: 'v', code: 'KeyV', ctrlKey: true }, 'closes', 'goes on'],
+  [{ key: 'c', code: 'KeyC', ctrlKey: true }, 'closes', 'ends'],
   [{ key: 'Escape', code: 'Escape' }, 'closes', 'ends'],
   [{ key: 'Enter', code: 'Enter' }, 'closes', 'ends'],
   [{ key: 'w', code: 'KeyW', ctrlKey: true, altKey: true }, 'closes', 'ends'],
@@ -181,21 +182,23 @@ test.each([
 })
 
 test('no key that closes the return screen answers the question behind it', () => {
-  document.body.innerHTML = '<div data-pane-id="a"><textarea></textarea></div>'
-  const field = document.querySelector('textarea')!
-  field.focus()
+  document.body.innerHTML = '<div data-pane-id="a" class="xterm"><textarea></textarea></div><button></button><input>'
+  useStore.setState({ workspaces: [workspace('shop', 'a')], activeWorkspaceId: 'shop' })
   const end = closeReturnByKeys()
-  const arrivesWhile = (status: AgentStatus, key: object) => {
+  const arrivesWhile = (status: AgentStatus, key: object, at = 'textarea') => {
     report({ a: [status, 0] })
+    document.querySelector<HTMLElement>(at)!.focus()
     useChromeStore.getState().closeReturn()
     toggleReturnScreen()
-    return fireEvent.keyDown(field, key)
+    return fireEvent.keyDown(document.activeElement!, key)
   }
   const one = { key: '1', code: 'Digit1' }
   expect([arrivesWhile('working', one), arrivesWhile('waiting', one)]).toEqual([true, false])
   // Nor does the same key, held a moment longer, or the hotkey of the palette get lost.
-  expect(fireEvent.keyDown(field, { ...one, repeat: true })).toBe(false)
+  expect(fireEvent.keyDown(document.activeElement!, { ...one, repeat: true })).toBe(false)
   expect(arrivesWhile('waiting', { key: 'k', code: 'KeyK', ctrlKey: true })).toBe(true)
+  // A letter on a button is for the active pane, and one in a field for nobody else.
+  expect([arrivesWhile('waiting', one, 'button'), arrivesWhile('waiting', one, 'input')]).toEqual([false, true])
   end()
 })
 

@@ -343,6 +343,7 @@ test.each<[what: string, part: Partial<TaskRecord>, advice: RegExp | undefined, 
   ['a refused merge', { checks: ran(true), candidate }, /^Когда причина устранена, нажмите «Проверить»/, 'Проверить'],
   ['a check that was cut off', { checks: [], cutOff: true }, /^Агент уже закончил.* «Проверить»/, 'Проверить'],
   ['a turn that was cut off', { cutOff: true }, undefined, 'Продолжить'],
+  ['an unheard message', { checks: ran(true), cutOff: true, order }, /^Агент ещё не получил/, 'Продолжить'],
   ['a failed check', { checks: ran(false), candidate, order }, /^Не прошла команда «npm test»/, 'Продолжить'],
   ['a conflict', { checks: [], candidate, order }, /^«Продолжить» вернёт задачу агенту/, 'Продолжить'],
 ])('after %s the card says what to press', async (_what, part, advice, next) => {
@@ -510,6 +511,10 @@ test('a team is made with its roles and selected', async () => {
   await fill('Команда', 'orchestrator')
   await act(async () => screen.getAllByLabelText('Роль 1')[0]!.click())
   await press('Роль')
+  const scopes = () => screen.getAllByLabelText<HTMLTextAreaElement>('Область ответственности')
+  await act(async () => void fireEvent.change(scopes()[3]!, { target: { value: 'Тесты' } }))
+  for (const kind of ['swarm', 'solo', 'orchestrator']) await fill('Команда', kind)
+  expect(scopes().map(({ value }) => value)).toEqual(['', '', '', 'Тесты'])
   await act(async () => screen.getAllByRole('button', { name: 'Убрать роль' })[0]!.click())
   await submit()
   const { task: lead, mode, roles } = bridge.teamCreate.mock.lastCall![0]

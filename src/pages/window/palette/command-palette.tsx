@@ -37,7 +37,7 @@ function CommandPalette({ onClose }: { onClose(): void }) {
     entries.findIndex(({ id }) => id === chosen),
   )
   const selectedId = entries[selected]?.id
-  useEffect(() => setChosen(selectedId), [selectedId])
+  if (selectedId !== chosen) setChosen(selectedId)
 
   function run(entry: PaletteEntry | undefined): void {
     if (!entry || entry.disabled) return

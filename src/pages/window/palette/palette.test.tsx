@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 
+import { fireEvent, screen } from '@testing-library/react'
 import { act } from 'react'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
@@ -124,6 +125,20 @@ test('Enter runs the row that was selected, also when the one above it goes', as
   await key('ArrowDown')
   await act(async () => useAgentStatusStore.setState({ statuses: {} }))
   expect(rows()[0]).toContain('Вёрстка')
+  expect(selected()).toContain('Вёрстка')
+})
+
+test('the selected row stays the same when others come in above it, and when its pane begins to wait too', async () => {
+  const wait = (...panes: string[]) =>
+    act(async () => {
+      const statuses = panes.map((paneId, ts) => [paneId, { paneId, status: 'waiting', event: '', ts }])
+      useAgentStatusStore.setState({ statuses: Object.fromEntries(statuses) })
+    })
+  await wait()
+  for (const value of ['сай', 'сайт']) fireEvent.change(screen.getByRole('combobox'), { target: { value } })
+  await wait('b')
+  expect([rows()[0], selected()]).toEqual([expect.stringContaining('Тесты'), expect.stringContaining('Вёрстка')])
+  await wait('a', 'b')
   expect(selected()).toContain('Вёрстка')
 })
 

@@ -25,7 +25,8 @@ export const waitingEntries = (
   currentId: string | undefined,
 ): PaletteEntry[] =>
   waiting.map(({ workspace, pane }) => ({
-    id: `wait:${pane.id}`,
+    // The same as in the list of all panes: a selected pane stays selected when it begins to wait.
+    id: `pane:${pane.id}`,
     section: 'Ждут вас',
     label: pane.title,
     keywords: `ждут ждёт waiting ${workspace.name}`,

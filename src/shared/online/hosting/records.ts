@@ -17,6 +17,8 @@ export interface HostedApp {
   addons: string[]
   /** The project's folder on the computer that published it; nothing where an earlier version did. */
   source?: string | null
+  /** What the user should know of an action that has just been done. */
+  notice?: string
 }
 
 export interface DeployResult {

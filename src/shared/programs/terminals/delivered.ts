@@ -20,6 +20,8 @@ export interface LeftInput {
   typed: TypedState
   /** When its last line was sent. */
   at: number
+  /** It comes behind what a view of the pane holds. Left out, a view has left it, and it goes first. */
+  isLater?: boolean
 }
 
 /** What the user has typed into a pane's agent program and not sent. */

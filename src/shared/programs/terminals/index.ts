@@ -9,3 +9,13 @@ export { RESTORED_SEPARATOR, tagSnapshotSize, untagSnapshot } from './size-tag.t
 export type { SpawnOptions } from './spawn-options.ts'
 export { isTimingWarning } from './timing-warning.ts'
 export { isTypedByHuman, STOP_KEYS, typesText } from './typed-input.ts'
+export {
+  emptyTyped,
+  feedTyped,
+  followedBy,
+  isBareKey,
+  PASTE_END,
+  PASTE_START,
+  typedPreview,
+  wakesPane,
+} from './typed-state.ts'

@@ -79,6 +79,8 @@ export interface TurnOrder {
   merges?: string
   /** the commit of that branch with which the task was in conflict */
   onto?: string
+  /** The agent has got it, though the turn may have been cut off since. */
+  heard?: true
 }
 
 /** What the user accepts with a task, or has accepted, as commits of the project's repository. */

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AgentRunRequest, AgentRunStep } from '../agent-run.ts'
+import { lineParser } from './output.ts'
 import { createAgentRuns } from './runs.ts'
 
 const URL = 'http://127.0.0.1:51792/mcp/'
@@ -172,4 +173,17 @@ test('a program that is not installed is named', async () => {
   expect(await start({ engine: 'codex' })).toMatchObject({
     error: 'Codex не найден — выберите другой движок YeltoAgent в настройках',
   })
+})
+
+test('why Claude Code could not answer is told once', () => {
+  const content = [{ type: 'text', text: 'API Error: 400' }]
+  const lines = [
+    { type: 'assistant', error: 'unknown', message: { content } },
+    { type: 'result', subtype: 'success', is_error: true, result: 'API Error: 400' },
+  ]
+  const told = lines.map((line) => JSON.stringify(line)).map(lineParser('claude'))
+  expect(told).toEqual([
+    { steps: [], failed: false },
+    { steps: [], failed: true, result: 'API Error: 400' },
+  ])
 })

@@ -312,14 +312,14 @@ test('a number names one element for good, and no word of a page can press a key
   expect(picks.refOf(pane, 'p10', 'other')).toMatchObject({ backendNodeId: 0, selector: RAW.selector })
 })
 
-test('an agent’s tab keeps its page while the agent thinks, and a quarter of an hour longer', () => {
+test('an agent’s tab keeps its page while the agent thinks, and a quarter of an hour longer', async () => {
   browser.show('p', 'https://a.example/')
   const tab = tools().openTab('p', 'https://b.example/', { activate: false, owner: { paneId: 'anna' } })!
   tools().driverForTab('p', tab)
   const suspended = () => tools().listTabs('p')[1]?.suspended
-  vi.advanceTimersByTime(14 * 60_000)
+  await vi.advanceTimersByTimeAsync(14 * 60_000)
   expect(suspended()).toBeUndefined()
-  vi.advanceTimersByTime(2 * 60_000)
+  await vi.advanceTimersByTimeAsync(2 * 60_000)
   expect(suspended()).toBe(true)
 })
 

@@ -64,7 +64,9 @@ test.each([
     { command: 'x', env: { GITLAB_PAT: `glpat-${TOKEN}`, DB: 'postgres://me:pa55@db.test/x' } },
     /env.*GITLAB_PAT.*pa55/,
   ],
+  [{ command: 'x', env: { SENTRY_PAT: TOKEN, DB_PASS: 'pa55' } }, /SENTRY_PAT.*kkkk.*pa55/],
   [{ command: 'x', args: [`--api-key=${TOKEN}`, 'postgres://me:pa55@db.test/x'] }, /--api-key=kkk.*pa55/],
+  [{ command: 'x', args: ['--password', 'pa55', '--token', TOKEN, 'y'] }, /"--password","pa55","--token","kkk.*"y"/],
   [{ url: `https://me:pa55@x.test/mcp?a=1&apiKey=${TOKEN}` }, /me:pa55@x\.test\/mcp\?a=1&apiKey=kkk/],
 ])('a key stands in clear only in the configuration: %#', async (server, stored) => {
   const { agents, home, paste, apply } = start()

@@ -5,7 +5,9 @@ import { findKeys, findSecrets } from '#shared/secrets'
 
 const MASK = '••••'
 const looksSecretKey = (name: string): boolean =>
-  /key|token|secret|password|passwd|auth|bearer|credential|cookie|session|private/i.test(name)
+  /key|token|secret|password|passwd|auth|bearer|credential|cookie|session|private|(?:_|^)(?:pat|pass)$|_pwd$/i.test(
+    name,
+  )
 /** A value that only names a variable, or a question that an editor asks its user. */
 const REFERENCE = /^(?:Bearer )?\$\{[a-z_]\w*(?::[\w.-]+)?\}$/i
 /** How tokens of well-known services begin. */
@@ -14,6 +16,8 @@ const TOKEN = /^(?:sk|ghp|gho|xox[abp]|AIza|ya29)[-_.]?[\w-]{12,}/
 const isKnownSecret = (value: string): boolean =>
   TOKEN.test(value) || findSecrets(value).length + findKeys(value).length > 0
 const FLAG = /^(--?[\w-]*(?:key|token|secret|password)=)(.+)$/is
+/** Its value is the next argument. */
+const BARE_FLAG = /^--?[\w-]*(?:key|token|secret|password)$/i
 /** Who signs in to the server, and keys in its query. */
 const IN_ADDRESS = /(?<=\/\/)[^/?#@\s]+(?=@)|(?<=[?&][^=&#]*(?:key|token|secret|password)=)[^&#]+/gi
 
@@ -23,7 +27,7 @@ const isSecret = ([name, value]: [string, string]): boolean =>
   !REFERENCE.test(value) && (looksSecretKey(name) || isKnownSecret(value))
 
 export const secretKeysOf = (server: ImportServer): string[] =>
-  Object.keys(fieldsOf(server)).filter((name) => looksSecretKey(name))
+  Object.entries(fieldsOf(server)).flatMap((field) => (looksSecretKey(field[0]) || isSecret(field) ? field[0] : []))
 
 type Replace = (secret: string) => string
 
@@ -36,10 +40,11 @@ function replaceSecrets(server: ImportServer, inField: Replace, inArgument = inF
     const url = server.url.replace(IN_ADDRESS, (secret) => inArgument(secret))
     return { ...server, url, ...(server.headers && { headers: revised(server.headers) }) }
   }
-  const args = server.args.map((arg) => {
+  const args = server.args.map((arg, at) => {
     const [, flag, value] = FLAG.exec(arg) ?? []
     if (flag && value) return REFERENCE.test(value) ? arg : flag + inArgument(value)
-    return isKnownSecret(arg) ? inArgument(arg) : arg
+    const isNamed = BARE_FLAG.test(server.args[at - 1] ?? '') && /^[^-]/.test(arg) && !REFERENCE.test(arg)
+    return isNamed || isKnownSecret(arg) ? inArgument(arg) : arg
   })
   return { ...server, args, ...(server.env && { env: revised(server.env) }) }
 }

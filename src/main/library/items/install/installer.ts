@@ -55,6 +55,14 @@ const changedFiles = ({ install }: CatalogItem): string[] =>
 export function createInstaller(deps: InstallerDeps) {
   const { log, skills, keys } = deps
   const running = new Map<string, Set<AbortController>>()
+  /** The variables of the installs under way: their keys are stored only at the end. */
+  const promised = new Map<AbortSignal, { itemId: string; names: readonly string[] }>()
+  const knownKeys = {
+    storedSecretEnv: keys.storedSecretEnv,
+    isOthers: (id: string, name: string): boolean =>
+      keys.isOthers(id, name) ||
+      [...promised.values()].some(({ itemId, names }) => itemId !== id && names.includes(name)),
+  }
   const ensureMarketplace = createMarketplace(log)
 
   /** Runs work that `cancel` can stop by the item's id. */
@@ -66,6 +74,7 @@ export function createInstaller(deps: InstallerDeps) {
       return await work(control.signal)
     } finally {
       controls.delete(control)
+      promised.delete(control.signal)
       if (controls.size === 0) running.delete(id)
     }
   }
@@ -120,10 +129,11 @@ export function createInstaller(deps: InstallerDeps) {
   ) {
     const { scope, workspaceId, inputs = {} } = request
     const cwd = scope === 'project' ? request.cwd : undefined
-    const variableOf = variablesFor(item, keys)
+    const variableOf = variablesFor(item, knownKeys)
     const env = serverEnv(item, inputs, variableOf)
-    const taken = takenVariable(item, env, keys)
+    const taken = takenVariable(item, env, knownKeys)
     if (taken) throw new Refusal('failed', `Ключ с именем ${taken} уже хранится для другой позиции каталога.`)
+    promised.set(signal, { itemId: item.id, names: Object.keys(env) })
     const secrets = Object.values(secretEnv(item, inputs))
     const hide = (text: string) => redactText(text, secrets)
     const run = (args: readonly string[], onLine = (line: string) => report('run', hide(line))) =>
@@ -269,7 +279,7 @@ export function createInstaller(deps: InstallerDeps) {
         item.inputs.filter(({ type }) => type !== 'secret').map(({ key }) => [key, inputs[key] ?? '']),
       )
       const [marketplace = ''] = marketplacesFor(item)
-      const args = installArgs(item, scope, plain, { marketplace, variableOf: variablesFor(item, keys) })
+      const args = installArgs(item, scope, plain, { marketplace, variableOf: variablesFor(item, knownKeys) })
       return { preview: commandLine(args), via }
     },
 

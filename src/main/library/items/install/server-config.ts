@@ -1,18 +1,23 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { claudeConfigJson } from '#main/base/platform'
-import { isRecord } from '#shared/base'
+import { isRecord, parsedOrNothing } from '#shared/base'
 import type { InstallScope } from '#shared/library/items'
 
 type JsonObject = Record<string, unknown>
 
+/** How long to wait before each look: the file's own program may just be writing it. */
+const LOOKS_MS = [0, 20, 100]
+
 /** A file of another program, as far as it can be read: a missing or damaged one counts as empty. */
 export async function readObject(path: string): Promise<JsonObject | undefined> {
-  try {
-    const value: unknown = JSON.parse((await readFile(path, 'utf8')).replace(/^\uFEFF/, ''))
-    return isRecord(value) ? value : undefined
-  } catch {
-    return undefined
+  for (const wait of LOOKS_MS) {
+    if (wait > 0) await pause(wait)
+    const text = await readFile(path, 'utf8').catch(() => undefined)
+    if (text === undefined) return undefined
+    const value = parsedOrNothing(text.replace(/^\uFEFF/, ''))
+    if (isRecord(value)) return value
   }
 }
 

@@ -170,8 +170,9 @@ export function createInstalled({
       return places
     },
 
-    /** In any folder that we know of. */
+    /** In any folder that we know of; also while the file that names them is damaged. */
     async isAttached(item: CatalogItem): Promise<boolean> {
+      if (existsSync(claudeConfigJson()) && !(await readObject(claudeConfigJson()))) return true
       if (await attachedAt(item, 'user')) return true
       for (const root of new Set([...workspaceRoots(), ...(await knownFolders())])) {
         if (root && (await attachedAt(item, 'project', root))) return true

@@ -5,14 +5,15 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  renameSync,
   rmSync,
   symlinkSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { configuration, yeltoPath } from '#main/base/platform'
+import { createSkills } from '#main/programs/skills'
 import { createInstallLog } from '../install/install-log.ts'
 import { openLibrary, startService, testItem } from '../testing.ts'
 import { createSkillCopies } from './skill-copies.ts'
@@ -95,9 +96,7 @@ test.each(['add', 'remove'] as const)(
     const opened = await openSkill([SKILL_MD])
     const [copy] = opened.copies
     await opened.add()
-    const later = new Date(Date.now() + 60_000)
     writeFileSync(join(copy, 'SKILL.md'), 'Дополнено')
-    utimesSync(join(copy, 'SKILL.md'), later, later)
     expect(await opened[action]()).toMatchObject({ ok: true })
     const backups = join(opened.agents.home, '.agents/.yelto-skill-backup')
     expect(readdirSync(backups).map((name) => textOf(join(backups, name)))).toEqual(['Дополнено'])
@@ -119,6 +118,30 @@ test.each(['add', 'remove'] as const)(
     expect(readdirSync(backups).map((name) => textOf(join(backups, name)))).toEqual(['Мой текст', 'Мой текст'])
   },
 )
+
+test('a text of his own that the user has brought to Codex is kept too', async () => {
+  const { agents, copies, add, remove, removedLibrarySkill } = await openSkill([SKILL_MD])
+  await add()
+  writeFileSync(join(copies[0], 'SKILL.md'), 'Мой текст')
+  const opener = { openPath: async () => '', showInFolder: () => {} }
+  const { requests } = createSkills({ opener, changeProject: (_root, _paths, change) => change(), removedLibrarySkill })
+  await requests['skills:sync']({ slug: 'demo', scope: 'workspace', root: agents.project })
+  rmSync(copies[0], { recursive: true, maxRetries: 5 })
+  await remove()
+  const backups = join(agents.home, '.agents/.yelto-skill-backup')
+  expect(readdirSync(backups).map((name) => textOf(join(backups, name)))).toContain('Мой текст')
+})
+
+test('a changed skill goes also where both agent programs read one folder', async () => {
+  const { agents, copies, add, remove } = await openSkill([SKILL_MD])
+  mkdirSync(join(agents.project, '.claude/skills'), { recursive: true })
+  mkdirSync(join(agents.project, '.agents'))
+  symlinkSync('../.claude/skills', join(agents.project, '.agents/skills'))
+  await add()
+  rmSync(join(copies[0], '.yelto-install.json'))
+  expect(await remove()).toMatchObject({ ok: true })
+  expect(readdirSync(join(agents.home, '.agents/.yelto-skill-backup'))).toHaveLength(1)
+})
 
 test('only files count towards the size of a skill', async () => {
   const folders = Array.from({ length: 200 }, (_, at) => [
@@ -255,6 +278,26 @@ test('an old copy that cannot be cleared away now is cleared away at the next st
   expect([texts(), left().length]).toEqual([['Новый', 'Новый'], 4])
   await swap.recover()
   expect([texts(), left(), readdirSync(yeltoPath('swaps'))]).toEqual([['Новый', 'Новый'], ['demo', 'demo'], []])
+})
+
+test('a new copy that was not wanted after all is cleared away at the next start too', async () => {
+  const refuse = (ending: string) => (path: string) => path.includes(ending) && Promise.reject(new Error('занято'))
+  const { swap, targets, source, left, texts } = openSwap({
+    rename: async (from, to) => (await refuse('two/demo.new-')(from)) || swapOps.rename(from, to),
+    remove: async (path) => (await refuse('.new-')(path)) || swapOps.remove(path),
+  })
+  await expect(swap.replace(targets, source)).rejects.toThrow('занято')
+  expect(left().length).toBeGreaterThan(2)
+  const next = createSkillSwap({ notes: yeltoPath('swaps'), discard: swapOps.remove })
+  const disks = targets.map((target) => join(target, '..'))
+  for (const disk of disks) renameSync(disk, `${disk}-away`)
+  await next.recover()
+  for (const disk of disks) renameSync(`${disk}-away`, disk)
+  await next.recover()
+  expect([texts(), left()]).toEqual([
+    ['Старый', 'Старый'],
+    ['demo', 'demo'],
+  ])
 })
 
 test('a skill folder that is a link gives way to the new copy, and what it led to stays', async () => {

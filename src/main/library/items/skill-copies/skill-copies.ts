@@ -1,8 +1,11 @@
-import { readdir, rm, stat, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { readdir, readFile, readlink, rm, writeFile } from 'node:fs/promises'
+import { join, relative } from 'node:path'
 import { networkReason } from '#main/base/http'
 import { INSTALL_MARKER, moveToSkillBackup, skillBackups } from '#main/programs/skills'
+import { objectOrEmpty, parsedOrNothing } from '#shared/base'
 import type { CatalogItem, InstallRequest } from '#shared/library/items'
+import { fileDigest, sha256 } from '#shared/platform'
 import { COPIED, type InstallLog, REMOVED } from '../install/install-log.ts'
 import { Refusal, type Report } from '../install/outcome.ts'
 import { downloadSkill } from './download.ts'
@@ -24,31 +27,34 @@ export interface SkillCopiesDeps {
   removeVisibility(skill: { slug: string; scope: InstallRequest['scope']; root?: string }): Promise<void>
 }
 
-/** So long the copying of a skill may take at most. */
-const COPYING_MS = 10_000
-
-/** The user or an agent has written there since the install, or put a text of his own where only the log remembers one. */
-async function hasOwnText(folder: string): Promise<boolean> {
-  try {
-    const installed = (await stat(join(folder, INSTALL_MARKER))).mtimeMs
-    // Scripts of a skill leave these behind when they run.
-    const names = (await readdir(folder, { recursive: true })).filter((name) => !name.includes('__pycache__'))
-    const entries = await Promise.all(names.map((name) => stat(join(folder, name))))
-    return entries.some((entry) => entry.isFile() && entry.mtimeMs > installed + COPYING_MS)
-  } catch {
-    return true
+/** Over the names and the contents of all files. Scripts of a skill leave folders behind when they run. */
+async function filesDigest(folder: string): Promise<string> {
+  const lines: string[] = []
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name)
+    const name = relative(folder, path)
+    if (entry.isDirectory() || name === INSTALL_MARKER || name.includes('__pycache__')) continue
+    lines.push(`${name}\0${entry.isSymbolicLink() ? await readlink(path) : await fileDigest(path)}`)
   }
+  return sha256(lines.sort().join('\n'))
+}
+
+/** The user or an agent has written there since the install, or nobody can tell. */
+async function mayHaveOwnText(folder: string): Promise<boolean> {
+  const marker = await readFile(join(folder, INSTALL_MARKER), 'utf8').catch(() => '')
+  return objectOrEmpty(parsedOrNothing(marker)).files !== (await filesDigest(folder).catch(() => ''))
 }
 
 const discard = async (folder: string, target = folder): Promise<void> => {
-  if (await hasOwnText(folder)) await moveToSkillBackup(folder, target.split(/[/\\]/).at(-1))
+  if (existsSync(folder) && (await mayHaveOwnText(folder)))
+    await moveToSkillBackup(folder, target.split(/[/\\]/).at(-1))
   else await rm(folder, { recursive: true, force: true })
 }
 
 /** For the user, when one of these folders is kept. */
 async function keptNote(folders: readonly string[]): Promise<string> {
-  const isKept = (await Promise.all(folders.map(hasOwnText))).includes(true)
-  return isKept ? `. Вы его меняли: ваша версия лежит в ${skillBackups()}` : ''
+  const isKept = (await Promise.all(folders.map(mayHaveOwnText))).includes(true)
+  return isKept ? `. Прежняя папка сохранена в ${skillBackups()}` : ''
 }
 
 /** Skills of the catalog: equal folders for Claude Code and Codex, fetched from the repository that publishes them. */
@@ -72,7 +78,9 @@ export function createSkillCopies({ log, notes, changeProject, removeVisibility 
     try {
       report('download', `Получено файлов: ${staged.files}`)
       if (marker) {
-        const text = JSON.stringify({ itemId: item.id, sha: source.sha, installedAt: new Date().toISOString() })
+        const installedAt = new Date().toISOString()
+        const files = await filesDigest(staged.folder)
+        const text = JSON.stringify({ itemId: item.id, sha: source.sha, installedAt, files })
         await writeFile(join(staged.folder, INSTALL_MARKER), text)
       }
       await put(staged.folder)
@@ -146,7 +154,8 @@ export function createSkillCopies({ log, notes, changeProject, removeVisibility 
         // The switches of a skill of the user's own stay with it.
         if (foreign.length === 0) await removeVisibility({ slug: item.slug, scope, root: cwd })
         kept = await keptNote(owned)
-        await Promise.all(owned.map((folder) => discard(folder)))
+        // One after the other: both may be one folder through a link, which is gone then.
+        for (const folder of owned) await discard(folder)
       })
       await log.add({
         action: 'uninstall',

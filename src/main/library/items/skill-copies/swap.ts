@@ -22,8 +22,10 @@ interface Swap {
 interface Note {
   /** All new copies are whole, so that what was begun can be brought to its end. */
   copied: boolean
-  swaps: Swap[]
+  swaps: readonly Swap[]
 }
+
+const writeNote = (path: string, note: Note) => writeJsonAtomic(path, note, { backup: false })
 
 export interface SkillSwapDeps {
   /** Where a swap is written down while it runs: agents load whatever lies among the skills. */
@@ -43,8 +45,9 @@ export function createSkillSwap({ notes, discard, ops = swapOps }: SkillSwapDeps
       if (!existsSync(old)) continue
       await (existsSync(target) ? discard(old, target) : ops.rename(old, target)).catch(ignore)
     }
-    // What could not be cleared away now is tried again at the next start.
-    if (!swaps.some(({ old }) => existsSync(old))) await rm(note, { force: true }).catch(ignore)
+    // What could not be cleared away now is tried again at the next start, and takes nobody's place then.
+    const isLeft = swaps.some(({ old, staged }) => existsSync(old) || existsSync(staged))
+    await (isLeft ? writeNote(note, { copied: false, swaps }) : rm(note, { force: true })).catch(ignore)
   }
 
   async function swapIn(swaps: readonly Swap[]) {
@@ -75,14 +78,13 @@ export function createSkillSwap({ notes, discard, ops = swapOps }: SkillSwapDeps
         old: `${target}.old-${nonce}`,
       }))
       const note = join(notes, `${nonce}.json`)
-      const write = (copied: boolean) => writeJsonAtomic(note, { copied, swaps } satisfies Note, { backup: false })
       try {
-        await write(false)
+        await writeNote(note, { copied: false, swaps })
         for (const { target, staged } of swaps) {
           await ops.makeFolder(dirname(target))
           await ops.copy(source, staged)
         }
-        await write(true)
+        await writeNote(note, { copied: true, swaps })
         await swapIn(swaps)
       } finally {
         await clearUp(swaps, note)
@@ -95,6 +97,8 @@ export function createSkillSwap({ notes, discard, ops = swapOps }: SkillSwapDeps
         const note = join(notes, name)
         const { value } = await readWithBackup<Note>(note)
         if (!value || !Array.isArray(value.swaps)) continue
+        // The project may lie on a disk that is not there now.
+        if (!value.swaps.some(({ target }) => existsSync(dirname(target)))) continue
         if (value.copied)
           await swapIn(value.swaps).catch((error) => console.error('[library] скилл не заменён:', error))
         await clearUp(value.swaps, note)

@@ -183,7 +183,8 @@ const app: HostingTool = async ({ args, service, agent, target, ask }) => {
     })
   }
   const changed = await service.appAction(server.id, name, action)
-  return changed ? appFacts(changed) : `Приложение ${name} удалено`
+  if (!changed) return `Приложение ${name} удалено`
+  return [appFacts(changed), changed.notice].filter(Boolean).join('\n')
 }
 
 const addonTexts = (addons: readonly HostedAddon[]): string =>

@@ -49,6 +49,26 @@ it.skipIf(!hasPython)('of a log that is too long for an answer comes the end', (
   expect(answers[1]).toEqual([500_000, 'aend'])
 })
 
+it.skipIf(!hasPython)('of what a program has written, all stays but what it makes anew', () => {
+  const kept = [
+    'bot.db',
+    'bot.db-wal',
+    '.wwebjs_auth/session/Default/IndexedDB/000003.log',
+    '.data/kv',
+    'uploads/a.png',
+  ]
+  const passing = [
+    'node_modules/a.js',
+    'a/__pycache__/a.pyc',
+    '.next/trace',
+    'run/app.pid',
+    'error.log',
+    'x/GPUCache/1',
+  ]
+  const answers = callScript([...kept, ...passing].map((path) => `bool(PASSING_RE.search(${JSON.stringify(path)}))`))
+  expect(answers).toEqual([...kept.map(() => false), ...passing.map(() => true)])
+})
+
 it.skipIf(!hasPython)('a name, path, domain, variable or port never becomes more than that', () => {
   const refused = Object.entries(REFUSED).flatMap(([code, calls]) => calls.map((call) => ({ call, code })))
   const answers = callScript([...Object.keys(ACCEPTED), ...refused.map(({ call }) => call)])

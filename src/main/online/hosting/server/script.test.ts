@@ -195,15 +195,72 @@ describe.skipIf(reason)('the host script', () => {
   })
 
   it.concurrent('what a program writes beside itself stays with its version', async () => {
-    const starts = async () => JSON.parse(await get('writes')).files['data/starts.db']
+    const files = async () => JSON.parse(await get('writes')).files
+    const starts = async () => (await files())['data/starts.db']
     await host('deploy writes', app('one', 'counts'))
     await host('env writes --change', '{"set":{"A":"1"}}')
-    expect(await starts()).toBe('xx')
+    // An old journal would take the database back to what the project came with.
+    expect(await files()).toEqual({
+      'data/starts.db': 'xx',
+      'data/starts.db-wal': '',
+      'data/ends.db': 'x',
+      'node_modules/a.js': 'x',
+    })
     const { data } = await host('deploy writes', app('two', 'counts'))
-    expect(data.notice).toMatch(/^Прежняя версия хранила файлы не в папке .* без них: data\/starts\.db\./)
+    expect(data.notice).toMatch(/^Прежняя версия хранила файлы не в папке .* без них: data\/ends\.db, data\/starts\.db/)
     expect(await starts()).toBe('x')
-    await host('rollback writes')
+    expect((await host('rollback writes')).data.notice).toMatch(
+      /^Отменённая версия .* остались у неё: data\/ends\.db, data\/starts\.db/,
+    )
     expect(await starts()).toBe('xxx')
+  })
+
+  it('no failure costs the files that a program has written', async () => {
+    const starts = async () => JSON.parse(await get('careful')).files['data/starts.db']
+    await host('deploy careful', app('one', 'counts'))
+    // The disk is nearly full.
+    const full = 'setattr(shutil, "disk_usage", lambda path: type("", (), {"free": 0}))'
+    expect(await callOn(server, [full, 'recreate(find_app("careful"))'])).toMatchObject([null, { code: 'NOT_KEPT' }])
+    // Docker doesn't tell of the container, or doesn't end it.
+    for (const call of ['^container inspect', '^stop']) {
+      await server.breakDocker(call)
+      expect(await host('env careful --change', '{"set":{"A":"1"}}'), call).toMatchObject({ code: 'NOT_KEPT' })
+      await server.mendDocker()
+      expect((await host('env careful')).data.keys, call).toEqual([])
+    }
+    // The new container never gets them.
+    await server.breakDocker('^cp - ')
+    expect(await host('env careful --change', '{"set":{"A":"1"}}')).toMatchObject({ code: 'COMMAND_FAILED' })
+    await server.mendDocker()
+    await host('start careful')
+    expect(await starts()).toBe('xxx')
+    // They can't be taken out of the former container.
+    await server.breakDocker('^cp yelto-careful')
+    expect(await host('deploy careful', app('two', 'counts'))).toMatchObject({ data: { state: 'running' } })
+    expect(await host('rollback careful')).toMatchObject({ code: 'NOT_KEPT' })
+    await server.mendDocker()
+    expect(await starts()).toBe('x')
+    await host('rollback careful')
+    expect([await starts(), await containers('careful')]).toEqual(['xxxx', 1])
+    expect(await shell('find /srv/yelto/apps/careful -name "*.tmp"')).toBe('')
+  })
+
+  it.concurrent('a change of variables that is killed costs no files', async () => {
+    const starts = async () => JSON.parse(await get('cut-off')).files['data/starts.db'].length
+    const change = (killAt: number) => host('env cut-off --change', '{"set":{"A":"1"}}', killAt)
+    const lines = async (run: ReturnType<typeof host>) => Number(/lines: (\d+)/.exec((await run).stderr)![1])
+    await host('deploy cut-off', app('one', 'counts'))
+    const begin = await lines(host('version', '', 0))
+    const end = await lines(change(0))
+    let former = await starts()
+    for (let kill = 1; kill <= KILLS; kill++) {
+      const place = Math.round(begin + ((end - begin) * kill) / (KILLS + 1))
+      expect(await change(place)).toMatchObject({ status: null })
+      expect(await host('start cut-off')).toMatchObject({ data: { state: 'running' } })
+      expect(await starts(), `killed at line ${place}`).toBeGreaterThanOrEqual(former)
+      former = await starts()
+    }
+    expect([former > 2, await containers('cut-off')]).toEqual([true, 1])
   })
 
   it.concurrent('a build gets the variables, and nobody reads them in its log', async () => {
@@ -277,6 +334,14 @@ describe.skipIf(reason)('the host script', () => {
     await killDeploys(KILLS, host, deploy, serves)
     expect(await deploy('last')).toMatchObject({ status: 0 })
     expect([await serves(), await containers(name)]).toEqual(['last', 1])
+  })
+
+  it.concurrent('a version whose publisher has gone does not appear behind his back', async () => {
+    const { data } = await host('deploy gone', app('one', 'work'))
+    const leaves = `python3 ${SCRIPT} deploy gone | sed '/^Запускаю/q'`
+    expect((await server.run(['sh', '-c', leaves], app('two', 'work'))).stdout).toContain('Запускаю')
+    // Waits until that one has ended.
+    expect(await host('restart gone')).toMatchObject({ data: { state: 'running', release: data.release } })
   })
 
   it.concurrent('a bot never runs twice', async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -127,6 +127,34 @@ test.each([
   expect(modelShown(shown, used(...ids))).toBe(id)
   // The default model, of which only a variant was chosen.
   expect(modelShown(shown, { variant: Object.fromEntries(ids.map((each) => [each, 'high'])) })).toBe(id)
+})
+
+test('a choice that Claude Code writes down late is taken over as well', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'choices-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+  const file = join(folder, 'session.jsonl')
+  // biome-ignore lint/suspicious/noExplicitAny: events of two sources
+  const events = createEvents<any>('test')
+  const inPage = vi.fn(async () => ({ ok: true }))
+  let now = SINCE
+  const after = (_ms: number, act: () => void) => systemClock.after(1, act)
+  const terminals = { on: events.on, mirror: events, output: { launchOf: () => undefined } }
+  createProgramChoices({ clock: { now: () => now, after }, terminals, transcriptOf: () => file, inPage } as never)
+  setPaneHarness('p', { agent: 'claude' })
+  events.emit('spawned', { options: { paneId: 'p' } })
+
+  now = Date.parse(at(9))
+  for (const [minute, effort] of [
+    [3, 'low'],
+    [4, 'high'],
+  ] as const) {
+    const told = `Set effort level to ${effort} (saved as your default for new sessions)`
+    // Lines also hold times of other things.
+    const snapshot = JSON.stringify({ type: 'file-history-snapshot', snapshot: { timestamp: at(8) } })
+    appendFileSync(file, `${said(minute, output(told))}\n${snapshot}\n`)
+    events.emit('screen', 'p', [`  ⎿  ${told}`], true)
+    await vi.waitFor(() => expect(inPage).toHaveBeenLastCalledWith('setPaneOpts', expect.objectContaining({ effort })))
+  }
 })
 
 test('what was chosen in OpenCode is kept until a turn begins with it', async () => {

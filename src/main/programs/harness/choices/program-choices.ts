@@ -4,6 +4,7 @@ import type { PaneLinks } from '#main/programs/conversations'
 import { codexHome, readTailText, recentCodexRollout } from '#main/programs/sessions'
 import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
+import { objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import type { AgentOpts } from '#shared/window/state'
 import { paneHarness } from '../pane-harness.ts'
 import { opencodeNames } from '../screens/opencode.ts'
@@ -16,6 +17,11 @@ const TAIL_BYTES = 256 * 1024
 const ALL_RIGHTS = 'bypassPermissions'
 /** The program may show a choice before its session's file has it. */
 const READ_DELAYS_MS = [300, 3000]
+
+const writtenAt = (line: string): number => Date.parse(textOrEmpty(objectOrEmpty(parsedOrNothing(line)).timestamp))
+
+/** When the last line was written. Those that come next may be older than this look at them. */
+const endOf = (lines: readonly string[]): number => writtenAt(lines.findLast((line) => writtenAt(line) > 0) ?? '')
 
 export interface ProgramChoicesDeps {
   clock: Clock
@@ -76,13 +82,13 @@ export function createProgramChoices(deps: ProgramChoicesDeps): void {
       await pause(clock, delay)
       const file = await sessionFile(paneId)
       if (!file || programs.get(paneId) !== program) continue
-      const now = clock.now()
       const { text } = await readTailText(file, (await stat(file)).size, TAIL_BYTES)
       const choicesIn = paneHarness(paneId) === 'claude' ? claudeChoices : codexChoices
-      const chosen = choicesIn(text.split('\n'), program.since)
+      const lines = text.split('\n')
+      const chosen = choicesIn(lines, program.since)
       if (Object.keys(chosen).length === 0) continue
-      program.since = now
-      return take(paneId, chosen)
+      program.since = endOf(lines) + 1
+      take(paneId, chosen)
     }
   }
 

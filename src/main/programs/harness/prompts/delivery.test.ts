@@ -337,9 +337,10 @@ test("the human's keys wait until the Enter is out, but not when he is asked som
 const ASKED = { asksHuman: true, input: 'blocked' as const }
 test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
   ['what he typed', ['почини вхож', '\x7fд'], { text: 'почини вход', onScreen: false }],
-  ['where to read what he typed before the application started', [], { text: '', onScreen: true }],
+  ['where to read what he typed before the application started', [{ input: 'draft' }], { text: '', onScreen: true }],
+  ['the same when he goes on there', [{ input: 'draft' }, ' вход'], { text: ' вход', onScreen: true }],
   ['no list that covers the line', [{ offScreen: true }, '\x1b[B'], { text: '', onScreen: false }],
-  ['where to read what he rearranged', ['почини', '\x1b[D', 'м'], { text: 'починим', onScreen: true }],
+  ['where to read what he rearranged', ['почии', '\x1b[D', 'н'], { text: 'почини', onScreen: true }],
   ['nothing after he has sent it', ['почини', '\x1b[D', '\r', { input: 'free' }], { text: '', onScreen: false }],
   ['nothing of a shell', [{ isShellPane: true }, 'ls', '\x1b[D'], { text: '', onScreen: false }],
   [
@@ -354,7 +355,7 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
   ],
   ['what waits behind a question', ['почини', ASKED, '\x1b[B', '\r'], { text: 'почини', onScreen: false }],
 ])('a view whose program starts anew learns %s', async (_, steps, draft) => {
-  Object.assign(screen, { input: 'draft' })
+  Object.assign(screen, { input: 'free' })
   for (const step of steps) {
     if (typeof step === 'string') prompts.noteTyped('p', step)
     else {

@@ -1,7 +1,7 @@
 import type { Clock } from '#main/base/timing'
 import { pause } from '#main/base/timing'
 import { serialQueues } from '#shared/base'
-import type { PaneDraft } from '#shared/programs/terminals'
+import type { PaneDraft, TypedState } from '#shared/programs/terminals'
 import type { InputState } from './readiness.ts'
 import { afterKeys, isEdited } from './typed-line.ts'
 
@@ -149,7 +149,7 @@ export class PromptDelivery {
   /** when the human last typed into a pane */
   private readonly typedAt = new Map<string, number>()
   /** the line that the human has begun in a pane and not sent */
-  private readonly drafts = new Map<string, string>()
+  private readonly drafts = new Map<string, TypedState>()
   /** panes with a line that the human has not only typed */
   private readonly edited = new Set<string>()
   /** panes whose question gets what the human types */
@@ -248,8 +248,8 @@ export class PromptDelivery {
     if (now - (this.typedAt.get(paneId) ?? Number.NEGATIVE_INFINITY) >= PAUSE_MS) this.beginKeys(paneId)
     this.typedAt.set(paneId, now)
     if (this.answering.has(paneId)) return
-    const draft = afterKeys(this.drafts.get(paneId) ?? '', data)
-    if (draft) this.drafts.set(paneId, draft)
+    const line = afterKeys(this.drafts.get(paneId), data)
+    if (line.draft) this.drafts.set(paneId, line)
     else this.drafts.delete(paneId)
     if (isEdited(this.edited.has(paneId), data)) this.edited.add(paneId)
     else this.edited.delete(paneId)
@@ -259,16 +259,19 @@ export class PromptDelivery {
   private beginKeys(paneId: string): void {
     this.answering.delete(paneId)
     if (this.asksHuman(paneId)) this.answering.add(paneId)
-    // What was typed before has left the line, or never came there: it chose from a list, for example.
-    else if ((this.drafts.has(paneId) || this.edited.has(paneId)) && this.inputState(paneId) === 'free') {
+    else if (this.drafts.has(paneId) || this.edited.has(paneId)) {
+      if (this.inputState(paneId) !== 'free') return
+      // What was typed before has left the line, or never came there: it chose from a list, for example.
       this.drafts.delete(paneId)
       this.edited.delete(paneId)
     }
+    // The line began before the application started.
+    else if (this.inputState(paneId) === 'draft') this.edited.add(paneId)
   }
 
   /** The human has typed something that he did not send yet. */
   hasDraft(paneId: string): boolean {
-    const typed = this.drafts.get(paneId)
+    const typed = this.drafts.get(paneId)?.draft
     return this.inputState(paneId) === 'draft' || (!!typed && this.probe.showsTyped(paneId, typed))
   }
 
@@ -278,7 +281,7 @@ export class PromptDelivery {
    */
   draftOf(paneId: string, whole = false): string | undefined {
     const isKnown = !this.edited.has(paneId) && !this.probe.isShellPane(paneId)
-    const typed = isKnown ? this.drafts.get(paneId) : undefined
+    const typed = isKnown ? this.drafts.get(paneId)?.draft : undefined
     if (!typed || !this.hasDraft(paneId)) return undefined
     return whole && !this.probe.showsTyped(paneId, typed) ? undefined : typed
   }
@@ -287,7 +290,7 @@ export class PromptDelivery {
   draftForView(paneId: string): PaneDraft {
     if (this.probe.isShellPane(paneId)) return { text: '', onScreen: false }
     const isEdited = this.edited.has(paneId)
-    const text = this.drafts.get(paneId) ?? ''
+    const text = this.drafts.get(paneId)?.draft ?? ''
     // The question covers the line.
     if (this.asksHuman(paneId)) return { text: isEdited ? '' : text, onScreen: false }
     // A program that has outlived the application may hold what was typed before.
@@ -631,7 +634,7 @@ export class PromptDelivery {
     // A new shell may ask something before it takes commands.
     if (this.probe.asksInRow(paneId, atShell)) return { atShell, obstacle: BLOCKED }
     if (forAgent || !this.probe.isShellPane(paneId)) return { atShell, obstacle: ENDED }
-    const draft = this.drafts.get(paneId)
+    const draft = this.drafts.get(paneId)?.draft
     const isBegun = this.edited.has(paneId)
       ? !this.probe.showsBarePrompt(paneId)
       : draft !== undefined && this.probe.showsTyped(paneId, draft, atShell)
@@ -644,7 +647,7 @@ export class PromptDelivery {
     if (this.probe.asksHuman(paneId) || this.probe.offScreen(paneId)) return BLOCKED
     const state = this.inputState(paneId)
     if (state === null && this.probe.asksInRow(paneId)) return BLOCKED
-    const draft = this.drafts.get(paneId)
+    const draft = this.drafts.get(paneId)?.draft
     if (state !== 'blocked' && draft && this.probe.showsTyped(paneId, draft)) return DRAFT
     return state === null || state === 'free' ? undefined : { draft: DRAFT, blocked: BLOCKED }[state]
   }

@@ -49,8 +49,9 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
       return asksForTrust(rows(paneId) ?? []) && !(await shellTakesInput(paneId))
     },
     lastEnter: (paneId) => read(paneId, lastEnter) ?? undefined,
+    // A program that has only started has no status yet.
     restsWith: (paneId, text) =>
-      statusOf(paneId)?.status === 'idle' &&
+      (statusOf(paneId)?.status ?? 'idle') === 'idle' &&
       (read(paneId, (harness, shown) => restsWith(harness, shown, undimmed(paneId), text)) ?? false),
     offScreen: (paneId) => read(paneId, offScreen) ?? false,
     readBuffer,

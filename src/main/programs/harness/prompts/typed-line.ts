@@ -1,8 +1,10 @@
-const KEY_SEQUENCES = /\x1b(?:\[[\x30-\x3f]*[\x20-\x2f]*[\x40-\x7e]|O.)/g
+import { emptyTyped, feedTyped, type TypedState } from '#shared/programs/terminals'
+
 /** Shift+Enter, and a line end inside a paste, begin a new line of the same draft. */
 const NEW_LINES = /\x1b\r|\x1b\[200~[\s\S]*?\x1b\[201~/g
+const CTRL_C = '\x03'
 /** Enter, Ctrl+C and Ctrl+U. */
-const EMPTYING = ['\r', '\x03', '\x15']
+const EMPTYING = ['\r', CTRL_C, '\x15']
 /** Of a long paste, which goes along when the program starts anew. */
 const REMEMBERED = 500_000
 
@@ -20,15 +22,9 @@ export function isEdited(before: boolean, data: string): boolean {
 }
 
 /** What the human has written into an input line after more keys. */
-export function afterKeys(line: string, data: string): string {
-  const keys = data
-    .replace(NEW_LINES, (lines) => lines.slice(0, REMEMBERED).replaceAll('\r', '\n'))
-    .replace(KEY_SEQUENCES, '')
-  const emptied = Math.max(...EMPTYING.map((key) => keys.lastIndexOf(key)))
-  let text = emptied < 0 ? line : ''
-  for (const key of keys.slice(emptied + 1, emptied + 1 + REMEMBERED)) {
-    if ('\x7f\b'.includes(key)) text = text.slice(0, -1)
-    else if (key >= ' ' || key === '\n') text += key
-  }
-  return text
+export function afterKeys(line: TypedState | undefined, data: string): TypedState {
+  const stopped = data.lastIndexOf(CTRL_C)
+  const { draft, behind } = feedTyped((stopped < 0 && line) || emptyTyped(), data.slice(stopped + 1))
+  if (draft.length > REMEMBERED) return { draft: draft.slice(0, REMEMBERED), submitted: [] }
+  return { draft, behind, submitted: [] }
 }

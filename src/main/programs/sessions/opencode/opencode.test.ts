@@ -145,7 +145,7 @@ it('finds a session in the store, where there is one', async () => {
     const store = require(workerData.sqlite)(workerData.file)
     store.exec('BEGIN EXCLUSIVE')
     parentPort.postMessage('locked')
-    setTimeout(() => store.close(), 100)`
+    setTimeout(() => store.close(), 30)`
   const sqlite = createRequire(import.meta.url).resolve('better-sqlite3')
   const workerData = { sqlite, file: join(dir, 'opencode/opencode.db') }
   await once(new Worker(locks, { eval: true, workerData }), 'message')

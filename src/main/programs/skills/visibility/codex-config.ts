@@ -3,7 +3,7 @@
 
 import { resolve } from 'node:path'
 import { parse } from 'smol-toml'
-import { isRecord, messageOf, parsedOrNothing, textOnly } from '#shared/base'
+import { isRecord, messageOf, objectOrEmpty, onlyObjects, parsedOrNothing, textOnly } from '#shared/base'
 import { pathKey } from '#shared/platform'
 
 interface SkillsConfigBlock {
@@ -24,7 +24,8 @@ interface CodexConfigDocument {
 }
 
 const SKILL_HEADER = /^\s*\[\[skills\.config\]\]\s*(?:#.*)?$/
-const TABLE_HEADER = /^\s*\[{1,2}[^\]]+\]{1,2}\s*(?:#.*)?$/
+/** Codex notes folders by their paths, in which a bracket may stand. */
+const TABLE_HEADER = /^\s*\[{1,2}(?:"(?:[^"\\]|\\.)*"|'[^']*'|[^\]"'])+\]{1,2}\s*(?:#.*)?$/
 const BLANK_OR_COMMENT = /^\s*(?:#.*)?$/
 const PATH = /^\s*path\s*=\s*(.*)$/
 const NAME = /^\s*name\s*=/
@@ -98,6 +99,25 @@ function assertCodexToml(text: string, { blocks }: CodexConfigDocument): void {
 const stringifyCodexDocument = ({ lines, eol, finalEol }: CodexConfigDocument): string =>
   lines.join(eol) + (finalEol || lines.length > 0 ? eol : '')
 
+const BROKEN = 'Правка сломала бы config.toml, не записываю'
+
+/** All that a text says but for the one skill. */
+function besides(skillFile: string, text: string): string {
+  const { skills, ...others } = parsed(text, BROKEN)
+  const { config = [], ...rest } = objectOrEmpty(skills)
+  const isAnother = ({ path }: Record<string, unknown>) =>
+    typeof path !== 'string' || pathKey(path) !== pathKey(skillFile)
+  return JSON.stringify([others, rest, Array.isArray(config) ? onlyObjects(config).filter(isAnother) : config])
+}
+
+/** The edited document, once it is certain that the edit has changed nothing else. */
+function editedText(document: CodexConfigDocument, text: string, skillFile: string): string {
+  const edited = stringifyCodexDocument(document)
+  if (besides(skillFile, edited) !== besides(skillFile, text))
+    throw new Error(`${BROKEN}: она задела бы другие настройки`)
+  return edited
+}
+
 /** A "#" in a path would read as the start of a comment. */
 const quotedPath = (path: string): string => JSON.stringify(resolve(path)).replaceAll('#', '\\u0023')
 
@@ -122,9 +142,7 @@ export function setCodexEnabled(text: string, skillFile: string, enabled: boolea
     const [, indent = '', comment = ''] = /^(\s*).*?(\s+#.*)?$/.exec(lines[block.enabledLine]!) ?? []
     lines[block.enabledLine] = `${indent}enabled = ${enabled}${comment}`
   }
-  const edited = stringifyCodexDocument(document)
-  parsed(edited, 'Правка сломала бы config.toml, не записываю')
-  return edited
+  return editedText(document, text, skillFile)
 }
 
 /** The text of config.toml without what it says of the skill. */
@@ -138,5 +156,5 @@ export function removeCodexOverride(text: string, skillFile: string): string {
   const start = isBlank(block.start - 1) ? block.start - 1 : block.start
   const end = start === block.start && isBlank(block.end) ? block.end + 1 : block.end
   lines.splice(start, end - start)
-  return stringifyCodexDocument(document)
+  return editedText(document, text, skillFile)
 }

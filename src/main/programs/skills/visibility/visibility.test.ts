@@ -51,6 +51,7 @@ test.each([
 test.each([
   [`a = 1\n\n${block()}# tail\n`, 'a = 1\n# tail\n'],
   [`${block()}\n[b]\n`, '[b]\n'],
+  [`${block()}[projects."/a]b"]\nx = 1\n`, '[projects."/a]b"]\nx = 1\n'],
   ['a = 1\n', 'a = 1\n'],
   ['skills.config = [{ path = "x" }]\n', 'skills.config = [{ path = "x" }]\n'],
 ])('Codex’s switch is removed from %j', (text, edited) => expect(removeCodexOverride(text, review)).toBe(edited))
@@ -84,6 +85,10 @@ test.each([
   ['', undefined, ''],
 ])('Claude Code’s switch in %j becomes %s', (text, enabled, edited) => {
   expect(setClaudeEnabled(text, 'a-b', enabled)).toBe(edited)
+})
+
+test('nothing that lies in the way of an edit is lost', () => {
+  expect(() => removeCodexOverride(`${block()}[skills.config.more]\nx = 1\n`, review)).toThrow('задела бы другие')
 })
 
 const target: SkillVisibilityTarget = { slug: 'demo', scope: 'user' }

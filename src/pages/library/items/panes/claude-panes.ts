@@ -7,7 +7,7 @@ export interface ClaudePaneInfo {
   paneId: string
   title: string
   workspaceName: string
-  /** The pane's agent works or waits for the user, or its status is unknown. */
+  /** The pane's agent works or waits for the user. One that has only started does neither. */
   working: boolean
 }
 
@@ -28,7 +28,7 @@ export function claudePanes({ scope, workspaceId }: ChangedPlace): ClaudePaneInf
           paneId: id,
           title,
           workspaceName: name,
-          working: statuses[id]?.status !== 'idle',
+          working: (statuses[id]?.status ?? 'idle') !== 'idle',
         })),
     )
 }

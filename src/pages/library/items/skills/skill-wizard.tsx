@@ -19,7 +19,7 @@ import { useSkillForm } from './use-skill-form.ts'
 /** Only proposed: it never becomes text by itself. */
 const PLACEHOLDER = `## Когда применять
 
-Опиши шаги, которые агент должен выполнить.
+Опишите шаги, которые агент должен выполнить.
 
 ## Как делать
 

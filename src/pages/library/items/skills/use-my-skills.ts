@@ -25,15 +25,19 @@ export function useMySkills(tell: (text: string) => void) {
   const switching = useRef(false)
   const [switchError, setSwitchError] = useState('')
 
-  async function change(ask: Promise<SkillResult> | undefined, done: string, failed: string) {
-    if (!ask) return
+  /** Answers whether it was done. */
+  async function change(ask: Promise<SkillResult> | undefined, done: string, failed: string): Promise<boolean> {
+    if (!ask) return false
+    let ok = false
     try {
       const reply = await ask
+      ok = reply.ok
       tell(reply.ok ? [done, reply.warning].filter(Boolean).join(' ') : reply.error || `${failed}.`)
     } catch (error) {
       tell(`${failed}: ${messageOf(error)}`)
     }
     await load.reload()
+    return ok
   }
 
   async function setVisible(skill: MySkill, agent: SkillAgent, enabled: boolean) {
@@ -67,12 +71,12 @@ export function useMySkills(tell: (text: string) => void) {
     const text = `Удалить скилл «${slug}»?\n\nПапка ${dir} будет удалена целиком${copy}. Отменить это нельзя.`
     if (!(await askUser({ text, confirm: 'Удалить', danger: true }))) return
     const { scope, root } = placeOf(skill)
-    await change(
+    const isGone = await change(
       yelto.skillsDelete(slug, scope, root, workspaceId),
       `Скилл «${slug}» удалён.`,
       'Не получилось удалить скилл',
     )
-    setTyped(editsOf(skill), '')
+    if (isGone) setTyped(editsOf(skill), '')
   }
 
   const sync = (skill: MySkill) =>

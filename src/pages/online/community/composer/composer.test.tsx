@@ -73,7 +73,7 @@ test('a message that arrives after all leaves the field, and what was typed on s
   type('раз')
   await press('Enter')
   type('раз два')
-  const [{ id } = {}] = sent('send')
+  const id = sent('send')[0]?.id
   const arrive = (id: unknown) =>
     act(async () => useCommunity.setState({ msgs: { c1: [{ ...message, id: String(id), text: 'раз' }] } }))
   await arrive('other')
@@ -111,6 +111,27 @@ test('a message is changed in the field, and Escape gives it up', async () => {
   await show({ edit: message })
   expect(field().value).toBe('старый текст')
   expect(onDone).toHaveBeenCalledTimes(2)
+})
+
+test('a change that is given up while it is being saved leaves the draft and the next change alone', async () => {
+  let answer = (_: RtAnswer) => {}
+  rtRequest.mockImplementation(({ t }) =>
+    t === 'edit' ? new Promise((resolve) => (answer = resolve)) : Promise.resolve(OK),
+  )
+  const turnTo = (edit?: CommunityMessage) => show({ edit })
+  await show()
+  type('черновик')
+  await turnTo(message)
+  type('новый текст')
+  await press('Enter')
+  await turnTo({ ...message, seq: 8, text: 'другое' })
+  await act(async () => answer(OK))
+  expect([field().value, onDone.mock.calls.length]).toEqual(['другое', 0])
+  type('другое, но дольше')
+  await turnTo()
+  expect(field().value).toBe('черновик')
+  await turnTo({ ...message, seq: 8, text: 'другое' })
+  expect(field().value).toBe('другое, но дольше')
 })
 
 test('Enter that ends a composition, or comes with Shift, sends nothing', async () => {

@@ -1,7 +1,7 @@
-import { type ClipboardEvent, useEffect, useRef, useState } from 'react'
+import { type ClipboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { TAKES_LETTERS } from '#pages/kit/keyboard'
 import { IconButton, TextArea, useRunner } from '#pages/kit/ui'
-import { typedIn, useTypedText } from '#pages/model/chats'
+import { setTyped, typedIn, useTypedText } from '#pages/model/chats'
 import { rt } from '#pages/model/community'
 import type { CommunityChat, CommunityMessage, MessageCard } from '#shared/online/community'
 import { useIsOnline } from '../connection.tsx'
@@ -24,24 +24,35 @@ interface ComposerProps {
   onDone(): void
 }
 
-/** The text that is typed: the chat's draft, or a message that is being changed, behind which the draft waits. */
+/**
+ * The text that is typed: the chat's draft, or a message that is being changed, behind which the draft waits. Both are
+ * there again when the user comes back.
+ */
 function useText(chat: string, edit: CommunityMessage | undefined) {
-  const [draft, write] = useTypedText(draftOf(chat))
-  const [changed, setChanged] = useState({ of: edit, text: '' })
+  const draft = draftOf(chat)
+  const place = edit ? `${draft}:${edit.seq}` : draft
+  const [text, setText] = useTypedText(place)
 
-  // Each change begins with the message's own text.
-  useEffect(() => setChanged({ of: edit, text: edit?.text ?? '' }), [edit])
+  // A change begins with the message's own text, unless it was begun before.
+  useLayoutEffect(() => {
+    if (!edit) return
+    if (!typedIn(place)) setTyped(place, edit.text)
+    return () => {
+      if (typedIn(place) === edit.text) setTyped(place, '')
+    }
+  }, [place, edit])
 
-  const text = edit ? (changed.of === edit ? changed.text : edit.text) : draft
-  const now = useRef(text)
-  now.current = text
   return {
     text,
-    setText: (typed: string) => (edit ? setChanged({ of: edit, text: typed }) : write(typed)),
-    /** Only what was sent goes. The draft may belong to another view by now. */
-    clearSent(sent: string) {
-      const waiting = typedIn(draftOf(chat))
-      write(edit ? waiting + withoutSent(now.current, sent) : withoutSent(waiting, sent))
+    setText,
+    /** Only what was sent goes. False: the user has gone on with the change, or given it up. */
+    clearSent(sent: string): boolean {
+      const now = typedIn(place)
+      if (edit && !now.startsWith(sent)) return false
+      setText(edit ? '' : withoutSent(now, sent))
+      // What was typed on behind a change is for the next message.
+      if (edit) setTyped(draft, typedIn(draft) + withoutSent(now, sent))
+      return true
     },
   }
 }
@@ -86,6 +97,9 @@ export function Composer({ chat, reply, edit, onDone }: ComposerProps) {
   const field = useRef<HTMLTextAreaElement>(null)
   const picker = useRef<HTMLInputElement>(null)
   const [shareAt, setShareAt] = useState<Element>()
+  const target = edit ?? reply
+  const targetNow = useRef(target)
+  targetNow.current = target
 
   useEffect(() => {
     if (reply || edit) field.current?.focus()
@@ -95,8 +109,8 @@ export function Composer({ chat, reply, edit, onDone }: ComposerProps) {
     const words = text.trim()
     if (edit) await rt({ t: 'edit', chat: id, seq: edit.seq, text: words })
     else await sendOnce(id, words, { ...(reply && { replyTo: reply.seq }), ...extra })
-    clearSent(text)
-    onDone()
+    // The user may have turned to another message while this one was on its way.
+    if (clearSent(text) && targetNow.current === target) onDone()
   }
 
   const sendText = () => {
@@ -123,7 +137,7 @@ export function Composer({ chat, reply, edit, onDone }: ComposerProps) {
 
   return (
     <div className="talk-composer">
-      {(edit ?? reply) && <Banner message={(edit ?? reply)!} editing={!!edit} onCancel={cancel} />}
+      {target && <Banner message={target} editing={!!edit} onCancel={cancel} />}
       {error && (
         <p className="talk-error" role="alert">
           {error}

@@ -22,8 +22,8 @@ interface NoticeStore {
   expire(now: number): void
 }
 
-/** The pane or chat that the card tells of: it has one card. */
-const placeOf = ({ id, paneId, target }: FinishNotice) => target?.id || paneId || id
+/** The pane or chat that the card tells of: it has one card. A forced one tells of what the user has just done, and stays. */
+const placeOf = ({ id, paneId, target, force }: FinishNotice) => (force ? id : target?.id || paneId || id)
 
 /** The newest cards and the open one; the others come up as these go. */
 export function cardsInSight({
@@ -50,21 +50,22 @@ export const useNotices = create<NoticeStore>()((set, get) => {
     set({ cards, expandedId, reply: '' })
     setInteractive(expandedId !== undefined)
   }
+  /** News takes no half-typed reply away, whosever they are: the rest of it would be typed into another window. */
+  const answered = () => (get().reply.trim() ? get().expandedId : undefined)
+  const besides = (notice: FinishNotice) =>
+    get().cards.filter((card) => card.id === answered() || placeOf(card) !== placeOf(notice))
   return {
     cards: [],
     expandedId: undefined,
     reply: '',
     add(notice) {
-      const { cards, expandedId, reply } = get()
-      // News takes no half-typed reply away, whosever they are: the rest of it would be typed into another window.
-      const answered = reply.trim() ? expandedId : undefined
-      const stack = [...cards.filter((card) => card.id === answered || placeOf(card) !== placeOf(notice)), notice]
-      const oldest = stack.find((card) => card.id !== answered && !card.sticky && card !== notice)
-      show(stack.length > MAX_CARDS ? stack.filter((card) => card !== oldest) : stack, expandedId)
+      const stack = [...besides(notice), notice]
+      const oldest = stack.find((card) => card.id !== answered() && !card.sticky && card !== notice)
+      show(stack.length > MAX_CARDS ? stack.filter((card) => card !== oldest) : stack, get().expandedId)
     },
     drop(id) {
-      const { expandedId, reply, remove } = get()
-      if (id !== expandedId || !reply.trim()) remove(id)
+      const card = get().cards.find((each) => each.id === id)
+      if (card) show(besides(card), get().expandedId)
     },
     remove(id) {
       const others = get().cards.filter((card) => card.id !== id)

@@ -162,8 +162,16 @@ test('news leaves a reply alone that is being typed', async () => {
   expect(document.querySelector('textarea')?.value).toBe('черновик')
   expect(sent.filter(([name]) => name === 'interactive').at(-1)).toEqual(['interactive', true])
   await type('')
-  await post('g')
-  expect(titles()).toEqual(['e', 'f', 'a', 'g'])
+  await act(async () => main.emit('onNotifyDrop', 'a:Новое'))
+  expect(titles()).toEqual(['e', 'f'])
+})
+
+test('a reply that an agent could not take stays beside the next news of its pane', async () => {
+  const refused = { text: 'Агент занят\n\nмой ответ', reason: 'error', sticky: true, force: true } as const
+  await post('a', { text: 'Вопрос' })
+  await post('a', refused)
+  await post('a', { text: 'Новое' })
+  expect(cards().map((card) => card.querySelector('.notice-text')?.textContent)).toEqual([refused.text, 'Новое'])
 })
 
 test('news of the same pane closes the open card, Escape closes it too', async () => {

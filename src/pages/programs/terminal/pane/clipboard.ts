@@ -1,7 +1,8 @@
 import { tellUser } from '#pages/kit/ui'
 import { withDeadline } from '#shared/base'
+import { PASTE_END, PASTE_START } from '#shared/programs/terminals'
 import type { PaneCore } from './core.ts'
-import { PASTE_END, PASTE_START, PasteDedup, sanitizePaste, TerminalClipboardQueue } from './paste.ts'
+import { PasteDedup, sanitizePaste, TerminalClipboardQueue } from './paste.ts'
 
 export type PasteSource = 'ctrl-v' | 'shift-insert' | 'contextmenu' | 'menu'
 

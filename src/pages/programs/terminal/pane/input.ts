@@ -23,8 +23,8 @@ export interface Input {
   noteEdit(): void
   /** Counts all input but the widget's own reports. */
   readonly revision: number
-  /** Whether this text was typed a moment ago. */
-  isEcho(text: string): boolean
+  /** Whether this text was typed a moment ago, or since that time: a busy page may need long for one event. */
+  isEcho(text: string, since: number): boolean
 }
 
 export function createInput(core: PaneCore, onSpaces: (count: number) => void): Input {
@@ -142,6 +142,6 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
     get revision() {
       return revision
     },
-    isEcho: (text) => performance.now() - recentAt < 150 && recent.endsWith(text),
+    isEcho: (text, since) => (recentAt >= since || performance.now() - recentAt < 150) && recent.endsWith(text),
   }
 }

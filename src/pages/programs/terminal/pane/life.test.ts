@@ -738,9 +738,10 @@ describe('input while an agent program starts', () => {
       const other = shareValues<unknown>('left-input', () => {})
       const end = shareLeftInput()
       usePaneRuntimeStore.getState().noteAsleep('p1')
-      const { view } = await open({ pane: { agent: 'claude' } })
-      other.set('p1', { typed: { draft: 'Проверь', submitted: [] }, at: Date.now() })
-      await vi.waitFor(() => expect(view().sleep).toEqual({ state: 'asleep', preview: 'Проверь' }))
+      const { type, view } = await open({ pane: { agent: 'claude' } })
+      type('Вход: ')
+      other.set('p1', { typed: { draft: 'проверь', submitted: [] }, at: 0, isLater: true })
+      await vi.waitFor(() => expect(view().sleep).toEqual({ state: 'asleep', preview: 'Вход: проверь' }))
       end()
       other.end()
     })
@@ -831,6 +832,12 @@ describe('the start overlay', () => {
       output: `$ claude ${'x'.repeat(600)}\x1b[?2004l\r\n`,
       wait: 60_000,
       ends: false,
+    },
+    {
+      why: 'the shell that has its line back, behind a short error',
+      output: '$ claude -c\x1b[?2004l\r\nNo conversation found\r\n\x1b[?2004h$ ',
+      wait: 260,
+      ends: true,
     },
     { why: 'a note of the application', output: 'x'.repeat(600), note: true, ends: false },
     { why: 'the agent’s input box', output: '❯ x', ends: true },

@@ -66,7 +66,7 @@ export function SleepBadge({ state, preview, isDraft }: NonNullable<PaneView['sl
 
 /** The lines stand nowhere else any more. */
 export function RefusedBar({ lines, onClose }: { lines: readonly Refused[]; onClose(): void }) {
-  const text = lines.map(undelivered).join(' · ')
+  const text = undelivered(lines)
   return (
     <div className="terminal-exit" role="alert">
       <span className="terminal-exit-text" title={text}>

@@ -1,7 +1,5 @@
 import { serialQueue } from '#shared/base'
-
-export const PASTE_START = '\x1b[200~'
-export const PASTE_END = '\x1b[201~'
+import { PASTE_END, PASTE_START } from '#shared/programs/terminals'
 
 /** Takes out what a terminal would obey: all control characters but tab and line ends. */
 export const sanitizePaste = (text: string): string => text.replace(/[\x00-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f]/g, '')

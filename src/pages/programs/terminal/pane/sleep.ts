@@ -5,13 +5,22 @@ import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { messageOf, withDeadline } from '#shared/base'
 import { harnessOf, START_QUESTION, type StartStage } from '#shared/programs/harness'
-import type { Delivered, LeftInput, TypedState } from '#shared/programs/terminals'
+import {
+  type Delivered,
+  emptyTyped,
+  feedTyped,
+  followedBy,
+  isBareKey,
+  type LeftInput,
+  type TypedState,
+  typedPreview,
+  wakesPane,
+} from '#shared/programs/terminals'
 import type { PaneCore, PaneView, Refused } from './core.ts'
 import { wrapPaste } from './paste.ts'
 import { ask, dimLine, PROGRAM_GONE } from './process.ts'
 import { inputDrops } from './registries.ts'
 import { wholeDraft } from './shortened.ts'
-import { emptyTyped, feedTyped, followedBy, isBareKey, typedPreview, wakesPane } from './typed-input.ts'
 
 const WAKE_LINE = dimLine('панель проснулась')
 const RESTART_LINE = dimLine('перезапуск')
@@ -48,8 +57,8 @@ export async function keepBegunTexts(paneIds: readonly string[]): Promise<void> 
 
 /** What the user types into a pane that has neither a program nor a view here. */
 export function leaveText(paneId: string, draft: string): void {
-  const { typed = emptyTyped(), at = 0 } = left.get(paneId) ?? {}
-  left.set(paneId, { typed: followedBy(typed, { draft, submitted: [] }), at })
+  const before = left.get(paneId) ?? { typed: emptyTyped(), at: 0, isLater: true }
+  left.set(paneId, { ...before, typed: followedBy(before.typed, { draft, submitted: [] }) })
 }
 
 function leave(paneId: string, typed: TypedState, sentAt: number): void {
@@ -224,10 +233,16 @@ export function createSleep(core: PaneCore): Sleep {
     return { ...typed, submitted: [], draft: lines.join(runsAgent() ? '\n' : ' '), behind: 0 }
   }
 
+  const withLeft = (typed = emptyTyped()): TypedState => {
+    const isLater = left.get(paneId)?.isLater
+    const found = takeLeft()
+    return isLater ? followedBy(typed, found) : followedBy(found, typed)
+  }
+
   /** What was typed so far belongs to the program that comes. */
   const expectProgram = (how: typeof wakeState): void => {
     wakeState = how
-    wake = followedBy(takeLeft(), held)
+    wake = withLeft(held)
     held = undefined
     stage = 'starting'
     answering = false
@@ -249,11 +264,11 @@ export function createSleep(core: PaneCore): Sleep {
   const takeUpLeft = (): void => {
     if (!left.get(paneId)) return
     if (!wake && (state.exited || state.sleeping)) {
-      hold(followedBy(takeLeft(), held))
+      hold(withLeft(held))
       return
     }
     if (wake) {
-      wake = followedBy(takeLeft(), wake)
+      wake = withLeft(wake)
       showWaking()
     }
     followStart()

@@ -8,6 +8,8 @@ export type StartEnd = 'chars' | 'input' | 'quiet' | 'alt' | 'max' | 'exit' | 's
 
 /** What shells print when a line is complete and its command begins: before that they echo what was typed. */
 const COMMAND_BEGINS = '\x1b[?2004l'
+/** Asks for pastes in a frame, as the agent programs do, and their shell once they have ended. */
+const READS_LINE = '\x1b[?2004h'
 
 /** The overlay that stays until the program has drawn something, and the times of its start for diagnosis. */
 export interface Starting {
@@ -31,6 +33,8 @@ interface StartWatch {
   chars: number
   /** The shell has handed over to the agent program. */
   begun: boolean
+  /** Somebody has read a line since: the agent program, or the shell behind it. */
+  reads: boolean
   /** It takes long: whatever it draws first ends the overlay. */
   late: boolean
   timer: ReturnType<typeof setTimeout>
@@ -126,7 +130,14 @@ export function createStarting(core: PaneCore): Starting {
     beginStarting() {
       endStarting('restart')
       const startedAt = Date.now()
-      watch = { startedAt, chars: 0, begun: false, late: false, timer: setTimeout(takeLong, START_OVERLAY_MAX_MS) }
+      watch = {
+        startedAt,
+        chars: 0,
+        begun: false,
+        reads: false,
+        late: false,
+        timer: setTimeout(takeLong, START_OVERLAY_MAX_MS),
+      }
       page.show({ startingAt: startedAt })
       if (trace) return
       traceBegin()
@@ -143,7 +154,9 @@ export function createStarting(core: PaneCore): Starting {
         watch.chars = 0
         watch.begun = true
       }
-      watch.chars += visibleChars(begins < 0 ? data : data.slice(begins))
+      const drawn = begins < 0 ? data : data.slice(begins)
+      watch.chars += visibleChars(drawn)
+      watch.reads ||= watch.begun && drawn.includes(READS_LINE)
       if (watch.chars >= (isAgent && !watch.late ? AGENT_FIRST_FRAME_CHARS : 1)) {
         endStarting('chars')
         return
@@ -152,7 +165,7 @@ export function createStarting(core: PaneCore): Starting {
       widget.term.write('', () => {
         if (watch && (core.inputBox.region()?.agent || isAsked())) endStarting('input')
       })
-      if (watch.chars < AGENT_QUIET_MIN_CHARS) return
+      if (watch.chars < AGENT_QUIET_MIN_CHARS && !watch.reads) return
       clearTimeout(watch.quiet)
       watch.quiet = setTimeout(() => endStarting('quiet'), AGENT_QUIET_MS)
     },

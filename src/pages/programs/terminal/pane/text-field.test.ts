@@ -8,6 +8,13 @@ test('a letter comes from its key alone, however long the page is busy with it, 
   const host = document.createElement('div')
   const textarea = host.appendChild(document.createElement('textarea'))
   const pasteText = vi.fn()
+  let sentAt = Number.NEGATIVE_INFINITY
+  let sends = false
+  // As the widget does with a letter of an input method.
+  const send = () => {
+    if (sends) sentAt = performance.now()
+  }
+  textarea.addEventListener('input', send, { capture: true })
   watchTextField({
     host,
     signal: new AbortController().signal,
@@ -15,7 +22,7 @@ test('a letter comes from its key alone, however long the page is busy with it, 
     debug() {},
     onEnd() {},
     // The key was too long ago to be remembered.
-    input: { isEcho: () => false },
+    input: { isEcho: (_text: string, since: number) => sentAt >= since },
     clipboard: { isOwnPaste: () => false, pasteText },
   } as unknown as PaneCore)
   const put = (text: string) => {
@@ -27,5 +34,7 @@ test('a letter comes from its key alone, however long the page is busy with it, 
   expect(pasteText).not.toHaveBeenCalled()
   put('p')
   put('привет')
+  sends = true
+  put('п')
   expect(pasteText.mock.calls).toEqual([['p'], ['привет']])
 })

@@ -27,6 +27,8 @@ export function watchTextField(core: PaneCore): TextField {
   let composing = false
   /** The letter of a key that the widget has sent: the field gets it next, however busy the page is. */
   let pressed: string | undefined
+  /** When the widget got the text that the field has now. */
+  let inputAt = 0
   let duplicates = 0
   let keysToLog = KEYS_LOGGED
   let spaces = { ...NO_SPACES }
@@ -55,6 +57,7 @@ export function watchTextField(core: PaneCore): TextField {
   /** Before the widget. */
   const stopDuplicate = (event: Event): void => {
     if (event.target !== field || composing) return
+    inputAt = performance.now()
     const { data, inputType, composed } = event as InputEvent
     const text = data ?? field.value
     const looksPasted = inputType === 'insertFromPaste' || !composed || text.length > 1
@@ -71,7 +74,7 @@ export function watchTextField(core: PaneCore): TextField {
     const isKey = text === pressed
     pressed = undefined
     if (!text) return
-    if (isKey || core.input.isEcho(text)) {
+    if (isKey || core.input.isEcho(text, inputAt)) {
       countSpace('gateSp', spacesIn(text))
       return
     }

@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
+import { emptyTyped, feedTyped, typedPreview, wakesPane } from '#shared/programs/terminals'
 import { clickDistance } from './click-cursor.ts'
 import { HiddenOutput } from './hidden-output.ts'
 import { type KeyScene, keyAction } from './keys.ts'
@@ -6,7 +7,6 @@ import { overlapLength } from './overlap.ts'
 import { PasteDedup, TerminalClipboardQueue, wrapPaste } from './paste.ts'
 import { quotePath } from './path-quoting.ts'
 import { isBinaryReport, isMouseReport, isTerminalReport, visibleChars } from './terminal-data.ts'
-import { emptyTyped, feedTyped, typedPreview, wakesPane } from './typed-input.ts'
 
 test.each([
   { data: '\x1b[<0;10;5M', mouse: true, report: true },
@@ -45,6 +45,11 @@ describe('input typed without a program', () => {
     { typed: 'one\x15two', draft: 'two', submitted: [] },
   ])('$typed', ({ typed, ...state }) => {
     expect(feedTyped(emptyTyped(), typed)).toEqual(state)
+  })
+
+  test('a word behind a long text without blanks is deleted at once', () => {
+    const long = `${'x'.repeat(400_000)} `
+    expect(feedTyped(emptyTyped(), `${long}word\x17`).draft === long).toBe(true)
   })
 
   test.each([

@@ -1,6 +1,11 @@
 import type { Refused } from './core.ts'
 import { sanitizePaste } from './paste.ts'
 
-/** In one line, without anything that a terminal would obey. */
-export const undelivered = ({ text, reason }: Refused): string =>
-  `${sanitizePaste(text).replace(/[\r\n\t]+/g, ' ')} (${reason})`
+/** In one line, without anything that a terminal would obey. Texts that follow each other share their reason. */
+export const undelivered = (lines: readonly Refused[]): string =>
+  lines
+    .map(({ text, reason }, at) => {
+      const line = sanitizePaste(text).replace(/[\r\n\t]+/g, ' ')
+      return lines[at + 1]?.reason === reason ? line : `${line} (${reason})`
+    })
+    .join(' · ')

@@ -1,19 +1,30 @@
 // @vitest-environment happy-dom
 
+import { undo } from '@codemirror/commands'
 import { EditorView } from '@codemirror/view'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createWidget } from './widget.ts'
 
-test('mixed line breaks stay in their places when the text was edited and then took the place of another', () => {
+function editorOf(text: string) {
   const parent = document.createElement('div')
   const onChange = vi.fn()
-  const text = 'one\r\ntwo\nthree\n'
-  const setup = { path: '/a.txt', text, readOnly: false, onChange, onSave() {}, onAgree() {} }
-  const widget = createWidget(parent, setup)
+  const widget = createWidget(parent, { path: '/a.txt', text, readOnly: false, onChange, onSave() {}, onAgree() {} })
   onTestFinished(widget.destroy)
-  const view = EditorView.findFromDOM(parent)!
+  return { widget, onChange, view: EditorView.findFromDOM(parent)! }
+}
+
+test('mixed line breaks stay in their places when the text was edited and then took the place of another', () => {
+  const { widget, onChange, view } = editorOf('one\r\ntwo\nthree\n')
   view.dispatch({ changes: { from: 0, to: 3 } })
   widget.remember('disk')
   view.dispatch({ changes: { from: view.state.doc.length, insert: 'four' } })
   expect(onChange).toHaveBeenLastCalledWith('\r\ntwo\nthree\nfour')
+})
+
+test('a line break that was deleted and brought back is the same one after the next change', () => {
+  const { onChange, view } = editorOf('one\r\ntwo\nthree\n')
+  view.dispatch({ changes: { from: 3, to: 4 } })
+  undo(view)
+  view.dispatch({ changes: { from: view.state.doc.length, insert: 'four' } })
+  expect(onChange).toHaveBeenLastCalledWith('one\r\ntwo\nthree\nfour')
 })

@@ -48,8 +48,13 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
 
   const report = EditorView.updateListener.of(({ docChanged, transactions, state }) => {
     if (!docChanged || transactions.every((change) => change.annotation(Transaction.remote))) return
-    // With every change undone it is the given text again, to the last line break.
-    known = state.doc.eq(given.doc) ? given.text : fileText(state, form)
+    // With every change undone it is the given text again, to the last line break, and the next change goes on from it.
+    const isGiven = state.doc.eq(given.doc)
+    known = isGiven ? given.text : fileText(state, form)
+    if (isGiven) {
+      form = formOf(known)
+      view.dispatch({ effects: setOddBreaks.of(form.odd) })
+    }
     onChange(known)
   })
 

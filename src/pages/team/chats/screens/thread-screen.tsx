@@ -68,7 +68,9 @@ function ThreadTranscript({ thread, root, input }: TranscriptProps) {
       empty={
         !loading &&
         (isTaskChat(thread) ? (
-          <EmptyState title="Задача ещё не запускалась">Запустите её на доске или напишите, что уточнить.</EmptyState>
+          <EmptyState title="Агент ещё не начал">
+            Задача ждёт запуска на доске или места среди работающих агентов. Здесь можно её уточнить.
+          </EmptyState>
         ) : (
           <Welcome text="Спросите о коде, приложите файл или скриншот. Правки агент показывает диффом, опасные действия — спрашивает.">
             <Suggestions texts={SUGGESTIONS} onPick={suggest} />

@@ -45,10 +45,11 @@ const whatHappened = (count: number): string =>
   `Когда приложение закрылось, агенты работали в ${count} ${plural(count, 'панели', 'панелях', 'панелях')}`
 
 /** Whoever leaves his agents to go on must know of those that don't. */
-const tellLeft = (count: number) =>
-  tellUser(
-    `Не удалось продолжить работу в ${count} ${plural(count, 'панели', 'панелях', 'панелях')}. Откройте их и напишите агентам сами.`,
-  )
+function tellLeft(count: number) {
+  const where = `${count} ${plural(count, 'панели', 'панелях', 'панелях')}`
+  const advice = count === 1 ? 'Откройте её и напишите агенту сами.' : 'Откройте их и напишите агентам сами.'
+  return tellUser(`Не удалось продолжить работу в ${where}. ${advice}`)
+}
 
 function Answers({ paneIds }: { paneIds: readonly string[] }) {
   const [busy, setBusy] = useState(false)

@@ -1,6 +1,10 @@
-import { comboFromEvent, consume, hotkeyFor, resolveHotkeyMap } from '#pages/kit/hotkeys'
+import { comboFromEvent, consume, hotkeyFor, isAltGrText, resolveHotkeyMap } from '#pages/kit/hotkeys'
+import { isInField } from '#pages/kit/keyboard'
+import { isMacPlatform } from '#pages/kit/system'
 import { lazyView } from '#pages/kit/ui'
+import { currentWorkspace } from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
+import { activePaneId } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { useAgentStatusStore } from '#pages/model/statuses'
 
@@ -19,21 +23,30 @@ export function toggleReturnScreen(): void {
   else openReturn({ since: Date.now(), awayMs: 0, manual: true })
 }
 
-/** The agent behind the screen that has the keyboard asks something: a single key may be the answer. */
+/** The agent behind the screen that a letter would reach asks something: a single key may be the answer. */
 function isAsked(): boolean {
-  const pane = document.activeElement?.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId
+  if (isInField()) return false
+  const workspace = currentWorkspace()
+  // From a button or from nowhere, letters go to the active pane.
+  const focused = document.activeElement?.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId
+  const pane = focused ?? (workspace && activePaneId(workspace))
   return pane !== undefined && useAgentStatusStore.getState().statuses[pane]?.status === 'waiting'
 }
 
-/** A part of a text, also where an input method makes one of several keys. */
-const isLetter = ({ key, target }: KeyboardEvent): boolean =>
-  ([...key].length === 1 || key === 'Dead' || key === 'Process') &&
-  !(key === ' ' && target instanceof Element && target.matches('button'))
+/** A part of a text, also where an input method makes one of several keys, or a text that is pasted. */
+function isText(event: KeyboardEvent): boolean {
+  const { key, code, target, ctrlKey, altKey, metaKey } = event
+  if (isAltGrText(event)) return true
+  if (ctrlKey || metaKey) return code === 'KeyV' && !altKey
+  if (altKey && !isMacPlatform()) return false
+  if (key === ' ' && target instanceof Element && target.matches('button')) return false
+  return [...key].length === 1 || key === 'Dead' || key === 'Process'
+}
 
 /**
  * Any key closes the screen. What lies behind it can't be seen, so only a text that the user writes on reaches it, and no
- * key that would send a line, press a button or answer a question. Bound once when the page starts, so that it always
- * comes before the hotkeys, which are bound anew with each change of theirs. The returned function ends it.
+ * key that would send a line, press a button, answer a question or stop a program. Bound once when the page starts, so
+ * that it always comes before the hotkeys, which are bound anew with each change of theirs. The returned function ends it.
  */
 export function closeReturnByKeys(): () => void {
   /** The key that closed the screen, while it is down. */
@@ -57,8 +70,7 @@ export function closeReturnByKeys(): () => void {
     const isHotkey = action
       ? action.id !== 'pane-close'
       : settings.hotkeysEnabled && combo === hotkeyFor(settings, 'voice-ptt')
-    const isCommand = event.ctrlKey || event.altKey || event.metaKey
-    if (isHotkey || (!action && !isAsked() && (isCommand || isLetter(event)))) return
+    if (isHotkey || (!action && !isAsked() && isText(event))) return
     closedBy = event.code
     consume(event)
   }

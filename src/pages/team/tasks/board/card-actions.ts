@@ -36,11 +36,15 @@ const isUnfinished = (task: TaskRecord) => has(task, 'paused') && !task.chatId &
 const failedCheck = ({ candidateSetup = [], checks = [] }: TaskRecord) =>
   [...candidateSetup, ...checks].find(({ ok }) => !ok)
 
+/** Something has been written for the agent that has not reached it. */
+const isUnheard = ({ order }: TaskRecord) => order !== undefined && !order.heard
+
 /** The agent has done its part: the check was cut off, or the merge was refused for a reason that only the user can remove. */
 const needsCheck = (task: TaskRecord) =>
   has(task, 'paused') &&
   task.checks !== undefined &&
   !failedCheck(task) &&
+  !isUnheard(task) &&
   (task.cutOff || (task.candidate !== undefined && task.checks.length > 0))
 
 /** How a task goes on that stands still, where its last event only tells why. */
@@ -53,6 +57,7 @@ export function adviceFor(task: TaskRecord): string | undefined {
   const { order, checks } = task
   if (!has(task, 'paused') || !checks || !order) return undefined
   const failed = failedCheck(task)
+  if (task.cutOff && !failed) return 'Агент ещё не получил последнего сообщения. Нажмите «Продолжить».'
   return `${failed ? `Не прошла команда «${failed.command}». ` : ''}«Продолжить» вернёт задачу агенту: он узнает причину и исправит её.`
 }
 

@@ -26,6 +26,8 @@ export interface Draft {
   instruction: string
   teamMode: 'solo' | TeamMode
   roles: TeamRole[]
+  /** Described by the user, and without a place in the chosen kind of team. */
+  spareRoles?: TeamRole[]
   mode: TaskMode
   engine: ChatEngineId
   autoMerge: boolean
@@ -70,12 +72,19 @@ const emptyDraft = (root: string): Draft => ({
 
 export const withRoot = (root: string): Partial<Draft> => ({ root, ...NO_PROFILE })
 
-/** Roles are of one kind of team, and only the agent mode works in teams. */
-export const withTeamMode = (teamMode: Draft['teamMode']): Partial<Draft> => ({
-  teamMode,
-  roles: initialTeamRoles(),
-  ...(teamMode !== 'solo' && { mode: 'agent' as const }),
-})
+/**
+ * Only the agent mode works in teams, and each kind of team has its own graph. What the roles are to do stays: the user may
+ * only want to see what another kind is like.
+ */
+export function withTeamMode(teamMode: Draft['teamMode'], { roles, spareRoles = [] }: Draft): Partial<Draft> {
+  if (teamMode === 'solo') return { teamMode }
+  const isGraph = teamMode === 'orchestrator'
+  const alone = (role: TeamRole) => ({ ...role, dependsOn: [], readOnly: false })
+  const known = new Map([...roles, ...spareRoles].map((role) => [role.id, isGraph ? role : alone(role)]))
+  const first = initialTeamRoles().map((role) => known.get(role.id) ?? role)
+  const others = [...known.values()].filter(({ id }) => !first.some((role) => role.id === id))
+  return { teamMode, mode: 'agent', roles: isGraph ? [...first, ...others] : first, spareRoles: isGraph ? [] : others }
+}
 
 const MOST_TITLE = 200
 

@@ -184,7 +184,7 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
               label="Команда"
               value={teamMode}
               options={TEAM_OPTIONS}
-              onChange={(chosen) => edit(withTeamMode(chosen))}
+              onChange={(chosen) => edit(withTeamMode(chosen, draft))}
             />
           </Field>
           {isTeam && (

@@ -42,6 +42,8 @@ function TimeOfDay({ schedule: { time = DEFAULT_TIME }, edit }: ScheduleProps) {
       Время
       <TextInput
         type="time"
+        // The field takes its language when it is made, before it is in the page: else it may ask for AM and PM.
+        lang="ru"
         label="Время"
         className="routine-time"
         required

@@ -59,9 +59,9 @@ test('a pause that was refused is told, and the routine is shown as it still run
 })
 
 test('a routine that was paused while its form was open stays paused', async () => {
-  const routineSave = vi.fn(async () => null)
-  fakeBridge({ routineSave })
   const opened = { id: 'r', name: 'Утро', instruction: 'Проверь', enabled: true } as Routine
+  const routineSave = vi.fn(async () => opened)
+  fakeBridge({ routineSave })
   const agent = { id: 'a', canRunRoutines: true, access: 'full' } as const
   await renderPage(<RoutineEditor agent={agent} routine={opened} onDone={() => {}} />)
   useRoutines.setState({ routines: [{ ...opened, enabled: false }] })

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 8
+VERSION = 10
 
 writing = threading.Lock()
 

@@ -10,6 +10,7 @@ from .proxy import apply_routes
 from .sites import SITES
 from .starting import end_leftovers, recreate, runs
 from .state import app_lock, app_path, check_name, load_app, save_app
+from .written import clear_away
 
 
 def start_again(record, action):
@@ -20,7 +21,7 @@ def start_again(record, action):
             recreate(record)
         except BaseException:
             # The container would be started again and again while the application counts as stopped.
-            remove_container(container)
+            clear_away(record["name"], container)
             raise
     elif action == "restart" or not runs(facts):
         run(["docker", "restart", "-t", "20", container], limit=90)

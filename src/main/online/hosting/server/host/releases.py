@@ -8,7 +8,7 @@ import time
 
 from .apps import container_name, hosted_app
 from .commands import ok, run_streamed
-from .containers import remove_container, stop_container
+from .containers import container_state, remove_container, stop_container
 from .output import Failure, say
 from .projects import BUILD_VARIABLES, detect, manifest, read_text
 from .proxy import apply_routes
@@ -17,7 +17,7 @@ from .starting import drain, end_leftovers, known_kind, start_ready, wake
 from .state import app_lock, app_path, check_name, find_app, load_app, save_app, write_file
 from .upload import receive_project
 from .variables import keep_variables, read_env, take_variables_back
-from .written import clear_away
+from .written import clear_away, not_kept
 
 KEEP_RELEASES = 3
 MOST_NAMED = 5
@@ -124,17 +124,24 @@ def go_live(record):
         if served["kind"] == "web":
             drain(former, served["port"])
         return clear_away(name, former)
-    return []
+    return set()
 
 
-def told_left(paths):
+LEFT_BEHIND = (
+    "Прежняя версия хранила файлы не в папке из переменной DATA_DIR, и новая начала без них: {}."
+    " Если откатить публикацию, они вернутся."
+)
+ROLLED_BACK = (
+    "Отменённая версия хранила файлы не в папке из переменной DATA_DIR, и они остались у неё: {}."
+    " Если откатить ещё раз, они вернутся."
+)
+
+
+def told_left(paths, text):
     if not paths:
         return ""
     named = ", ".join(sorted(paths)[:MOST_NAMED]) + (" и др." if len(paths) > MOST_NAMED else "")
-    return (
-        "Прежняя версия хранила файлы не в папке из переменной DATA_DIR, и новая начала без них: {}."
-        " Если откатить публикацию, они вернутся."
-    ).format(named)
+    return text.format(named)
 
 
 class Attempt:
@@ -198,7 +205,7 @@ def publish(record, release, folder):
     record.update(former, runtime=plan["runtime"], release=release, stopped=False, source=folder)
     left = go_live(record)
     keep_variables(name)
-    return " ".join(filter(None, [notice, told_left(left)]))
+    return " ".join(filter(None, [notice, told_left(left, LEFT_BEHIND)]))
 
 
 def discard(name, release):
@@ -248,6 +255,9 @@ def cmd_rollback(args):
         release = record.get("previous")
         if not release:
             raise Failure("NO_PREVIOUS", "Предыдущего выпуска нет")
+        if container_state(container_name(name, release)):
+            # What its program has written is only there, and a failed start would remove it.
+            raise not_kept()
         former = {"previous": record["release"], "previousShape": shape_of(record)}
         record.update(record.get("previousShape", {}))
         with Attempt(name, release):
@@ -259,5 +269,5 @@ def cmd_rollback(args):
                     raise Failure("NO_PREVIOUS", "Образ предыдущего выпуска уже удалён")
                 start_alone(record, release, known_kind(record))
             record.update(former, release=release, stopped=False)
-            go_live(record)
-    return hosted_app(record)
+            left = go_live(record)
+    return dict(hosted_app(record), notice=told_left(left, ROLLED_BACK))

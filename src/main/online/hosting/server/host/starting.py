@@ -7,12 +7,12 @@ import time
 
 from .apps import container_name
 from .commands import ok, run
-from .containers import LOG_OPTIONS, NETWORK, containers, inspect, logs_tail
-from .output import Failure, say
+from .containers import LOG_OPTIONS, NETWORK, containers, inspect, logs_tail, remove_container
+from .output import Failure, reader_left, say
 from .proxy import apply_routes
 from .state import app_path, find_app, save_app
 from .variables import ensure_env_file
-from .written import clear_away, give_back, put_away, written_archive
+from .written import UNFINISHED, clear_away, give_back, put_away, written_archive
 
 DEFAULT_PORT = 3000
 LISTENING = "0A"
@@ -41,15 +41,25 @@ def start_container(record, release):
         raise
     archive = written_archive(name, release)
     is_back = os.path.exists(archive)
+    # It gets its name once it has its files: whatever comes between, nobody starts it without them.
+    unfinished = container + UNFINISHED
+    if is_back:
+        remove_container(unfinished)
     os.makedirs(app_path(name, "data"), exist_ok=True)
-    command = ["docker", *(["create"] if is_back else ["run", "-d"]), "--name", container, "--network", NETWORK, "--restart", "unless-stopped"]
+    command = ["docker", "create", "--name", unfinished] if is_back else ["docker", "run", "-d", "--name", container]
+    command += ["--network", NETWORK, "--restart", "unless-stopped"]
     command += ["--label", "yelto.app=" + name, "--label", "yelto.release=" + release]
     command += ["--env-file", ensure_env_file(name), "-e", "PORT={}".format(record.get("port") or DEFAULT_PORT)]
     command += ["-e", "DATA_DIR=/data", "-v", app_path(name, "data") + ":/data", *LOG_OPTIONS]
     # An image that is gone would be fetched from the public registry, where our name may belong to anybody.
     run(command + ["--pull=never", "yelto/{}:{}".format(name, release)])
     if is_back:
-        give_back(container, archive)
+        try:
+            give_back(unfinished, archive)
+            run(["docker", "rename", unfinished, container])
+        except BaseException:
+            remove_container(unfinished)
+            raise
         run(["docker", "start", container])
     return container
 
@@ -116,6 +126,9 @@ def wait_ready(record, container, kind):
     local_only = False
 
     while time.monotonic() - began < (WORKER_WAIT if kind == "worker" else WAIT):
+        if reader_left():
+            # The user has been told that it failed.
+            raise BrokenPipeError("соединение закрыто")
         facts = inspect(container)
         if not runs(facts):
             time.sleep(POLL)

@@ -1,6 +1,9 @@
 import { foldSpaces } from '#shared/base'
-import type { TypedState } from '#shared/programs/terminals'
-import { PASTE_END, PASTE_START } from './paste.ts'
+import type { TypedState } from './delivered.ts'
+
+/** Between these a program gets a text as one piece. */
+export const PASTE_START = '\x1b[200~'
+export const PASTE_END = '\x1b[201~'
 
 export const emptyTyped = (): TypedState => ({ draft: '', submitted: [] })
 
@@ -21,9 +24,18 @@ const ESC_SEQ = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][\s\S]*?(?:\x07|\x1b\\|$)|P[\s\S]*
 const ESC_SEQ_HERE = new RegExp(ESC_SEQ, 'y')
 const ESC_SEQS = new RegExp(ESC_SEQ, 'g')
 
-const lastChar = (text: string): number => /[\s\S]$/u.exec(text)?.[0].length ?? 0
+/** Letters in a row: a long text key by key would take too long. */
+const PLAIN_HERE = /[^\x00-\x1f\x7f]+/y
+
+const lastChar = (text: string): number => /[\s\S]$/u.exec(text.slice(-2))?.[0].length ?? 0
 const firstChar = (text: string): number => /^[\s\S]/u.exec(text)?.[0].length ?? 0
 const dropLastChar = (text: string): string => text.slice(0, text.length - lastChar(text))
+
+/** Looks from the end: a pattern would be tried at each letter, which takes minutes in a long text without blanks. */
+function dropLastWord(text: string): string {
+  const words = text.trimEnd()
+  return words.slice(0, Math.max(...[' ', '\t', '\n'].map((blank) => words.lastIndexOf(blank))) + 1)
+}
 
 function enter({ draft, submitted }: TypedState): TypedState {
   // A backslash at the end continues the line, as in the agent programs.
@@ -43,7 +55,7 @@ function edited(key: string, before: string, after: string): [before: string, af
     case '\x15':
       return ['', after]
     case '\x17':
-      return [before.replace(/\S*\s*$/, ''), after]
+      return [dropLastWord(before), after]
     case '\x1b[D':
     case '\x1bOD':
       return movedTo(before.length - lastChar(before))
@@ -105,8 +117,10 @@ export function feedTyped(state: TypedState, data: string, forAgent = state.forA
       next = typeKey(next, sequence)
       at += sequence.length
     } else {
-      next = typeKey(next, data[at] ?? '')
-      at++
+      PLAIN_HERE.lastIndex = at
+      const [letters] = PLAIN_HERE.exec(data) ?? []
+      next = letters ? insert(next, letters) : typeKey(next, data[at] ?? '')
+      at += letters?.length ?? 1
     }
   }
   return meantFor(next, forAgent)
