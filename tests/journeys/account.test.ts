@@ -71,6 +71,7 @@ test('the cabinet is signed in by a ticket, and nothing of it stays', async () =
   await page.getByRole('button', { name: 'Выйти' }).click()
   await page.getByRole('button', { name: 'Точно выйти? Нажмите ещё раз' }).click()
   await page.getByText('Вы не вошли').waitFor()
+  await page.locator('.account-card').getByText('Аккаунт').waitFor()
   await eventually(async () => expect(await windowNamed('Кабинет')).toBe(''))
   await eventually(() => expect(portals()).toEqual([]))
   await expect(page.evaluate(() => yelto.accountPortal())).rejects.toThrow('Войдите в аккаунт')

@@ -95,7 +95,7 @@ test('a first turn, a request, the limit of places, a full journal, and a delete
   await page.evaluate(([id, request]) => yelto.chatPermission(id!, request!, { behavior: 'allow' }), [first, requestId])
   expect(await chats.send({ chatId: third, text: 'а я?' })).toEqual({
     ok: false,
-    error: 'уже 2 чатов работают одновременно — дождитесь или остановите один',
+    error: 'уже 2 чата работают одновременно — дождитесь или остановите один',
   })
   await page.evaluate((id) => yelto.chatStop(id), first)
   await chats.event(first, { type: 'turn.end', status: 'stopped' })

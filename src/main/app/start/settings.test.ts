@@ -697,7 +697,7 @@ const EFFECTS: EffectsIn<'application'> = {
       await Promise.all([first, second].map(({ id }) => ask('chat:delete', id)))
       return second
     },
-    seen: expect.objectContaining({ ok: false, error: expect.stringContaining('уже 1 чатов работают') }),
+    seen: expect.objectContaining({ ok: false, error: expect.stringContaining('уже 1 чат работает') }),
   },
   chatIdleEvictMin: {
     change: { chatIdleEvictMin: 1 },

@@ -1,4 +1,4 @@
-import { settledWithin } from '#shared/base'
+import { plural, settledWithin } from '#shared/base'
 import type { EngineOptions } from '#shared/programs/chats'
 import type { ChatSettings } from './deps.ts'
 import type { ChatEngine, EngineTurn, KillReason } from './engine.ts'
@@ -158,8 +158,10 @@ export class LiveChats {
     const limit = this.settings().chatMaxConcurrent
     const resting = this.resting()
     const surplus = this.held() + 1 - limit
-    if (surplus > resting.length)
-      throw new Error(`уже ${limit} чатов работают одновременно — дождитесь или остановите один`)
+    if (surplus > resting.length) {
+      const chats = plural(limit, 'чат работает', 'чата работают', 'чатов работают')
+      throw new Error(`уже ${limit} ${chats} одновременно — дождитесь или остановите один`)
+    }
     for (const { chatId } of resting.slice(0, Math.max(surplus, 0))) this.sleep(chatId)
   }
 

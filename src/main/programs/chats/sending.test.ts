@@ -233,7 +233,7 @@ test('places are limited, also for chats that start at once, and the longest idl
   settings.chatMaxConcurrent = 2
   const [a, b, c] = [await thread(), await thread(), await thread()]
   const [first, second, refused] = await Promise.all([say(a), say(b), manager.send({ chatId: c, text: 'а' })])
-  expect(refused).toEqual({ ok: false, error: 'уже 2 чатов работают одновременно — дождитесь или остановите один' })
+  expect(refused).toEqual({ ok: false, error: 'уже 2 чата работают одновременно — дождитесь или остановите один' })
 
   second.end()
   await vi.advanceTimersByTimeAsync(1)

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { Button, ConfirmButton, Group, Hint, Notice, Progress, Row } from '#pages/kit/ui'
 import { messageOf } from '#shared/base'
 import { AccountCard, nameOf } from './account-card.tsx'
-import { openAccount } from './store.ts'
+import { accountChanged, openAccount } from './store.ts'
 import { NO_SERVICE, useAccountInfo, useAccountService } from './use-account-info.ts'
 import './account.css'
 
@@ -18,6 +18,7 @@ export function AccountPage() {
     setError('')
     try {
       await yelto.accountClear()
+      accountChanged()
       await reload()
     } catch (failure) {
       setError(messageOf(failure) || 'Не удалось выйти')

@@ -223,9 +223,11 @@ describe.skipIf(reason)('the host script', () => {
     expect(await callOn(server, [full, 'recreate(find_app("careful"))'])).toMatchObject([null, { code: 'NOT_KEPT' }])
     // Docker doesn't tell of the container, or doesn't end it.
     for (const call of ['^container inspect', '^stop']) {
-      await server.breakDocker(call)
+      await server.breakDocker(`${call} .*careful-r`)
       expect(await host('env careful --change', '{"set":{"A":"1"}}'), call).toMatchObject({ code: 'NOT_KEPT' })
+      expect(await host('db add careful --kind redis'), call).toMatchObject({ code: 'NOT_KEPT' })
       await server.mendDocker()
+      // Or else a restart would seem to apply them, and a second `db add` would find nothing to do.
       expect((await host('env careful')).data.keys, call).toEqual([])
     }
     // The new container never gets them.

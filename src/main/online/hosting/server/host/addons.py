@@ -10,7 +10,7 @@ from .containers import LOG_OPTIONS, NETWORK, container_state, logs_tail, remove
 from .output import Failure, say
 from .starting import recreate
 from .state import app_lock, app_path, check_name, find_app, read_json, write_file, write_json
-from .variables import read_env, write_env
+from .variables import read_env, variables_before, write_env
 
 ADDONS = {
     "postgres": {"image": "postgres:17-alpine", "data": "/var/lib/postgresql/data", "title": "PostgreSQL"},
@@ -129,11 +129,12 @@ def add_addon(name, kind, app):
     variables = read_env(name)
     given = addon_variables(name, kind, entry["password"])
     if any(variables.get(key) != value for key, value in given.items()):
+        before = variables_before(name)
         write_env(name, dict(variables, **given))
         if app:
             if not app["stopped"]:
                 say("Перезапускаю приложение с переменными базы...")
-            recreate(app)
+            recreate(app, before)
 
 
 def remove_addon(name, kind, app, purge):

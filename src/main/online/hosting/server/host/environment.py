@@ -8,8 +8,7 @@ from .addons import owned_variables
 from .output import Failure, say
 from .starting import recreate
 from .state import app_lock, app_path, check_name, find_app
-from .variables import PUBLISHED, check_variable, note_before, read_env, write_env
-from .variables import take_variables_back, variables_before
+from .variables import PUBLISHED, check_variable, note_before, read_env, variables_before, write_env
 
 
 def read_change():
@@ -81,14 +80,7 @@ def cmd_env(args):
                 note_before(name, before)
             restarts = bool(record.get("release")) and not args.no_restart
             if restarts:
-                try:
-                    recreate(record)
-                except Failure as failure:
-                    if failure.code == "NOT_KEPT":
-                        # The former container stays, and no restart would give it other variables.
-                        note_before(name, before)
-                        take_variables_back(name)
-                    raise
+                recreate(record, before)
         # A site is only built with its variables, and an application that is stopped gets them when it starts.
         restarted = restarts and record["kind"] != "static" and not record["stopped"]
         return {"name": name, "keys": sorted(variables), "kept": kept, "restarted": restarted}

@@ -118,6 +118,8 @@ def go_live(record):
     if record["kind"] == "static":
         switch_static(name, record["release"])
     save_app(record)
+    # From here on they are those of the version that runs, whatever fails below.
+    keep_variables(name)
     apply_routes()
     if served and served["kind"] != "static":
         former = container_name(name, served["release"])
@@ -204,7 +206,6 @@ def publish(record, release, folder):
         notice = start_release(record, release, plan)
     record.update(former, runtime=plan["runtime"], release=release, stopped=False, source=folder)
     left = go_live(record)
-    keep_variables(name)
     return " ".join(filter(None, [notice, told_left(left, LEFT_BEHIND)]))
 
 
@@ -234,11 +235,7 @@ def cmd_deploy(args):
                 notice = publish(record, release, args.source)
         except BaseException:
             discard(name, release)
-            # The proxy may have refused the routes of a release that is the current one by now.
-            if find_app(name).get("release") == release:
-                keep_variables(name)
-            else:
-                take_variables_back(name)
+            take_variables_back(name)
             raise
         prune_releases(record)
     result = dict(hosted_app(record), notice=notice)

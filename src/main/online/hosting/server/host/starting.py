@@ -11,7 +11,7 @@ from .containers import LOG_OPTIONS, NETWORK, containers, inspect, logs_tail, re
 from .output import Failure, reader_left, say
 from .proxy import apply_routes
 from .state import app_path, find_app, save_app
-from .variables import ensure_env_file
+from .variables import ensure_env_file, note_before, take_variables_back
 from .written import UNFINISHED, clear_away, give_back, put_away, written_archive
 
 DEFAULT_PORT = 3000
@@ -192,15 +192,23 @@ def known_kind(record):
     return "worker" if record["kind"] == "worker" else "web"
 
 
-def recreate(record):
-    """A container keeps the variables with which it was made, so new ones need a new container."""
+def recreate(record, before=None):
+    """A container keeps the variables with which it was made, so new ones need a new container. `before`: those that it
+    has, which are the application's again when it has to stay."""
     if record["kind"] == "static":
         return
-    if record["stopped"]:
-        # The next start of the application makes a new container.
-        return put_away(record["name"], container_name(record["name"], record["release"]))
     port = record["port"]
-    start_ready(record, record["release"], known_kind(record))
+    try:
+        if record["stopped"]:
+            # The next start of the application makes a new container.
+            put_away(record["name"], container_name(record["name"], record["release"]))
+            return
+        start_ready(record, record["release"], known_kind(record))
+    except Failure as failure:
+        if before is not None and failure.code == "NOT_KEPT":
+            note_before(record["name"], before)
+            take_variables_back(record["name"])
+        raise
     if record["port"] != port:
         save_app(record)
         apply_routes()
