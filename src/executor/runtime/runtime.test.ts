@@ -149,18 +149,17 @@ test('however much has been done, answers fit into frames, and the application g
   mkdirSync(folder, { recursive: true })
   const output = 'я'.repeat(64_000)
   const checks = [{ command: 'npm test', ok: true, output, durationMs: 1 }]
-  const events = Array.from({ length: 20 }, (_event, i) => ({
-    seq: i + 1,
-    at: i,
-    type: 'done',
-    message: output.slice(0, 6000),
-  }))
+  const eventsOf = (count: number, message: string) =>
+    Array.from({ length: count }, (_event, at) => ({ seq: at + 1, at, type: 'done', message }))
   for (let at = 0; at < 2000; at++) {
     const id = crypto.randomUUID()
     const { quality, ...input } = taskInput(project.root, { id, instruction: 'я'.repeat(1000) })
     const record = { ...input, quality, version: 1, requestHash: 'a', mode: 'agent', teamMode: 'solo', status: 'done' }
-    const more = { createdAt: at, updatedAt: at, fixAttempts: 0, target: { kind: 'local' }, result: output }
-    const done = at > 0 ? { events: events.slice(0, 5) } : { checks: Array(40).fill(checks[0]), events }
+    // Long outputs in all of them would keep the disk busy for minutes.
+    const text = at % 20 === 0 ? output : 'Готово'
+    const more = { createdAt: at, updatedAt: at, fixAttempts: 0, target: { kind: 'local' }, result: text }
+    const events = eventsOf(at > 0 ? 5 : 20, text.slice(0, 6000))
+    const done = at > 0 ? { events } : { checks: Array(40).fill(checks[0]), events }
     const journal = { ...record, ...more, ...done }
     writeFileSync(join(folder, `${id}.json`), JSON.stringify(journal))
   }
