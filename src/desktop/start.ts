@@ -310,7 +310,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       supported: () => notifications?.supported() ?? false,
       show: (notice, onClick) => notifications?.show(notice, onClick),
     },
-    power: watchPower(),
+    power: watchPower(host),
     screen: wholeScreen && {
       capture: () => captureScreens(displays.list()),
       pointer: () => pointerOf(wholeScreen, displays.primary().scaleFactor),

@@ -100,8 +100,15 @@ test('a thread: folded tools, a permission card, a picture without words', async
   await page.locator('.composer .chat-file').waitFor({ state: 'detached' })
 })
 
-test('the composer: a mention, the commands, a pasted screenshot', async () => {
+test('the composer: a suggestion, a mention, the commands, a pasted screenshot', async () => {
   await newThread()
+  await input().fill('своё')
+  await page.getByRole('group', { name: 'С чего начать' }).getByRole('button').first().click()
+  await expect.poll(() => input().inputValue()).toMatch(/^Объясни, как устроен/)
+  await page.keyboard.press('Control+Z')
+  await expect.poll(() => input().inputValue()).toBe('своё')
+  await input().clear()
+
   await input().focus()
   // In one piece: the list for half of the word could be taken for the one that stays.
   await page.keyboard.insertText('см. @main')

@@ -164,7 +164,17 @@ test('while the question is open the chat waits, and neither restarts nor other 
   await page.evaluate(async (cwd) => {
     for (const title of ['Первый', 'Второй']) await yelto.threadCreate({ cwd, title })
   }, other)
-  const open = (title: string) => page.locator('.sidebar').getByText(title, { exact: true }).click()
+  const open = (title: string) => {
+    const row = page
+      .locator('.sidebar')
+      .getByRole('button')
+      .filter({ has: page.getByText(title, { exact: true }) })
+    return until(`the chat ${title}`, async () => {
+      // A row that has just moved under the pointer takes no click.
+      await row.click()
+      return (await row.getAttribute('aria-current')) === 'true'
+    })
+  }
 
   await open('Первый')
   await pastePicture(page)

@@ -3,6 +3,7 @@ import type { RouterOpencodeChange, RouterTopup, RouterView } from '#shared/onli
 import type { UsageSummary } from '#shared/online/statistics'
 import type {
   Account,
+  AccountAnswer,
   AccountService,
   LimitContinueResult,
   LimitFallbackOffer,
@@ -21,7 +22,7 @@ export const limits = {
   usageSaveCard: request('usage:saveCard', list({ png: bytes })).answers<string>(),
 
   accountService: request('account:service').answers<AccountService>(),
-  accountGet: request('account:get').answers<Account>(),
+  accountGet: request('account:get').answers<AccountAnswer>(),
   accountRegister: request(
     'account:register',
     list({ email: text }, { password: text }, { agree: flag }),

@@ -8,11 +8,16 @@ const READ_MS = 2_500
 
 /** `endWait` makes the browser give up the request on which it waits. */
 export function createClipboard(helper: () => Promise<Helper>, endWait: () => void): Clipboard {
-  const read = async <T>(action: () => Promise<T>): Promise<T> =>
-    withDeadline((await helper()).run(action), READ_MS, () => {
-      endWait()
-      throw new Error('программа, из которой скопировано, не отвечает')
-    })
+  const read = async <T>(action: () => Promise<T>): Promise<T> => {
+    try {
+      return await withDeadline((await helper()).run(action), READ_MS, () => {
+        endWait()
+        throw new Error('no answer in time')
+      })
+    } catch (cause) {
+      throw new Error('программа, из которой скопировано, не отвечает. Скопируйте ещё раз.', { cause })
+    }
+  }
 
   return {
     readText: () => read(readText),

@@ -1,6 +1,6 @@
 import { createEvents } from '#shared/base'
 import { type BusSignal, connectBus, sessionBusPath, systemBusPath } from '../protocol/dbus.ts'
-import type { Power } from '../types.ts'
+import type { Power, WindowHost } from '../types.ts'
 
 const TICK_MS = 5_000
 /** A clock that jumped this far means that the machine slept. */
@@ -14,12 +14,15 @@ interface PowerEvents {
 }
 
 /** Sleep comes from the login manager, locks from it or the screen saver, whichever the desktop has. */
-export function watchPower(): Power {
+export function watchPower(windows: Pick<WindowHost, 'on'>): Power {
   const events = createEvents<PowerEvents>('desktop')
   let locked = false
   let asleep = false
+  /** Somebody has asked for the lock. Not every locker tells that it has one, or that it has ended. */
+  let isAsked = false
 
   const setLocked = (now: boolean) => {
+    isAsked = false
     if (now === locked) return
     locked = now
     events.emit(now ? 'lock' : 'unlock')
@@ -32,8 +35,10 @@ export function watchPower(): Power {
 
   const hear = ({ name, values }: BusSignal) => {
     if (name === 'org.freedesktop.login1.Manager.PrepareForSleep') setAsleep(values[0] === true)
-    else if (name === 'org.freedesktop.login1.Session.Lock') setLocked(true)
-    else if (name === 'org.freedesktop.login1.Session.Unlock') setLocked(false)
+    else if (name === 'org.freedesktop.login1.Session.Lock' && !locked) {
+      setLocked(true)
+      isAsked = true
+    } else if (name === 'org.freedesktop.login1.Session.Unlock') setLocked(false)
     else if (name.endsWith('.ScreenSaver.ActiveChanged')) setLocked(values[0] === true)
   }
   const listen = async (path: string | undefined, rules: string[]) => {
@@ -47,6 +52,9 @@ export function watchPower(): Power {
     "type='signal',interface='org.freedesktop.login1.Session'",
   ]).catch(() => {})
   listen(sessionBusPath(), ["type='signal',member='ActiveChanged'"]).catch(() => {})
+
+  // Nobody gets to a window behind a lock.
+  windows.on('focusChanged', (focused) => focused && isAsked && setLocked(false))
 
   let last = Date.now()
   const timer = setInterval(() => {

@@ -1,6 +1,6 @@
 import { constants } from 'node:fs'
-import { copyFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { copyFile, mkdir, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { renameWithRetry } from '#shared/platform'
 import type { DevTools } from '../protocol/devtools.ts'
 import type { Download, ViewHandlers } from '../web-types.ts'
@@ -13,6 +13,8 @@ export interface DownloadingView {
 }
 
 async function move(from: string, to: string) {
+  // The folder may have gone meanwhile. Where none can be made, the next step tells why.
+  await mkdir(dirname(to), { recursive: true }).catch(() => {})
   try {
     await renameWithRetry(from, to)
   } catch (error) {

@@ -1,7 +1,7 @@
 // Strips in the flow of the pane: the web page would cover whatever floats.
 
 import { type FormEvent, useState } from 'react'
-import { Button, TextInput, tip } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button, TextInput, tip } from '#pages/kit/ui'
 import type { AuthPrompt, BrowserPaneState } from '#shared/browser'
 import { HelpBanner } from './agents/help-banner.tsx'
 import { PicksStrip } from './agents/picks-strip.tsx'
@@ -65,10 +65,12 @@ interface BannersProps {
 export function Banners({ state, flash, flashNote }: BannersProps) {
   const { paneId, tabs, activeTabId, humanRequest, savePrompt, authPrompt, localPrompt, notice } = state
   return (
-    <div className="browser-banners">
+    <div className="browser-banners" {...AIMED_CLICKS_ONLY}>
       <PicksStrip state={state} flashNote={flashNote} />
       {humanRequest && <HelpBanner paneId={paneId} tabs={tabs} activeTabId={activeTabId} request={humanRequest} />}
-      {savePrompt && <SavePrompt paneId={paneId} prompt={savePrompt} />}
+      {savePrompt && (
+        <SavePrompt key={`${savePrompt.origin} ${savePrompt.username}`} paneId={paneId} prompt={savePrompt} />
+      )}
       {authPrompt && <AuthStrip key={authPrompt.id} paneId={paneId} prompt={authPrompt} />}
       {localPrompt && <LocalPrompt key={localPrompt} paneId={paneId} site={localPrompt} />}
       {flash && <Note text={flash} onHide={() => flashNote(undefined)} />}

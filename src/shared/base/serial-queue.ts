@@ -31,6 +31,10 @@ export function serialQueues() {
   return {
     /** Some job of the key runs or waits. */
     isBusy: (key: string): boolean => queues.has(key),
+    /** Resolves when the jobs that were added so far have ended. Never rejects. */
+    async settled(): Promise<void> {
+      await Promise.all([...queues.values()].map(({ queue }) => queue.settled()))
+    },
     run<T>(key: string, job: () => T | Promise<T>): Promise<T> {
       const entry = queues.get(key) ?? { queue: serialQueue(), jobs: 0 }
       queues.set(key, entry)

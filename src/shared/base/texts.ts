@@ -12,6 +12,18 @@ export function cutWords(text: string, most: number): string {
   return whole ? `${whole.replace(/[\s,.;:—–-]+$/, '')}…` : cut(text, most)
 }
 
+/** A sign by its number, where it must not work as itself. */
+export const byNumber = (sign: string): string => `\\u${(sign.codePointAt(0) ?? 0).toString(16).padStart(4, '0')}`
+
+/**
+ * Signs that nobody sees, that turn the order around, or that look like a blank and are none for a shell. Emojis are
+ * made with two of them.
+ */
+const MISLEADING = /(?![ \t\n]|\r\n|(?<=[\p{ExtPict}\p{EMod}]\ufe0f?)[\u200d\ufe0f])[\p{Cc}\p{Cf}\p{Z}\p{DI}\u2800]/gu
+
+/** A command as the user must see it before he allows it. */
+export const asWritten = (command: string): string => command.replace(MISLEADING, byNumber)
+
 /** As texts are searched: nobody types "ё" where "е" will do, and macOS writes "й" and "ё" as two characters. */
 export const searchable = (text: string): string => text.normalize('NFC').toLowerCase().replaceAll('ё', 'е')
 

@@ -26,7 +26,7 @@ export {
 } from './json-file.ts'
 export { atomicJsonFile, type JsonStore } from './json-store.ts'
 export { encodeFrame, NdjsonDecoder } from './ndjson.ts'
-export { writeNewFile } from './new-file.ts'
+export { writeIfMissing, writeNewFile } from './new-file.ts'
 export { isOwnClient } from './own-client.ts'
 export { isInside, pathKey } from './path-keys.ts'
 export { platform } from './platform.ts'

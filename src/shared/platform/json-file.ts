@@ -34,6 +34,13 @@ interface ReplaceOptions {
   foreign?: boolean
   /** the ending of a fixed name for the temporary file, where there is only one writer */
   tempEnding?: string
+  /** Called right before the new file takes the old one's place: when it rejects, that one stays. */
+  check?(): Promise<void>
+}
+
+interface SyncReplaceOptions extends Pick<ReplaceOptions, 'mode'> {
+  /** Waits until the disk has it; on when not given. Without it only a power cut can cost the change, and no key waits. */
+  flush?: boolean
 }
 
 export interface WriteOptions extends Pick<ReplaceOptions, 'mode'> {
@@ -209,11 +216,12 @@ export async function replaceText(path: string, text: string, options: ReplaceOp
     } finally {
       await file.close()
     }
+    await options.check?.()
   }
   await replaceFile(target, fill, options.tempEnding && target + options.tempEnding)
 }
 
-export function replaceTextSync(path: string, text: string, options: Pick<ReplaceOptions, 'mode'> = {}): void {
+export function replaceTextSync(path: string, text: string, options: SyncReplaceOptions = {}): void {
   const target = linkTargetSync(path)
   fs.mkdirSync(dirname(target), { recursive: true, mode: PRIVATE_FOLDER })
   const replaced = fs.statSync(target, { throwIfNoEntry: false })
@@ -223,7 +231,7 @@ export function replaceTextSync(path: string, text: string, options: Pick<Replac
     try {
       if ((fs.fstatSync(file).mode & PERMISSIONS) !== mode) fs.fchmodSync(file, mode)
       fs.writeFileSync(file, text)
-      fs.fsyncSync(file)
+      if (options.flush !== false) fs.fsyncSync(file)
     } finally {
       fs.closeSync(file)
     }
@@ -240,7 +248,11 @@ export async function writeJsonAtomic(
   await replaceText(path, text, options)
 }
 
-export function writeJsonAtomicSync(path: string, value: unknown, options: WriteOptions = {}): void {
+export function writeJsonAtomicSync(
+  path: string,
+  value: unknown,
+  options: WriteOptions & SyncReplaceOptions = {},
+): void {
   const text = serialise(value, options.pretty)
   if (options.backup !== false) keepBackupSync(path, options.normalize)
   replaceTextSync(path, text, options)

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync } from 'nod
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { atomicJsonFile, type JsonStore } from './json-store.ts'
 
 interface Note {
@@ -51,6 +51,16 @@ test('a failed flush keeps its value for the next one', async () => {
   rmdirSync(path)
   await store.flush()
   expect(onDisk()).toBe('kept')
+})
+
+test('what the disk refuses is written once there is room', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  mkdirSync(path)
+  await store.keep({ text: 'kept' })
+  rmdirSync(path)
+  await vi.advanceTimersByTimeAsync(10_000)
+  await vi.waitFor(() => expect(onDisk()).toBe('kept'))
 })
 
 test('a store that could not read its file refuses to write until it can', async () => {

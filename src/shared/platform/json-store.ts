@@ -4,6 +4,8 @@ import { type Normalizer, readWithBackup, readWithBackupSync, writeJsonAtomic } 
 
 /** Long enough for one user action's burst of changes, short enough to lose nothing that the user remembers. */
 const DEBOUNCE_MS = 300
+/** A disk may be full for a while. */
+const RETRY_MS = 10_000
 
 export interface JsonStoreOptions<T> {
   /** a fresh initial value */
@@ -20,9 +22,11 @@ export interface JsonStore<T> {
   loadSync(): T
   /** Writes now; rejects when the write fails or the last load could not read the file. */
   write(value: T): Promise<void>
-  /** Writes a little later, once for a burst of calls; failures go to the log. */
+  /** Writes now, and again later what the disk refuses; failures go to the log. */
+  keep(value: T): Promise<void>
+  /** As `keep`, but a little later, once for a burst of calls. */
   save(value: T): void
-  /** Writes what `save` still holds back. Call it before the process ends. */
+  /** Writes what `keep` and `save` still hold back. Call it before the process ends. */
   flush(): Promise<void>
 }
 
@@ -57,6 +61,21 @@ export function atomicJsonFile<T>(path: string, options: JsonStoreOptions<T>): J
     })
   }
 
+  const flushLater = (ms: number) => {
+    clearTimeout(timer)
+    timer = setTimeout(flushOrRetry, ms)
+  }
+  const flushOrRetry = (): Promise<void> =>
+    flush().catch((error: unknown) => {
+      console.error(`[json-file] не удалось записать ${path}:`, error)
+      if (pending && !readBlocked) flushLater(RETRY_MS)
+    })
+
+  const hold = (value: T) => {
+    pending = { value: copy(value) }
+    revision++
+  }
+
   return {
     path,
     async load() {
@@ -80,13 +99,13 @@ export function atomicJsonFile<T>(path: string, options: JsonStoreOptions<T>): J
       pending = undefined
       return queue(written)
     },
+    keep(value) {
+      hold(value)
+      return flushOrRetry()
+    },
     save(value) {
-      pending = { value: copy(value) }
-      revision++
-      clearTimeout(timer)
-      timer = setTimeout(() => {
-        flush().catch((error: unknown) => console.error(`[json-file] не удалось записать ${path}:`, error))
-      }, debounceMs)
+      hold(value)
+      flushLater(debounceMs)
     },
     flush,
   }

@@ -1,16 +1,30 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, open, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+
+/** Writes a file where there is none, whole or not at all. False when one is there already. */
+export async function writeIfMissing(path: string, data: string | Uint8Array): Promise<boolean> {
+  const file = await open(path, 'wx').catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EEXIST') throw error
+  })
+  if (!file) return false
+  try {
+    await file.writeFile(data)
+    await file.sync()
+  } catch (error) {
+    // What fits on a full disk would pass for the whole from then on.
+    await rm(path, { force: true })
+    throw error
+  } finally {
+    await file.close()
+  }
+  return true
+}
 
 /** Writes a file beside those that are there: a name that is taken gets a number. Answers the path. */
 export async function writeNewFile(folder: string, name: string, extension: string, data: Uint8Array): Promise<string> {
   await mkdir(folder, { recursive: true })
   for (let copy = 0; ; copy++) {
     const path = join(folder, `${name}${copy > 0 ? ` (${copy})` : ''}${extension}`)
-    try {
-      await writeFile(path, data, { flag: 'wx' })
-      return path
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-    }
+    if (await writeIfMissing(path, data)) return path
   }
 }

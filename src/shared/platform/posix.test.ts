@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { defaultDeps } from './deps.ts'
 import { mergeLoginPath, searchesWorkingFolder } from './login-path.ts'
 import { createMacPlatform } from './posix.ts'
@@ -51,6 +51,28 @@ describe.runIf(process.platform === 'linux')('real processes', { timeout: PATIEN
     await vi.waitFor(async () => expect(await running(own)).toEqual([]), PATIENCE_MS)
     expect(await running(foreign)).toHaveLength(1)
     expect(await running(otherPane)).toHaveLength(1)
+  })
+
+  test('what all terminals share outlives the pane and the application in which it was begun', async () => {
+    const [session, beside] = [newSleep(), newSleep()]
+    const folder = await mkdtemp(join(tmpdir(), 'shared-'))
+    onTestFinished(() => rm(folder, { recursive: true }))
+    symlinkSync('/bin/bash', join(folder, 'tmux'))
+    const marker = `YELTO_CONTROL_FILE=${randomUUID()}`
+    const root = start(
+      `set -m; setsid nohup ${folder}/tmux -c '${session}; true' & setsid nohup ${beside} & sleep 60`,
+      {
+        YELTO_SPAWN_ID: randomUUID(),
+        YELTO_CONTROL_FILE: marker.split('=')[1]!,
+      },
+    )
+    await Promise.all([session, beside].map(untilRuns))
+    await linux.killProcessTree(root)
+    await vi.waitFor(async () => expect(await running(beside)).toEqual([]), PATIENCE_MS)
+    expect(await linux.killMarked!(marker)).toBe(0)
+    const [left] = await running(session)
+    expect(left).toBeDefined()
+    process.kill(left!)
   })
 
   test('a program with windows and what it runs outlive the pane that they were opened from', async () => {
@@ -284,4 +306,14 @@ test.each([
   [{ USBMUXD_SOCKET_ADDRESS: '127.0.0.1:27015' }, { host: '127.0.0.1', port: 27_015 }],
 ])('with %j iPhones are sought at %j', (env, address) => {
   expect(createMacPlatform({ env }).usbmuxAddress()).toEqual(address)
+})
+
+test('on macOS too, what all terminals share outlives the application in which it was begun', async () => {
+  const kill = vi.fn()
+  const run = async (_: string, args: readonly string[]) =>
+    args.includes('-E')
+      ? '5 tmux new M=x\n6 vim M=x\n7 node M=x'
+      : '5 1 5 -1 Ss ?? tmux\n6 5 6 6 S+ ttys001 vim\n7 1 7 -1 S ?? node'
+  expect(await createMacPlatform({ kill, run, readTextSync: () => null }).killMarked!('M=x')).toBe(1)
+  expect(kill.mock.calls).toEqual([[7, 'SIGKILL']])
 })

@@ -1,4 +1,5 @@
 import type { CommandPayload } from '#bridge'
+import { redactLoginTokens } from '#main/programs/network'
 import { oneOf as formOneOf, textOrEmpty } from '#shared/base'
 import { aFlag, aListOf, aNumber, anObject, aPaneKind, aTerminalKind, aText, checked, oneOf } from './checked-body.ts'
 import { sanitize } from './text.ts'
@@ -125,7 +126,8 @@ export const paneRoutes: Readonly<Record<string, Route>> = {
 
   'POST /panes/buffer'({ deps, body }) {
     const paneId = textOrEmpty(body.paneId)
-    return paneId ? ok({ paneId, buffer: deps.terminals.getBuffer(paneId) }) : fault(400, 'нужен paneId')
+    if (!paneId) return fault(400, 'нужен paneId')
+    return ok({ paneId, buffer: redactLoginTokens(deps.terminals.getBuffer(paneId)) })
   },
 
   async 'POST /panes/title'({ deps, body, callerPane }) {

@@ -90,6 +90,17 @@ test('Escape ends it from another program, and the windows wait unseen for the n
   expect(overlays()[0]).toBe(first)
 })
 
+test('a region that cannot be stored leaves the overlay with all that was marked there', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const sessionId = await open()
+  const order = { sessionId, displayId: 0, sel: { x: 1, y: 2, w: 8, h: 8 }, action: 'clipboard' as const }
+  vi.spyOn(desktop.clipboard, 'writeImage').mockRejectedValueOnce(new Error('нет места'))
+  await expect(shots.requests['shot:commit'](order)).rejects.toThrow('нет места')
+  expect(overlays().every((window) => window.isVisible())).toBe(true)
+  expect(await shots.requests['shot:commit'](order)).toMatchObject({ width: 8 })
+  expect(overlays().some((window) => window.isVisible())).toBe(false)
+})
+
 test('a display that comes or goes ends it', async () => {
   await open()
   desktop.displays.set(DISPLAYS.slice(0, 1))

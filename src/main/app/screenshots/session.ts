@@ -202,7 +202,7 @@ export function createSessions({ displays, screen, keys, windows, clipboard, ove
       if (session) restartIdle(session)
     },
 
-    /** Ends the session, whichever way it goes. */
+    /** What the user has marked and written stands nowhere else: a failure leaves the session as it is. */
     async commitSession(order: ShotOrder) {
       const session = sessionOf(order.sessionId)
       if (!session) return null
@@ -212,8 +212,7 @@ export function createSessions({ displays, screen, keys, windows, clipboard, ove
         return result
       } catch (error) {
         console.error('[shot] коммит не удался:', error)
-        if (open === session) cancelSession('cancel')
-        return null
+        throw error
       }
     },
   }

@@ -8,6 +8,8 @@ import {
   yeltoPath,
 } from '#main/base/platform'
 import type { StartStep } from '#main/base/subsystem'
+import { renewTimeZone } from '#main/base/timing'
+import { begunTexts } from '#main/window/profile-data'
 import { withDeadline } from '#shared/base'
 import { platform } from '#shared/platform'
 import { removeRunLeftovers } from './run-leftovers.ts'
@@ -24,6 +26,8 @@ const DESKTOP_LIMIT_MS = 60_000
  * programs that panes have started by then.
  */
 const DAEMON_LIMIT_MS = 60_000
+/** A laptop learns where it is some time after it has woken up. */
+const TIME_ZONE_MS = 60_000
 
 /** Everything that happens at the start. A step runs as soon as the steps that it names have ended. */
 export const startPlan = (
@@ -60,7 +64,12 @@ export const startPlan = (
   },
 
   // The window waits for nothing below.
-  { name: 'temp-cleaner', after: ['window'], run: () => isPrimaryProfileInstance() && startTempCleaner(tmpdir()) },
+  { name: 'time-zone', run: () => setInterval(renewTimeZone, TIME_ZONE_MS).unref() },
+  {
+    name: 'temp-cleaner',
+    after: ['window'],
+    run: () => isPrimaryProfileInstance() && startTempCleaner(tmpdir(), begunTexts),
+  },
   {
     name: 'run-leftovers',
     after: ['window'],

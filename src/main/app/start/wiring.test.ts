@@ -54,7 +54,7 @@ async function start() {
 function installPrograms() {
   const programs = join(folder, 'bin')
   mkdirSync(programs)
-  for (const name of ['claude', 'aider']) writeFileSync(join(programs, name), '', { mode: 0o755 })
+  for (const name of ['claude', 'codex', 'aider']) writeFileSync(join(programs, name), '', { mode: 0o755 })
   vi.stubEnv('PATH', `${programs}${delimiter}${process.env.PATH}`)
 }
 
@@ -119,6 +119,32 @@ test.each([
   expect(app.continuation.isRunning(PANE)).toBe(goesOn)
   await type('x')
   expect(app.continuation.isRunning(PANE)).toBe(false)
+})
+
+test('a lost turn does not go on behind what the user has sent while its program started', async () => {
+  vi.spyOn(harness.prompts, 'submit').mockResolvedValue({ ok: true })
+  await spawn()
+  hook('UserPromptSubmit')
+  exit({ interrupted: true })
+  await spawn()
+  expect(app.continuation.isRunning(PANE)).toBe(true)
+  expect(await ask('pane:submit', PANE, 'стой, сначала почини вход')).toEqual({ ok: true })
+  expect(app.continuation.isRunning(PANE)).toBe(false)
+})
+
+test('who chooses in Claude Code to wait for the end of its limit keeps the offer of the application', async () => {
+  const limited = ["⎿  You've hit your session limit", '']
+  const menu = ['What do you want to do?', '', '❯ 1. Stop and wait for limit to reset', '  2. Upgrade your plan', '']
+  const offers = async () => ((await ask('limits:fallbackList')) as unknown[]).length
+  vi.spyOn(console, 'warn').mockImplementation(() => {}) // the programs that are to tell their limits are empty files
+  await spawn()
+  await print([...limited, ...menu, 'Enter to confirm · Esc to cancel'].join('\r\n'))
+  await vi.waitUntil(async () => (await offers()) === 1, { timeout: 10_000 })
+  await type('\r')
+  expect(await offers()).toBe(1)
+  await print(`\x1b[2J\x1b[H${[...limited, RULE, '❯ ', RULE].join('\r\n')}`)
+  await type('\r')
+  expect(await offers()).toBe(0)
 })
 
 test('a turn is offered after a crash, unless its program has survived', async () => {

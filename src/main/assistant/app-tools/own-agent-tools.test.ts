@@ -130,6 +130,13 @@ test('of the output of a pane as many lines come as were asked for', async () =>
   expect(await call('pane_output', { paneId: 'p2' })).toBe('(панель пока ничего не вывела)')
 })
 
+test('a login token on the screen of a pane stays there', async () => {
+  const { startRun, buffers } = startTools()
+  const { call } = await startRun()
+  buffers.set('p1', `Your token:\nsk-ant-oat01-${'a'.repeat(95)}\nStore it`)
+  expect(await call('pane_output', { paneId: 'p1' })).toMatch(/^Your token:\nsk-ant-oat01-•+\nStore it$/)
+})
+
 test('waiting for a pane ends with its work, and at once when the run ends', async () => {
   const { startRun, statuses, alive, buffers } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
   const { call, release } = await startRun()

@@ -1,5 +1,6 @@
 import type { InPage } from '#bridge'
 import type { Harness } from '#main/programs/harness'
+import { redactLoginTokens } from '#main/programs/network'
 import { claudeAccessDisabled } from '#main/programs/one-shot'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { Terminals } from '#main/programs/terminals'
@@ -32,7 +33,8 @@ export function createPanes({ terminals, harness, paneHands, inPage }: PanesDeps
     /** The last lines that the pane shows, once it has drawn all that its program has printed. */
     async lastLines(paneId: string, count: number): Promise<string[]> {
       await new Promise<void>((resolve) => terminals.mirror.afterParsed(paneId, resolve))
-      return terminals.mirror.lastLines(paneId, count)
+      // Where the user signs in, his login token stands on the screen.
+      return redactLoginTokens(terminals.mirror.lastLines(paneId, count).join('\n')).split('\n')
     },
     /** Raw bytes, as the keyboard sends them, or a text that is typed without Enter. */
     async press(paneId: string, keys: string | { text: string }): Promise<void> {

@@ -106,7 +106,9 @@ export class PaneDeliveries {
     const { records, log, jobs, clock } = this.deps
     const answer = text.trim()
     let head = this.head(paneId)
-    while (head && clock.now() - head.sentAt > PENDING_TTL_MS) {
+    // A later task was typed when the earlier one's turn was over. The last one's turn may take as long as it likes.
+    const isFollowed = () => (records.pending.get(paneId)?.length ?? 0) > 1
+    while (head && isFollowed() && clock.now() - head.sentAt > PENDING_TTL_MS) {
       this.drop(paneId, head)
       if (records.has(head.workspaceId))
         log.add(head.workspaceId, { kind: 'note', text: `«${head.title}»: ответа так и не было` })

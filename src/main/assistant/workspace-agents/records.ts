@@ -11,6 +11,8 @@ const PENDING = 'pending.json'
 const LOG_MAX = 200
 const HISTORY_MAX = 24
 const SAVE_MS = 400
+/** A disk may be full for a while. */
+const RETRY_MS = 10_000
 /** After a longer break the panes' answers belong to something else. */
 const PENDING_RESTORE_MS = 30 * 60_000
 
@@ -170,6 +172,7 @@ export class AgentRecords {
         await writeJsonAtomic(this.pendingFile, Object.fromEntries(this.pending), compact)
       } catch (error) {
         console.warn('[YeltoAgent/ws] состояние не записано:', error)
+        if (!this.isLocked) this.saving ??= this.clock.after(RETRY_MS, () => void this.flush())
       }
     })
   }

@@ -279,7 +279,7 @@ export class WorkspaceAgents {
 
     for (const action of keepFiles(actions, request)) {
       if (signal.aborted) return
-      const target = await this.target(workspace, action)
+      const target = await this.target(workspace, action, request)
       if (!target) {
         this.jobs.note(requestId, { error: 'Не удалось передать задачу терминалу' })
         continue
@@ -289,13 +289,18 @@ export class WorkspaceAgents {
     }
   }
 
-  private async target(workspace: RosterWorkspace, action: DecisionAction): Promise<DeliveryTarget | undefined> {
+  private async target(
+    workspace: RosterWorkspace,
+    action: DecisionAction,
+    request: string,
+  ): Promise<DeliveryTarget | undefined> {
     if (action.kind === 'new') return this.newPane(workspace.id, action)
     const pane = workspace.panes.find(({ id }) => id === action.paneId)
     if (!pane) return undefined
     const { id: paneId, agent } = pane
     const title = pane.title || agent
-    if (!this.deps.awaitsAnswer(paneId)) return { paneId, title, agent, created: false }
+    const error = this.refusal(workspace.id, pane, action.text, request)
+    if (!error) return { paneId, title, agent, created: false }
     this.log.add(workspace.id, {
       kind: 'route',
       paneId,
@@ -303,9 +308,18 @@ export class WorkspaceAgents {
       agent,
       text: oneLine(action.text, 280),
       state: 'failed',
-      error: 'терминал ждёт вашего ответа — задачу не отправил',
+      error,
     })
     return undefined
+  }
+
+  private refusal(workspaceId: string, { id, agent }: RosterPane, text: string, request: string): string | undefined {
+    if (this.deps.awaitsAnswer(id)) return 'терминал ждёт вашего ответа — задачу не отправил'
+    if (request || agent !== 'shell') return undefined
+    // The answer of a pane may hold strangers' words, and a shell runs whatever it gets.
+    const said = this.records.of(workspaceId).log.flatMap((entry) => (entry.kind === 'user' ? entry.text : []))
+    const isOrdered = text.split(/&&|[;\n]/).every((command) => said.some((words) => words.includes(command.trim())))
+    return isOrdered ? undefined : 'такой команды вы не давали — в shell не отправил'
   }
 
   private async newPane(workspaceId: string, action: DecisionAction & { kind: 'new' }) {

@@ -9,7 +9,7 @@ import { runGitWithoutHooks } from './hooks.ts'
 import { gitHunkPatches, textDiff } from './hunks.ts'
 import { requireNoObstacle } from './obstacles.ts'
 import { GitError, lacksAuthor } from './process.ts'
-import { push } from './push.ts'
+import { type Push, preparePush } from './push.ts'
 import { discardDirOf, headOf } from './repository.ts'
 import { gitFileRevision, gitRevision, MISSING, pathIn, safeFile } from './revisions.ts'
 import { eachRecord, gitFailure, gitLine, runGit, runGitOnPaths, runGitWithHooks } from './runner.ts'
@@ -150,14 +150,17 @@ async function revert({ repo, action: { commit: id }, done }: Running) {
   done.committed = await headOf(repo)
 }
 
-const ACTIONS: Record<GitAction['kind'], (running: Running) => Promise<void>> = {
+const ACTIONS: Record<GitAction['kind'], (running: Running) => Promise<void> | Promise<Push>> = {
   'stage-hunk': (running) => moveHunk(running, false),
   'unstage-hunk': (running) => moveHunk(running, true),
   stage,
   unstage,
   commit,
-  'commit-push': (running) => commit(running).then(() => push(running.repo)),
-  push: ({ repo }) => push(repo),
+  async 'commit-push'(running) {
+    await commit(running)
+    return preparePush(running.repo)
+  },
+  push: ({ repo }) => preparePush(repo),
   'set-author': setAuthor,
   discard,
   revert,
@@ -187,15 +190,16 @@ export async function gitAction(request: unknown): Promise<GitActionResult> {
   }
   const done: Running['done'] = {}
   try {
-    await withGitWrite(root, async (repo) => {
+    const push = await withGitWrite(root, async (repo) => {
       if ((await gitRevision(repo)) !== revision) {
         throw new Error('HEAD или индекс изменился. Обновите список и проверьте изменения перед повтором.')
       }
       const action = objectOrEmpty(asked)
       const run = Object.entries(ACTIONS).find(([kind]) => kind === action.kind)?.[1]
       if (!run) throw new Error('Неизвестное действие Git')
-      await run({ repo, revision, action, done })
+      return run({ repo, revision, action, done })
     })
+    if (push) await push()
     return { ok: true, ...done }
   } catch (error) {
     return { ok: false, ...done, error: shortened(gitFailure(error)), ...(lacksAuthor(error) && { lacksAuthor: true }) }

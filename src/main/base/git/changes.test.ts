@@ -9,6 +9,7 @@ import { runGit } from './runner.ts'
 import { gitLog, gitStatus } from './status.ts'
 import { folderAt, initRepo, ODD_NAMES, type TestFolder, testRepo } from './testing.ts'
 import { getGitInfo } from './worktrees.ts'
+import { withGitWrite } from './write-lock.ts'
 
 vi.setConfig({ testTimeout: 240_000 })
 
@@ -23,6 +24,16 @@ function withIdentity<Repo extends TestFolder>(repo: Repo): Repo {
   repo.git('config', 'user.name', 'Аня')
   repo.git('config', 'user.email', 'anya@example.invalid')
   return repo
+}
+
+/** Where the repository's branch is published. */
+function publish(repo: TestFolder & { home: string }): TestFolder {
+  const remote = folderAt(join(repo.home, 'remote.git'))
+  mkdirSync(remote.root)
+  remote.git('init', '--bare')
+  repo.git('remote', 'add', 'origin', remote.root)
+  repo.git('push', '-u', 'origin', 'main')
+  return remote
 }
 
 describe('status', () => {
@@ -289,12 +300,8 @@ describe('actions', () => {
 
   test('a push sends one commit and no tag; a refused one keeps the commit, which can be reverted', async () => {
     const repo = withIdentity(testRepo(A))
-    const remote = folderAt(join(repo.home, 'remote.git'))
-    mkdirSync(remote.root)
-    remote.git('init', '--bare')
+    const remote = publish(repo)
     await trustFolder(repo.root)
-    repo.git('remote', 'add', 'origin', remote.root)
-    repo.git('push', '-u', 'origin', 'main')
     repo.git('config', 'push.followTags', 'true')
     repo.git('tag', '-a', '-m', 'v1', 'v1')
     remote.write({ 'hooks/pre-receive': '#!/bin/sh\necho закрыто; exit 1\n' }, 0o755)
@@ -311,5 +318,16 @@ describe('actions', () => {
     expect(remote.git('show-ref')).toBe(`${repo.head()} refs/heads/main`)
     repo.git('config', 'remote.origin.mirror', 'true')
     expect((await act(repo, { kind: 'push' })).error).toMatch('mirror-remote')
+  })
+
+  test('others write to the repository while a push takes its time', async () => {
+    const repo = testRepo(A)
+    publish(repo)
+    await trustFolder(repo.root)
+    repo.hook('pre-push', 'touch .git/busy; while [ -f .git/busy ]; do sleep 0.1; done')
+    const pushed = act(repo, { kind: 'push' })
+    await vi.waitUntil(() => repo.has('.git/busy'), 30_000)
+    await withGitWrite(repo.root, async () => rmSync(repo.path('.git/busy')))
+    expect(await pushed).toEqual({ ok: true })
   })
 })

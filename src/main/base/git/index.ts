@@ -34,6 +34,7 @@ export {
   type Committable,
   committable,
   commitUnasked,
+  isMerging,
   isOutputFolder,
   isPrivateFile,
   isSameIn,

@@ -1,6 +1,7 @@
 import { renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { Answers } from './place.ts'
 import { commonDirOf, topLevelOf } from './repository.ts'
 import { initRepo, testRepo } from './testing.ts'
 
@@ -27,4 +28,17 @@ test('the repository of a folder is looked up again when another one takes its p
 test('a line end in the name of a folder confuses nobody', async () => {
   const repo = testRepo({ 'a.txt': '' }, 'one\ntwo')
   expect([await topLevelOf(repo.root), await commonDirOf(repo.root)]).toEqual([repo.root, repo.path('.git')])
+})
+
+test('only the newest answers are kept', async () => {
+  const answers = new Answers<string>()
+  const find = vi.fn(async () => ({ value: '', files: [], state: '' }))
+  const ask = async (...numbers: number[]) => {
+    find.mockClear()
+    for (const number of numbers) await answers.get(`${number}`, find)
+    return find.mock.calls.length
+  }
+  expect(await ask(...Array(2001).keys())).toBe(2001)
+  expect(await ask(1, 2000)).toBe(0)
+  expect(await ask(0)).toBe(1)
 })

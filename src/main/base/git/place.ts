@@ -114,6 +114,9 @@ interface Answer<T> {
   state?: string
 }
 
+/** Copies of projects come and go, each under a new name. One with many submodules needs hundreds. */
+const MOST_KEPT = 2000
+
 /** Answers of git by what they are about. */
 export class Answers<T> {
   private readonly kept = new Map<string, Answer<T>>()
@@ -128,6 +131,8 @@ export class Answers<T> {
         if (known) return known
         const found = await find()
         if (found?.files) this.kept.set(about, found)
+        const [oldest = ''] = this.kept.keys()
+        if (this.kept.size > MOST_KEPT) this.kept.delete(oldest)
         return found
       }))
     return answer?.value

@@ -11,8 +11,11 @@ async function firstPush(repo: string, name: string): Promise<string> {
   return remote ? `git push -u ${remote} ${branch}` : `git remote add origin АДРЕС, затем git push -u origin ${branch}`
 }
 
-/** Sends the present commit to the branch's upstream and nothing else: no tags, no other branches, no force. */
-export async function push(repo: string): Promise<void> {
+/** Hooks and the server may take minutes for it, so it runs when others may write to the repository again. */
+export type Push = () => Promise<unknown>
+
+/** For sending the present commit to the branch's upstream and nothing else: no tags, no other branches, no force. */
+export async function preparePush(repo: string): Promise<Push> {
   const toTrust = await gitToTrust(repo, ['push'])
   if (toTrust.length > 0)
     throw new Error(`Публикация требует доверия к папке проекта. Его ждут: ${toTrust.join(', ')}.`)
@@ -36,5 +39,5 @@ export async function push(repo: string): Promise<void> {
     throw new Error('Публикация через mirror-remote отключена: выберите обычный upstream.')
   }
   const args = ['-c', 'credential.interactive=false', 'push', '--no-follow-tags', '--', remote, `${commit}:${target}`]
-  await runGitWithHooks(repo, args, { noPrompt: true })
+  return () => runGitWithHooks(repo, args, { noPrompt: true })
 }

@@ -18,8 +18,14 @@ test('a worktree has the submodules of its project, in both directions, and can 
   expect(main.read('../copy/vendor/lib/deep/deep.c')).toBe('deep')
   expect(main.git('-C', '../copy', 'status', '--porcelain')).toBe('')
 
-  main.write({ '../copy/vendor/lib/lib.c': 'new' })
-  main.git('-C', '../copy/vendor/lib', 'commit', '-aqm', 'new')
+  const own = '../copy/vendor/lib'
+  main.git('-C', own, 'config', 'status.showUntrackedFiles', 'no')
+  main.write({ [`${own}/notes.txt`]: '' })
+  await expect(emptySubmodules({ from: place.to, to: place.from })).rejects.toThrow('vendor/lib')
+  main.git('-C', own, 'clean', '-fq')
+
+  main.write({ [`${own}/lib.c`]: 'new' })
+  main.git('-C', own, 'commit', '-aqm', 'new')
   main.git('-C', '../copy', 'commit', '-aqm', 'newer lib')
   const before = main.head()
   await expect(emptySubmodules({ from: place.to, to: place.from })).rejects.toThrow('vendor/lib')

@@ -123,7 +123,8 @@ export async function emptySubmodules({ from, to }: Pick<Filling, 'from' | 'to'>
   const filled = (await submodulesOf(from)).filter((submodule) => isFilled(submodule, from))
   for (const submodule of filled) {
     const [source, target] = [join(from, submodule.path), join(to, submodule.path)]
-    const loose = await runGit(source, ['status', '--porcelain'])
+    // The user may have told git to hide new files.
+    const loose = await runGit(source, ['status', '--porcelain', '--untracked-files=normal'])
     if (loose || !(await isKnown(source, isFilled(submodule, to) ? target : undefined))) {
       throw new Error(`В подмодуле ${submodule.path} есть работа, которой нет в основной папке.`)
     }

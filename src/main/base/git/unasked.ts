@@ -126,19 +126,23 @@ function withinLimits(files: readonly NewFile[], left: LeftOut[]): string[] {
     found.bytes += size
     groups.set(group, found)
   }
-  const weightOf = ({ paths, bytes }: { paths: string[]; bytes: number }) =>
-    Math.max(paths.length / MOST_NEW_FILES, bytes / SUM_MAX_BYTES)
-  const kept = [...groups.values()].sort((a, b) => weightOf(a) - weightOf(b))
-  for (;;) {
-    const paths = kept.flatMap((group) => group.paths)
-    const bytes = kept.reduce((sum, group) => sum + group.bytes, 0)
-    const largest = weightOf({ paths, bytes }) > 1 && kept.pop()
-    if (!largest) return paths
+  const weightOf = (count: number, bytes: number) => Math.max(count / MOST_NEW_FILES, bytes / SUM_MAX_BYTES)
+  const kept = [...groups.values()].sort(
+    (a, b) => weightOf(a.paths.length, a.bytes) - weightOf(b.paths.length, b.bytes),
+  )
+  // Counted on: there may be tens of thousands of groups.
+  let count = files.length
+  let bytes = files.reduce((sum, { size }) => sum + size, 0)
+  while (weightOf(count, bytes) > 1) {
+    const largest = kept.pop()!
+    count -= largest.paths.length
+    bytes -= largest.bytes
     left.push({
       path: largest.path,
       reason: `слишком много: новых файлов ${largest.paths.length}, ${Math.ceil(largest.bytes / MB)} МБ`,
     })
   }
+  return kept.flatMap(({ paths }) => paths)
 }
 
 /** In a tracked file a key counts only when it is new there: what the history has is published with it anyway. */

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Result } from '#shared/base'
-import { pathKey } from '#shared/platform'
+import { pathKey, writeIfMissing } from '#shared/platform'
 import {
   type CreatedWorktree,
   type CreatedWorktrees,
@@ -86,7 +86,7 @@ async function hideFromProjectAround(folder: string): Promise<void> {
   while (!existsSync(join(above, '.git')) && dirname(above) !== above) above = dirname(above)
   // Only git tells whether that is a repository.
   if (dirname(above) === above || !(await topLevelOrNone(folder).catch(() => ''))) return
-  await writeFile(join(folder, '.gitignore'), '*\n', { flag: 'wx' }).catch(() => {}) // there already
+  await writeIfMissing(join(folder, '.gitignore'), '*\n').catch(() => {}) // they then show there as new files
 }
 
 /**

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { link, open, readFile, rename, rm, stat } from 'node:fs/promises'
+import { link, readFile, rename, rm, stat } from 'node:fs/promises'
 import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { objectOrEmpty, parsedOrNothing, serialQueues } from '#shared/base'
-import { pathKey, pidAlive } from '#shared/platform'
+import { pathKey, pidAlive, writeIfMissing } from '#shared/platform'
 import { requireOwnRepository } from './ownership.ts'
 import { commonDirOf, topLevelOf } from './repository.ts'
 
@@ -60,30 +60,12 @@ async function clearIfStale(path: string): Promise<void> {
   await rm(aside, { force: true })
 }
 
-/** False when the file is there already. */
-async function create(path: string, record: string): Promise<boolean> {
-  const file = await open(path, 'wx').catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'EEXIST') throw error
-  })
-  if (!file) return false
-  try {
-    await file.writeFile(record)
-    await file.sync()
-  } catch (error) {
-    await rm(path, { force: true })
-    throw error
-  } finally {
-    await file.close()
-  }
-  return true
-}
-
 /** Rejects with a `GitBusyError` while another process has the lock. In this one, callers take turns themselves. */
 export async function underLock<T>(path: string, operation: () => Promise<T>): Promise<T> {
   const record = JSON.stringify({ pid: process.pid, operationId: randomUUID(), createdAt: Date.now() })
-  if (!(await create(path, record))) {
+  if (!(await writeIfMissing(path, record))) {
     await clearIfStale(path)
-    if (!(await create(path, record))) throw new GitBusyError()
+    if (!(await writeIfMissing(path, record))) throw new GitBusyError()
   }
   try {
     return await operation()

@@ -3,7 +3,7 @@ import { lstat, mkdir, mkdtemp, readdir, readFile, realpath, rm, rmdir, stat, sy
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
 import { copyFileAtomic, fileDigest, isInside, renameWithRetry, writeJsonAtomic } from '#shared/platform'
 import { type Joining, joinFiles } from './copy-join.ts'
-import { inFileTurn, latestRevision } from './foreign-file.ts'
+import { inFileTurn, writeRevision } from './foreign-file.ts'
 import { parseJsonText } from './json-object.ts'
 
 /** An item of one profile on its way into another. */
@@ -89,8 +89,9 @@ export async function copyOfList(
     collisions,
     carryOut: (replace) =>
       inFileTurn(dst, async () => {
-        const { value } = await latestRevision(dst, () => joined(replace))
-        await writeJsonAtomic(dst, value, { backup: false })
+        const write = ({ value }: { value: unknown }, check: () => Promise<void>) =>
+          writeJsonAtomic(dst, value, { backup: false, check })
+        await writeRevision(dst, () => joined(replace), write)
       }),
   }
 }

@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
-import { readOptional } from './foreign-file.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { readOptional, reviseForeignText } from './foreign-file.ts'
 
 test.skipIf(process.platform === 'win32')('a pipe or a device in the place of a file holds nobody up', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'foreign-'))
@@ -14,4 +15,17 @@ test.skipIf(process.platform === 'win32')('a pipe or a device in the place of a 
   writeFileSync(at('file'), 'text')
   const read = ['pipe', 'device', 'missing', 'file'].map((name) => readOptional(at(name)))
   expect(await Promise.all(read)).toEqual([undefined, undefined, undefined, 'text'])
+})
+
+test('what the other program writes while our change waits for the disk is kept', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'foreign-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  const path = join(folder, 'file')
+  writeFileSync(path, 'old')
+  const handle = await open(path)
+  await handle.close()
+  const sync = vi.spyOn(Object.getPrototypeOf(handle), 'sync')
+  sync.mockImplementationOnce(async () => writeFileSync(path, 'old, theirs'))
+  await reviseForeignText(path, (text) => `${text}, ours`)
+  expect(readFileSync(path, 'utf8')).toBe('old, theirs, ours')
 })

@@ -12,12 +12,30 @@ const turns = serialQueues()
 /** Changes of one file run one after another, whoever in this process makes them. */
 export const inFileTurn = <T>(path: string, change: () => Promise<T>): Promise<T> => turns.run(resolve(path), change)
 
-/** What `make` makes of the file as it is: a change that arrives meanwhile is read again and kept. */
-export async function latestRevision<T>(path: string, make: () => Promise<T>): Promise<T> {
+class Overtaken extends Error {}
+
+/**
+ * Writes what `make` makes of the file as it is, if anything; answers whether it did. `write` has `check` called right
+ * before the new file takes the old one's place: a change that arrived meanwhile is read again and kept.
+ */
+export async function writeRevision<T>(
+  path: string,
+  make: () => Promise<T | undefined>,
+  write: (next: T, check: () => Promise<void>) => Promise<void>,
+): Promise<boolean> {
   for (let pass = 1; ; pass++) {
     const seen = await versionOf(path)
     const next = await make()
-    if (next === undefined || pass === MERGE_PASSES || (await versionOf(path)) === seen) return next
+    if (next === undefined) return false
+    const check = async () => {
+      if (pass < MERGE_PASSES && (await versionOf(path)) !== seen) throw new Overtaken()
+    }
+    try {
+      await write(next, check)
+      return true
+    } catch (error) {
+      if (!(error instanceof Overtaken)) throw error
+    }
   }
 }
 
@@ -49,11 +67,11 @@ export async function readOptional(path: string): Promise<string | undefined> {
  */
 export function reviseForeignText(path: string, revise: (text: string) => string): Promise<void> {
   return inFileTurn(path, async () => {
-    const next = await latestRevision(path, async () => {
+    const make = async () => {
       const text = (await readOptional(path)) ?? ''
       const revised = revise(text)
       return revised === text ? undefined : revised
-    })
-    if (next !== undefined) await replaceText(path, next, { foreign: true })
+    }
+    await writeRevision(path, make, (next, check) => replaceText(path, next, { foreign: true, check }))
   })
 }

@@ -1,6 +1,6 @@
 import { isRecord } from '#shared/base'
 import { writeJsonAtomic } from '#shared/platform'
-import { latestRevision } from './foreign-file.ts'
+import { writeRevision } from './foreign-file.ts'
 
 export type JsonObject = Record<string, unknown>
 
@@ -14,13 +14,12 @@ export function parseJsonObject(text: string): JsonObject {
 }
 
 /** Changes a JSON file that belongs to another program. False when `revise` has nothing to write. */
-export async function reviseJson(
+export function reviseJson(
   path: string,
   read: () => Promise<JsonObject>,
   revise: (current: JsonObject) => JsonObject | undefined,
   { foreign = false } = {},
 ): Promise<boolean> {
-  const next = await latestRevision(path, async () => revise(await read()))
-  if (next) await writeJsonAtomic(path, next, { backup: false, foreign })
-  return !!next
+  const make = async () => revise(await read())
+  return writeRevision(path, make, (next, check) => writeJsonAtomic(path, next, { backup: false, foreign, check }))
 }

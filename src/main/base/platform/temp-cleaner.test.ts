@@ -62,11 +62,12 @@ test('a link in the place of a folder, or no folder, deletes nothing', async () 
   expect(existsSync(join(temp, 'yeltocode-paste/img-1.png'))).toBe(true)
 })
 
-test('the sweeper starts once and sweeps at once', async () => {
+test('the sweeper starts once, sweeps at once and leaves the pictures of drafts', async () => {
   const timer = vi.spyOn(globalThis, 'setInterval')
-  put('yeltocode-paste/img-1.png', 25)
-  startTempCleaner(temp)
-  startTempCleaner(temp)
+  for (const name of ['img-1.png', 'img-2.png']) put(`yeltocode-paste/${name}`, 99)
+  const begun = async () => JSON.stringify({ paths: ['/tmp/yeltocode-paste/img-2.png'] })
+  startTempCleaner(temp, begun)
+  startTempCleaner(temp, begun)
   expect(timer).toHaveBeenCalledOnce()
-  await vi.waitFor(() => expect(readdirSync(join(temp, 'yeltocode-paste'))).toEqual([]))
+  await vi.waitFor(() => expect(readdirSync(join(temp, 'yeltocode-paste'))).toEqual(['img-2.png']))
 })

@@ -15,6 +15,8 @@ export interface CleanRule {
   maxAgeMs: number
   /** for the matching files together; no cap when absent */
   maxBytes?: number
+  /** The files that this text names stay. */
+  needed?: string
 }
 
 export function defaultRules(tempDir: string): CleanRule[] {
@@ -33,14 +35,18 @@ export function defaultRules(tempDir: string): CleanRule[] {
 
 let started = false
 
-/** Sweeps now and every six hours while the process lives. Only one profile's process may do this. */
-export function startTempCleaner(tempDir: string): void {
+/**
+ * Sweeps now and every six hours while the process lives. Only one profile's process may do this. `begun`: what the user has
+ * begun to write. It may wait for days, and so do the pictures that it names.
+ */
+export function startTempCleaner(tempDir: string, begun: () => Promise<string>): void {
   if (started) return
   started = true
-  const sweep = () => {
-    for (const rule of defaultRules(tempDir)) void cleanOldFiles(rule)
+  const sweep = async () => {
+    const needed = await begun()
+    for (const rule of defaultRules(tempDir)) void cleanOldFiles({ ...rule, needed })
   }
-  sweep()
+  void sweep()
   setInterval(sweep, SWEEP_EVERY_MS).unref()
 }
 
@@ -51,12 +57,13 @@ export async function cleanOldFiles({
   ext = '',
   maxAgeMs,
   maxBytes = 0,
+  needed = '',
 }: CleanRule): Promise<number> {
   const deadline = Date.now() - maxAgeMs
   const kept: { path: string; at: number; size: number }[] = []
   let deleted = 0
   for (const name of await namesIn(dir)) {
-    if (!name.startsWith(prefix) || !name.endsWith(ext)) continue
+    if (!name.startsWith(prefix) || !name.endsWith(ext) || needed.includes(name)) continue
     const path = join(dir, name)
     const file = await statusOf(path)
     if (!file?.isFile()) continue

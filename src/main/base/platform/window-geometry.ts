@@ -116,8 +116,7 @@ export function createWindowPlaces({ folder, displays }: { folder: string; displ
       const events = ['resize', 'move', 'maximize', 'unmaximize', 'enterFullScreen', 'leaveFullScreen'] as const
       for (const event of events) window.on(event, snapshot)
       window.on('closed', () => {
-        if (!last) return
-        mainFile.write(last).catch((error) => console.error('[window] место окна не сохранено:', error))
+        if (last) void mainFile.keep(last)
       })
     },
 

@@ -14,4 +14,7 @@ export const systemClock: Clock = {
   },
 }
 
+/** For times that are only compared with each other: nobody sets it, as happens to the system's. */
+export const steadyClock: Clock = { ...systemClock, now: () => performance.now() }
+
 export const pause = (clock: Clock, ms: number): Promise<void> => new Promise((resolve) => clock.after(ms, resolve))

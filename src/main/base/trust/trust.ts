@@ -7,7 +7,8 @@ import { homedir } from 'node:os'
 import { dirname, join, parse, relative } from 'node:path'
 import { parse as parseToml } from 'smol-toml'
 import { claudeConfigJson, codexHome, versionOf, yeltoPath } from '#main/base/platform'
-import { objectOrEmpty, onlyTexts, parsedOrNothing, serialQueue } from '#shared/base'
+import { parseJson } from '#main/base/timing'
+import { objectOrEmpty, onlyTexts, serialQueue } from '#shared/base'
 import { isInside, readWithBackup, writeJsonAtomic } from '#shared/platform'
 import { type Place, placeOf, wasCloned } from './place.ts'
 
@@ -81,12 +82,12 @@ async function isAnswered(place: Place): Promise<boolean> {
 const lastRead = new Map<string, { version: string; trusted: ReadonlySet<string> }>()
 
 /** By the program's record for its projects; none when there is no file, or one that is being written. */
-async function trustedIn(path: string, parseText: (text: string) => unknown): Promise<ReadonlySet<string>> {
+async function trustedIn(path: string, read: (content: Buffer) => unknown): Promise<ReadonlySet<string>> {
   const version = await versionOf(path)
   const known = lastRead.get(path)
   if (known?.version === version) return known.trusted
   try {
-    const projects = objectOrEmpty(objectOrEmpty(parseText(await readFile(path, 'utf8'))).projects)
+    const projects = objectOrEmpty(objectOrEmpty(await read(await readFile(path))).projects)
     const isTrusted = (project: unknown) => {
       const { hasTrustDialogAccepted, trust_level: level } = objectOrEmpty(project)
       return hasTrustDialogAccepted === true || level === 'trusted'
@@ -109,7 +110,8 @@ function foldersBetween(folder: string, top: string): string[] {
 async function trustedInCodex(): Promise<ReadonlySet<string>> {
   const accounts = await readdir(yeltoPath('accounts')).catch(() => [])
   const homes = [codexHome(), ...accounts.map((account) => yeltoPath('accounts', account, 'codex'))]
-  const trusted = await Promise.all(homes.map((home) => trustedIn(join(home, 'config.toml'), parseToml)))
+  const read = (content: Buffer) => parseToml(content.toString())
+  const trusted = await Promise.all(homes.map((home) => trustedIn(join(home, 'config.toml'), read)))
   return new Set(trusted.flatMap((folders) => [...folders]))
 }
 
@@ -119,7 +121,7 @@ async function isTrustedPlace(place: Place): Promise<boolean> {
   if (await isAnswered(place)) return true
   const { folder, top, project, shared = project } = place
   const [claude, codex, home] = await Promise.all([
-    trustedIn(claudeConfigJson(), parsedOrNothing),
+    trustedIn(claudeConfigJson(), parseJson),
     trustedInCodex(),
     homeFolder(),
   ])

@@ -59,6 +59,13 @@ async function startable(service: BrowserChecksService): Promise<BrowserCheckSta
   return { id: RUN, scenarioId: scenario.id, digest, confirmed: true, inputs: { email: 'a@b.c' }, uploads: {} }
 }
 
+test('a list of runs that cannot be read stays as it is, and keeps nobody from another run', async () => {
+  mkdirSync(join(folder, 'checks/runs.json'), { recursive: true })
+  const { service, stateOf } = createService()
+  await service.start(await startable(service))
+  await vi.waitFor(async () => expect((await stateOf())?.state).toBe('passed'))
+})
+
 test('a run tells its steps, keeps their pictures and forgets what was typed', async () => {
   const { service, typed, close, stateOf } = createService()
   await service.start(await startable(service))

@@ -30,6 +30,8 @@ const isRun = (value: unknown): value is BrowserCheckRun =>
 export function createStore(folder: string) {
   const scenarios = join(folder, 'scenarios')
   const runsFile = join(folder, 'runs.json')
+  /** The runs' file is there and cannot be read: nothing takes its place. */
+  let isLocked = false
   const picturesOf = (runId: string) => picturesIn(join(folder, 'pictures', runId))
 
   return {
@@ -37,7 +39,8 @@ export function createStore(folder: string) {
       const names = await readdir(scenarios).catch(() => [])
       const files = names.filter((name) => name.endsWith('.json')).map((name) => join(scenarios, name))
       const read = await Promise.all(files.map((file) => readWithBackup(file, storedScenario)))
-      const { value } = await readWithBackup<unknown[]>(runsFile)
+      const { value, blocked } = await readWithBackup<unknown[]>(runsFile)
+      isLocked = blocked
       const runs = Array.isArray(value) ? value.filter(isRun) : []
       // The application ended while they ran.
       for (const run of runs)
@@ -50,7 +53,7 @@ export function createStore(folder: string) {
     /** Drops the oldest from the list. */
     async saveRuns(runs: BrowserCheckRun[]): Promise<void> {
       const dropped = runs.splice(KEPT_RUNS)
-      await writeJsonAtomic(runsFile, runs, { backup: false })
+      if (!isLocked) await writeJsonAtomic(runsFile, runs, { backup: false })
       for (const { id } of dropped) await rm(join(folder, 'pictures', id), { recursive: true, force: true })
     },
 

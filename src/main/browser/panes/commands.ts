@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import type { DesktopWindow, SystemOpener, WebHost } from '#desktop'
 import { ownTempFolder } from '#main/base/platform'
 import type { Opener } from '#main/window/shell'
+import { messageOf } from '#shared/base'
 import { isWebUrl, resolveNavigation, typedSearchFallback, type ZoomAction } from '#shared/browser'
 import { type WindowHandlersDeps, windowHandlers } from './popups.ts'
 import { activeTab, type BrowserPaneRecord, type BrowserTabRecord, type TabPlace } from './records.ts'
@@ -22,7 +23,7 @@ export function nextZoom(current: number, action: ZoomAction): number {
 }
 
 export interface CommandsDeps extends WindowHandlersDeps {
-  reports: Pick<Reports, 'broadcast'>
+  reports: Pick<Reports, 'broadcast' | 'showNotice'>
   views: Pick<Views, 'on' | 'ensureView' | 'mountActive'>
   web: Pick<WebHost, 'openWindow'>
   system: Pick<SystemOpener, 'openPath'> & Pick<Opener, 'openAddress'>
@@ -70,7 +71,8 @@ export function createCommands({ reports, views, web, system, searchTemplate, di
     // The viewer may read it at any time, so it is left to the temp cleaner.
     const path = join(await ownTempFolder('yelto-print'), `Страница-${Date.now()}.pdf`)
     await writeFile(path, pdf)
-    await system.openPath(path)
+    const problem = await system.openPath(path)
+    if (problem) throw new Error(problem)
   }
 
   views.on('created', ({ pane }, { surface }) => surface.on('zoomRequest', (direction) => zoom(pane, direction)))
@@ -133,7 +135,11 @@ export function createCommands({ reports, views, web, system, searchTemplate, di
     },
 
     /** The system's viewer has the print dialog. */
-    print: (tab: BrowserTabRecord): void => void print(tab).catch((error) => console.error('[browser] печать:', error)),
+    print: ({ pane, tab }: TabPlace): void =>
+      void print(tab).catch((error) => {
+        console.error('[browser] печать:', error)
+        reports.showNotice(pane, `Страница не напечатана: ${messageOf(error)}`)
+      }),
 
     openExternal(url: string): void {
       if (isWebUrl(url)) system.openAddress(url)

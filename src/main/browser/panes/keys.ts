@@ -67,7 +67,7 @@ export function createKeys({ tabs, commands, picks, hotkeysOf }: KeysDeps) {
     'zoom-out': ({ pane }) => commands.zoom(pane, 'out'),
     'zoom-reset': ({ pane }) => commands.zoom(pane, 'reset'),
     devtools: ({ pane }) => commands.toggleDevTools(pane),
-    print: ({ tab }) => commands.print(tab),
+    print: commands.print,
     pick: ({ pane }) => togglePick(pane),
   }
 

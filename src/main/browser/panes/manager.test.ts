@@ -305,6 +305,17 @@ test('a key belongs to the application, the pane or the page', async () => {
   expect([liveUrls(), browser.views[0]?.surface.focus.mock.calls.length]).toEqual([['https://a.example/'], 1])
 })
 
+test('a page that no program can print is told in its pane', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { pane } = browser.show('p', 'https://a.example/')
+  lastView().printToPdf.mockResolvedValue(new Uint8Array(1))
+  browser.system.openPath.mockResolvedValue('Не нашлось программы, которая это откроет')
+  const ctrlP = { type: 'down', key: 'p', code: 'KeyP', ctrl: true, alt: false, shift: false, meta: false } as const
+  lastView().human('key', { ...ctrlP, repeat: false }, () => {})
+  vi.useRealTimers()
+  await vi.waitFor(() => expect(pane.notice).toBe('Страница не напечатана: Не нашлось программы, которая это откроет'))
+})
+
 test('downloads are refused by the setting, and two of one name get two files', async () => {
   const { pane, window } = browser.show('p', 'https://a.example/')
   let arrive = (_outcome: 'completed') => {}

@@ -104,7 +104,7 @@ export async function createRunService(deps: RunServiceDeps) {
     }
     run.endedAt = Date.now()
     going.delete(run)
-    await file.write(runs).catch((error) => console.error('[browser-run]', error))
+    await file.keep(runs)
     deps.changed()
   }
 

@@ -111,7 +111,7 @@ test('a file that cannot be opened any more says what it last said; one never re
   vi.useFakeTimers({ toFake: ['Date'] })
   const late = profile(keychain)
   const [answer] = await Promise.all([late.getAccount(), late.getAccount()])
-  expect(answer).toEqual({})
+  expect(answer).toEqual({ unreadable: true })
   decrypt.mockRestore()
   expect(await late.getAccount()).toEqual(ANNA)
   vi.useRealTimers()

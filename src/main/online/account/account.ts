@@ -1,5 +1,5 @@
 import { createEvents, idOrNothing, textOnly, textOrEmpty, trimmed } from '#shared/base'
-import type { Account } from '#shared/programs/limits'
+import type { Account, AccountAnswer } from '#shared/programs/limits'
 import type { SessionStore } from './session-store.ts'
 import { fetchJson, getJson, type WebAnswer } from './web-api.ts'
 
@@ -79,7 +79,10 @@ export function createOnlineAccount({ store, deviceId, apiBase, names, community
     readSession,
     /** Hears from now on of what the processes of other profiles do. */
     followSession: () => store.watch(() => void readSession()),
-    getAccount: async (): Promise<Account> => (await readSession())?.account ?? {},
+    async getAccount(): Promise<AccountAnswer> {
+      const session = await readSession()
+      return session?.account ?? ((await store.isReadable()) ? {} : { unreadable: true })
+    },
 
     async loginWithCredentials(email: string, password: string): Promise<Account> {
       const address = trimmed(email).toLowerCase()

@@ -75,6 +75,13 @@ export function createSessionStore({ path, keychain, retryMs = RETRY_MS }: Sessi
       }
     },
 
+    /** False when somebody may be signed in whom a locked key ring hides. */
+    isReadable: (): Promise<boolean> =>
+      readNow().then(
+        () => true,
+        () => false,
+      ),
+
     watch(onChange: () => void): void {
       // The file is replaced, never changed, so its folder tells.
       const changes = watch(dirname(path), { persistent: false }, (_, name) => {

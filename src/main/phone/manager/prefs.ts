@@ -46,10 +46,7 @@ export function createPhonePrefs(path: string) {
   let stored: Stored = { ios: {}, android: {}, used: false, names: {} }
   let loaded: Promise<void> | undefined
 
-  const save = () => {
-    // What could not be written still holds until the end of this run.
-    file.write(stored).catch((error) => console.error('[phone] настройки телефонов не записаны:', error))
-  }
+  const save = () => void file.keep(stored)
 
   return {
     load(): Promise<void> {

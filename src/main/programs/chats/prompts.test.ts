@@ -1,6 +1,6 @@
 import { symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { SlashCommands } from './slash-commands.ts'
 import { buildSystemPrompt, estimateTokens, fitMemory } from './system-prompt.ts'
 import { createDataFolder } from './testing.ts'
@@ -45,6 +45,13 @@ test("a thread's prompt ends with its folder, an agent's goes on with all that i
     '- релиз: выпускает',
     '',
   ])
+})
+
+test('an agent is told the date of the place where its user is', () => {
+  onTestFinished(() => void vi.useRealTimers().unstubAllEnvs())
+  vi.stubEnv('TZ', 'Asia/Vladivostok')
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-03-01T22:00Z') })
+  expect(buildSystemPrompt({ kind: 'thread', cwd: '/p' })).toContain('Сегодня 2026-03-02.')
 })
 
 function withSkills() {

@@ -76,13 +76,15 @@ test('in an older thread its files lie among those of the application', async ()
   expect(readdirSync(join(data, 'trash')).map((name) => readdirSync(join(data, 'trash', name)))).toEqual([['итог.md']])
 })
 
-test("a folder whose files cannot be saved stays, and a project's is never touched", async () => {
+test("files that cannot be saved stay without the chat, and a project's are never touched", async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   for (const file of ['trash', 'threads/a/итог.md', 'threads/b/meta.json', 'project/код.ts']) put(file)
+  await profileChatStorage.write(metaOf({ cwd: join(data, 'threads/a') }))
   await profileChatStorage.remove(metaOf({ cwd: join(data, 'threads/a') }))
   await profileChatStorage.remove(metaOf({ id: 'b', cwd: join(data, 'project') }))
   const left = ['threads/a/итог.md', 'threads/b', 'project/код.ts'].map((file) => existsSync(join(data, file)))
   expect(left).toEqual([true, false, true])
+  expect(await profileChatStorage.scan()).toEqual([])
 })
 
 test('a storage of its own holds threads only, and only inside its folder', async () => {

@@ -66,6 +66,12 @@ async function scanChats(): Promise<ChatMeta[]> {
   return chats
 }
 
+/** Of a folder that holds files of the user: with its record the chat would be back at the next start. */
+async function removeServiceFiles(dir: string): Promise<void> {
+  const names = await readdir(dir)
+  await Promise.all(names.filter((name) => CHAT_SERVICE_FILE.test(name)).map((name) => removeFolder(join(dir, name))))
+}
+
 async function removeChatDir(meta: ChatMeta): Promise<void> {
   const dir = chatDir(meta)
   try {
@@ -74,7 +80,8 @@ async function removeChatDir(meta: ChatMeta): Promise<void> {
       await salvageUserFiles(meta.cwd, rule, `thread-${meta.id}`)
     }
   } catch (error) {
-    return console.error('[chat] файлы треда не перенесены в корзину — папку не удаляю:', error)
+    console.error('[chat] файлы треда не перенесены в корзину — папку не удаляю:', error)
+    return removeServiceFiles(dir)
   }
   await removeFolder(dir)
 }

@@ -77,7 +77,7 @@ export function buildSystemPrompt(input: SystemPromptInput): string {
   const skillLines = skills.map(({ name, description }) => `- ${name}: ${description}`)
   const lines = [
     ...appRules(kind),
-    `Сегодня ${new Date().toISOString().slice(0, 10)}. Рабочая папка: ${cwd}`,
+    `Сегодня ${new Date().toLocaleDateString('sv')}. Рабочая папка: ${cwd}`,
     kind === 'thread' && workspaceName && `Проект: ${workspaceName}`,
     ...section('О тебе', agent ? aboutAgent(agent) : []),
     ...section('Память', notes),

@@ -16,7 +16,7 @@ export interface ContinuationDeps {
   shell: Pick<Shell, 'on' | 'broadcast'>
   terminals: Terminals
   harness: Pick<Harness, 'on' | 'leftAtWork' | 'prompts'>
-  paneHands: Pick<PaneHands, 'change' | 'expect' | 'raise' | 'submit'>
+  paneHands: Pick<PaneHands, 'change' | 'expect' | 'on' | 'raise' | 'submit'>
 }
 
 /** Remembers which agents are at work, and goes on with the turns that a restart cut off. */
@@ -47,6 +47,8 @@ export function createContinuation({ shell, terminals, harness, paneHands }: Con
   terminals.on('spawned', (launch) => continuation.resume(launch.options, locate.isLost(launch)))
   terminals.on('adopted', (paneId) => turns.outlived(paneId) && harness.leftAtWork(paneId))
   terminals.on('input', (paneId, _data, typesText) => typesText && continuation.userInput(paneId))
+  // What he sends while the program starts comes this way.
+  paneHands.on('prompted', (paneId) => continuation.userInput(paneId))
   terminals.on('exited', ({ paneId, interrupted }) => {
     if (interrupted) turns.interrupted(paneId)
     else turns.exited(paneId)

@@ -1,5 +1,5 @@
 import type { Settings } from '#main/base/platform'
-import { systemClock as clock } from '#main/base/timing'
+import { steadyClock as clock } from '#main/base/timing'
 import type { PaneLinks } from '#main/programs/conversations'
 import type { Network } from '#main/programs/network'
 import type { Terminals } from '#main/programs/terminals'

@@ -38,7 +38,8 @@ export function writePaneClaudeSettings(
   )
   try {
     if (filled.length > 0) {
-      replaceTextSync(file, `${JSON.stringify(Object.fromEntries(filled), null, 2)}\n`, { mode: PRIVATE_FILE })
+      const text = `${JSON.stringify(Object.fromEntries(filled), null, 2)}\n`
+      replaceTextSync(file, text, { mode: PRIVATE_FILE, flush: false })
       return file
     }
     rmSync(file, { force: true })

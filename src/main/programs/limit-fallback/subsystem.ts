@@ -3,7 +3,7 @@ import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { Conversations, PaneLink } from '#main/programs/conversations'
 import type { Handoffs } from '#main/programs/handoffs'
-import { blockingDialog, type Harness, limitNoticeOf, sendsLine } from '#main/programs/harness'
+import { asksAboutLimit, blockingDialog, type Harness, limitNoticeOf, sendsLine } from '#main/programs/harness'
 import type { Limits } from '#main/programs/limits'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
@@ -229,7 +229,8 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     if (!sendsLine(data) || harness.prompts.asksBeforeLaunch(paneId)) return
     // The user answers a question on the way to the continuation.
     if (seeds.willContinue(paneId) && blockingDialog(rows(paneId).join('\n'))) fallback.resumed(paneId)
-    else takenOver(paneId)
+    // Claude Code offers to wait for the reset, which ends no wait here. When he pays instead, its hooks tell.
+    else if (!asksAboutLimit(rows(paneId))) takenOver(paneId)
   })
   terminals.on('submitted', takenOver)
   terminals.on('exited', ({ paneId, interrupted }) => {

@@ -1,6 +1,17 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { open } from 'node:fs/promises'
 import { createServer, get } from 'node:http'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -354,9 +365,23 @@ test('a new Codex account has the settings of the first one, but keeps its own l
   mkdirSync(own)
   writeFileSync(join(own, 'config.toml'), 'model = "gpt-5"\ncli_auth_credentials_store = "keyring"\n[mcp_servers.a]\n')
   writeFileSync(join(own, 'auth.json'), '{}')
-  const home = guard.codexHomeFor(await guard.addAccount('codex', ''))
+  const accountId = await guard.addAccount('codex', '')
+  const home = guard.codexHomeFor(accountId)
+  const config = () => readFileSync(join(home, 'config.toml'), 'utf8')
   expect(readdirSync(home)).toEqual(['config.toml'])
-  expect(readFileSync(join(home, 'config.toml'), 'utf8')).toBe('model = "gpt-5"\n\n[mcp_servers.a]\n')
+  expect(config()).toBe('model = "gpt-5"\n\n[mcp_servers.a]\n')
+
+  // A full disk leaves the account what it had, and the next start brings the new settings.
+  writeFileSync(join(own, 'config.toml'), 'model = "gpt-6"\ncli_auth_credentials_store = "keyring"\n')
+  utimesSync(join(own, 'config.toml'), Date.now() / 1000 + 5, Date.now() / 1000 + 5)
+  const handle = await open(own)
+  await handle.close()
+  const writing = vi.spyOn(Object.getPrototypeOf(handle), 'writeFile').mockRejectedValue(new Error('ENOSPC'))
+  await plan('codex', { accountId })
+  expect(config()).toContain('gpt-5')
+  writing.mockRestore()
+  await plan('codex', { accountId })
+  expect(config()).toBe('model = "gpt-6"\n\n')
 })
 
 test('an account of Codex has all that the user sets up, and leaves its conversations when it goes', async () => {

@@ -29,8 +29,7 @@ const normalize = (stored: unknown): Record<string, PaneStart> =>
 export function createPaneStarts(path: string) {
   const file = atomicJsonFile<Record<string, PaneStart>>(path, { fallback: () => ({}), normalize, backup: false })
   const starts = new Map(Object.entries(file.loadSync()))
-  const save = () =>
-    void file.write(Object.fromEntries(starts)).catch((error) => console.error('[network] запуски панелей:', error))
+  const save = () => void file.keep(Object.fromEntries(starts))
 
   return {
     get: (paneId: string) => starts.get(paneId),

@@ -164,6 +164,18 @@ test.concurrent.each<State>([
       setTimeout(pane.press, 500, '\r')
     },
   },
+  {
+    name: 'Claude Code whose pane becomes a terminal while the text waits',
+    pane: CLAUDE,
+    strange: true,
+    options: { wait: 60_000 },
+    meanwhile({ paneId, options }) {
+      terminals.kill(paneId)
+      const ended = () => expect(terminals.has(paneId)).toBe(false)
+      void vi.waitFor(ended, BUSY).then(() => terminals.requests['pty:spawnBackground']({ ...options, ...SHELL }))
+    },
+    refused: ENDED,
+  },
   { name: 'Claude Code at rest', pane: CLAUDE, before: free },
   { name: 'Claude Code at work', pane: CLAUDE, before: after('думай 8', 'esc to interrupt') },
   {

@@ -1,6 +1,6 @@
 import type { Subsystem } from '#main/base/subsystem'
-import { type Clock, pause, systemClock } from '#main/base/timing'
-import type { Harness } from '#main/programs/harness'
+import { type Clock, pause, steadyClock } from '#main/base/timing'
+import { type Harness, isShellPane } from '#main/programs/harness'
 import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { createEvents, messageOf } from '#shared/base'
@@ -64,6 +64,8 @@ export interface SubmitOptions extends WaitOptions {
 export interface PaneHandsEvents {
   /** Somebody is about to give the pane something: it must not fall asleep now. */
   wanted: [paneId: string]
+  /** The user has given the pane's program a text through a page. */
+  prompted: [paneId: string]
 }
 
 export interface PaneHandsDeps {
@@ -74,7 +76,7 @@ export interface PaneHandsDeps {
 }
 
 /** The one way in which the application gives a text to a pane, or changes it, whether a window shows the pane or not. */
-export function createPaneHands({ shell, terminals, harness, clock = systemClock }: PaneHandsDeps) {
+export function createPaneHands({ shell, terminals, harness, clock = steadyClock }: PaneHandsDeps) {
   const { prompts } = harness
   const events = createEvents<PaneHandsEvents>('pane-hands')
   let renew = async (_paneId: string): Promise<boolean> => false
@@ -147,11 +149,13 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
 
   /** Types the text into the pane's program and presses Enter, or answers why not: never into a question or a draft. */
   async function submit(paneId: string, text: string, options: SubmitOptions = {}): Promise<Delivered> {
-    const { signal, wait = 0, onWait, wake = true, afterTurn, behindDraft = false, forAgent, skipWait } = options
+    const { signal, wait = 0, onWait, wake = true, afterTurn, behindDraft = false, skipWait } = options
     const end = clock.now() + wait
     if (wake) await renew(paneId)
     let ensured = wake ? await ensure(paneId, options) : undefined
     if (ensured?.ok === false) return { ok: false, reason: ensured.reason }
+    // While the text waits, the user may turn an agent's pane into a terminal, which would run it.
+    const forAgent = options.forAgent || !isShellPane(paneId)
     let isTold = false
     const tell = (reason: string) => {
       if (!isTold) onWait?.(reason)
@@ -203,7 +207,9 @@ export function createPaneHands({ shell, terminals, harness, clock = systemClock
         if (!paneId) return { ok: false, reason: CLOSED }
         if (!text.trim()) return { ok: false, reason: NO_TEXT }
         if (text.length > PROMPT_MAX) return { ok: false, reason: TOO_LONG }
-        return submit(paneId, text, { wait: waitMs, behindDraft: waitMs > 0, forAgent })
+        const given = await submit(paneId, text, { wait: waitMs, behindDraft: waitMs > 0, forAgent })
+        if (given.ok || given.typed) events.emit('prompted', paneId)
+        return given
       },
     },
   } satisfies Subsystem

@@ -1,9 +1,10 @@
 // Programs whose sessions we cannot write get the conversation as a file in the project, and a prompt that names it.
 
 import { existsSync } from 'node:fs'
-import { mkdir, stat, writeFile } from 'node:fs/promises'
+import { mkdir, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { projectFile } from '#main/base/path-guards'
+import { writeIfMissing } from '#shared/platform'
 import { DIGEST_MAX_CHARS, renderDigest, transcriptPieces } from '#shared/programs/canon'
 import type { LaunchPatch } from '#shared/programs/sessions'
 import { encodeText, writeWhole } from './stream/write-lines.ts'
@@ -39,9 +40,7 @@ const shortSeed = (path: string): string =>
 
 async function keepOutOfGit(folder: string) {
   await mkdir(folder, { recursive: true })
-  await writeFile(join(folder, '.gitignore'), IGNORE_BODY, { flag: 'wx' }).catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'EEXIST') throw error
-  })
+  await writeIfMissing(join(folder, '.gitignore'), IGNORE_BODY)
 }
 
 export const genericAdapter: SessionAdapter = {

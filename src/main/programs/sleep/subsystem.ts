@@ -77,7 +77,7 @@ export function createSleep(deps: SleepDeps) {
 
   const save = () => {
     try {
-      writeJsonAtomicSync(file, sleeper.asleepIds(), { backup: false })
+      writeJsonAtomicSync(file, sleeper.asleepIds(), { backup: false, flush: false })
     } catch {
       // a pane that is not known to sleep just starts again
     }

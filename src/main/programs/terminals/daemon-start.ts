@@ -64,6 +64,7 @@ export async function warnOfMissingDaemon({ dialogs }: Pick<Desktop, 'dialogs'>)
     message: 'Терминалы работают без pty-демона',
     detail: `${cause}, поэтому сбой приложения завершит и агентов. Программы, оставшиеся в демоне от прошлого запуска, он закроет сам. ${remedy}`,
     buttons: ['Закрыть'],
+    careful: true,
   })
 }
 

@@ -7,7 +7,10 @@ export const DEFAULT_SIZE = { cols: 120, rows: 30 }
 
 export interface Emulator {
   term: Terminal
-  /** Parses synchronously; xterm's public `write` parses later, in time slices that we cannot control. */
+  /**
+   * Parses synchronously; xterm's public `write` parses later, in time slices that we cannot control. Never throws: the rest
+   * of a text that the emulator fails on is lost, and nobody who waits for it has to wait for ever.
+   */
   parse(text: string): void
   /** The history lines asked for, the screen and the cursor, without terminal modes. */
   serialize(options: { scrollback: number; excludeAltBuffer: boolean }): string
@@ -22,6 +25,7 @@ interface Line {
 /** What is used of xterm's private core. */
 interface EmulatorCore {
   writeSync(text: string): void
+  _writeBuffer: { _isSyncWriting: boolean }
   buffers: Record<'normal' | 'alt', { lines: { readonly length: number; get(index: number): Line | undefined } }>
 }
 
@@ -56,9 +60,19 @@ export function createEmulator({
     term.unicode.activeVersion = '11'
   } catch {} // the emulator keeps its own widths, which differ only for newer Unicode characters
   const { _core: core } = term as unknown as { _core: EmulatorCore }
+  let hasFailed = false
   return {
     term,
-    parse: (text) => core.writeSync(text),
+    parse(text) {
+      try {
+        core.writeSync(text)
+      } catch (error) {
+        // Left set, it would have the emulator only collect all further text.
+        core._writeBuffer._isSyncWriting = false
+        if (!hasFailed) console.error('[mirror] вывод не разобран:', error)
+        hasFailed = true
+      }
+    },
     serialize(options) {
       fillWraps(core)
       const text = withoutNoMoves(serializer.serialize({ ...options, excludeModes: true }))

@@ -40,13 +40,17 @@ export class PaneInput {
     else if (typeof data === 'string' && isTypedByHuman(data)) early.push(data)
   }
 
-  /** Lets the keys of the human wait until the answered function is called. */
-  hold(paneId: string): () => void {
+  /**
+   * Lets the keys of the human wait until the answered function is called. `isAsked`: a question has taken the place of the
+   * input line for which he typed them, and must not take them for its answer.
+   */
+  hold(paneId: string): (isAsked?: boolean) => void {
     const turn = this.turns.get(paneId) ?? { holders: 0, next: [] }
     this.turns.set(paneId, turn)
     turn.holders++
     let isOver = false
-    return () => {
+    return (isAsked = false) => {
+      if (!isOver && isAsked) turn.next.length = 0
       if (!isOver && --turn.holders === 0) this.release(paneId, turn)
       isOver = true
     }

@@ -97,6 +97,17 @@ test('keys wait in order while the application types, unless they are to stop th
   expect(heard).toEqual(['a', 'b', 'c', '\x03', 'd'])
 })
 
+test('what was typed for the input line does not answer the question that has taken its place', () => {
+  const { requests, backend, holdKeys } = start()
+  const type = (data: string) => requests['pty:input']({ paneId: 't1', data, binary: false })
+  const release = holdKeys('t1')
+  type('да\r')
+  release(true)
+  type('1')
+  release(true)
+  expect(backend.write.mock.calls).toEqual([['t1', '1']])
+})
+
 test('only an Enter that reached a program counts as submitted', () => {
   const { sendText, on } = start()
   const submitted = vi.fn()

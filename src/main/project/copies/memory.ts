@@ -1,11 +1,11 @@
 // A project and its copies have one memory: each has its notes as files, and what is written in one place comes to all others.
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { join, posix, relative, sep } from 'node:path'
 import { gitList, safeFile } from '#main/base/git'
 import { projectFile } from '#main/base/path-guards'
 import { MEMORY_FOLDER } from '#main/project/notes'
 import { objectOrEmpty, onlyTexts, serialQueues } from '#shared/base'
-import { atomicJsonFile, copyFileAtomic, fileDigest, pathKey } from '#shared/platform'
+import { atomicJsonFile, copyFileAtomic, fileDigest, pathKey, writeIfMissing } from '#shared/platform'
 import type { PaneCopy } from './pane-copy.ts'
 import { ownFolderOf } from './reattachment.ts'
 
@@ -42,7 +42,7 @@ async function keepBoth(main: string, own: string, name: string, taken: Digests)
   for (let count = 1; ; count++) {
     const other = `${stem} (правка агента${count > 1 ? ` ${count}` : ''}).md`
     if (taken[other]) continue
-    await writeFile(join(main, other), await readFile(join(own, name)), { flag: 'wx' })
+    if (!(await writeIfMissing(join(main, other), await readFile(join(own, name))))) continue
     await bring(main, own, other)
     return bring(main, own, name)
   }

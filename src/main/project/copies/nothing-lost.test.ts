@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync, rmSync, utimesSync } from 'node:fs'
+import { lstatSync, readdirSync, renameSync, rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { folderAt, initRepo, ODD_NAMES, type TestFolder } from '#main/base/git/testing'
@@ -61,6 +61,24 @@ test('commits outlive a closed pane while the main folder is on no branch, and a
   app.save(['pane-a'])
   const again = await app.launch('pane-a', { cwd: copy.root, freshSession: false })
   expect([again.root, again.head(), again.read('b.txt')]).toEqual([copy.root, commit, 'работа'])
+})
+
+test('work that panes have left is known again once the disk with the project is back', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'b.txt': 'работа' })
+  app.exit('pane-a')
+  app.save(['pane-b'])
+  // Another pane goes on there.
+  const reopened = { cwd: copy.root, freshSession: false }
+  await app.launch('pane-b', reopened)
+  const folders = [main.root, `${main.root}-worktrees`]
+  for (const folder of folders) renameSync(folder, `${folder}.away`)
+  app.exit('pane-b')
+  await app.launch('pane-b', reopened)
+  await app.closeAll()
+  for (const folder of folders) renameSync(`${folder}.away`, folder)
+  expect(await app.view('pane-b')).toMatchObject({ inCopy: true, copyPath: copy.root })
 })
 
 test.each<[string, (copy: TestFolder) => void]>([

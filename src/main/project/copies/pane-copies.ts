@@ -179,6 +179,8 @@ export class PaneCopies {
 
     const workspace = this.workspaceFor(options)
     const hadCopy = this.hadCopy(paneId, cwd)
+    // The disk with both may be back at the next start.
+    if (known && workspace && !existsSync(workspace.root)) return undefined
     if (known) await this.register(paneId, undefined)
     if (!workspace) return undefined
     const info = await repoInfo(workspace.root)

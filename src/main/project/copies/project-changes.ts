@@ -1,12 +1,13 @@
 // What is changed for a project's agents in its main folder, such as a skill or a server, must also reach the copies
 // in which they work.
 import { existsSync } from 'node:fs'
-import { cp, lstat, mkdir, readdir, readFile, readlink, realpath, rm, writeFile } from 'node:fs/promises'
+import { cp, lstat, mkdir, readdir, readlink, realpath, rm } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { gitLineOrEmpty, gitList, isPrivateFile, safeFile } from '#main/base/git'
+import { readOptional } from '#main/base/platform'
 import { excludeServiceFiles } from '#main/project/files'
 import { objectOrEmpty, parsedOrNothing, serialQueues } from '#shared/base'
-import { copyFileAtomic, fileDigest, isInside, writeJsonAtomic } from '#shared/platform'
+import { copyFileAtomic, fileDigest, isInside, writeIfMissing, writeJsonAtomic } from '#shared/platform'
 import { CopySettings } from './contents/settings.ts'
 import { noteGiven } from './edits.ts'
 import { excludeLocalFiles } from './excludes.ts'
@@ -60,12 +61,11 @@ const INSTALLED = ['.mcp.json', '.claude/skills', '.agents/skills']
 const ANSWERS = '.claude/settings.local.json'
 
 /** For this copy alone: in the project the user may want to commit them. */
-const hideIn = (folder: string, lines: string) =>
-  writeFile(join(folder, '.gitignore'), lines, { flag: 'wx' }).catch(() => {}) // the project has one of its own
+const hideIn = (folder: string, lines: string) => writeIfMissing(join(folder, '.gitignore'), lines).catch(() => {}) // the agent then sees them as new files
 
 /** Only what the user has said about the project's servers: what else he allows holds where he looks on. */
 async function bringAnswers(project: string, copy: string): Promise<void> {
-  const text = await readFile(join(project, ANSWERS), 'utf8').catch(() => '')
+  const text = (await readOptional(join(project, ANSWERS)).catch(() => undefined)) ?? ''
   const { enabledMcpjsonServers, disabledMcpjsonServers } = objectOrEmpty(parsedOrNothing(text))
   const target = await safeFile(copy, ANSWERS)
   if (!enabledMcpjsonServers || existsSync(target)) return

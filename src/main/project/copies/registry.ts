@@ -74,14 +74,12 @@ export function createRegistry() {
     },
     /** A copy that is missing from the file is found again at its pane's next start. */
     save: (): Promise<void> =>
-      file
-        .write({
-          version: 1,
-          copies: [...copies.values()],
-          withoutCopy: Object.fromEntries(withoutCopy),
-          phases: Object.fromEntries(phases),
-        })
-        .catch((error: unknown) => console.warn('[parallel] реестр копий не записан', error)),
+      file.keep({
+        version: 1,
+        copies: [...copies.values()],
+        withoutCopy: Object.fromEntries(withoutCopy),
+        phases: Object.fromEntries(phases),
+      }),
   }
 }
 

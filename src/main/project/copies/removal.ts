@@ -28,7 +28,7 @@ async function isReleased(paneCopy: PaneCopy): Promise<boolean> {
 
 /** By this the user knows in his trash what it was. */
 function keptAs({ repo, title = '', createdAt }: PaneCopy): string {
-  const since = new Date(createdAt).toISOString().slice(0, 19).replace('T', ' ').replaceAll(':', '-')
+  const since = new Date(createdAt).toLocaleString('sv').replaceAll(':', '-')
   return `${basename(repo)}, окно ${title.replace(/[\p{Cc}\\/:*?"<>|]+/gu, ' ').slice(0, 60)}, ${since}`
 }
 
@@ -82,6 +82,8 @@ export async function removePaneCopy(
 ): Promise<boolean> {
   const { repo, copy, branch } = paneCopy
   if (!existsSync(copy)) {
+    // Both may lie on a disk that is not there now.
+    if (!existsSync(repo)) return false
     await forgetWorktree(repo, copy)
     return true
   }

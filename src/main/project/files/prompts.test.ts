@@ -46,6 +46,12 @@ test('a damaged file is put aside, not written over', async () => {
   expect(await listPrompts()).toHaveLength(1)
 })
 
+test('prompts that cannot be read are not called missing', async () => {
+  const { at, listPrompts } = library()
+  mkdirSync(at('prompts.json'))
+  await expect(listPrompts()).rejects.toThrow('сейчас не читается')
+})
+
 test('a write that fails fails the request, and deleting nothing writes nothing', async () => {
   const { at, savePrompt, deletePrompt } = library([{ id: 'a', title: 'Есть' }])
   mkdirSync(at('prompts.json.tmp'))

@@ -44,10 +44,7 @@ export function createPrompts(path: string) {
   return {
     /** The newest first. */
     async listPrompts(): Promise<SavedPrompt[]> {
-      const prompts = await operations.run(readAll).catch((error) => {
-        console.error('[prompts] не удалось прочитать prompts.json:', error)
-        return []
-      })
+      const prompts = await operations.run(readAll)
       return prompts.sort((a, b) => b.createdAt - a.createdAt)
     },
 

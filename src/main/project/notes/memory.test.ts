@@ -111,6 +111,15 @@ test.each(['План.', 'План.md', 'План '])('the listed note %j is not 
   expect(files()).toEqual({ 'План.md': 'сосед' })
 })
 
+test('a first note that finds the disk full leaves nothing that the next one would offer to git', async () => {
+  const handle = await open(root)
+  await handle.close()
+  vi.spyOn(Object.getPrototypeOf(handle), 'writeFile').mockRejectedValueOnce(new Error('ENOSPC'))
+  await expect(requests['memory:write'](root, 'a', 'text')).rejects.toThrow('ENOSPC')
+  await requests['memory:write'](root, 'a', 'text')
+  expect(readFileSync(path('.gitignore'), 'utf8')).toMatch(/^\*$/m)
+})
+
 test('a write that finds the disk full leaves the note as it was', async () => {
   write({ 'a.md': 'old text' })
   const handle = await open(path('a.md'))

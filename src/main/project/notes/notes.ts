@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
-import { mkdir, open, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises'
+import { mkdir, open, readdir, readFile, rm, rmdir, stat, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gitLineOrEmpty } from '#main/base/git'
 import { projectFile } from '#main/base/path-guards'
+import { writeIfMissing } from '#shared/platform'
 import { type MemoryList, noteName, sameNote, wikiLinks } from '#shared/project/notes'
 import { GUIDE_NAME, GUIDE_TEXT } from './guide.ts'
 
@@ -102,9 +103,14 @@ export const readMemory = async (root: string, name: string): Promise<string> =>
 async function makeFolder(root: string): Promise<void> {
   const folder = await projectFile(root, MEMORY_FOLDER)
   if (existsSync(folder)) return
+  const isCommitted = await gitLineOrEmpty(root, ['ls-files', '--', MEMORY_FOLDER])
   await mkdir(folder, { recursive: true })
-  if (await gitLineOrEmpty(root, ['ls-files', '--', MEMORY_FOLDER])) return
-  await writeFile(join(folder, '.gitignore'), NO_COMMITS, { flag: 'wx' })
+  if (isCommitted) return
+  await writeIfMissing(join(folder, '.gitignore'), NO_COMMITS).catch(async (error: unknown) => {
+    // Where there is a folder, the next note would take this for done.
+    await rmdir(folder).catch(() => {})
+    throw error
+  })
 }
 
 /** Lengthens the file to hold the bytes, or leaves it as it was. */
@@ -141,13 +147,7 @@ export async function createMemory(root: string, name: string, content: string):
   const names = (await noteFiles(root)).map(stemOf)
   const present = names.includes(name) ? name : names.find((other) => sameNote(other, name))
   if (present !== undefined) return present
-  try {
-    await writeFile(join(folderOf(root), `${name}.md`), content, { flag: 'wx' })
-    return undefined
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return name
-    throw error
-  }
+  return (await writeIfMissing(join(folderOf(root), `${name}.md`), content)) ? undefined : name
 }
 
 export async function initMemory(root: string): Promise<MemoryList> {

@@ -12,6 +12,7 @@ import {
   gitLineOrEmpty,
   headOf,
   isGitLocked,
+  isMerging,
   LONG_PATHS,
   looseEntries,
   runGit,
@@ -147,7 +148,7 @@ async function mergeInto(
     const files = await conflictedFiles(copy)
     throw files.length > 0 ? new Conflict(files) : failure
   }
-  const isOpen = isSigned && (await gitLineOrEmpty(copy, ['rev-parse', '-q', '--verify', 'MERGE_HEAD']))
+  const isOpen = isSigned && (await isMerging(copy))
   if (!isOpen) return undefined
   const conclude = [...settings, 'commit', '-q', '--no-edit']
   const unsigned = await failureOf(runGit(copy, conclude, SIGNING))
@@ -243,11 +244,23 @@ export const prepareMergeCandidate = (
     }
   })
 
-/** Removes the copy; its commit stays under a ref. A path that can't be a candidate of the task is left alone. */
-export async function discardMergeCandidate(workspace: TaskWorkspace, { worktree, commit }: MergeCandidate) {
+/** The user has worked on the conflict in the copy to which he was sent. */
+async function hasWork({ worktree, commit }: MergeCandidate): Promise<boolean> {
+  if (!(await isMerging(worktree))) return (await headOf(worktree)) !== commit
+  // By this name git keeps what it wrote when it stopped at the conflict.
+  return !!(await gitLineOrEmpty(worktree, ['diff', '--name-only', 'AUTO_MERGE', '--']))
+}
+
+/**
+ * Removes the copy; its commit stays under a ref. A path that can't be a candidate of the task is left alone, and so is one
+ * with work in it: the clean-up of copies names that before it goes.
+ */
+export async function discardMergeCandidate(workspace: TaskWorkspace, candidate: MergeCandidate) {
+  const { worktree, commit } = candidate
   const besideTask = pathKey(dirname(worktree)) === pathKey(dirname(workspace.worktree))
   if (!isCandidatePath(worktree) || !besideTask) return
   await withGitTurn(workspace.root, async (repo) => {
+    if (await hasWork(candidate)) return
     await runGit(repo, ['update-ref', retainedRefOf(worktree), commit])
     await runGit(repo, ['worktree', 'remove', '--force', '--', worktree], { long: true })
   })

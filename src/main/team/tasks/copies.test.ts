@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
+import { existsSync, renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { folderAt, hostileRepository } from '#main/base/git/testing'
+import { folderAt, hostileRepository, type TestFolder } from '#main/base/git/testing'
 import {
   acceptMergeCandidate,
   discardMergeCandidate,
@@ -272,6 +272,20 @@ test('candidates that no task knows can be removed one by one, and their commits
   expect(await remove()).toEqual({ retainedRef, commit: clean.commit })
   expect(project.git('rev-parse', retainedRef)).toBe(clean.commit)
   await expect(remove()).rejects.toThrow('Кандидат изменился')
+})
+
+test.each([
+  ['nothing', false, () => {}],
+  ['an edit', true, (conflict: TestFolder) => conflict.write({ 'work.txt': 'вместе\n' })],
+  ['a concluded merge', true, (conflict: TestFolder) => conflict.commit({ 'work.txt': 'вместе\n' })],
+])('the copy with a conflict, with %s of the user, stays: %s', async (_, stays, work) => {
+  const { project, workspace } = await taskCopy()
+  project.commit({ 'work.txt': 'иначе\n' })
+  const conflict: unknown = await prepareMergeCandidate(workspace).catch((error) => error)
+  const candidate = (conflict instanceof MendableError && conflict.candidate) || expect.fail(String(conflict))
+  work(folderAt(candidate.worktree))
+  await discardMergeCandidate(workspace, candidate)
+  expect(existsSync(candidate.worktree)).toBe(stays)
 })
 
 test('a record that points anywhere else makes nothing go away', async () => {

@@ -22,8 +22,8 @@ test.each(['all in commits', 'files in no commit', 'no project any more'])(
     const { worktree } = workspace!
     const away = `${project.root}-away`
     if (has === 'files in no commit') {
-      folderAt(worktree).write({ 'README.md': 'иначе\n', 'notes.txt': '' })
-      await expect(service.remove(id, false)).rejects.toThrow('notes.txt, README.md')
+      folderAt(worktree).write({ 'README.md': 'иначе\n', 'notes.txt': '', 'film.mp4': Buffer.alloc(9_000_000) })
+      await expect(service.remove(id, false)).rejects.toThrow('notes.txt, README.md, film.mp4')
     }
     if (has === 'no project any more') {
       renameSync(project.root, away)

@@ -9,7 +9,7 @@ import type { TaskServiceDeps } from './deps.ts'
 import { removeTaskCopy } from './orphans.ts'
 import type { TaskRecords } from './records.ts'
 import { TaskRun } from './task-run.ts'
-import { named, unsavedIn } from './worktrees.ts'
+import { named, uncommittedIn } from './worktrees.ts'
 
 const REMOVABLE = ['done', 'paused', 'failed', 'queued', 'ready', 'archived']
 
@@ -30,7 +30,12 @@ const hasNoRepository = async (worktree: string) =>
 export async function onlyInCopies(tasks: readonly TaskRecord[]): Promise<string[]> {
   const files: string[] = []
   for (const copy of tasks.flatMap(copiesOf)) {
-    files.push(...((await hasNoRepository(copy.worktree)) ? [copy.worktree] : await unsavedIn(copy)))
+    if (await hasNoRepository(copy.worktree)) {
+      files.push(copy.worktree)
+      continue
+    }
+    const { unsaved, heldBack } = await uncommittedIn(copy)
+    files.push(...unsaved, ...heldBack)
   }
   return [...new Set(files)]
 }

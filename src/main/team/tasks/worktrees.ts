@@ -46,15 +46,21 @@ export const isTaskCopy = (folder: string, ref: string): boolean => isTaskWorktr
 export const editsIn = async (checkout: string): Promise<string[]> =>
   (await changedEntries(checkout, ...ofLastCommit)).map(({ path }) => path)
 
-/** Files of a task's copy that its branch lacks. Those that nobody should commit unasked, such as keys, may stay out. */
-export async function unsavedIn({ worktree, leftBySetup = [] }: TaskWorkspace): Promise<string[]> {
+/** Files of a task's copy that its branch lacks. `heldBack`: nobody should commit them unasked, such as large ones and keys. */
+export async function uncommittedIn({ worktree, leftBySetup = [] }: TaskWorkspace) {
   const changed = new Set((await changedEntries(worktree, '--ignore-submodules=dirty')).map(({ path }) => path))
-  if (changed.size === 0) return []
-  const { paths } = await committable(worktree)
-  const isLeft = (path: string) =>
-    leftBySetup.some((left) => path === left || (left.endsWith('/') && path.startsWith(left)))
-  return paths.filter((path) => changed.has(path) && !isLeft(path))
+  if (changed.size === 0) return { unsaved: [], heldBack: [] }
+  const { paths, left } = await committable(worktree)
+  const isOwn = (path: string) =>
+    !leftBySetup.some((entry) => path === entry || (entry.endsWith('/') && path.startsWith(entry)))
+  return {
+    unsaved: paths.filter((path) => changed.has(path) && isOwn(path)),
+    heldBack: left.map(({ path }) => path).filter(isOwn),
+  }
 }
+
+/** The files that are missing in the task's result. */
+export const unsavedIn = async (copy: TaskWorkspace): Promise<string[]> => (await uncommittedIn(copy)).unsaved
 
 /** Puts the files of the last commit back as commands have found them, and answers which had been changed. */
 export async function restoreFiles(copy: string): Promise<string[]> {

@@ -78,6 +78,7 @@ export function warnOfDamagedFiles(dialogs: Dialogs, system: SystemOpener): void
       buttons: ['Открыть папку', 'Закрыть'],
       defaultButton: 1,
       cancelButton: 1,
+      careful: true,
     }
     const answer = await dialogs.message(box).catch(() => undefined) // the application is quitting
     if (answer === 0) void system.openPath(folder)

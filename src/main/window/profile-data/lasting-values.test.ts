@@ -2,12 +2,17 @@ import { rmSync } from 'node:fs'
 import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
-import { createLastingValues } from './lasting-values.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { begunTexts, createLastingValues } from './lasting-values.ts'
 
-test('edits that the user has given up stay away, whatever the closing pages still say', async () => {
+async function newFolder() {
   const folder = await mkdtemp(join(tmpdir(), 'lasting-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  return folder
+}
+
+test('edits that the user has given up stay away, whatever the closing pages still say', async () => {
+  const folder = await newFolder()
   const values = createLastingValues(folder)
   for (const key of ['/w/a', '/w/б']) await values.keep('drafts', key, key)
   await values.keep('typed', 'place', 'kept')
@@ -21,4 +26,12 @@ test('edits that the user has given up stay away, whatever the closing pages sti
   expect(await values.read('drafts')).toEqual([])
   await values.keep('drafts', '/w/a', 'of the next window')
   expect([await values.read('drafts'), await values.read('typed')]).toEqual([['of the next window'], ['kept']])
+})
+
+test('what was begun is known of every profile', async () => {
+  const folder = await newFolder()
+  vi.stubEnv('YELTO_DATA_DIR', folder)
+  await createLastingValues(join(folder, 'app', 'common')).keep('chat-inputs', 'chat', 'img-1.png')
+  await createLastingValues(join(folder, 'profiles', 'work', 'app', 'common')).keep('left-input', 'pane', 'img-2.png')
+  expect(await begunTexts()).toBe('img-1.png\nimg-2.png')
 })

@@ -1,8 +1,11 @@
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { DEFAULT_PROFILE_ID, pathsFor, profilesDir } from '#main/base/platform'
 import { serialQueues } from '#shared/base'
 import { readTextRetry, sha256, writeTextAtomic } from '#shared/platform'
 import type { LastingName } from '#shared/window/state'
+
+export const lastingFolder = (userData: string): string => join(userData, 'common')
 
 /**
  * What the pages know together and what must outlive them, such as text that was typed and not saved. Each value is a
@@ -33,12 +36,24 @@ export function createLastingValues(folder: string) {
     },
 
     /** The user has given them all up. The last words of pages that are closing bring none back. */
-    async drop(name: LastingName): Promise<void> {
+    drop(name: LastingName): Promise<void> {
       closed.add(name)
+      const folder = folderOf(name)
       // A write under way may put a file into the folder that is being removed.
-      await rm(folderOf(name), { recursive: true, force: true, maxRetries: 5 })
+      return writes.run(folder, () => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
     },
+
+    /** What was handed over so far is on the disk, or was refused. */
+    settled: writes.settled,
   }
+}
+
+/** Messages and prompts that the users of all profiles have begun to write. */
+export async function begunTexts(): Promise<string> {
+  const profiles = [DEFAULT_PROFILE_ID, ...(await readdir(profilesDir()).catch(() => []))]
+  const values = profiles.map((id) => createLastingValues(lastingFolder(pathsFor(id).app)))
+  const texts = values.flatMap(({ read }) => [read('typed'), read('chat-inputs'), read('left-input')])
+  return (await Promise.all(texts)).flat().join('\n')
 }
 
 export type LastingValues = ReturnType<typeof createLastingValues>

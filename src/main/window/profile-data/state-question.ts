@@ -78,6 +78,7 @@ export async function warnOfRecovery({ settings, state, dialogs, system, folder 
       buttons: ['Открыть папку', 'Закрыть'],
       defaultButton: 1,
       cancelButton: 1,
+      careful: true,
     })
     if (answer === 0) void system.openPath(folder)
   }

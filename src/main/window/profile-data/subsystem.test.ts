@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMemoryKeychain, type Keychain } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
 import { createTestShell } from '#main/window/shell/testing'
+import { createLastingValues } from './lasting-values.ts'
 import { createProfileData } from './subsystem.ts'
 
 let unlock: (keychain: Keychain) => void
@@ -17,16 +18,20 @@ vi.mock('#desktop', async (load) => ({
     }),
 }))
 
-test('pages learn of the speech key when the user unlocks the key ring after the start', async () => {
+async function start() {
   const userData = await mkdtemp(join(tmpdir(), 'stored-'))
   onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }))
-  const keychain = createMemoryKeychain()
-  const yeltVoiceKeySealed = Buffer.from(keychain.encrypt('sek-12345')).toString('base64')
-  writeFileSync(join(userData, 'settings.json'), JSON.stringify({ yeltVoiceKeySealed }))
   const settings = createSettingsInForce()
   const { shell, main } = await createTestShell(settings)
   const life = { quitting: () => false, quit() {}, leave() {} }
-  const stored = createProfileData({ userData, settings, shell, life })
+  return { userData, settings, main, stored: createProfileData({ userData, settings, shell, life }) }
+}
+
+test('pages learn of the speech key when the user unlocks the key ring after the start', async () => {
+  const { userData, settings, main, stored } = await start()
+  const keychain = createMemoryKeychain()
+  const yeltVoiceKeySealed = Buffer.from(keychain.encrypt('sek-12345')).toString('base64')
+  writeFileSync(join(userData, 'settings.json'), JSON.stringify({ yeltVoiceKeySealed }))
 
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
@@ -39,4 +44,11 @@ test('pages learn of the speech key when the user unlocks the key ring after the
   await vi.waitFor(() =>
     expect(main.page.sent).toContainEqual(['settings:changed', expect.objectContaining({ yeltVoiceKey: 'sek-12345' })]),
   )
+})
+
+test('the end waits for what was typed last', async () => {
+  const { userData, stored } = await start()
+  void stored.keepShared('typed', 'place', 'раз')
+  await stored.flush()
+  expect(await createLastingValues(join(userData, 'common')).read('typed')).toEqual([expect.stringContaining('раз')])
 })

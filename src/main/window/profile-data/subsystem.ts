@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { openKeychain, systemOpener } from '#desktop'
 import {
   createKeyStore,
@@ -12,7 +11,7 @@ import type { Shell } from '#main/window/shell'
 import { createEvents, withDeadline } from '#shared/base'
 import { type LastingName, type LoadedState, lastingText, type Pane, type PaneBrowser } from '#shared/window/state'
 import { warnOfDamagedFiles } from './damage-notice.ts'
-import { createLastingValues } from './lasting-values.ts'
+import { createLastingValues, lastingFolder } from './lasting-values.ts'
 import { createLateKeychain } from './late-keychain.ts'
 import { ownMediaRequests } from './own-media.ts'
 import { storedRequests } from './requests.ts'
@@ -44,7 +43,7 @@ export function createProfileData({ userData, settings, shell, life }: ProfileDa
   const keychain = createLateKeychain()
   const keys = createKeyStore({ folder: yeltoDir(), keychain })
   const state = createStateStore(userData)
-  const lasting = createLastingValues(join(userData, 'common'))
+  const lasting = createLastingValues(lastingFolder(userData))
   const settingsFile = createSettingsFile({ folder: userData, keychain })
   let workspaceIds: ReadonlySet<string> | undefined
   let keysSettled: Promise<unknown> = Promise.resolve()
@@ -139,7 +138,7 @@ export function createProfileData({ userData, settings, shell, life }: ProfileDa
     workspaceIdsAtStart: () => workspaceIds,
 
     /** Writes all that pages have handed over so far. */
-    flush: () => Promise.all([state.flush(), settingsFile.settled()]),
+    flush: () => Promise.all([lasting.settled(), state.flush(), settingsFile.settled()]),
   }
 }
 

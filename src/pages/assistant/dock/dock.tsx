@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
-import { tip, useHomeField } from '#pages/kit/ui'
-import { setTyped, useTypedText } from '#pages/model/chats'
+import { replaceText, tip, useHomeField } from '#pages/kit/ui'
+import { useTypedText } from '#pages/model/chats'
 import { useSettingsStore } from '#pages/model/settings'
 import { Composer } from '#pages/team/chats'
 import { HARNESS_CAPS } from '#shared/programs/harness'
@@ -87,10 +87,7 @@ const Introduction = () => (
         key={example}
         type="button"
         className="yelt-example"
-        onClick={() => {
-          setTyped(DOCK_INPUT, example)
-          document.querySelector<HTMLElement>('.yelt-dock textarea')?.focus()
-        }}
+        onClick={() => replaceText(document.querySelector('.yelt-dock textarea'), example)}
       >
         {example}
       </button>

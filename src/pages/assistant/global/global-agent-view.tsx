@@ -1,7 +1,7 @@
 import { Fragment, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
-import { Button, IconButton, Notice, Progress, useHomeField } from '#pages/kit/ui'
+import { Button, IconButton, Notice, Progress, replaceText, useHomeField } from '#pages/kit/ui'
 import { setTyped, typedIn, useTypedText } from '#pages/model/chats'
 import type { GlobalChat, GlobalTask } from '#shared/assistant'
 import { plural } from '#shared/base'
@@ -95,14 +95,7 @@ export function GlobalAgentView() {
         }}
       >
         {!loaded && <Progress>Загружаю чаты…</Progress>}
-        {loaded && !chat?.messages.length && (
-          <Welcome
-            onChoose={(text) => {
-              write(text)
-              input.current?.focus()
-            }}
-          />
-        )}
+        {loaded && !chat?.messages.length && <Welcome onChoose={(text) => replaceText(input.current, text)} />}
         {chat && <Conversation chat={chat} thinking={thinking} />}
       </div>
       <footer className="global-input">

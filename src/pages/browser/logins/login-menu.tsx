@@ -23,12 +23,12 @@ async function loginsOf(paneId: string): Promise<SavedLoginView[]> {
     return (await yelto.browserPaneLogins(paneId)) ?? []
   } catch (error) {
     console.error('[browser] не удалось получить сохранённые входы:', error)
-    return []
+    throw error
   }
 }
 
 export function LoginMenu({ anchor, paneId, onClose, onDone }: LoginMenuProps) {
-  const { value: logins } = useLoad(useCallback(() => loginsOf(paneId), [paneId]))
+  const { value: logins, error } = useLoad(useCallback(() => loginsOf(paneId), [paneId]))
   const [busy, setBusy] = useState(false)
   const only = logins?.length === 1 ? logins[0] : undefined
 
@@ -52,7 +52,7 @@ export function LoginMenu({ anchor, paneId, onClose, onDone }: LoginMenuProps) {
   return (
     <ListPopover at={anchor} role="menu" label={TITLE} align="end" backdrop className="logins-menu" onClose={onClose}>
       <ListHeading>{TITLE}</ListHeading>
-      {!logins?.length && <ListEmpty>{logins ? '— ничего не подходит —' : 'Загружаем…'}</ListEmpty>}
+      {!logins?.length && <ListEmpty>{error || (logins ? '— ничего не подходит —' : 'Загружаем…')}</ListEmpty>}
       {logins?.map((login) => (
         <div key={login.id} className="logins-choice">
           <ListItem

@@ -49,6 +49,17 @@ test('a password that cannot be opened now does not count as missing', async () 
   expect(screen.getAllByText('(пароль не сохранён)')).toHaveLength(1)
 })
 
+test('passwords that cannot be read are not called missing', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const fail = () => Promise.reject(new Error('нет прав доступа'))
+  fakeBridge({ browserLoginsList: fail, browserLoginsStatus: fail, browserLoginsNever: fail, browserPaneLogins: fail })
+  await renderPage(<BrowserPasswords profiles={{ profiles: [], defaultId: '' }} />)
+  expect(document.body.textContent).toContain('Не удалось прочитать пароли: нет прав доступа')
+  expect(screen.queryByText(/Паролей пока нет/)).toBeNull()
+  await renderPage(<LoginMenu anchor={document.body} paneId="p" onClose={() => {}} onDone={() => {}} />)
+  expect(screen.getByRole('menu').textContent).toContain('нет прав доступа')
+})
+
 test('a refused login says why, and what was typed stays', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const save = await showPasswords()

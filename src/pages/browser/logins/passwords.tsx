@@ -35,7 +35,8 @@ const StatusLine = ({ encrypted, count, path }: LoginsStatus) =>
   )
 
 function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserProfiles }) {
-  const { value: { logins, status, never } = { logins: [], never: [] }, loading, reload } = useLoad(loadAll)
+  const list = useLoad(loadAll)
+  const { logins, status, never } = list.value ?? { logins: [], never: [] }
   const [search, setSearch] = useState('')
   const [revealed, setRevealed] = useState<Record<string, string | undefined>>({})
   const [form, setForm] = useState<LoginInput>()
@@ -58,7 +59,7 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
     setError('')
     await attempt(...task)
     setBusy(false)
-    await reload()
+    await list.reload()
   }
 
   async function save(input: LoginInput) {
@@ -84,7 +85,7 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
 
   async function allow({ profileId, origin }: NeverSaved) {
     await yelto.browserLoginsAllow(profileId, origin)
-    await reload()
+    await list.reload()
   }
 
   const add = () => setForm({ profileId: defaultId || profiles[0]?.id || 'main', origin: '', username: '' })
@@ -114,6 +115,7 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
         />
       )}
       {error && <Notice kind="fail">{error}</Notice>}
+      {list.error && <Notice kind="fail">Не удалось прочитать пароли: {list.error}</Notice>}
       {found.length > 0 && (
         <ul className="logins-list" aria-label="Сохранённые пароли">
           {found.map((login) => (
@@ -133,7 +135,7 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
           ))}
         </ul>
       )}
-      {found.length === 0 && (status || !loading) && (
+      {found.length === 0 && (status || !(list.loading || list.error)) && (
         <ListEmpty>
           {logins.length > 0
             ? 'Ничего не нашлось.'

@@ -75,3 +75,33 @@ test('what must outlive the application is there at its next start, as the last 
   const next = openWindow('typed')
   await vi.waitFor(() => expect(next.values).toEqual({ a: 'раз', c: 'три' }))
 })
+
+test('what found no room in the profile is kept once there is some, unless it has changed since', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const kept: string[] = []
+  let isFull = true
+  fakeBridge({
+    commonRead: async () => [],
+    async commonKeep(_: string, _key: string, value: string | null) {
+      if (isFull) throw new Error('на диске нет места')
+      kept.push(JSON.parse(value ?? '[]')[1].value)
+    },
+  })
+  const page = openWindow('typed')
+  page.set('a', 'раз')
+  page.set('b', 'старое')
+  await vi.advanceTimersByTimeAsync(1000)
+  page.set('b', 'новое')
+  await vi.advanceTimersByTimeAsync(1000)
+  isFull = false
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(kept).toEqual(['раз', 'новое'])
+
+  isFull = true
+  page.set('a', 'два')
+  await vi.advanceTimersByTimeAsync(1000)
+  isFull = false
+  dispatchEvent(new Event('pagehide'))
+  expect(kept.at(-1)).toBe('два')
+})

@@ -10,6 +10,8 @@ import { ofPage } from './storage.ts'
 const TELL_MS = 200
 /** A page that crashes has no last words: it goes on with what it had so long before. */
 const KEEP_MS = 1000
+/** A disk may be full for a while. */
+const RETRY_MS = 10_000
 /** So long after its last words a page has gone, or stays after all. */
 export const GOES_MS = 5000
 
@@ -31,16 +33,27 @@ const PAGE = Math.random().toString(36).slice(2)
 const isNewer = <T>(one: Entry<T>, other: Entry<T> | undefined) =>
   !other || one.at > other.at || (one.at === other.at && one.by > other.by)
 
-/** Keeps in the profile what this window sets; what others set they keep themselves. */
-function lastingKeeper<T>(name: LastingName, take: (key: string, entry: Entry<T>) => void) {
+/** Keeps in the profile what this window sets; what others set they keep themselves. `known`: the values as they are now. */
+function lastingKeeper<T>(
+  name: LastingName,
+  known: ReadonlyMap<string, Entry<T>>,
+  take: (key: string, entry: Entry<T>) => void,
+) {
   const unkept = new Map<string, Entry<T>>()
   let timer: ReturnType<typeof setTimeout> | undefined
+  let retry: ReturnType<typeof setTimeout> | undefined
   function keepNow() {
     clearTimeout(timer)
     timer = undefined
     for (const [key, entry] of unkept) {
-      // The text on the screen is safe until then, and the next change tries again.
-      yelto.commonKeep(name, key, entry.value === undefined ? null : lastingText(key, entry)).catch(() => {})
+      yelto.commonKeep(name, key, entry.value === undefined ? null : lastingText(key, entry)).catch(() => {
+        // What was set since then goes by itself.
+        if (known.get(key) !== entry) return
+        // The page may close before the next try.
+        unkept.set(key, entry)
+        clearTimeout(retry)
+        retry = setTimeout(keepNow, RETRY_MS)
+      })
     }
     unkept.clear()
   }
@@ -128,7 +141,7 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
   }
   const lasting =
     (LASTING_VALUES as readonly string[]).includes(name) && knows('commonRead')
-      ? lastingKeeper<T>(name as LastingName, take)
+      ? lastingKeeper<T>(name as LastingName, known, take)
       : undefined
   for (const [key, entry] of (ofPage.readJson(ownNote) ?? []) as [string, Entry<T>][]) take(key, entry)
   tell('ask')

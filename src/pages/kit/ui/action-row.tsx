@@ -1,4 +1,5 @@
 import { type ReactNode, type RefObject, useState } from 'react'
+import { AIMED_CLICKS_ONLY } from './aimed.ts'
 import { IconButton } from './button.tsx'
 import { Menu, type MenuEntry } from './menu.tsx'
 import type { Anchor } from './popover.tsx'
@@ -39,6 +40,8 @@ export function ActionRow(props: ActionRowProps) {
             aria-current={active}
             onClick={onOpen}
             onContextMenu={({ clientX: x, clientY: y }) => setMenuAt({ x, y })}
+            // Such rows stand newest first, and change their places by themselves.
+            {...AIMED_CLICKS_ONLY}
             {...tip(tooltip)}
           >
             {children}

@@ -94,10 +94,12 @@ beforeEach(() => {
 test('only agents at rest are told to read their plugins again, in the place that changed', async () => {
   const all = await reloadPluginsIn({ scope: 'user' })
   expect(bridge.paneCommand.mock.calls.map(([id]) => id)).toEqual(['rests', 'draft', 'new'])
-  expect(reloadNote(all)).toBe(
+  expect(reloadNote(all, 'uninstall')).toBe(
     'Терминалов обновлено: 2. Заняты и пропущены: «works», «draft» — им нужен /reload-plugins.',
   )
-  expect(reloadNote(await reloadPluginsIn({ scope: 'project', workspaceId: 'none' }))).toMatch(/^Открытых терминалов/)
+  const nobody = await reloadPluginsIn({ scope: 'project', workspaceId: 'none' })
+  expect(reloadNote(nobody, 'install')).toMatch(/^Открытых терминалов/)
+  expect(reloadNote(nobody, 'uninstall')).toBe('')
 })
 
 const detail = (more: Partial<CatalogItem> = {}, installed = false) => {

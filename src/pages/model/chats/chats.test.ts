@@ -195,6 +195,16 @@ test.each([
   expect([await sent, sessions().drafts.c, sessions().lastError.c]).toEqual([false, draft, 'занят'])
 })
 
+test('a message that would lose its end stays in the input', async () => {
+  const chatSend = vi.fn(async () => ({ ok: true as const, turnId: 't' }))
+  fakeBridge({ chatSend })
+  const text = 'x'.repeat(200_001)
+  expect(await sessions().send('c', text)).toBe(false)
+  expect([sessions().drafts.c === text, sessions().lastError.c]).toEqual([true, expect.stringContaining('200 000')])
+  expect(chatSend).not.toHaveBeenCalled()
+  expect(await sessions().send('c', text.slice(1))).toBe(true)
+})
+
 test('a message is on its way until its turn begins', async () => {
   const send = held<ChatSendResult>()
   fakeBridge({ chatSend: send.ask })

@@ -11,6 +11,7 @@ import {
   type ChatTurn,
   type ChatViewRecord,
   emptyChatView,
+  MAX_TURN_LENGTH,
   type PermissionDecision,
   reduceChatEvents,
 } from '#shared/programs/chats'
@@ -26,6 +27,10 @@ const OPENED: Limit = { turns: 400, characters: 50_000_000 }
 const UNSEEN: Limit = { turns: 8, characters: 200_000 }
 /** So many are there at once when the user comes back to them. */
 const OPENED_MAX = 4
+const TOO_LONG = {
+  ok: false as const,
+  error: 'Сообщение длиннее 200 000 знаков. Сократите его или приложите файлом.',
+}
 /** Events are applied just before the next picture, or after this time in a window that draws none. */
 const BATCH_MS = 16
 
@@ -224,9 +229,12 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
     get().dropNotes(chatId)
     returned.delete(chatId)
     keepMessage(chatId, message)
-    const answer = await yelto
-      .chatSend({ chatId, text: message.text, messageId: message.id, ...options })
-      .catch((failure) => ({ ok: false as const, error: messageOf(failure) }))
+    const isTooLong = message.text.length > MAX_TURN_LENGTH
+    const answer = await (isTooLong
+      ? TOO_LONG
+      : yelto
+          .chatSend({ chatId, text: message.text, messageId: message.id, ...options })
+          .catch((failure) => ({ ok: false as const, error: messageOf(failure) })))
     // The turn's own beginning comes before the answer.
     flush()
     const { drafts, sending } = get()

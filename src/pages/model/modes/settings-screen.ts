@@ -49,10 +49,19 @@ export const useSettingsOpen = create<SettingsScreen>()((set) => ({
 /** Without a section, the one shown last. */
 export const openSettings = (section?: SettingsSectionId): void => useSettingsOpen.getState().set(true, section)
 
-export const closeSettings = (): void => useSettingsOpen.getState().set(false)
+/** Many fields are saved when they are left, and one that goes with its screen never is. */
+function leaveField(): void {
+  if (useSettingsOpen.getState().open) document.querySelector<HTMLElement>('.settings :focus')?.blur()
+}
+
+export function closeSettings(): void {
+  leaveField()
+  useSettingsOpen.getState().set(false)
+}
 
 /** Stays open when the settings can't be saved: the user still sees what is not kept. */
 export async function closeSettingsAndFlush(): Promise<void> {
+  leaveField()
   try {
     await useSettingsStore.getState().flush()
   } catch (error) {

@@ -62,7 +62,14 @@ test.each([
   agentUpdate.mockImplementationOnce(answer)
   const updating = store().update('a', { name: 'Другое', model: undefined })
   expect(names()).toEqual(['Другое', 'b'])
-  expect([await updating, names()]).toEqual([undefined, ['a', 'b']])
+  expect([await act(() => updating), names()]).toEqual([undefined, ['a', 'b']])
+})
+
+test('why an agent could not be made is told', async () => {
+  await openPage()
+  agentCreate.mockRejectedValueOnce(new Error('агентов уже 100 — удалите лишних'))
+  await act(async () => void (await store().create({ name: 'new' })))
+  expect(document.body.textContent).toContain('Агент не создан: агентов уже 100 — удалите лишних')
 })
 
 test('an agent that could not be deleted comes back, and the reason is told', async () => {

@@ -63,6 +63,11 @@ function forgetAgent(id: string): void {
   useChatSessions.getState().forget(`agent:${id}`)
 }
 
+const refused = (what: string) => (failure: unknown) => {
+  void tellUser(`${what}: ${messageOf(failure)}`)
+  return undefined
+}
+
 const keptAgent = ofWindow.read('yelto.activeAgent') || null
 
 // The chat that is shown is loaded by its screen, so the start does not pay for it.
@@ -107,7 +112,7 @@ export const useAgents = create<Agents>()((set, get) => ({
   cancelCreate: () => set({ creating: false }),
 
   async create(spec) {
-    const agent = await yelto.agentCreate(spec).catch(() => undefined)
+    const agent = await yelto.agentCreate(spec).catch(refused('Агент не создан'))
     if (!agent) return undefined
     // The list that holds it may have come before this answer.
     if (!get().agents.some(({ id }) => id === agent.id)) set({ agents: [...get().agents, agent] })
@@ -121,7 +126,7 @@ export const useAgents = create<Agents>()((set, get) => ({
     const replace = (change: (agent: TeammateAgent) => TeammateAgent) =>
       set({ agents: get().agents.map((agent) => (agent.id === id ? change(agent) : agent)) })
     replace((agent) => ({ ...agent, ...patch }) as TeammateAgent)
-    const stored = await yelto.agentUpdate(id, patch).catch(() => undefined)
+    const stored = await yelto.agentUpdate(id, patch).catch(refused('Агент не изменён'))
     if (!stored && before) replace(() => before)
     return stored ?? undefined
   },

@@ -38,8 +38,12 @@ export function AccountPage() {
   if (!account || !hasSession) {
     return (
       <Group>
-        <AccountCard name="Вы не вошли" />
-        <Hint>Войдите или создайте аккаунт.</Hint>
+        <AccountCard name={account?.unreadable ? 'Вход сейчас не читается' : 'Вы не вошли'} />
+        <Hint>
+          {account?.unreadable
+            ? 'Ключница системы закрыта или сменилась. Откройте её или войдите заново.'
+            : 'Войдите или создайте аккаунт.'}
+        </Hint>
         <Row>
           <Button kind="primary" onClick={() => openAccount()}>
             Войти

@@ -104,8 +104,8 @@ export function DomainsPanel({ server, app, busy, run }: PanelProps) {
   const key = `${server.id}:${app.name}:domain`
 
   async function bind() {
-    await run(key, () => yelto.hostingDomain(server.id, app.name, 'add', domain), 'Домен привязан')
-    setDomain((now) => (now === domain ? '' : now))
+    const isBound = await run(key, () => yelto.hostingDomain(server.id, app.name, 'add', domain), 'Домен привязан')
+    if (isBound) setDomain((now) => (now === domain ? '' : now))
   }
   function unbind(bound: string) {
     setArmed('')

@@ -192,6 +192,16 @@ test('a double click unbinds no domain, and a variable that the server keeps is 
   expect([seen(kept), field.value]).toEqual([true, 'DATABASE_URL=mine'])
 })
 
+test('a domain that was refused can be corrected', async () => {
+  const hostingDomain = vi.fn(async () => Promise.reject(new Error('Домен ещё не ведёт на этот сервер')))
+  await open([{ ...machine, apps: [app] }], { hostingDomain })
+  await press('Домен')
+  const field = screen.getByLabelText<HTMLInputElement>('Домен')
+  fireEvent.change(field, { target: { value: 'shop.example' } })
+  await press('Привязать')
+  expect([seen('Домен ещё не ведёт на этот сервер'), field.value]).toEqual([true, 'shop.example'])
+})
+
 test('whoever signs in sees at once what the cloud has for him', async () => {
   let userId: string | undefined
   let asked = 0

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { tellUser } from '#pages/kit/ui'
 import { useAccountInfo } from '#pages/online/account'
 import { textOnly } from '#shared/base'
 import {
@@ -18,9 +19,9 @@ export type Payment = Extract<HostingCheckout, { kind: 'payment' }>
 
 /**
  * Does what the user asked for under a name that keeps the button from doing it twice. A text that the action answers is
- * told with `done`.
+ * told with `done`, a refusal at once and wherever the user looks. Answers whether it was done.
  */
-export type Run = (key: string, action: () => Promise<unknown> | undefined, done?: string) => Promise<void>
+export type Run = (key: string, action: () => Promise<unknown> | undefined, done?: string) => Promise<boolean>
 
 /** What the hosting screen knows, for as long as it is shown. */
 export function useHosting() {
@@ -107,8 +108,10 @@ export function useHosting() {
       const more = textOnly(await action())
       setNotice(more ? `${done}. ${more}` : done)
       await load(true)
+      return true
     } catch (failure) {
-      setNotice(errText(failure))
+      void tellUser(errText(failure))
+      return false
     } finally {
       setBusy((keys) => ({ ...keys, [key]: false }))
     }

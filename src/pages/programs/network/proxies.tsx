@@ -94,8 +94,8 @@ function AddProxies({ snapshot }: { snapshot: NetSnapshot }) {
     setOutcome({ lines: [`${counts}.`, ...errors.slice(0, PREVIEW_LINES)], failed: errors.length > 0 })
     // What failed stays to be mended; what was taken will be skipped the next time.
     if (errors.length > 0) return
-    setText('')
-    setName('')
+    setText((now) => (now === text ? '' : now))
+    setName((now) => (now === name ? '' : now))
   }
 
   // The lines that were not understood matter most.

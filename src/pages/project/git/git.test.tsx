@@ -381,6 +381,23 @@ test('a worktree is named by whose work lies in it, and that of a closed pane ca
   expect(props.onCreate.mock.calls).toEqual([['claude', [{ cwd: '/app-worktrees/p-2', title: 'Оплата' }]]])
 })
 
+test('whoever removes a worktree by force is told that its files could not be read', async () => {
+  const item = { path: '/app-worktrees/x', branch: 'x', isMain: false, detached: false, locked: false }
+  fakeBridge({
+    gitInfo: async () => ({ repo: true, hasCommits: true }),
+    gitListWorktrees: async () => ({ ok: true, items: [item] }),
+    gitStatus: async () => snapshot({ error: 'не прочитано' }),
+    parallelList: async () => [],
+    tasksList: async () => [],
+    gitRemoveWorktree: async () => ({ ok: false, error: 'отказ' }),
+  })
+  await renderPage(<WorktreeForm root={root} onCreate={vi.fn()} onClose={vi.fn()} onClosePanesAt={() => 0} />)
+  await press('🗑 Удалить')
+  await press('Удалить')
+  await press('Удалить принудительно')
+  expect(screen.getByRole('alertdialog').textContent).toContain('узнать не удалось')
+})
+
 test('all that the list shows goes into the index in parts, without conflicts, secrets and other repositories', async () => {
   const of = (path: string, more: Partial<ChangedFile> = {}): ChangedFile => ({
     path,

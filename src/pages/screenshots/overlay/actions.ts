@@ -1,3 +1,4 @@
+import { messageOf } from '#shared/base'
 import type { Box, ShotAction, ShotFile } from '#shared/screenshots'
 import { flattenShot } from '../marks/flatten.ts'
 import { isPin, layersIn } from '../marks/layers.ts'
@@ -87,7 +88,7 @@ async function run(needAck: boolean, failure: string, action: (taken: Taken) => 
       report(await action(taken), taken)
     } catch (error) {
       console.error('[shot]', error)
-      report({ text: failure, failed: true }, taken)
+      report({ text: `${failure}: ${messageOf(error)}`, failed: true }, taken)
     }
   } finally {
     // Another session may have begun.

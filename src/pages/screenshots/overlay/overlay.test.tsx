@@ -8,6 +8,7 @@ import type { FinishNotice } from '#shared/programs/notices'
 import type { Delivered } from '#shared/programs/terminals'
 import type { Box, ShotFile, ShotOrder, ShotRegion, ShotTarget, ShotText } from '#shared/screenshots'
 import { flattenShot } from '../marks/flatten.ts'
+import { doSave } from './actions.ts'
 import { ShotOverlay } from './shot-overlay.tsx'
 import { getShot } from './store.ts'
 
@@ -115,6 +116,16 @@ test('a region with secrets leaves only once the user has seen the masks', async
   expect(status()).toBeUndefined()
   await press('Enter')
   expect(shotCommit).toHaveBeenCalledWith(expect.objectContaining({ pngBase64: 'data:image/png;base64,marked' }))
+})
+
+test('a screenshot that finds no room tells why, and can be saved again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await drag(100, 100, 200, 200)
+  shotCommit.mockRejectedValueOnce(new Error('на диске нет места'))
+  await act(doSave)
+  expect(status()).toBe('не удалось сохранить: на диске нет места')
+  await act(doSave)
+  expect(shotCommit).toHaveBeenCalledTimes(2)
 })
 
 test('the question about the masks never lies under the toolbar, also where the whole display is marked', async () => {

@@ -40,6 +40,11 @@ const lines = (count: number) => Array.from({ length: count }, (_, index) => ind
 
 test.each<[string, Record<string, unknown> | undefined, string]>([
   ['Bash', { command: lines(900) }, lines(900)],
+  [
+    'Bash',
+    { command: 'npm ci \u200b#\ufe0f;\u00a0sh x\r\n\techo "⚠️ 👩🏽‍💻"' },
+    'npm ci \\u200b#\\ufe0f;\\u00a0sh x\r\n\techo "⚠️ 👩🏽‍💻"',
+  ],
   ['PowerShell', { command: lines(5) }, lines(5)],
   ['item/commandExecution/requestApproval', { threadId: '1', command: lines(5) }, lines(5)],
   ['item/fileChange/requestApproval', { threadId: '1', turnId: '2', itemId: '3', grantRoot: '/' }, 'grantRoot: /'],
@@ -72,8 +77,8 @@ test('threads are grouped in the order of the workspaces, the newest first', () 
 })
 
 test.each([
-  ['/home/u/.yeltocode/threads/t1/files', 'trash'],
-  ['C:\\Users\\u\\.yeltocode\\threads\\t1', 'trash'],
+  ['/home/u/.yeltocode/threads/t1/files', 'в ~/.yeltocode/trash'],
+  ['C:\\Users\\u\\.yeltocode\\profiles\\w\\yelto\\threads\\t1', 'в ~/.yeltocode/profiles/w/yelto/trash'],
   ['/work/shop', 'останутся'],
 ])('deleting a thread that works in %s tells what becomes of its files', (cwd, told) => {
   expect(removeQuestion(thread('t1', { cwd }))).toContain(told)

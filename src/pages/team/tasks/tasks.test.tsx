@@ -2,7 +2,7 @@
 
 import { fireEvent, screen, within } from '@testing-library/react'
 import { act, useEffect } from 'react'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { button, fill, isDisabled, press, renderPage, tick } from '#pages/kit/ui/testing'
 import { useChatMetas } from '#pages/model/chats'
@@ -599,4 +599,25 @@ test('a command of unknown outcome is closed only after its own review', async (
   expect(isDisabled(first!)).toBe(true)
   await act(async () => second!.click())
   expect(bridge.executionReview).toHaveBeenCalledWith('two', 'd-two', true)
+})
+
+test('a task that was begun outlives the application, also when the board is there first', async () => {
+  const profile = new Map<string, string>()
+  fakeBridge({
+    ...bridge,
+    commonRead: async () => [...profile.values()],
+    commonKeep: async (_: string, key: string, value: string | null) => void profile.set(key, value ?? ''),
+  })
+  const end = tasksPart.watchers!.newTask!()
+  await renderPage(<FollowedBoard />)
+  await press('Новая задача')
+  await fill('Название', 'Корзина')
+  await renderPage(null)
+  end()
+  for (const key of lastDraft.keys()) lastDraft.set(key)
+  sessionStorage.clear()
+  await renderPage(<FollowedBoard />)
+  expect(screen.queryByLabelText('Название')).toBeNull()
+  onTestFinished(tasksPart.watchers!.newTask!())
+  await screen.findByDisplayValue('Корзина')
 })

@@ -12,7 +12,7 @@ import { agent, agentChat } from '#pages/model/teammates/testing'
 import { useStore } from '#pages/model/workspaces'
 import { workspace } from '#pages/model/workspaces/testing'
 import type { ChatMeta, ChatSendInput } from '#shared/programs/chats'
-import type { AgentPatch, TeammateAgent } from '#shared/team/teammates'
+import type { AgentCardDraft, AgentPatch, TeammateAgent } from '#shared/team/teammates'
 import { AgentMode } from './screen/agent-mode.tsx'
 import { SidebarAgents } from './sidebar/sidebar-agents.tsx'
 
@@ -61,12 +61,14 @@ test('the form follows the stored agent until the user edits it, and sends what 
   agentUpdate.mockRejectedValueOnce(new Error('нет места'))
   await press('Сохранить')
   expect([field('Имя').value, !!screen.getByText('Не удалось сохранить')]).toEqual(['Марфа', true])
+  await press('Закрыть')
   await press('Сохранить')
   expect(screen.getByText('Сохранено')).toBeTruthy()
   const [, patch] = agentUpdate.mock.calls[1]!
   expect(patch).toMatchObject({ name: 'Марфа', engine: 'opencode', brief: 'Новый бриф', memoryBudgetTokens: 20_000 })
   expect([Object.keys(patch).includes('model'), patch.model, 'home' in patch]).toEqual([true, undefined, false])
   type('Имя', 'Другая')
+  expect(screen.queryByText('Сохранено')).toBeNull()
   await press('Вернуть')
   expect([field('Имя').value, field('Память в промпте').value]).toEqual(['Марфа', '20000'])
 })
@@ -82,6 +84,19 @@ test('a card that is being written waits until it is stored or given up', async 
   await press('Отмена')
   await act(async () => useAgents.getState().startCreate())
   expect(field('Бриф').value).toBe('')
+})
+
+test('a card that a model thinks up replaces nothing that is written meanwhile', async () => {
+  let answer = (_: AgentCardDraft) => {}
+  fakeBridge({ agentDraft: () => new Promise<AgentCardDraft>((resolve) => (answer = resolve)) })
+  useAgents.getState().startCreate()
+  await renderPage(withParts(<AgentMode />))
+  type('Имя', 'Бот')
+  type('Описание агента', 'QA')
+  await press('Черновик имени, брифа и морды')
+  type('Бриф', 'Проверяешь релизы.')
+  await act(async () => answer({ name: 'Марфа', brief: 'Тестируешь.', face: stored.face }))
+  expect([field('Имя').value, field('Бриф').value]).toEqual(['Марфа', 'Проверяешь релизы.'])
 })
 
 test('a colleague gets to know the open project', async () => {

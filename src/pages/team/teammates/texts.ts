@@ -1,1 +1,4 @@
-export const REMOVE_QUESTION = 'Точно удалить? Чаты, память и скиллы исчезнут, файлы из дома уйдут в ~/.yeltocode/trash'
+import { trashOf } from '#pages/team/chats'
+
+export const removeQuestion = (home: string): string =>
+  `Точно удалить? Чаты, память и скиллы исчезнут, файлы из дома уйдут в ${trashOf(home)}`

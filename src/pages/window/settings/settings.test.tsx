@@ -53,6 +53,15 @@ function type(field: HTMLInputElement, text: string) {
   })
 }
 
+test('what stands in a field counts when the settings close around it', async () => {
+  const left = vi.fn()
+  openSettings('voice')
+  await renderPage(withParts(<SettingsView />, { settingsPages: { voice: () => <input onBlur={left} /> } }))
+  await act(async () => find('input').focus())
+  await press({ key: 'Escape' })
+  expect(left).toHaveBeenCalledOnce()
+})
+
 test('what cannot be undone takes two clicks within four seconds', async () => {
   vi.useFakeTimers()
   const onConfirm = vi.fn()

@@ -5,7 +5,7 @@ import type { ChatPatch, ChatSendInput, ThreadSpec } from './meta.ts'
 
 // The forms of what pages ask of chats.
 
-const MAX_TURN_LENGTH = 200_000
+export const MAX_TURN_LENGTH = 200_000
 /** More than a turn takes, so that the user is told about those that are left out. */
 const MAX_PATHS = 20
 

@@ -5,6 +5,12 @@ export interface Account {
   email?: string
 }
 
+/** Who is signed in, without fields when nobody is. */
+export interface AccountAnswer extends Account {
+  /** Somebody may be, whom a locked key ring hides. */
+  unreadable?: true
+}
+
 export interface AccountService {
   /** This build names an address to sign in at. */
   available: boolean

@@ -1,5 +1,5 @@
 import type { Desktop, DesktopWindow } from '#desktop'
-import { withDeadline } from '#shared/base'
+import { byNumber, withDeadline } from '#shared/base'
 
 const TITLE = 'YeltoCode · Расширения'
 /** A question that nobody came to see within this time counts as refused. */
@@ -21,7 +21,7 @@ export function beginning(text: string, length: number): string {
 
 /** Signs that turn the order of letters around, and make a text look like another one. */
 const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g
-const inWrittenOrder = (text: string) => text.replace(REORDERING, (sign) => `\\u${sign.charCodeAt(0).toString(16)}`)
+const inWrittenOrder = (text: string) => text.replace(REORDERING, byNumber)
 
 export interface QuestionDeps {
   desktop: Pick<Desktop, 'windows' | 'dialogs' | 'notifications'>

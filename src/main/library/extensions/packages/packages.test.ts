@@ -275,6 +275,24 @@ test('of an extension that is installed again and again the last two versions st
   expect(await store.digestOf('acme.calc')).toBe(previous?.hash)
 })
 
+test('a way back that finds the disk full leaves the data of both versions for the next try', async () => {
+  const store = await open()
+  const data = (name: string) => join(store.dataDir('acme.calc'), name)
+  await install(store)
+  mkdirSync(data(''), { recursive: true })
+  writeFileSync(data('state.json'), 'of the first')
+  await install(store, { version: '1.0.1' })
+  writeFileSync(data('state.json'), 'of the second')
+  mkdirSync(data('state.json.previous.new'))
+  await expect(store.rollback('acme.calc')).rejects.toThrow()
+  expect(readFileSync(data('state.json'), 'utf8')).toBe('of the second')
+  rmSync(data('state.json.previous.new'), { recursive: true })
+  await store.rollback('acme.calc')
+  expect(readFileSync(data('state.json'), 'utf8')).toBe('of the first')
+  await store.rollback('acme.calc')
+  expect(readFileSync(data('state.json'), 'utf8')).toBe('of the second')
+})
+
 test('the catalog offers only packages of its own site, and only those that its digest proves', async () => {
   const bytes = Buffer.alloc(1000, 'a')
   const server = createServer((request, response) => {

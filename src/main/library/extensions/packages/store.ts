@@ -55,19 +55,20 @@ export async function openExtensionStore(folder: string, checks: PackageChecks):
   }
 
   /** Keeps the storage as it is now, for the way back to this version. */
-  async function keepData(id: string) {
-    const [now, before] = [DATA, DATA_BEFORE].map((name) => join(store.dataDir(id), name)) as [string, string]
-    if (existsSync(now)) await copyFileAtomic(now, before)
-    else await writeJsonAtomic(before, NO_DATA, { backup: false })
+  async function keepData(id: string, kept = join(store.dataDir(id), DATA_BEFORE)) {
+    const now = join(store.dataDir(id), DATA)
+    if (existsSync(now)) await copyFileAtomic(now, kept)
+    else await writeJsonAtomic(kept, NO_DATA, { backup: false })
   }
 
   async function swapData(id: string) {
     const before = join(store.dataDir(id), DATA_BEFORE)
     if (!existsSync(before)) return
-    const aside = `${before}.${randomUUID()}`
-    await rename(before, aside)
-    await keepData(id)
-    await rename(aside, join(store.dataDir(id), DATA))
+    // A full disk refuses the copy, and leaves both as they were.
+    const fresh = `${before}.new`
+    await keepData(id, fresh)
+    await rename(before, join(store.dataDir(id), DATA))
+    await rename(fresh, before)
   }
 
   const store: ExtensionStore = {

@@ -1,7 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { claudeConfigJson } from '#main/base/platform'
+import { claudeConfigJson, readOptional } from '#main/base/platform'
 import { isRecord, parsedOrNothing } from '#shared/base'
 import type { InstallScope } from '#shared/library/items'
 
@@ -14,7 +13,7 @@ const LOOKS_MS = [0, 20, 100]
 export async function readObject(path: string): Promise<JsonObject | undefined> {
   for (const wait of LOOKS_MS) {
     if (wait > 0) await pause(wait)
-    const text = await readFile(path, 'utf8').catch(() => undefined)
+    const text = await readOptional(path).catch(() => undefined)
     if (text === undefined) return undefined
     const value = parsedOrNothing(text.replace(/^\uFEFF/, ''))
     if (isRecord(value)) return value

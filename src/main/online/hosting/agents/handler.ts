@@ -2,7 +2,7 @@ import { readdir, realpath } from 'node:fs/promises'
 import { basename, isAbsolute, resolve } from 'node:path'
 import type { ToolCaller } from '#main/base/rpc'
 import { originOf } from '#main/project/copies'
-import { isRecord, numberOnly } from '#shared/base'
+import { asWritten, isRecord, numberOnly } from '#shared/base'
 import { type EnvChange, type HostingServer, hostingAppName, isAway, isUsable, nameTaken } from '#shared/online/hosting'
 import { isInside } from '#shared/platform'
 import type { HostedAddon } from '../apps.ts'
@@ -237,7 +237,7 @@ const exec: HostingTool = async ({ args, signal, service, agent, target, ask }) 
       title: 'Команда на сервере',
       message: `${agent} хочет выполнить на сервере «${server.name}»${where}: ${reason}.`,
       // Whole: the part that matters may stand at its end.
-      detail: command,
+      detail: asWritten(command),
       action: 'Выполнить',
     })
   }

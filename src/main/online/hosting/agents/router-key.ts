@@ -4,7 +4,7 @@ import type { HostingTool, HostingToolDeps } from './tool.ts'
 
 const KEY = 'YELTO_ROUTER_API_KEY'
 
-/** Puts a key of the model router into an app's variables. The agent never sees it. */
+/** Puts a key of the model router into an app's variables. The answer to the agent leaves it out. */
 export const routerKeyTool =
   ({ routerKey, routerPage }: Pick<HostingToolDeps, 'routerKey' | 'routerPage'>): HostingTool =>
   async ({ args, service, agent, ask }) => {
@@ -18,7 +18,7 @@ export const routerKeyTool =
       title: 'Ключ Yelto Router',
       message: `${agent} хочет выпустить ключ Yelto Router для приложения ${app} на сервере «${server.name}».`,
       detail:
-        'Запросы приложения к моделям будут списываться с баланса Yelto Router. Ключ уйдёт в переменные приложения, агент его не увидит.',
+        'Запросы приложения к моделям будут списываться с баланса Yelto Router. Ключ уйдёт в переменные приложения. Сам агент его не получит, но сможет прочитать командой на сервере.',
       action: 'Выпустить',
     })
     const { baseUrl, keyId, env } = await routerKey(app)

@@ -103,7 +103,7 @@ export function createOpencodeChoices({ clock, terminals }: { clock: Clock; term
     if (!choice && !choices.has(paneId)) return
     if (choice) choices.set(paneId, choice)
     else choices.delete(paneId)
-    writeJsonAtomicSync(choicesFile(), Object.fromEntries(choices), { backup: false })
+    writeJsonAtomicSync(choicesFile(), Object.fromEntries(choices), { backup: false, flush: false })
   }
 
   async function note(paneId: string, names: OpencodeNames) {

@@ -22,7 +22,7 @@ const screen = { ...blank, ...undisturbed }
 let typed: { at: number; text: string; enter: boolean }[]
 let prompts: PromptDelivery
 /** from when to when the human's keys had to wait */
-let held: [number, number] | undefined
+let held: [from: number, to: number, isAsked?: boolean] | undefined
 /** what the program does with an Enter */
 let onEnter: () => void
 /** the screen comes up to date with what was printed */
@@ -64,8 +64,8 @@ beforeEach(() => {
       },
       holdKeys() {
         const from = Date.now()
-        return () => {
-          held ??= [from, Date.now()]
+        return (isAsked = false) => {
+          held ??= [from, Date.now(), isAsked]
         }
       },
     },
@@ -324,14 +324,14 @@ test("the human's keys wait until the Enter is out, but not when he is asked som
   await submit()
   expect([typed.map(({ at }) => at), held]).toEqual([
     [0, 450],
-    [0, 900],
+    [0, 900, false],
   ])
   held = undefined
   const from = Date.now()
   setTimeout(() => Object.assign(screen, { asksHuman: true }), 100)
   setTimeout(() => Object.assign(screen, { asksHuman: false }), 5000)
   await submit()
-  expect(held).toEqual([from, from + 450])
+  expect(held).toEqual([from, from + 450, true])
 })
 
 const ASKED = { asksHuman: true, input: 'blocked' as const }

@@ -108,8 +108,11 @@ interface Keyboard {
   /** Types a text into a pane; false when it has no process. */
   sendText(paneId: string, text: string, enter: boolean): boolean
   /** Lets the human's keys wait until the answered function is called. */
-  holdKeys(paneId: string): () => void
+  holdKeys(paneId: string): LetHumanType
 }
+
+/** `isAsked`: a question has opened since. What he typed before was no answer to it, and is dropped. */
+type LetHumanType = (isAsked?: boolean) => void
 
 interface Look {
   /** A shell would run what is typed. */
@@ -120,7 +123,7 @@ interface Look {
 interface Typing {
   atShell: boolean
   signal?: AbortSignal
-  letHumanType: () => void
+  letHumanType: LetHumanType
 }
 
 export interface SubmitOptions {
@@ -399,7 +402,7 @@ export class PromptDelivery {
       // A program that was ending when the text was typed has left it to its shell.
       if (await this.probe.atShell(paneId)) return refused(ENDED)
       do {
-        if (this.probe.asksHuman(paneId)) letHumanType()
+        if (this.probe.asksHuman(paneId)) letHumanType(true)
         if (!(await this.questionAnswered(paneId))) return refused(ASKED_MEANWHILE)
         if (await this.probe.asksForTrust(paneId)) return refused({ reason: TRUST_IS_ASKED.reason, typed: true })
         // Only now does the screen show all that was printed.
@@ -419,7 +422,7 @@ export class PromptDelivery {
    * Presses Enter, and again when the program has made a line end of it, until the human types: another one could send what
    * he writes. Answers why the text was not seen to go.
    */
-  private async enter(paneId: string, letHumanType: () => void): Promise<Obstacle | undefined> {
+  private async enter(paneId: string, letHumanType: LetHumanType): Promise<Obstacle | undefined> {
     const begun = this.clock.now()
     const hasTyped = () => (this.typedAt.get(paneId) ?? begun) > begun
     const waits = (waited: number) => {
@@ -461,13 +464,14 @@ export class PromptDelivery {
   }
 
   /** The human's keys come after what `action` types: within it, they would tear it apart or be sent with it. */
-  private async undisturbed<T>(paneId: string, action: (letHumanType: () => void) => Promise<T>): Promise<T> {
+  private async undisturbed<T>(paneId: string, action: (letHumanType: LetHumanType) => Promise<T>): Promise<T> {
+    const wasAsked = this.probe.asksHuman(paneId)
     const letHumanType = this.keyboard.holdKeys(paneId)
     try {
       return await action(letHumanType)
     } finally {
       // What follows an Enter at once counts as one paste with it.
-      void pause(this.clock, SUBMIT_DELAY_MS).then(letHumanType)
+      void pause(this.clock, SUBMIT_DELAY_MS).then(() => letHumanType(!wasAsked && this.probe.asksHuman(paneId)))
     }
   }
 
@@ -494,7 +498,7 @@ export class PromptDelivery {
   }
 
   private isNew(paneId: string): boolean {
-    return this.clock.now() - (this.startedAt.get(paneId) ?? 0) < READY_CEILING_MS
+    return this.clock.now() - (this.startedAt.get(paneId) ?? Number.NEGATIVE_INFINITY) < READY_CEILING_MS
   }
 
   private isStarting(paneId: string): boolean {

@@ -7,7 +7,7 @@ import type { TurnStore } from './turn-resume.ts'
 export function turnFile(path = yeltoPath('resume-turns.json')): TurnStore {
   return {
     read: () => readJsonSync(path),
-    write: (file) => writeJsonAtomicSync(path, file, { backup: false }),
+    write: (file) => writeJsonAtomicSync(path, file, { backup: false, flush: false }),
     remove: () => rmSync(path, { force: true }),
   }
 }

@@ -1,9 +1,14 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { fsyncSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { turnFile } from './turn-file.ts'
 import { TurnResume } from './turn-resume.ts'
+
+vi.mock('node:fs', async (load) => {
+  const fs = await load<typeof import('node:fs')>()
+  return { ...fs, fsyncSync: vi.fn(fs.fsyncSync) }
+})
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -103,4 +108,10 @@ test('a turn lost with the terminal daemon goes on at the next start of its pane
   turns.interrupted('a')
   expect(turns.take('a', 'claude')).toBe(true)
   expect(turns.take('a', 'claude')).toBe(false)
+})
+
+test('no key waits for the disk when a turn begins', () => {
+  start().status('p', 'working', 'claude')
+  expect(saved().panes).toHaveProperty('p')
+  expect(fsyncSync).not.toHaveBeenCalled()
 })

@@ -1,6 +1,6 @@
 import type { Clock } from '#main/base/timing'
 import { idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/base'
-import { atomicJsonFile } from '#shared/platform'
+import { atomicJsonFile, type JsonStore } from '#shared/platform'
 import { type ProgramWith, programCan } from '#shared/programs/harness'
 
 /** A pane that goes on by itself once its limit has been reset. */
@@ -26,7 +26,7 @@ export interface LimitWait {
 export type WaitOutcome = { status: 'done' | 'drop' } | { status: 'retry'; at?: number }
 
 export interface LimitWaitsDeps {
-  file: { load(): Promise<WaitFile>; write(file: WaitFile): Promise<void> }
+  file: Pick<JsonStore<WaitFile>, 'load' | 'keep'>
   clock: Clock
   /** Has the pane go on, unless the wait was called off meanwhile. */
   fire(wait: LimitWait, signal: AbortSignal): Promise<WaitOutcome>
@@ -180,7 +180,6 @@ export class LimitWaits {
   }
 
   private save(): void {
-    const file: WaitFile = { v: 1, waits: [...this.waits.values()] }
-    this.deps.file.write(file).catch((error) => console.error('[limit-wait] не удалось сохранить ожидания:', error))
+    void this.deps.file.keep({ v: 1, waits: [...this.waits.values()] })
   }
 }

@@ -46,7 +46,7 @@ export function createRefusals(path: string) {
   }
   function keep(refusals: Refusal[]) {
     known = refusals
-    file.write({ v: 1, refusals }).catch((error) => console.error('[limits] отказы не записаны:', error))
+    void file.keep({ v: 1, refusals })
   }
   const concerns = (use: AccountUse) => {
     const accountId = accountOf(use)

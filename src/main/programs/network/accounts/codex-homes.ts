@@ -14,12 +14,11 @@ import {
   rm,
   stat,
   symlink,
-  writeFile,
 } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import { codexHome } from '#main/base/platform'
 import { serialQueue } from '#shared/base'
-import { copyFileAtomic, isMissing, PRIVATE_FILE, PRIVATE_FOLDER, pathKey } from '#shared/platform'
+import { copyFileAtomic, isMissing, PRIVATE_FILE, PRIVATE_FOLDER, pathKey, replaceText } from '#shared/platform'
 
 /** Settings and their profiles, instructions, hooks, logins to servers, approved commands and what extends the program. */
 const SETUP =
@@ -37,9 +36,9 @@ async function copyNewer(from: string, to: string): Promise<void> {
   if (source.isDirectory()) return cp(from, to, { recursive: true })
   if (copy) await copyFile(to, `${to}.before`)
   // Skills and plugins also hold files that are no texts.
-  if (!from.endsWith(CONFIG)) return copyFile(from, to)
+  if (!from.endsWith(CONFIG)) return copyFileAtomic(from, to)
   const text = await readFile(from, 'utf8')
-  await writeFile(to, text.replace(LOGIN_STORE, ''), { mode: PRIVATE_FILE })
+  await replaceText(to, text.replace(LOGIN_STORE, ''), { mode: PRIVATE_FILE })
 }
 
 /** A folder with things of its own, as the program makes one for its skills, gets the rest of the main one. */

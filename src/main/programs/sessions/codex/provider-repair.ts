@@ -94,6 +94,10 @@ function writeNew(path: string, parts: readonly (string | Buffer)[], mode: numbe
     fchmodSync(file, mode)
     for (const part of parts) writeFileSync(file, part)
     fsyncSync(file)
+  } catch (error) {
+    // Every further try would take more of a full disk.
+    rmSync(path, { force: true })
+    throw error
   } finally {
     closeSync(file)
   }

@@ -2,7 +2,8 @@
 import { existsSync } from 'node:fs'
 import { cp, mkdir, readdir, readFile, readlink, realpath, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { projectFile } from '#main/base/path-guards'
+import { projectFile, READ_AT_ONCE } from '#main/base/path-guards'
+import { readOptional } from '#main/base/platform'
 import { messageOf } from '#shared/base'
 import { replaceText } from '#shared/platform'
 import { copyToSkillBackup, moveToSkillBackup } from '../backup.ts'
@@ -17,7 +18,7 @@ const MOST_COMPARED = 800
 const TEMPORARY = /\.tmp-\d+-\d+$|\.\d+\.[0-9a-z]+\.tmp$/
 
 const isSkillText = (name: string) => name === SKILL_FILE || name === DISABLED_FILE
-const readIf = (path: string): Promise<string | undefined> => readFile(path, 'utf8').catch(() => undefined)
+const readIf = (path: string): Promise<string | undefined> => readOptional(path).catch(() => undefined)
 
 /** The skill's text, also where an older layout has switched it off. */
 export async function readSkillText(
@@ -67,7 +68,9 @@ async function hasMore(folder: string, other: string, inBoth = false): Promise<b
   for (const entry of await entriesOf(folder)) {
     const [mine, twin] = [join(folder, entry.name), join(other, entry.name)]
     const content = (path: string) =>
-      (entry.isSymbolicLink() ? readlink(path, 'buffer') : readFile(path)).catch(() => undefined)
+      (entry.isSymbolicLink() ? readlink(path, 'buffer') : readFile(path, { flag: READ_AT_ONCE })).catch(
+        () => undefined,
+      )
     if (entry.isDirectory()) {
       if (await hasMore(mine, twin, inBoth)) return true
     } else if (!TEMPORARY.test(entry.name)) {

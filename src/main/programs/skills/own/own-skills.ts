@@ -1,8 +1,8 @@
 // The skills that the user writes and manages himself. Nothing is kept here: the folders, the agent programs'
 // configuration and the rules of reach are all there is.
 import { existsSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import { join, relative } from 'node:path'
+import { readOptional } from '#main/base/platform'
 import { onlyObjects, serialQueue, text } from '#shared/base'
 import { type MySkill, parseFrontmatter, type SkillSource } from '#shared/library/items'
 import { resolveSkillVisibilityPaths, SKILL_FILE } from '../visibility/switches.ts'
@@ -46,7 +46,7 @@ export function createOwnSkills({ changeProject, removedLibrarySkill }: OwnSkill
     async readSkillSource(request: Request): Promise<SkillSource | null> {
       const folders = foldersIn(request, '')
       if ('error' in folders) return null
-      const content = await readFile(join(folders.dir, SKILL_FILE), 'utf8').catch(() => undefined)
+      const content = await readOptional(join(folders.dir, SKILL_FILE)).catch(() => undefined)
       if (content === undefined) return null
       const { description, body } = parseFrontmatter(content)
       return { description, instructions: body }

@@ -1,6 +1,6 @@
 // What the launch of a pane tells its agent program of skills. The launch waits for it, so everything is synchronous.
 
-import { existsSync, readFileSync, realpathSync } from 'node:fs'
+import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { parse } from 'smol-toml'
 import { agentsHome, codexHome } from '#main/base/platform'
@@ -23,7 +23,8 @@ type Entry = ({ path: string } | { name: string }) & { enabled: boolean }
 
 function readText(path: string): string {
   try {
-    return readFileSync(path, 'utf8')
+    // A stranger's project may have a pipe in its place, which would hold up the whole application.
+    return statSync(path).isFile() ? readFileSync(path, 'utf8') : ''
   } catch {
     return ''
   }

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, symlinkSync } from 'node:fs'
 import { parse } from 'smol-toml'
 import { expect, test, vi } from 'vitest'
@@ -112,4 +113,11 @@ test('what is switched off for a project is off in its copies', async () => {
   expect(codexSkillsOverride(inCopy, home.path('.codex'))).toBe(
     `skills.config=[{path='${pane.cwd}/.agents/skills/plan/SKILL.md',enabled=false},{path='${home.path('linked')}/.agents/skills/plan/SKILL.md',enabled=false}]`,
   )
+})
+
+test('a pipe in the place of a project’s settings holds up no launch', () => {
+  const home = testSkillsHome()
+  mkdirSync(home.path('app/.claude'), { recursive: true })
+  execFileSync('mkfifo', [home.path('app/.claude/settings.local.json')])
+  expect(claudeSkillOverrides({ paneId: 'p1', cwd: home.path('copy'), mainFolder: home.path('app') })).toEqual({})
 })

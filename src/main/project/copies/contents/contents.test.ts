@@ -78,6 +78,15 @@ test('settings go both ways: from the user when a pane starts, from the agent wi
   expect(main.read('.claude/settings.local.json')).toBe('{"permissions":["a"]}')
 })
 
+test('a release names what git ignores and only the copy has, a folder as a whole', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'data/\n*.png\n', 'shots/a.txt': '' })
+  main.write({ 'shots/old.png': 'old' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'data/own/a.sqlite': 'a', 'data/own/b.sqlite': 'b', 'shots/new.png': 'new' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain('осталось только в твоей копии: data, shots/new.png.')
+})
+
 test('a copy follows the packages of the main folder until its agent installs its own', async () => {
   const { main, app } = await openProject({ '.gitignore': 'node_modules/\n' })
   const install = (folder: typeof main | Awaited<ReturnType<typeof app.launch>>, name: string, version: string) =>

@@ -54,6 +54,9 @@ const recordOf = async (copy: string) =>
 
 const isLink = async (path: string) => !!(await entryAt(path))?.isSymbolicLink()
 
+/** The path itself and the folders above it. */
+const withFolders = (path: string): string[] => path.split('/').map((_, at, names) => names.slice(0, at + 1).join('/'))
+
 export function createContents(calls: TreeCalls) {
   /** Packages that the agent hasn't touched, and that have changed in the main folder since they were brought. */
   async function outdated({ repo, copy }: PaneCopy, trees: readonly BroughtTree[]): Promise<Tree[]> {
@@ -157,7 +160,9 @@ export function createContents(calls: TreeCalls) {
       const ignored = await ignoredIn(paneCopy.copy)
       const { released, inTheWay } = await new CopySettings(paneCopy).release(ignored)
       const [installed, own] = await Promise.all([newPackages(paneCopy, ignored), ownData(paneCopy, ignored)])
-      const data = ignored.filter((path) => own.some((file) => file === path || file.startsWith(`${path}/`)))
+      // There may be tens of thousands of both.
+      const changed = new Set(own.flatMap(withFolders))
+      const data = ignored.filter((path) => changed.has(path))
       const isGenerated = (name: string) => name.startsWith('.')
       const generated = installed.flatMap(({ folder, packages }) =>
         packages.filter(isGenerated).map((name) => `${folder}/${name}`),

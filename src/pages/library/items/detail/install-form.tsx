@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react'
 import { Button, Field, Hint, IconButton, Picker, TextInput, useLoad } from '#pages/kit/ui'
+import { asWritten } from '#shared/base'
 import type { CatalogInput, CatalogItem, InstallScope } from '#shared/library/items'
 import type { Workspace } from '#shared/window/state'
 import { viaLabel } from '../catalog/item.ts'
@@ -69,7 +70,7 @@ function Preview({ item, place, values }: { item: CatalogItem; place: InstallPla
   return (
     <>
       <Hint>{viaLabel(item)}</Hint>
-      <pre>{text || 'команда собирается…'}</pre>
+      <pre>{asWritten(text) || 'команда собирается…'}</pre>
     </>
   )
 }

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { Button, Field, Hint, TextInput, Toggle, UNTICKED } from '#pages/kit/ui'
+import { asWritten } from '#shared/base'
 import type { CatalogInstall, CatalogItem, DiscoveryPlan } from '#shared/library/items'
 import { plainText } from '#shared/programs/markdown'
 import { itemName } from '../catalog/item.ts'
@@ -20,7 +21,7 @@ function Candidate({ item, discovery }: { item: CatalogItem; discovery: Discover
   return (
     <section className="ui-card">
       <h4>{itemName(item)}</h4>
-      <pre>{JSON.stringify(item.install, null, 2)}</pre>
+      <pre>{asWritten(JSON.stringify(item.install, null, 2))}</pre>
       {item.safety?.notes && <Hint>{plainText(item.safety.notes)}</Hint>}
       <p>{effectOf(item.install)}</p>
       {item.inputs.map(({ key, labelRu, required, ...input }) => {

@@ -20,7 +20,7 @@ export function useChange(refreshInstalled: () => Promise<void>, tell: (text: st
     }
     const note = `«${name}» ${kind === 'install' ? 'установлено.' : 'удалено.'}`
     try {
-      tell(`${note} ${reloadNote(await reloadPluginsIn(place))}`)
+      tell(`${note} ${reloadNote(await reloadPluginsIn(place), kind)}`.trim())
     } catch (error) {
       console.error('[library] скиллы в терминалах не перечитаны:', error)
       tell(note)

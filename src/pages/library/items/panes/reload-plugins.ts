@@ -32,6 +32,7 @@ function busyNote(panes: readonly ClaudePaneInfo[]): string {
   return titles && `${titles} сейчас занят — отправьте ${RELOAD_CMD} туда, когда освободится.`
 }
 
-export const reloadNote = ({ sent, busy }: ReloadOutcome): string =>
+/** Empty when there is nothing to tell: nobody holds what was removed. */
+export const reloadNote = ({ sent, busy }: ReloadOutcome, kind: 'install' | 'uninstall'): string =>
   [sentNote(sent), busyNote(busy)].filter(Boolean).join(' ') ||
-  'Открытых терминалов с Claude нет — новый скилл увидят все, кого запустите.'
+  (kind === 'install' ? 'Открытых терминалов с Claude нет — новый скилл увидят все, кого запустите.' : '')

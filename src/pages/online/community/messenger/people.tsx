@@ -1,6 +1,7 @@
 import { useState } from 'react'
-import { tip, VirtualList } from '#pages/kit/ui'
+import { tellUser, tip, VirtualList } from '#pages/kit/ui'
 import { displayName, openDm, useCommunity } from '#pages/model/community'
+import { messageOf } from '#shared/base'
 import { Face } from '../face.tsx'
 import { faceOf, presenceLine } from '../texts.ts'
 
@@ -8,8 +9,7 @@ const ROW_HEIGHT = 44
 /** The strip draws more when it is scrolled to its end. */
 const FACES_AT_ONCE = 30
 
-// The chat just does not open then; the list stays as it was.
-const write = (user: number) => void openDm(user).catch(() => {})
+const write = (user: number) => void openDm(user).catch((failure) => tellUser(`Чат не открылся: ${messageOf(failure)}`))
 
 /** How many users are online, and who they are besides the user. */
 function useOnline() {

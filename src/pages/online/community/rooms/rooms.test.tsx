@@ -127,6 +127,21 @@ test('a room is asked for its cards before the last one has answered, and again 
   expect(store().rooms.next).toHaveLength(2)
 })
 
+test('a prompt for somebody waits until it is sent', async () => {
+  const field = () => screen.getByLabelText<HTMLTextAreaElement>('Промпт')
+  await press('Предложить промпт')
+  await act(async () => void fireEvent.change(field(), { target: { value: 'ls' } }))
+  await press('Отмена')
+  await press('Предложить промпт')
+  expect(field().value).toBe('ls')
+  refused = 'room.suggest'
+  await press('Предложить')
+  expect(field().value).toBe('ls')
+  refused = ''
+  await press('Предложить')
+  expect(field().value).toBe('')
+})
+
 test('a suggestion stays until the pane has taken it', async () => {
   const { id } = await putPane()
   const suggest = (item: string, suggestion: string) =>

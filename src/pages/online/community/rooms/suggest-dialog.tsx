@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react'
 import { Button, Dialog, Hint, Notice, TextArea, useRunner } from '#pages/kit/ui'
+import { useTypedText } from '#pages/model/chats'
 import { rt } from '#pages/model/community'
 import type { RoomItem } from '#shared/online/community'
+import { draftOf } from '../composer/drafts.ts'
 
 const LONGEST_TEXT = 4_000
 /** Long enough to read that it was sent. */
@@ -14,7 +16,7 @@ interface Props {
 }
 
 export function SuggestDialog({ room, item, onClose }: Props) {
-  const [text, setText] = useState('')
+  const [text, setText] = useTypedText(`${draftOf(room)}:${item.id}`)
   const [isSent, setSent] = useState(false)
   const { busy, message, run } = useRunner()
 
@@ -28,6 +30,7 @@ export function SuggestDialog({ room, item, onClose }: Props) {
   const suggest = () =>
     run(async () => {
       await rt({ t: 'room.suggest', room, item: item.id, text })
+      setText('')
       setSent(true)
     })
 

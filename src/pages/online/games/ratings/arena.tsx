@@ -7,13 +7,12 @@ import './arena.css'
 const MEDALS = ['🥇', '🥈', '🥉']
 
 /**
- * The leader board of a game, or of one of its ratings; empty when the service could not tell. The last one stays
- * while the next is on its way.
+ * The leader board of a game, or of one of its ratings. The last one stays while the next is on its way.
  */
 export function useArena(wanted: boolean, game: string, key?: string) {
   const ask = useCallback(async () => {
     if (!wanted) return undefined
-    const answer = await rt({ t: 'arena', game, ...(key && { key }) }).catch(() => [])
+    const answer = await rt({ t: 'arena', game, ...(key && { key }) })
     return each(arenaEntryOf, answer)
   }, [wanted, game, key])
   return useLoad(ask)

@@ -149,12 +149,14 @@ const Ladder = ({ elo }: { elo: number }) => (
 )
 
 function Leaders({ line, online }: { line: RatingLine; online: boolean }) {
-  const { value, loading } = useArena(online, line.game, line.key)
+  const { value, loading, error } = useArena(online, line.game, line.key)
   const speed = speedLabel(line.game, line.key)
   return (
     <section className="ui-card games-box">
       <h2 className="games-label">{['Лидеры', line.title, speed].filter(Boolean).join(' · ')}</h2>
-      {loading || !value ? (
+      {error ? (
+        <p>{error}</p>
+      ) : loading || !value ? (
         <p>Загружаю…</p>
       ) : value.length === 0 ? (
         <p>Пока никого.</p>

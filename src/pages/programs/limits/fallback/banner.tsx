@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { Badge, Button, tip } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Badge, Button, tip } from '#pages/kit/ui'
 import { fmtWhen } from '#shared/base'
 import type { FallbackCandidate, LimitFallbackOffer, Refusal } from '#shared/programs/limits'
 import { useLimitFallbackStore } from './store.ts'
@@ -140,7 +140,7 @@ export function LimitFallbackBanner({ paneId }: { paneId: string }) {
         {state && <span>{state}</span>}
         {offer && <Blocked offer={offer} />}
       </div>
-      <div className="limit-banner-buttons">
+      <div className="limit-banner-buttons" {...AIMED_CLICKS_ONLY}>
         {offer && <Buttons offer={offer} answers={answers} moving={moving} />}
         <Button kind="quiet" aria-label="Закрыть предложение" disabled={moving} onClick={answers.close}>
           Закрыть

@@ -102,6 +102,7 @@ function Reply({ notice: { id, paneId } }: { notice: FinishNotice }) {
   const send = () => {
     if (!reply.trim()) return
     yelto.notifyReply(paneId, reply)
+    setReply('')
     remove(id)
   }
   const foldOnEscape = ({ key, nativeEvent }: KeyboardEvent) => {

@@ -40,15 +40,20 @@ export const canReply = (): boolean => knows('notifyReply') && knows('notifyInte
 export const setInteractive = (on: boolean): void => yelto.notifyInteractive(on)
 
 export const useNotices = create<NoticeStore>()((set, get) => {
-  /** An open card that is gone takes its reply and the keyboard along. */
+  /** What was begun in a card, by its place: the user may look at the terminal first, or at another card. */
+  const begun = new Map<string, string>()
+  /** An open card that is gone takes the keyboard along. */
   const show = (cards: readonly FinishNotice[], open: string | undefined) => {
-    const expandedId = cards.some(({ id }) => id === open) ? open : undefined
-    if (expandedId === get().expandedId) {
+    const before = get()
+    const next = cards.find(({ id }) => id === open)
+    if (next?.id === before.expandedId) {
       set({ cards })
       return
     }
-    set({ cards, expandedId, reply: '' })
-    setInteractive(expandedId !== undefined)
+    const last = before.cards.find(({ id }) => id === before.expandedId)
+    if (last) begun.set(placeOf(last), before.reply)
+    set({ cards, expandedId: next?.id, reply: (next && begun.get(placeOf(next))) ?? '' })
+    setInteractive(next !== undefined)
   }
   /** News takes no half-typed reply away, whosever they are: the rest of it would be typed into another window. */
   const answered = () => (get().reply.trim() ? get().expandedId : undefined)

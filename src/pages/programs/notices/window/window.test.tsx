@@ -166,6 +166,27 @@ test('news leaves a reply alone that is being typed', async () => {
   expect(titles()).toEqual(['e', 'f'])
 })
 
+test('a reply that was begun is there again in the next card of its pane, until it is sent', async () => {
+  const written = () => document.querySelector('textarea')?.value
+  await post('a')
+  await post('b')
+  await click(OPEN)
+  await type('черновик')
+  await click(OPEN)
+  expect(written()).toBe('')
+  await click(OPEN)
+  expect(written()).toBe('черновик')
+  // He looks at the terminal first.
+  await click('[data-open] .notice-title')
+  await post('a', { text: 'Новое' })
+  await click('article:last-child [aria-label^="Развернуть"]')
+  expect(written()).toBe('черновик')
+  await press('Enter')
+  await post('a')
+  await click('article:last-child [aria-label^="Развернуть"]')
+  expect(written()).toBe('')
+})
+
 test('a reply that an agent could not take stays beside the next news of its pane', async () => {
   const refused = { text: 'Агент занят\n\nмой ответ', reason: 'error', sticky: true, force: true } as const
   await post('a', { text: 'Вопрос' })

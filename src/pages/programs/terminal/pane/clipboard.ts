@@ -1,5 +1,5 @@
 import { tellUser } from '#pages/kit/ui'
-import { withDeadline } from '#shared/base'
+import { messageOf, withDeadline } from '#shared/base'
 import { PASTE_END, PASTE_START } from '#shared/programs/terminals'
 import type { PaneCore } from './core.ts'
 import { PasteDedup, sanitizePaste, TerminalClipboardQueue } from './paste.ts'
@@ -10,7 +10,7 @@ export type PasteSource = 'ctrl-v' | 'shift-insert' | 'contextmenu' | 'menu'
 const MENU_ECHO_MS = 1000
 /** Keys wait for the text that is pasted before them; the program that holds the clipboard may never give it out. */
 const CLIPBOARD_MS = 3000
-const NOT_PASTED = 'Вставить не удалось: программа, из которой скопировано, не отвечает. Скопируйте ещё раз.'
+const NO_ANSWER = 'программа, из которой скопировано, не отвечает. Скопируйте ещё раз.'
 
 export interface Clipboard {
   pasteText(text: string): void
@@ -68,9 +68,9 @@ export function createClipboard(core: PaneCore): Clipboard {
       let text = ''
       try {
         const given = state.disposed ? '' : (known ?? clipboardText())
-        text = await withDeadline(given, CLIPBOARD_MS, () => Promise.reject(new Error('the clipboard does not answer')))
+        text = await withDeadline(given, CLIPBOARD_MS, () => Promise.reject(new Error(NO_ANSWER)))
       } catch (error) {
-        if (!state.disposed) void tellUser(NOT_PASTED)
+        if (!state.disposed) void tellUser(`Вставить не удалось: ${messageOf(error)}`)
         throw error
       } finally {
         fillPlace(() => {

@@ -1,10 +1,14 @@
 import { platformId } from '#pages/kit/system'
+import { tellUser } from '#pages/kit/ui'
 import { harnessOf } from '#shared/programs/harness'
 import type { PaneCore } from './core.ts'
 import { quotePath } from './path-quoting.ts'
 
 const dragsFiles = ({ dataTransfer }: DragEvent): boolean =>
   dataTransfer?.types.some((type) => type === 'Files' || type === 'text/uri-list') ?? false
+
+const NOTHING_TAKEN =
+  'Вставить не удалось: терминал принимает файлы и картинки. Картинку с сайта сохраните на диск и перетащите файл.'
 
 /** The first address of a dragged list, whose other lines may be comments. */
 const firstAddress = (raw: string): string =>
@@ -62,7 +66,8 @@ export function takeDrops(core: PaneCore): void {
 
   const handleDrop = async (files: readonly File[], raw: string): Promise<void> => {
     const paths = await droppedPaths(files, raw)
-    if (paths.length === 0 || state.disposed) return
+    if (state.disposed) return
+    if (paths.length === 0) return void tellUser(NOTHING_TAKEN)
     const posixShell = runsPosixShell()
     core.clipboard.pasteText(`${paths.map((path) => quotePath(path, posixShell)).join(' ')} `)
     page.onFocus()

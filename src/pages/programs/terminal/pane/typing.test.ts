@@ -131,8 +131,9 @@ test.each([
   { path: '/a b.txt', posix: '"/a b.txt"', other: '"/a b.txt"' },
   { path: 'x $(touch pwned) y.txt', posix: "'x $(touch pwned) y.txt'", other: '"x $(touch pwned) y.txt"' },
   { path: "it's `id`", posix: "'it'\\''s `id`'", other: '"it\'s `id`"' },
+  { path: "a\\';id;#", posix: "'a'\\\\''\\'';id;#'", other: '"a\\\';id;#"' },
   { path: 'a*b', posix: "'a*b'", other: 'a*b' },
-  { path: "a\nrm 'b'", posix: "$'a\\u000arm \\'b\\''", other: "$'a\\u000arm \\'b\\''" },
+  { path: "a\nrm 'b'", posix: "$'a\\u000arm \\u0027b\\u0027'", other: "$'a\\u000arm \\u0027b\\u0027'" },
 ])('the dropped path $path', ({ path, posix, other }) => {
   expect([quotePath(path, true), quotePath(path, false)]).toEqual([posix, other])
 })

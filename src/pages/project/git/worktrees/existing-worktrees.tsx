@@ -14,7 +14,7 @@ function removalQuestion(
   { path, branch }: WorktreeItem,
   owner: Owner | undefined,
   deleteBranch: boolean,
-  changed: readonly string[],
+  changed: readonly string[] | undefined,
 ): string {
   const lines = [
     `Удалить рабочую копию ${path}?`,
@@ -23,7 +23,9 @@ function removalQuestion(
     'Вместе с ней удалятся игнорируемые git файлы этой папки (.env, локальные базы, node_modules), а терминалы в ней закроются.',
   ]
   if (deleteBranch && branch) lines.push(`Ветка ${branch} удалится, только если она уже слита; иначе останется.`)
-  if (changed.length > 0) {
+  if (!changed) {
+    lines.push('', 'Есть ли в ней незакоммиченные файлы, узнать не удалось. Если есть, они пропадут безвозвратно.')
+  } else if (changed.length > 0) {
     const named = changed.slice(0, NAMED_FILES).join(', ') + (changed.length > NAMED_FILES ? '…' : '')
     lines.push('', `Безвозвратно пропадут незакоммиченные файлы (${changed.length}): ${named}`)
   }
@@ -64,8 +66,9 @@ export function ExistingWorktrees(props: ExistingWorktreesProps) {
     }
     // Without the list git itself still refuses to drop changes unasked.
     const status = await yelto.gitStatus(path).catch(() => undefined)
-    const changed = status?.files.map((file) => file.path) ?? []
-    if (changed.length > 0 && !force) {
+    const isKnown = status && !status.error
+    const changed = isKnown ? status.files.map((file) => file.path) : force ? undefined : []
+    if (changed && changed.length > 0 && !force) {
       throw new Error(
         `В копии есть незакоммиченные изменения (${changed.length}). Закоммитьте их или удалите принудительно.`,
       )

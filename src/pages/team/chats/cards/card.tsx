@@ -1,6 +1,6 @@
 import { createContext, type FocusEvent, type ReactNode, use } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
-import { FIRST_CLICK_ONLY } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY } from '#pages/kit/ui'
 import { answersIn, useTypedText } from '#pages/model/chats'
 import type { ChatItem, PermissionDecision } from '#shared/programs/chats'
 import './cards.css'
@@ -46,7 +46,7 @@ export const Card = ({ icon, title, aside, actions, children }: CardProps) => (
       {aside}
     </header>
     {children}
-    {/* The next request may take this one's place between the clicks of a double click. */}
-    {actions && <footer {...FIRST_CLICK_ONLY}>{actions}</footer>}
+    {/* The next request may take this one's place, also under a pointer that is about to press. */}
+    {actions && <footer {...AIMED_CLICKS_ONLY}>{actions}</footer>}
   </section>
 )

@@ -2,6 +2,7 @@ import { use, useEffect, useState } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Badge, Button, TextArea, tip } from '#pages/kit/ui'
 import { useChatSessions, withReturned } from '#pages/model/chats'
+import { asWritten } from '#shared/base'
 import type { ChatItem, PermissionDecision, PermissionKind, ResolvedBy } from '#shared/programs/chats'
 import { Card, ChatOfCards, type Decide, keepButtonsInView, type RequestProps, useBegun } from './card.tsx'
 import { PlanApproval } from './plan-cards.tsx'
@@ -35,7 +36,8 @@ const Resolved = ({ title, allowed, text }: { title: string; allowed: boolean; t
 )
 
 function ToolApproval({ item, onAnswer }: RequestProps) {
-  const { permKind, title, toolName, detail, input } = item
+  const { permKind, title, toolName, input } = item
+  const detail = asWritten(item.detail ?? '')
   const [reason, setReason] = useBegun(item)
   const [isRefusing, setRefusing] = useState(reason !== '')
   const preview = previewInput(toolName, input)

@@ -1,4 +1,4 @@
-import { textOrEmpty } from '#shared/base'
+import { asWritten, textOrEmpty } from '#shared/base'
 
 type Input = Record<string, unknown>
 
@@ -17,7 +17,7 @@ function clip(value: unknown, lines: number): string {
 }
 
 /** Never cut: the user allows all of it. */
-const command = (input: Input) => textOrEmpty(input.command)
+const command = (input: Input) => asWritten(textOrEmpty(input.command))
 
 function edit(input: Input): string {
   const [before, after] = [clip(input.old_string, 6), clip(input.new_string, 6)]

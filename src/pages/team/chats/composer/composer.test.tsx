@@ -73,7 +73,7 @@ test.each<[string, Partial<ComposerProps>, string, object, number]>([
 
 test('a file is attached once, can be sent without a text, and taken away', async () => {
   await renderPage(<Owner />)
-  await paste(fileAt('/a.png'), fileAt('/a.png'), fileAt('no path'))
+  await paste(fileAt('/a.png'), fileAt('/a.png'))
   await key('Enter')
   expect([onSend.mock.calls, attached()]).toEqual([[['', ['/a.png']]], ['a.png']])
   await press('Убрать вложение')
@@ -88,6 +88,15 @@ test('without attachments, a pasted screenshot is a path at the caret', async ()
   await paste(fileAt('image.png', 'image/png'))
   const { value, selectionStart } = input()
   expect([value, value.slice(selectionStart), attached()]).toEqual(['смотри "/tmp/my shots/1.png" тут', 'тут', []])
+})
+
+test('a picture that cannot be taken is named', async () => {
+  fakeBridge({ pathForFile, saveImageBytes: () => Promise.reject(new Error('нет места')) })
+  await renderPage(<Owner />)
+  await paste(fileAt('/a.png'), fileAt('image.png', 'image/png'))
+  expect(attached()).toEqual(['a.png'])
+  expect(screen.getByText(/^Не приложено: «image\.png»/)).toBeTruthy()
+  await press('Закрыть')
 })
 
 test('a mention asks once, 120 ms after the last key, and attaches the file in its place', async () => {

@@ -1,6 +1,10 @@
+import { tellUser } from '#pages/kit/ui'
+
 /** The paths of dropped or pasted files. A picture that is no file yet, such as a screenshot, is saved first. */
 export async function resolveFiles(files: readonly File[]): Promise<string[]> {
   const paths = await Promise.all(files.map((file) => yelto.pathForFile(file) || savePicture(file)))
+  const lost = files.filter((_, at) => !paths[at]).map(({ name }) => `«${name}»`)
+  if (lost.length > 0) void tellUser(`Не приложено: ${lost.join(', ')}. Сохраните на диск и приложите файл оттуда.`)
   return paths.filter(Boolean)
 }
 

@@ -1,7 +1,7 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { ofWindow } from '#pages/kit/system'
-import { EmptyState, ErrorBoundary, type Load, useHomeField, useLoad } from '#pages/kit/ui'
+import { EmptyState, ErrorBoundary, type Load, replaceText, useHomeField, useLoad } from '#pages/kit/ui'
 import { useAttachments, useChatSessions, useChatStatus, useChatView, useThreads } from '#pages/model/chats'
 import { useStore } from '#pages/model/workspaces'
 import { ChangesPanel } from '#pages/project/git'
@@ -53,11 +53,6 @@ function ThreadTranscript({ thread, root, input }: TranscriptProps) {
   )
   const implement = useCallback((message: string) => implementPlan(id, message, 'acceptEdits'), [id])
 
-  function suggest(text: string) {
-    useChatSessions.getState().setDraft(id, text)
-    input.current?.focus()
-  }
-
   return (
     <ChatTranscript
       // A load puts rows before those that were there: it is drawn from its end again.
@@ -73,7 +68,7 @@ function ThreadTranscript({ thread, root, input }: TranscriptProps) {
           </EmptyState>
         ) : (
           <Welcome text="Спросите о коде, приложите файл или скриншот. Правки агент показывает диффом, опасные действия — спрашивает.">
-            <Suggestions texts={SUGGESTIONS} onPick={suggest} />
+            <Suggestions texts={SUGGESTIONS} onPick={(text) => replaceText(input.current, text)} />
           </Welcome>
         ))
       }

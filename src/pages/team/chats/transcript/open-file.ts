@@ -1,5 +1,6 @@
 import { isMediaPath, openFileOutside, openFolder, splitLineSuffix, viewerKind, withDecoded } from '#pages/kit/links'
 import { knows } from '#pages/kit/system'
+import { tellUser } from '#pages/kit/ui'
 import { openLink } from '#pages/model/browser'
 import { holds, homeOf, openInFiles } from '#pages/model/files'
 import { shownWorkspaceId, useStore } from '#pages/model/workspaces'
@@ -28,7 +29,7 @@ export function openPage(url: string, root: string, invert: boolean): void {
 /** Shows what a file link in a chat leads to: in a pane where there is one for it, else by the system. */
 export async function openFile(text: string, root: string): Promise<void> {
   const found = await resolve(text, root)
-  if (!found) return
+  if (!found) return void tellUser(`Файл «${text}» не найден: возможно, его переместили или удалили.`)
   const { path, isDir, mtimeMs, line } = found
   const viewable = viewerKind(path) !== undefined
   if (isDir) await openFolder(path)

@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 
 import { cleanup, fireEvent, screen } from '@testing-library/react'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { watchPointer } from '#pages/kit/ui'
 import { renderPage } from '#pages/kit/ui/testing'
 import { useChatMetas, useChatSessions } from '#pages/model/chats'
 import { stamped, thread } from '#pages/model/chats/testing'
@@ -107,12 +108,30 @@ test('a refusal takes two presses, and carries its reason', async () => {
   type(screen.getByRole('textbox'), ' опасно ')
   press('Отклонить')
   press('Без замечания')
-  press('Разрешить на сессию')
+  fireEvent.click(screen.getByText('Разрешить на сессию'), { detail: 1 })
   fireEvent.click(screen.getByText('Разрешить'), { detail: 2 })
   expect(decide.mock.calls).toEqual([
     ...['Человек отказал', 'опасно', 'Человек отказал'].map((message) => ['r', { behavior: 'deny', message }]),
     ['r', { behavior: 'allow', forSession: true }],
   ])
+})
+
+test('a click allows no request that has just come under the pointer', async () => {
+  onTestFinished(watchPointer())
+  const tell = (type: string, target: Element, timeStamp: number, detail = 0) => {
+    const event = new MouseEvent(type, { bubbles: true, clientX: 5, clientY: 5, detail })
+    fireEvent(target, Object.defineProperties(event, { timeStamp: { value: timeStamp } }))
+  }
+  await show(asks({}))
+  tell('pointermove', document.body, 900_000)
+  await show(asks({}), asks({ requestId: 'next' }))
+  const allow = screen.getAllByRole('button', { name: 'Разрешить' })[1]!
+  allow.getBoundingClientRect = () => new DOMRect(0, 0, 10, 10)
+  tell('pointerover', allow, 901_000)
+  tell('click', allow, 901_100, 1)
+  expect(decide).not.toHaveBeenCalled()
+  tell('click', allow, 902_000, 1)
+  expect(decide).toHaveBeenCalledExactlyOnceWith('next', { behavior: 'allow' })
 })
 
 test('questions are answered all at once, by choices and own words', async () => {

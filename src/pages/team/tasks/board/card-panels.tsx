@@ -1,6 +1,7 @@
 import type { FormEvent } from 'react'
 import { Button, Field, TextArea } from '#pages/kit/ui'
 import { useTypedText } from '#pages/model/chats'
+import { asWritten } from '#shared/base'
 import type { TaskRecord } from '#shared/team/tasks'
 import { Inset } from '../inset.tsx'
 import { type CardPanel, useBoard } from './board-store.ts'
@@ -27,7 +28,7 @@ function Confirmation({ panel, label, question, commands, confirm, task, request
   return (
     <Inset label={label} onClose={() => closePanel(panel)}>
       <p>{question}</p>
-      <pre>{commands?.join('\n') || 'Нет команд'}</pre>
+      <pre>{asWritten(commands?.join('\n') ?? '') || 'Нет команд'}</pre>
       <Button size="small" disabled={busy} onClick={send}>
         {confirm}
       </Button>

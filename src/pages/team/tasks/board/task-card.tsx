@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import { Button, tip } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button, tip } from '#pages/kit/ui'
 import { useChatMetas } from '#pages/model/chats'
 import { type AllocatedPort, bringsNothing, TASK_MODES, type TaskRecord } from '#shared/team/tasks'
 import { Fold } from '../fold.tsx'
@@ -62,7 +62,7 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
         </Fold>
       )}
       {usage && <small>{usageText(usage)}</small>}
-      <div className="task-actions">
+      <div className="task-actions" {...AIMED_CLICKS_ONLY}>
         {(next ? [next, ...others] : others).map((action) => (
           <Button
             key={action.label(task)}

@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import { Button } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button } from '#pages/kit/ui'
 import type { TaskRecord, TeamRecord, TeamState, TeamStep } from '#shared/team/tasks'
 import { Fold } from '../fold.tsx'
 import { STATUS_LABELS } from '../texts.ts'
@@ -72,7 +72,7 @@ export const TeamCard = memo(function TeamCard({ team }: { team: TeamRecord }) {
         {title} · {mode}
       </h4>
       <p>{events.at(-1)?.message}</p>
-      <div className="task-actions">
+      <div className="task-actions" {...AIMED_CLICKS_ONLY}>
         {heldUp && roles}
         {action && (
           <Button

@@ -128,7 +128,8 @@ export function renewSent(id: string, part: Partial<Draft>): void {
 function nextDraft(active: string): Draft {
   const last = lastDraft.get(FORM)
   if (!last) return emptyDraft(active)
-  const draft = { ...last, ...NO_PROFILE, confirmed: false }
+  // An older version of the application may have kept it.
+  const draft = { ...emptyDraft(active), ...last, ...NO_PROFILE, confirmed: false }
   if (last.instruction || last.title) return draft
   return { ...draft, open: false, root: active, ...(last.root !== active && { commands: '' }) }
 }
@@ -136,8 +137,13 @@ function nextDraft(active: string): Draft {
 /** What the form of a new task holds. Whatever changes in it needs a new confirmation. */
 export function useDraft() {
   const { active } = useProjectFolders()
-  const [draft, setDraft] = useState(() => nextDraft(active))
-  useEffect(() => lastDraft.set(FORM, draft), [draft])
+  const [first] = useState(() => nextDraft(active))
+  const [draft, setDraft] = useState(first)
+  useEffect(() => {
+    if (draft !== first) lastDraft.set(FORM, draft)
+    // Right after a start, what was begun before it comes a moment later than the board.
+    else if (!lastDraft.get(FORM)) return lastDraft.whenKnown(FORM, () => setDraft(nextDraft(active)))
+  }, [draft, first, active])
   const set = useCallback((part: Partial<Draft>) => setDraft((now) => ({ ...now, ...part })), [])
   const edit = useCallback((part: Partial<Draft>) => set({ ...part, confirmed: false, id: crypto.randomUUID() }), [set])
   return { draft, set, edit }

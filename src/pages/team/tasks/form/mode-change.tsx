@@ -2,6 +2,7 @@ import { type FormEvent, useCallback, useState } from 'react'
 import { knows } from '#pages/kit/system'
 import { Button, Field, Loaded, Picker, TextArea, Toggle, UNTICKED, useLoad, useRunner } from '#pages/kit/ui'
 import { setTyped, typedIn } from '#pages/model/chats'
+import { asWritten } from '#shared/base'
 import {
   agreedIn,
   sequenceOf,
@@ -135,7 +136,7 @@ function PolicyForm({ start, agreed, sequence, onClose }: PolicyFormProps) {
             {isReadOnly ? (
               <pre>Только чтение. Без команд, MCP, приватных файлов и слияния.</pre>
             ) : review.profile.present ? (
-              <pre>{JSON.stringify(review.profile.config, null, 2)}</pre>
+              <pre>{asWritten(JSON.stringify(review.profile.config, null, 2))}</pre>
             ) : (
               <p>У проекта нет своих настроек для копий: в новой копии выполнятся только проверки, указанные выше.</p>
             )}

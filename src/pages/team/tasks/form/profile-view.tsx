@@ -1,4 +1,5 @@
 import { Toggle } from '#pages/kit/ui'
+import { asWritten } from '#shared/base'
 import type { WorkspaceProfile } from '#shared/team/tasks'
 import { Fold } from '../fold.tsx'
 import { usesPrivateData } from './draft.ts'
@@ -7,7 +8,7 @@ const Commands = ({ title, commands }: { title: string; commands: readonly strin
   commands.length > 0 && (
     <div>
       {title}
-      <pre>{commands.join('\n')}</pre>
+      <pre>{asWritten(commands.join('\n'))}</pre>
     </div>
   )
 

@@ -30,7 +30,7 @@ import type { AgentAccess } from '#shared/programs/chats'
 import { installSentence } from '#shared/programs/engines'
 import { HARNESS_CAPS, programsWith } from '#shared/programs/harness'
 import type { TeammateAgent } from '#shared/team/teammates'
-import { REMOVE_QUESTION } from '../texts.ts'
+import { removeQuestion } from '../texts.ts'
 import { DraftBox } from './draft-box.tsx'
 import { FacePicker } from './face-picker.tsx'
 import { type AgentForm, fromAgent, MEMORY_BUDGET, realEdits, toSpec } from './form.ts'
@@ -59,10 +59,13 @@ function useForm(agent: TeammateAgent | undefined, saving: boolean) {
   const edits = realEdits(typed, base)
   // The list shows a change before it is stored, and takes it back when that fails: the edits must be there then.
   if (edits !== typed && !saving) setTyped(edits)
+  const form = { ...base, ...edits }
   return {
-    form: { ...base, ...edits },
+    form,
     changed: Object.keys(edits).length > 0,
     edit: (change: Partial<AgentForm>) => setTyped((before) => ({ ...before, ...change })),
+    /** For what is thought up for the form as it is now: what the user writes until it comes stays. */
+    propose: (change: Partial<AgentForm>) => setTyped((now) => ({ ...now, ...change, ...realEdits(now, form) })),
     forget,
   }
 }
@@ -174,10 +177,11 @@ interface AgentEditorProps {
 }
 
 const UNCHANGED = 'Изменений нет'
+const SAVED = 'Сохранено'
 
 export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
   const [saving, setSaving] = useState(false)
-  const { form, changed, edit, forget } = useForm(agent, saving)
+  const { form, changed, edit, propose, forget } = useForm(agent, saving)
   const agentsWriteSkills = useSettingsStore(({ settings }) => settings.agentsWriteSkills)
   const [note, setNote] = useState<string>()
   const { create, update, remove } = useAgents.getState()
@@ -193,7 +197,7 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
     const spec = toSpec({ ...form, ...texts })
     if (agent) {
       const stored = await update(agent.id, spec)
-      setNote(stored ? 'Сохранено' : 'Не удалось сохранить')
+      setNote(stored ? SAVED : 'Не удалось сохранить')
     } else if (await create(spec)) forget()
     else setNote('Не удалось создать агента')
     setSaving(false)
@@ -211,7 +215,7 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
           <DraftBox
             onFailure={setNote}
             onDraft={({ name, brief, face }) =>
-              edit({ ...(name && { name }), ...(brief && { brief }), ...(face && { face }) })
+              propose({ ...(name && { name }), ...(brief && { brief }), ...(face && { face }) })
             }
           />
         )}
@@ -316,12 +320,12 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
           {agent ? 'Сохранить' : 'Создать агента'}
         </Button>
         {onCancel && <Button onClick={cancel}>Отмена</Button>}
-        <span role="status">{note}</span>
+        <span role="status">{(note !== SAVED || !changed) && note}</span>
         {agent && (
           <ConfirmButton
             icon="trash"
             label="Удалить агента"
-            confirmLabel={REMOVE_QUESTION}
+            confirmLabel={removeQuestion(agent.home)}
             onConfirm={() => void remove(agent.id)}
           />
         )}

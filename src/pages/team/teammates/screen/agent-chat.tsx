@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { Notice, useHomeField } from '#pages/kit/ui'
+import { Notice, replaceText, useHomeField } from '#pages/kit/ui'
 import {
   useAttachments,
   useChatSessions,
@@ -82,11 +82,6 @@ function AgentTranscript({ agent, chat, input }: AgentChatProps & { input: Input
   const mode = agent.access === 'read' ? 'default' : accessToPermissionMode(agent.access)
   const implement = useCallback((message: string) => id && implementPlan(id, message, mode), [id, mode])
 
-  function suggest(text: string) {
-    useChatSessions.getState().setDraft(draftKey({ agent, chat }), text)
-    input.current?.focus()
-  }
-
   return (
     <ChatTranscript
       // A load puts rows before those that were there: it is drawn from its end again.
@@ -94,7 +89,7 @@ function AgentTranscript({ agent, chat, input }: AgentChatProps & { input: Input
       root={agent.home}
       view={view}
       truncated={truncated}
-      empty={!loading && <Greeting agent={agent} onPick={suggest} />}
+      empty={!loading && <Greeting agent={agent} onPick={(text) => replaceText(input.current, text)} />}
       decide={decide}
       implement={implement}
     />

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import {
+  AIMED_CLICKS_ONLY,
   type Anchor,
   arrowKeys,
   FIRST_CLICK_ONLY,
@@ -69,6 +70,8 @@ function ChatTab({ chat, on }: ChatTabProps) {
         onClick={() => openChat(agentId, id)}
         onDoubleClick={() => setRenaming(true)}
         onContextMenu={({ clientX: x, clientY: y }) => setMenuAt({ x, y })}
+        // The newest stands first: a turn that begins or ends moves them.
+        {...AIMED_CLICKS_ONLY}
         {...tip(lastText ? `${title}\n${lastText}` : title)}
       >
         <StatusDot thread={chat} />

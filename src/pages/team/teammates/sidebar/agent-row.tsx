@@ -8,7 +8,7 @@ import { plainText } from '#shared/programs/markdown'
 import type { TeammateAgent } from '#shared/team/teammates'
 import { AgentFace } from '../face/agent-face.tsx'
 import { newChat } from '../new-chat.ts'
-import { REMOVE_QUESTION } from '../texts.ts'
+import { removeQuestion } from '../texts.ts'
 
 interface AgentRowProps {
   agent: TeammateAgent
@@ -49,7 +49,7 @@ function Row({ agent, active, summary, age }: AgentRowProps) {
     },
     { label: 'Открыть домашнюю папку', icon: 'folder', run: () => void openFolder(home) },
     'separator',
-    { label: 'Удалить агента', icon: 'trash', danger: true, confirm: REMOVE_QUESTION, run: () => void remove(id) },
+    { label: 'Удалить агента', icon: 'trash', danger: true, confirm: removeQuestion(home), run: () => void remove(id) },
   ]
 
   return (

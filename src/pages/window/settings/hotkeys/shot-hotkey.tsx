@@ -7,13 +7,15 @@ import { HotkeyRow } from './hotkey-row.tsx'
 
 const CHECK_MS = 6000
 
-type State = 'unknown' | 'checking' | 'alive' | 'busy' | 'ok' | 'unavailable'
+type State = 'unknown' | 'checking' | 'alive' | 'unheard' | 'busy' | 'ok' | 'unavailable'
 
 const stateText = (state: State): string =>
   ({
     unknown: 'Система может отдать комбинацию другому скриншотеру — проверка это покажет.',
     checking: 'Нажмите комбинацию — жду до 6 секунд…',
     alive: 'Работает: нажатие дошло до приложения.',
+    unheard:
+      'Нажатие не дошло до приложения. Если вы нажимали, комбинацию перехватывает система или другая программа — выберите другую.',
     ok: 'Зарегистрирована в системе.',
     unavailable:
       'Этот рабочий стол не отдаёт программам глобальные клавиши (так бывает в Wayland). Назначьте клавишу в его настройках: команда запуска YeltoCode с ключом --shot.',
@@ -38,7 +40,7 @@ async function register(accelerator: string): Promise<State> {
 async function tryOut(accelerator: string): Promise<State> {
   try {
     if ((await register(accelerator)) === 'unavailable') return 'unavailable'
-    return (await yelto.shotVerifyHotkey(accelerator, CHECK_MS)) ? 'alive' : 'busy'
+    return (await yelto.shotVerifyHotkey(accelerator, CHECK_MS)) ? 'alive' : 'unheard'
   } catch {
     return 'unknown'
   }

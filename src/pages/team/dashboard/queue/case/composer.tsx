@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import { Button, IconButton, TextArea, tip } from '#pages/kit/ui'
+import { Button, IconButton, replaceText, TextArea, tip } from '#pages/kit/ui'
 import { useTypedText } from '#pages/model/chats'
 import { send } from '../actions.ts'
 import type { PaneRow } from '../service/records.ts'
@@ -34,11 +34,6 @@ export function Composer({ row }: { row: PaneRow }) {
   const submit = () => void send(row, draft.trim())
   const replies = quickReplies(row)
 
-  function insert(reply: string) {
-    write(reply)
-    requestAnimationFrame(() => box.current && focusAtEnd(box.current))
-  }
-
   return (
     <div className="queue-composer" data-busy={busy || undefined}>
       <div className="queue-composer-box">
@@ -68,7 +63,13 @@ export function Composer({ row }: { row: PaneRow }) {
       {replies.length > 0 ? (
         <div className="queue-chips">
           {replies.map((reply) => (
-            <Button key={reply} size="small" disabled={busy} {...tip('Вставить в ответ')} onClick={() => insert(reply)}>
+            <Button
+              key={reply}
+              size="small"
+              disabled={busy}
+              {...tip('Вставить в ответ')}
+              onClick={() => replaceText(box.current, reply)}
+            >
               {reply}
             </Button>
           ))}
