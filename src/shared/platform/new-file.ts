@@ -8,16 +8,19 @@ export async function writeIfMissing(path: string, data: string | Uint8Array): P
   })
   if (!file) return false
   try {
-    await file.writeFile(data)
-    await file.sync()
+    try {
+      await file.writeFile(data)
+      await file.sync()
+    } finally {
+      // A disk of the network may tell only now that it is full.
+      await file.close()
+    }
+    return true
   } catch (error) {
     // What fits on a full disk would pass for the whole from then on.
-    await rm(path, { force: true })
+    await rm(path, { force: true }).catch(() => {})
     throw error
-  } finally {
-    await file.close()
   }
-  return true
 }
 
 /** Writes a file beside those that are there: a name that is taken gets a number. Answers the path. */

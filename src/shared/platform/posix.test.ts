@@ -56,7 +56,10 @@ describe.runIf(process.platform === 'linux')('real processes', { timeout: PATIEN
   test('what all terminals share outlives the pane and the application in which it was begun', async () => {
     const [session, beside] = [newSleep(), newSleep()]
     const folder = await mkdtemp(join(tmpdir(), 'shared-'))
-    onTestFinished(() => rm(folder, { recursive: true }))
+    onTestFinished(async () => {
+      for (const pid of await running(session)) process.kill(pid)
+      await rm(folder, { recursive: true })
+    })
     symlinkSync('/bin/bash', join(folder, 'tmux'))
     const marker = `YELTO_CONTROL_FILE=${randomUUID()}`
     const root = start(
@@ -69,10 +72,9 @@ describe.runIf(process.platform === 'linux')('real processes', { timeout: PATIEN
     await Promise.all([session, beside].map(untilRuns))
     await linux.killProcessTree(root)
     await vi.waitFor(async () => expect(await running(beside)).toEqual([]), PATIENCE_MS)
-    expect(await linux.killMarked!(marker)).toBe(0)
-    const [left] = await running(session)
-    expect(left).toBeDefined()
-    process.kill(left!)
+    // Others that were killed may take a moment longer to end.
+    await vi.waitFor(async () => expect(await linux.killMarked!(marker)).toBe(0), PATIENCE_MS)
+    expect(await running(session)).toHaveLength(1)
   })
 
   test('a program with windows and what it runs outlive the pane that they were opened from', async () => {

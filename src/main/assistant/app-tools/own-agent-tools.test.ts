@@ -133,8 +133,9 @@ test('of the output of a pane as many lines come as were asked for', async () =>
 test('a login token on the screen of a pane stays there', async () => {
   const { startRun, buffers } = startTools()
   const { call } = await startRun()
-  buffers.set('p1', `Your token:\nsk-ant-oat01-${'a'.repeat(95)}\nStore it`)
-  expect(await call('pane_output', { paneId: 'p1' })).toMatch(/^Your token:\nsk-ant-oat01-•+\nStore it$/)
+  buffers.set('p1', `Your token:\nsk-ant-oat01-${'a'.repeat(65)}\n${'a'.repeat(30)}\n\nStore it`)
+  expect(await call('pane_output', { paneId: 'p1' })).toMatch(/^Your token:\nsk-ant-oat01-•+\n•+\n\nStore it$/)
+  expect(await call('pane_output', { paneId: 'p1', lines: 3 })).toMatch(/^•+\n\nStore it$/)
 })
 
 test('waiting for a pane ends with its work, and at once when the run ends', async () => {

@@ -13,6 +13,8 @@ const START_MS = 15_000
 /** How long a program that was only just started may wait for the user's answer, about the trust in its folder say. */
 const ANSWER_MS = 120_000
 const NOTICE_TAIL = 4000
+/** So many a login token takes in a narrow pane. */
+const TOKEN_LINES = 20
 
 export interface PanesDeps {
   terminals: Pick<Terminals, 'has' | 'getBuffer' | 'mirror' | 'on'>
@@ -33,8 +35,9 @@ export function createPanes({ terminals, harness, paneHands, inPage }: PanesDeps
     /** The last lines that the pane shows, once it has drawn all that its program has printed. */
     async lastLines(paneId: string, count: number): Promise<string[]> {
       await new Promise<void>((resolve) => terminals.mirror.afterParsed(paneId, resolve))
-      // Where the user signs in, his login token stands on the screen.
-      return redactLoginTokens(terminals.mirror.lastLines(paneId, count).join('\n')).split('\n')
+      // Where the user signs in, his login token stands on the screen. It is known by its beginning, some lines above its end.
+      const lines = terminals.mirror.lastLines(paneId, count + TOKEN_LINES)
+      return redactLoginTokens(lines.join('\n')).split('\n').slice(-count)
     },
     /** Raw bytes, as the keyboard sends them, or a text that is typed without Enter. */
     async press(paneId: string, keys: string | { text: string }): Promise<void> {

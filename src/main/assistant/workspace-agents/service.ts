@@ -11,6 +11,7 @@ import type {
 } from '#shared/assistant'
 import { messageOf, stoppableQueues } from '#shared/base'
 import { HARNESS_CAPS } from '#shared/programs/harness'
+import { escapeRegExp } from '#shared/programs/settings'
 import { type BrainsDeps, WorkspaceBrains } from './brains.ts'
 import { oneLine, type PaneAnswer, requestTurn, resultTurn } from './briefing.ts'
 import { type DecisionAction, keepFiles, parseDecision } from './decision.ts'
@@ -47,6 +48,10 @@ interface Turn {
   spoken?: boolean
   signal: AbortSignal
 }
+
+/** No argument may be cut short: who asks for `rm -rf /tmp/a` has not asked for `rm -rf /`. */
+const namesCommand = (words: string, command: string): boolean =>
+  new RegExp(String.raw`(?<![^\s;&|:("'«\x60])${escapeRegExp(command)}(?=[.,:!?)"'»\x60]*(?:$|[\s;&|]))`).test(words)
 
 const GONE = 'Воркспейс больше недоступен'
 const LOST_MS = 7 * 86_400_000
@@ -318,7 +323,8 @@ export class WorkspaceAgents {
     if (request || agent !== 'shell') return undefined
     // The answer of a pane may hold strangers' words, and a shell runs whatever it gets.
     const said = this.records.of(workspaceId).log.flatMap((entry) => (entry.kind === 'user' ? entry.text : []))
-    const isOrdered = text.split(/&&|[;\n]/).every((command) => said.some((words) => words.includes(command.trim())))
+    const commands = text.split(/&&|[;\n]/).flatMap((command) => command.trim() || [])
+    const isOrdered = commands.every((command) => said.some((words) => namesCommand(words, command)))
     return isOrdered ? undefined : 'такой команды вы не давали — в shell не отправил'
   }
 

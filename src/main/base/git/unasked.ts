@@ -130,7 +130,7 @@ function withinLimits(files: readonly NewFile[], left: LeftOut[]): string[] {
   const kept = [...groups.values()].sort(
     (a, b) => weightOf(a.paths.length, a.bytes) - weightOf(b.paths.length, b.bytes),
   )
-  // Counted on: there may be tens of thousands of groups.
+  // Nothing is summed up anew for each group: there may be tens of thousands.
   let count = files.length
   let bytes = files.reduce((sum, { size }) => sum + size, 0)
   while (weightOf(count, bytes) > 1) {

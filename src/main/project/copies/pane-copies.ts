@@ -180,7 +180,7 @@ export class PaneCopies {
     const workspace = this.workspaceFor(options)
     const hadCopy = this.hadCopy(paneId, cwd)
     // The disk with both may be back at the next start.
-    if (known && workspace && !existsSync(workspace.root)) return undefined
+    if (known && !existsSync(workspace?.root ?? known.repo)) return undefined
     if (known) await this.register(paneId, undefined)
     if (!workspace) return undefined
     const info = await repoInfo(workspace.root)

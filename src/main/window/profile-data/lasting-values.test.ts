@@ -30,6 +30,7 @@ test('edits that the user has given up stay away, whatever the closing pages sti
 
 test('what was begun is known of every profile', async () => {
   const folder = await newFolder()
+  onTestFinished(() => void vi.unstubAllEnvs())
   vi.stubEnv('YELTO_DATA_DIR', folder)
   await createLastingValues(join(folder, 'app', 'common')).keep('chat-inputs', 'chat', 'img-1.png')
   await createLastingValues(join(folder, 'profiles', 'work', 'app', 'common')).keep('left-input', 'pane', 'img-2.png')

@@ -135,7 +135,7 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
           ))}
         </ul>
       )}
-      {found.length === 0 && (status || !(list.loading || list.error)) && (
+      {found.length === 0 && !list.error && (status || !list.loading) && (
         <ListEmpty>
           {logins.length > 0
             ? 'Ничего не нашлось.'

@@ -42,13 +42,15 @@ function lastingKeeper<T>(
   const unkept = new Map<string, Entry<T>>()
   let timer: ReturnType<typeof setTimeout> | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
+  let hasEnded = false
   function keepNow() {
     clearTimeout(timer)
+    clearTimeout(retry)
     timer = undefined
     for (const [key, entry] of unkept) {
       yelto.commonKeep(name, key, entry.value === undefined ? null : lastingText(key, entry)).catch(() => {
         // What was set since then goes by itself.
-        if (known.get(key) !== entry) return
+        if (hasEnded || known.get(key) !== entry) return
         // The page may close before the next try.
         unkept.set(key, entry)
         clearTimeout(retry)
@@ -71,6 +73,11 @@ function lastingKeeper<T>(
     keepSoon(key: string, entry: Entry<T>) {
       unkept.set(key, entry)
       timer ??= setTimeout(keepNow, KEEP_MS)
+    },
+    /** What can't be kept by then is not tried again: it could replace what others set later. */
+    end() {
+      hasEnded = true
+      keepNow()
     },
   }
 }
@@ -173,7 +180,7 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
     end() {
       clearTimeout(timer)
       clearTimeout(keeping)
-      lasting?.keepNow()
+      lasting?.end()
       tellNow()
       windows.close()
       removeEventListener('pagehide', leave)

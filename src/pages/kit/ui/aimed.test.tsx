@@ -11,6 +11,8 @@ interface Step {
   x?: number
   /** The place that the cross takes. */
   cross?: number
+  /** The user turns the wheel. */
+  scrolls?: true
   /** A menu lies over everything. */
   covered?: true
   /** Which of quick clicks it is. */
@@ -78,6 +80,16 @@ test.each<[string, boolean, Step[]]>([
     ],
   ],
   [
+    'rests while the user scrolls the cross there',
+    true,
+    [
+      { at: 0, x: 106 },
+      { at: 4900, scrolls: true },
+      { at: 5000, cross: 100 },
+      { at: 5300, press: 1 },
+    ],
+  ],
+  [
     'comes into a row that shows its cross then',
     true,
     [
@@ -101,6 +113,8 @@ test.each<[string, boolean, Step[]]>([
   onTestFinished(watchPointer())
   start += 60_000
   let clicks = 0
+  /** Whether the last click does what the browser itself makes of it, as to send a form. */
+  let mayAct = true
   const page = await renderPage(<IconButton icon="close" label="Закрыть" onClick={() => clicks++} />)
   const cross = page.querySelector('button')!
   let left = steps.some((step) => step.cross !== undefined) ? 1000 : 100
@@ -110,13 +124,14 @@ test.each<[string, boolean, Step[]]>([
   const isOnCross = () => x >= left && x < left + WIDTH
   document.elementsFromPoint = () => (isOnCross() ? [cross] : [])
   const tell = (type: string, timeStamp: number, detail = 0) => {
-    const event = new MouseEvent(type, { bubbles: true, clientX: x, clientY: 5, detail })
-    over.dispatchEvent(Object.defineProperties(event, { timeStamp: { value: start + timeStamp } }))
+    const event = new MouseEvent(type, { bubbles: true, cancelable: true, clientX: x, clientY: 5, detail })
+    return over.dispatchEvent(Object.defineProperties(event, { timeStamp: { value: start + timeStamp } }))
   }
   tell('pointermove', -1000)
   for (const step of steps) {
     left = step.cross ?? left
     x = step.x ?? x
+    if (step.scrolls) tell('wheel', step.at)
     const now = isOnCross() && !step.covered ? cross : page
     if (now !== over) {
       over = now
@@ -125,7 +140,9 @@ test.each<[string, boolean, Step[]]>([
     if (step.x !== undefined) tell('pointermove', step.at)
     if (!step.press) continue
     tell('pointerdown', step.at)
-    await act(async () => tell('click', step.at, step.press))
+    await act(async () => {
+      mayAct = tell('click', step.at, step.press)
+    })
   }
-  expect(clicks).toBe(Number(counts))
+  expect([clicks, mayAct]).toEqual([Number(counts), counts])
 })

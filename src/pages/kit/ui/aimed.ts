@@ -6,6 +6,8 @@ const SEEN_MS = 700
 const REST_PX = 10
 /** What shows itself to a pointer that has just arrived, as the cross of a row, has not moved there. */
 const ARRIVAL_MS = 200
+/** So long after its last turn the wheel still moves the page. */
+const SCROLL_MS = 300
 
 interface Place {
   x: number
@@ -18,6 +20,7 @@ let last: Place | undefined
 /** Where it has come to rest, or was a moment ago on its way. */
 let stop: Place | undefined
 let pressedAt = Number.NEGATIVE_INFINITY
+let scrolledAt = Number.NEGATIVE_INFINITY
 /** What lay under the pointer when it pressed there, also behind a menu or a dialog. */
 let beneath: readonly Element[] = []
 /** The button under the pointer, and when it came there by itself. */
@@ -45,8 +48,8 @@ function meet(event: PointerEvent): void {
 }
 
 function comes(button: Element, { timeStamp }: PointerEvent): boolean {
-  // What a press has only uncovered was there before, and the user saw it.
-  if (!last || !stop || beneath.includes(button)) return false
+  // What a press has only uncovered was there before, and the user saw it; what he scrolls there he looks at.
+  if (!last || !stop || beneath.includes(button) || timeStamp - scrolledAt < SCROLL_MS) return false
   const { left, right, top, bottom } = button.getBoundingClientRect()
   const isThere = last.x >= left && last.x < right && last.y >= top && last.y < bottom
   return isThere && (pressedAt >= stop.at || timeStamp - stop.at > ARRIVAL_MS)
@@ -59,6 +62,7 @@ export function watchPointer(): () => void {
   addEventListener('pointerover', meet, options)
   addEventListener('pointermove', follow, options)
   addEventListener('pointerdown', press, options)
+  addEventListener('wheel', ({ timeStamp }) => (scrolledAt = timeStamp), options)
   addEventListener('click', ({ detail }) => (heardAt = detail === 1 ? undefined : heardAt), options)
   // A finger is nowhere between two touches.
   addEventListener('pointerup', ({ pointerType }) => (last = pointerType === 'mouse' ? last : undefined), options)
@@ -81,9 +85,12 @@ function isStray({ detail, target, timeStamp }: MouseEvent): boolean {
   return false
 }
 
-/** For what closes or removes something: the next thing may take its place under the pointer, with a button like it. */
+/** For buttons whose place another one may take by itself, just under a pointer that is about to press. */
 export const AIMED_CLICKS_ONLY = {
   onClickCapture(event: MouseEvent) {
-    if (isStray(event)) event.stopPropagation()
+    if (!isStray(event)) return
+    event.stopPropagation()
+    // Else it would still send a form, or tick a box of which React hears nothing.
+    event.preventDefault()
   },
 }

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
 import { Button, Dialog, Hint, Notice, TextArea, useRunner } from '#pages/kit/ui'
-import { useTypedText } from '#pages/model/chats'
+import { typedIn, useTypedText } from '#pages/model/chats'
 import { rt } from '#pages/model/community'
 import type { RoomItem } from '#shared/online/community'
-import { draftOf } from '../composer/drafts.ts'
+import { draftOf, withoutSent } from '../composer/drafts.ts'
 
 const LONGEST_TEXT = 4_000
 /** Long enough to read that it was sent. */
@@ -16,7 +16,8 @@ interface Props {
 }
 
 export function SuggestDialog({ room, item, onClose }: Props) {
-  const [text, setText] = useTypedText(`${draftOf(room)}:${item.id}`)
+  const place = `${draftOf(room)}:${item.id}`
+  const [text, setText] = useTypedText(place)
   const [isSent, setSent] = useState(false)
   const { busy, message, run } = useRunner()
 
@@ -30,7 +31,7 @@ export function SuggestDialog({ room, item, onClose }: Props) {
   const suggest = () =>
     run(async () => {
       await rt({ t: 'room.suggest', room, item: item.id, text })
-      setText('')
+      setText(withoutSent(typedIn(place), text))
       setSent(true)
     })
 

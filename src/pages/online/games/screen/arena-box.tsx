@@ -10,7 +10,7 @@ const MOST_ROWS = 15
 export function ArenaBox() {
   const game = useGames((games) => games.game)
   const online = useCommunity(({ status }) => status.state === 'online') && hasCommunity()
-  const { value: entries = [], error } = useArena(online, game)
+  const { value: entries, error } = useArena(online, game)
   return (
     <section className="ui-card games-box">
       <h2 className="games-label">{`Арена · ${GAMES[game].title}`}</h2>
@@ -18,6 +18,8 @@ export function ArenaBox() {
         <p>Рейтинг виден, когда есть связь с сервером.</p>
       ) : error ? (
         <p>{error}</p>
+      ) : !entries ? (
+        <p>Загружаю…</p>
       ) : entries.length === 0 ? (
         <p>Пока никто не сыграл рейтинговую партию. Будьте первым.</p>
       ) : (

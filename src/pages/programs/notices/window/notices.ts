@@ -51,7 +51,8 @@ export const useNotices = create<NoticeStore>()((set, get) => {
       return
     }
     const last = before.cards.find(({ id }) => id === before.expandedId)
-    if (last) begun.set(placeOf(last), before.reply)
+    if (last && before.reply) begun.set(placeOf(last), before.reply)
+    else if (last) begun.delete(placeOf(last))
     set({ cards, expandedId: next?.id, reply: (next && begun.get(placeOf(next))) ?? '' })
     setInteractive(next !== undefined)
   }

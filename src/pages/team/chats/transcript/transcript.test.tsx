@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { cleanup, fireEvent, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { watchPointer } from '#pages/kit/ui'
@@ -284,7 +284,7 @@ test.each([
   ['/elsewhere/a.png', 'other media'],
   ['/shop/film.avi', 'system'],
   ['/shop/folder', 'system'],
-  ['/shop/gone', ''],
+  ['/shop/gone', 'message'],
 ])('a link to %s opens in: %s', async (target, place) => {
   const opened: string[] = []
   fakeBridge({
@@ -296,7 +296,11 @@ test.each([
     fsRead: () => new Promise<never>(() => {}),
   })
   useStore.setState({ workspaces: [workspace('other'), workspace('shop')], activeWorkspaceId: 'other' })
-  await openFile(target, '/home/notes/')
+  await act(() => openFile(target, '/home/notes/'))
+  if (screen.queryByText(/не найден/)) {
+    opened.push('message')
+    press('Закрыть')
+  }
   const { workspaces } = useStore.getState()
   opened.push(...workspaces.flatMap(({ name, panes }) => panes.map(({ agent }) => `${name} ${agent}`)))
   expect(opened.join()).toBe(place)

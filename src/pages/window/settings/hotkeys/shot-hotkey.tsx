@@ -39,7 +39,8 @@ async function register(accelerator: string): Promise<State> {
 
 async function tryOut(accelerator: string): Promise<State> {
   try {
-    if ((await register(accelerator)) === 'unavailable') return 'unavailable'
+    const state = await register(accelerator)
+    if (state === 'unavailable' || state === 'busy') return state
     return (await yelto.shotVerifyHotkey(accelerator, CHECK_MS)) ? 'alive' : 'unheard'
   } catch {
     return 'unknown'
