@@ -231,7 +231,8 @@ test('files that nobody may read now are not written over', async () => {
       mkdirSync(path)
     }
   })
-  await found('first')
+  // A list may also be refused, with the reason.
+  await Promise.allSettled(Object.values(THINGS).map(({ list }) => list()))
   for (const { make } of Object.values(THINGS)) await make('third').catch(() => {})
   for (const path of paths) expect(readdirSync(path)).toEqual([])
   await vi.waitFor(() => expect(paths.filter((path) => !told().includes(path))).toEqual([]), { timeout: 20_000 })
