@@ -15,7 +15,7 @@ const HEARTBEAT_MS = 30_000
 export interface ContinuationDeps {
   shell: Pick<Shell, 'on' | 'broadcast'>
   terminals: Terminals
-  harness: Pick<Harness, 'on' | 'leftAtWork' | 'prompts'>
+  harness: Pick<Harness, 'on' | 'leftAtWork' | 'prompts' | 'statusOf'>
   paneHands: Pick<PaneHands, 'change' | 'expect' | 'on' | 'raise' | 'submit'>
 }
 
@@ -33,7 +33,8 @@ export function createContinuation({ shell, terminals, harness, paneHands }: Con
     terminals,
     screen: (paneId) => terminals.mirror.rows(paneId) ?? [],
     isWatched: (paneId) => terminals.watchers.isWatched(paneId),
-    hasDraft: (paneId) => harness.prompts.hasDraft(paneId),
+    // The user may have given it something else meanwhile: then it is not begun anew.
+    hasDraft: (paneId) => harness.statusOf(paneId) !== 'working' && harness.prompts.hasDraft(paneId),
     asksBeforeLaunch: (paneId) => harness.prompts.asksBeforeLaunch(paneId),
     clock,
   })

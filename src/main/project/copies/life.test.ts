@@ -195,6 +195,18 @@ test('a project and its copies have one memory, of which no commit takes anythin
     ['его', 'его', 'его'],
   ])
 
+  // What is in the way of one note ends the joining halfway.
+  main.write(Object.fromEntries([1, 2, 3, 4, 5].map((note) => [`.yeltomemory/${note}.md`, ''])))
+  await app.joinMemory(main.root)
+  second.git('clean', '-fdxq', '.yeltomemory')
+  second.write({ '.yeltomemory/late.md/in-the-way': '' })
+  await app.joinMemory(main.root)
+  rmSync(second.path('.yeltomemory/late.md'), { recursive: true })
+  await app.joinMemory(main.root)
+  expect([1, 2, 3, 4, 5, 'late'].map((note) => notes(`.yeltomemory/${note}.md`))).not.toContainEqual(
+    expect.arrayContaining([false]),
+  )
+
   // A commit that takes a note out of git takes it from the copies: that is no wish of an agent's to forget it.
   main.git('rm', '-q', '--cached', '.yeltomemory/old.md')
   main.git('commit', '-q', '-m', 'заметки только на этом компьютере')

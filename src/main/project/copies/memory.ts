@@ -69,7 +69,7 @@ async function joinOne(paneCopy: PaneCopy): Promise<void> {
     normalize,
     backup: false,
   })
-  const before = await file.load()
+  let before = await file.load()
   const tracked = new Set([...(await trackedIn(repo, main)), ...(await trackedIn(copy, own))])
   const isLoose = (name: string) => !tracked.has(name)
   const loose = Object.keys({ ...inMain, ...inCopy, ...before }).filter(isLoose)
@@ -79,6 +79,11 @@ async function joinOne(paneCopy: PaneCopy): Promise<void> {
     await Promise.all([projectFile(repo, main), safeFile(copy, relative(copy, join(own, 'note')))])
     // Whoever empties the copy of all that git ignores wants no note forgotten, also when he has written a new one since.
     const hasOthers = loose.some((name) => NOTE.test(name) && inCopy[name] && before[name])
+    if (!hasOthers) {
+      // Cut off halfway, the notes that are back already would make the others look forgotten.
+      before = Object.fromEntries(Object.entries(before).filter(([name]) => !NOTE.test(name)))
+      await file.write(before)
+    }
     for (const name of changed) {
       const [there, here, last] = [inMain[name], inCopy[name], before[name]]
       if (hasOthers && NOTE.test(name) && !here && there === last) await rm(join(main, name))
@@ -88,7 +93,10 @@ async function joinOne(paneCopy: PaneCopy): Promise<void> {
     }
   }
   // Without those that git tracks: a commit may take them out of the copy, and nobody wants them forgotten then.
-  const after = Object.fromEntries(Object.entries(await digestsIn(main)).filter(([name]) => isLoose(name)))
+  const [mainNow, ownNow] = changed.length > 0 ? await Promise.all([digestsIn(main), digestsIn(own)]) : [inMain, inCopy]
+  // What was written in one place meanwhile is joined the next time.
+  const same = Object.entries(mainNow).filter(([name, digest]) => isLoose(name) && ownNow[name] === digest)
+  const after = Object.fromEntries(same)
   if (JSON.stringify(after) !== JSON.stringify(before)) await file.write(after)
 }
 

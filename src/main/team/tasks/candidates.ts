@@ -248,7 +248,8 @@ export const prepareMergeCandidate = (
 async function hasWork({ worktree, commit }: MergeCandidate): Promise<boolean> {
   if (!(await isMerging(worktree))) return (await headOf(worktree)) !== commit
   // By this name git keeps what it wrote when it stopped at the conflict.
-  return !!(await gitLineOrEmpty(worktree, ['diff', '--name-only', 'AUTO_MERGE', '--']))
+  const edited = await gitLine(worktree, ['diff', '--name-only', 'AUTO_MERGE', '--']).catch(() => 'unknown')
+  return edited !== ''
 }
 
 /**

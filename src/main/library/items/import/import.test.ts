@@ -67,6 +67,7 @@ test.each([
   [{ command: 'x', env: { SENTRY_PAT: TOKEN, DB_PASS: 'pa55' } }, /SENTRY_PAT.*kkkk.*pa55/],
   [{ command: 'x', args: [`--api-key=${TOKEN}`, 'postgres://me:pa55@db.test/x'] }, /--api-key=kkk.*pa55/],
   [{ command: 'x', args: ['--password', 'pa55', '--token', TOKEN, 'y'] }, /"--password","pa55","--token","kkk.*"y"/],
+  [{ command: 'x', args: [`--api-key=\${K:-${TOKEN}}`], env: { API_KEY: `\${K:-pa55}` } }, /:-kkk.*:-pa55/],
   [{ url: `https://me:pa55@x.test/mcp?a=1&apiKey=${TOKEN}` }, /me:pa55@x\.test\/mcp\?a=1&apiKey=kkk/],
 ])('a key stands in clear only in the configuration: %#', async (server, stored) => {
   const { agents, home, paste, apply } = start()

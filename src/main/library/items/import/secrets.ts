@@ -9,7 +9,7 @@ const looksSecretKey = (name: string): boolean =>
     name,
   )
 /** A value that only names a variable, or a question that an editor asks its user. */
-const REFERENCE = /^(?:Bearer )?\$\{[a-z_]\w*(?::[\w.-]+)?\}$/i
+const REFERENCE = /^(?:Bearer )?\$\{[a-z_]\w*(?::\w[\w.-]*)?\}$/i
 /** How tokens of well-known services begin. */
 const TOKEN = /^(?:sk|ghp|gho|xox[abp]|AIza|ya29)[-_.]?[\w-]{12,}/
 /** A key under an innocent name, or a password in an address. */
@@ -37,7 +37,7 @@ function replaceSecrets(server: ImportServer, inField: Replace, inArgument = inF
       Object.entries(fields).map((entry) => [entry[0], entry[1] && isSecret(entry) ? inField(entry[1]) : entry[1]]),
     )
   if ('url' in server) {
-    const url = server.url.replace(IN_ADDRESS, (secret) => inArgument(secret))
+    const url = server.url.replace(IN_ADDRESS, (secret) => (REFERENCE.test(secret) ? secret : inArgument(secret)))
     return { ...server, url, ...(server.headers && { headers: revised(server.headers) }) }
   }
   const args = server.args.map((arg, at) => {

@@ -43,7 +43,9 @@ useCommunity.subscribe(({ msgs }, before) => {
     if (!lost || !msgs[chat]?.some((message) => message.id === id)) continue
     unsure.set(chat)
     const [text] = JSON.parse(content) as [string]
-    setTyped(draftOf(chat), withoutSent(typedIn(draftOf(chat)).trimStart(), text).trimStart())
+    const now = typedIn(draftOf(chat)).trimStart()
+    // Another word may begin with the same letters.
+    if (!/^[\p{L}\d]/u.test(now.slice(text.length))) setTyped(draftOf(chat), withoutSent(now, text).trimStart())
   }
 })
 

@@ -1,4 +1,4 @@
-/** The start overlay never stays longer, whatever the program draws. */
+/** The start overlay stays longer only while an agent program has drawn nothing. */
 export const START_OVERLAY_MAX_MS = 30_000
 /** So many visible characters are an agent's first whole frame. */
 export const AGENT_FIRST_FRAME_CHARS = 600
