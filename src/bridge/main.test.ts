@@ -62,6 +62,15 @@ test('answers find their requests in any order, and failures keep their text', a
   await expect(buffer).rejects.toThrow('панель закрыта')
 })
 
+test('who has asked gets his answer before the events that came after it', async () => {
+  const heard: string[] = []
+  page.yelto.onNotifyGoto((paneId) => heard.push(paneId))
+  const asked = page.yelto.ptyBuffer('p1').then((buffer) => heard.push(buffer))
+  page.receive(['e', 'notify:goto', ['before']], ['a', 1, true, 'answer'], ['e', 'notify:goto', ['after']])
+  await asked
+  await vi.waitFor(() => expect(heard).toEqual(['before', 'answer', 'after']))
+})
+
 test.each<[keyof Yelto, unknown[], unknown[]]>([
   ['ptyResize', ['p1', 80, 24], [{ paneId: 'p1', cols: 80, rows: 24 }]],
   ['sessionList', ['/src'], ['/src', false, {}]],

@@ -71,10 +71,34 @@ export function installBridge(transport: BridgeTransport): void {
     }
   }
 
+  /** What has come and is not handed on yet. */
+  const frames: MainFrame[] = []
+  /** Somebody has got his answer, and goes on with it only after the present script. */
+  let isAnswered = false
+  const turns = new MessageChannel()
+
+  // Many frames may come in one script. An event behind an answer is newer, and waits until the answer is taken up: else
+  // an old list would replace what it has told.
+  const handOn = () => {
+    for (let frame = frames[0]; frame && !(isAnswered && frame[0] === 'e'); frame = frames[0]) {
+      frames.shift()
+      if (frame[0] === 'e') announce(frame[1], frame[2])
+      else {
+        settle(frame[1], frame[2], frame[3])
+        // Not a timer: those of hidden windows rest.
+        if (!isAnswered) turns.port2.postMessage(null)
+        isAnswered = true
+      }
+    }
+  }
+  turns.port1.onmessage = () => {
+    isAnswered = false
+    handOn()
+  }
+
   transport.onFrame((text, beside) => {
-    const frame = decodeValue(text, beside) as MainFrame
-    if (frame[0] === 'a') settle(frame[1], frame[2], frame[3])
-    else announce(frame[1], frame[2])
+    frames.push(decodeValue(text, beside) as MainFrame)
+    handOn()
   })
 
   const build = (key: string, member: Member): unknown => {

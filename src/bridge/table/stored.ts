@@ -48,7 +48,7 @@ export const stored = {
   >(),
   retryStateSave: request('state:retrySave').answers<void>(),
   /** What to tell the user, or null once the latest state is on disk. */
-  onStateSaveResult: event('state:save-result').carries<string | null>(),
+  onStateSaveResult: event('state:save-result', { kept: true, skipsAuxiliary: true }).carries<string | null>(),
   onStateChanged: event('state:changed', { skipsAuxiliary: true, values: 2 }).carries<
     [state: LoadedState, revision: number]
   >(),

@@ -68,9 +68,6 @@ export const tasks = {
   taskRemove: request('tasks:remove', list(taskId, { discard: flag })).answers<void>(),
   /** What the user must answer before the task that he has ordered begins; empty when he has. */
   onTaskQuestion: event('tasks:question', { skipsAuxiliary: true }).carries<string>(),
-  /** Some task would stop with the application. */
-  tasksAtWork: request('tasks:atWork').answers<boolean>(),
-  onTasksAtWork: event('tasks:atWorkChanged', { skipsAuxiliary: true }).carries<boolean>(),
   /** The tasks that have changed, in brief. */
   onTasksChanged: event('tasks:changed', { skipsAuxiliary: true }).carries<TaskRecord[]>(),
   /** The ids of tasks that have been removed. */

@@ -1,5 +1,5 @@
 import { stripVTControlCharacters } from 'node:util'
-import { shellAsks } from '#shared/programs/terminals'
+import { READS_LINE, shellAsks } from '#shared/programs/terminals'
 
 /** How often a new shell is asked whether it has printed its prompt. */
 const LAUNCH_POLL_MS = 100
@@ -10,9 +10,7 @@ export const LAUNCH_SETTLE_MS = 150
 /** A shell gets its command all the same when it shows neither a prompt nor a question for so long. */
 const LAUNCH_DEADLINE_MS = 10_000
 
-/** Most shells ask for pastes in a frame whenever they read a line. */
-const READS_LINE = '\x1b[?2004h'
-/** The others have printed their prompt when so many looks find nothing new behind it. */
+/** Without `READS_LINE` a shell has printed its prompt when so many looks find nothing new behind it. */
 const QUIET_POLLS = 8
 
 /** Of a question or a prompt, with its colours. */

@@ -1,5 +1,4 @@
-const PASTE_START = '\x1b[200~'
-const PASTE_END = '\x1b[201~'
+import { PASTE_END, PASTE_START } from '#shared/programs/terminals'
 
 /** Longer texts are taken as a paste by agent programs anyway, and typed ones would trigger their key bindings. */
 const MAX_TYPED = 200

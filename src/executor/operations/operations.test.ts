@@ -106,6 +106,17 @@ test('an operation that its executor did not survive is unknown until it is reco
   ])
 })
 
+test('a stop that its executor did not survive keeps nobody from the next one', () => {
+  const directory = folder()
+  const before = new ExecutionStore(directory)
+  const stop = request({ scope: 'control:task:a', kind: 'task.stop' })
+  before.claim(stop)
+  before.close()
+  const store = openStore(directory)
+  expect(store.get(stop.id)?.state).toBe('complete')
+  expect(store.claim({ ...stop, id: crypto.randomUUID() }).fresh).toBe(true)
+})
+
 test('an operation that holds up its target is listed first, however many have come since', async () => {
   const { store, settled, made } = coordinator({ execute: ({ input }) => Promise.reject(input) })
   const lost = request({ scope: 'task:lost' })

@@ -1,12 +1,13 @@
 import type { Database } from 'better-sqlite3'
 import { sha256 } from '#shared/platform'
-import type {
-  ExecutionEvent,
-  ExecutionEvents,
-  ExecutionOperation,
-  ExecutionRequest,
-  ExecutionSummary,
-  OperationState,
+import {
+  type ExecutionEvent,
+  type ExecutionEvents,
+  type ExecutionOperation,
+  type ExecutionRequest,
+  type ExecutionSummary,
+  isStop,
+  type OperationState,
 } from '#shared/team/executor'
 import { isUuid } from '#shared/team/tasks'
 import { EventLog, isEventType } from './event-log.ts'
@@ -246,9 +247,16 @@ export class ExecutionStore {
   /** What the last executor was doing when it ended. */
   private settleInterrupted() {
     const message = 'Исполнитель перезапущен. Исход требует сверки; автоматического повтора нет.'
+    const stopped = 'Исполнитель завершился, и с ним всё, что он выполнял.'
     this.write(() => {
-      const running = this.database.prepare<[], { id: string }>("SELECT id FROM operations WHERE state = 'running'")
-      for (const { id } of running.all()) this.settle(id, 'unknown', undefined, message)
+      const open = this.database.prepare<[], Pick<ExecutionSummary, 'id' | 'kind' | 'state'>>(
+        "SELECT id, kind, state FROM operations WHERE state IN ('running', 'unknown')",
+      )
+      for (const { id, kind, state } of open.all()) {
+        // In doubt, it would keep the user from his next stop.
+        if (isStop(kind)) this.settle(id, 'complete', undefined, stopped)
+        else if (state === 'running') this.settle(id, 'unknown', undefined, message)
+      }
     })
   }
 }

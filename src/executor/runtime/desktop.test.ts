@@ -110,7 +110,7 @@ test('the executor is started once, and the same command twice is done once, als
   expect([executor.runs.length, executor.starts]).toEqual([2, 1])
 })
 
-test.each(['task.stop', 'chat.update'] as const)('%s is done as often as it is wanted', async (kind) => {
+test.each(['task.stop', 'chat.update', 'team.remove'] as const)('%s is done as often as it is wanted', async (kind) => {
   const executor = createExecutor({})
   const { bridge } = executor.connect()
   expect(await bridge.command(kind, ID, { id: ID })).toBe(1)

@@ -87,6 +87,7 @@ export class HeadlessTaskRuntime {
       },
       // Whoever asks for the lists next learns the rest.
       gone: (id) => this.publish('tasks.changed', [{ id }]),
+      onStuck: () => this.failClosed(),
     })
     this.teams = new TeamService({
       directory: join(directory, 'teams'),

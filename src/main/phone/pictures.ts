@@ -1,8 +1,6 @@
-import { rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { rm } from 'node:fs/promises'
 import { recognize } from '#main/base/ocr'
-import { ownTempFolder } from '#main/base/platform'
-import { PRIVATE_FILE } from '#shared/platform'
+import { writeTempFile } from '#main/base/platform'
 import type { OcrResult } from '#shared/screenshots'
 
 let crops = 0
@@ -16,9 +14,8 @@ export async function toJpeg(png: Uint8Array, width: number, quality: number): P
 /** The texts in the picture. Rejects where they can't be read. */
 export async function readText(png: Uint8Array, signal?: AbortSignal): Promise<OcrResult['blocks']> {
   // The cleaner of temporary files knows the folder and the name, should we not come to delete it.
-  const path = join(await ownTempFolder('yelto-shot'), `ocr-phone-${process.pid}-${Date.now()}-${crops++}.png`)
+  const path = await writeTempFile('yelto-shot', `ocr-phone-${process.pid}-${Date.now()}-${crops++}.png`, png)
   try {
-    await writeFile(path, png, { mode: PRIVATE_FILE, flag: 'wx' })
     const { ok, blocks, error } = await recognize(path, signal)
     if (!ok) throw new Error(error || 'распознавание не ответило')
     return blocks

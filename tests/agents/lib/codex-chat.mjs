@@ -137,6 +137,11 @@ export async function serveApp(thread, log) {
       setImmediate(perform, input[0].text)
       return { turn: { id: turnId } }
     },
+    'turn/steer'({ expectedTurnId, input }) {
+      if (expectedTurnId !== turnId) throw new Error('no active turn to steer')
+      thread.hear(input[0].text)
+      return { turnId }
+    },
     'turn/interrupt'() {
       turn.abort()
       return {}

@@ -84,6 +84,15 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
     expect(chat.all('permission.resolved').map(({ by }) => by)).toEqual(['human', 'human'])
   })
 
+  test('tells the agent why a command was denied, and the agent goes on', async () => {
+    const chat = open(id)
+    const { requestId } = await chat.card('спроси touch made')
+    chat.engine.respond(requestId, { behavior: 'deny', message: 'Сначала напиши тест' })
+    expect(await chat.ended()).toMatchObject({ status: 'ok', text: 'Готово' })
+    expect(place.model.bodies.at(-1)).toContain('Сначала напиши тест')
+    expect(chat.all('error')).toEqual([])
+  })
+
   test('allows for the session the command that was shown, and no other', async () => {
     const chat = open(id)
     chat.engine.respond((await chat.card('спроси touch made')).requestId, { behavior: 'allow', forSession: true })

@@ -24,7 +24,7 @@ let user: Awaited<ReturnType<typeof createTestNotices>>
 const shown = () => user.desktop.notifications.shown
 /** Sounds, cards and system notifications so far. */
 const calls = () => [user.sounds().length, user.cards().length, shown().length]
-const answer = (id: string, agent: 'claude' | 'generic' = 'claude'): Partial<AgentStatusEvent> => ({
+const answer = (id: string, agent: 'claude' | 'codex' = 'claude'): Partial<AgentStatusEvent> => ({
   event: 'AgentTurnComplete',
   completion: { id, text: `Ответ ${id}`, agent },
 })
@@ -152,6 +152,27 @@ test('who waits for no answer is called at once', async () => {
   expect(user.cards().map(({ reason }) => reason)).toEqual(['idle'])
   await wait()
   expect(calls()).toEqual([1, 1, 1])
+})
+
+test('an agent at whose end the hooks of the user still run has not finished', async () => {
+  prompt('agent')
+  user.showWork(true)
+  user.report('agent', 'claude', {})
+  await wait(60_000)
+  expect(calls()).toEqual([0, 0, 0])
+  user.showWork(false)
+  await wait()
+  expect(calls()).toEqual([1, 1, 1])
+})
+
+test('an agent that begins its next prompt at once calls only for the last answer', async () => {
+  prompt('agent')
+  user.report('agent', 'codex', answer('1', 'codex'))
+  await wait(500)
+  user.report('agent', 'codex', { status: 'working' })
+  user.report('agent', 'codex', answer('2', 'codex'))
+  await wait()
+  expect(user.cards().map(({ text }) => text)).toEqual(['Ответ 2'])
 })
 
 test('a prompt that follows the end of a turn at once has an end of its own', async () => {
@@ -481,6 +502,11 @@ test("what the user himself does with a task calls nobody, unless it fails, and 
   user.tasks.emit('taskChanged', { ...task, status: 'paused', error: 'Конфликт' })
   await wait()
   expect(user.cards()[2]).toMatchObject({ text: 'Конфликт', reason: 'error' })
+  // Its result stays accepted.
+  await become('archiving')
+  user.tasks.emit('taskChanged', { ...task, status: 'done', error: 'Команда archive не прошла' })
+  await wait()
+  expect(user.cards()[3]).toMatchObject({ text: 'Команда archive не прошла', reason: 'error' })
 })
 
 test('a window that is just loaded anew plays the call that came meanwhile, once', async () => {

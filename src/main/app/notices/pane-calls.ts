@@ -60,7 +60,7 @@ interface PaneTurn {
 
 export interface PaneCallsDeps {
   clock: Clock
-  harness: Pick<Harness, 'on' | 'attention' | 'statusOf' | 'statusEventOf'>
+  harness: Pick<Harness, 'on' | 'attention' | 'statusOf' | 'statusEventOf' | 'showsWork'>
   terminals: Pick<Terminals, 'on'> & { mirror: Pick<Terminals['mirror'], 'afterParsed' | 'lastLines'> }
   paneOf(paneId: string): Pane | undefined
   calls: Pick<Calls, 'call' | 'remind' | 'settle'>
@@ -115,8 +115,14 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
     })
   }
 
-  const tellWithoutAnswer = (paneId: string, ms: number) =>
-    tellLater(paneId, ms, () => tell(paneId, 'end', { reason: 'idle', text: '' }))
+  function tellWithoutAnswer(paneId: string, ms: number) {
+    tellLater(paneId, ms, () => {
+      if (!harness.showsWork(paneId)) return tell(paneId, 'end', { reason: 'idle', text: '' })
+      // The user's own hooks still run at the end of the turn, and may have the agent go on.
+      tellWithoutAnswer(paneId, END_SETTLES_MS)
+      turnOf(paneId).isUntold = true
+    })
+  }
 
   function typed(paneId: string, isSent: boolean) {
     const turn = turnOf(paneId)
@@ -207,8 +213,11 @@ export function callForPanes({ clock, harness, terminals, paneOf, calls }: PaneC
     const completion = completionForNotice(record, program)
     if (completion) {
       if (turn.told === 'end' || turn.answer === completion.id) return
-      turn.answer = completion.id
-      tell(paneId, 'end', { reason: 'idle', text: plainText(completion.text) })
+      Object.assign(turn, { answer: completion.id, isOpen: false })
+      const call = () => tell(paneId, 'end', { reason: 'idle', text: plainText(completion.text) })
+      // Claude Code's answer is only told once nothing has followed it. Others may begin the next prompt at once.
+      if (program === 'claude') call()
+      else tellLater(paneId, END_SETTLES_MS, call)
     } else if (turn.isOpen && turn.isPrompted && reportsTurns(program)) {
       turn.isOpen = false
       tellWithoutAnswer(paneId, END_SETTLES_MS)

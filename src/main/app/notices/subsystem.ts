@@ -25,7 +25,7 @@ export interface NoticesDeps {
   shell: Pick<Shell, 'ui' | 'isOpen' | 'broadcast' | 'inNewMain'>
   stored: Pick<ProfileData, 'on'>
   terminals: Pick<Terminals, 'on' | 'mirror'>
-  harness: Pick<Harness, 'on' | 'attention' | 'statusOf' | 'statusEventOf'>
+  harness: Pick<Harness, 'on' | 'attention' | 'statusOf' | 'statusEventOf' | 'showsWork'>
   paneHands: Pick<PaneHands, 'submit'>
   browser: Pick<Browser, 'on'>
   /** The tasks of this process and of the executor. */

@@ -63,7 +63,8 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
       busy.set(id, { chatId, hasWorked: known?.hasWorked || WORK.includes(status) })
       return
     }
-    const reason = ENDS[status]
+    // An accepted task stays so when its archiving fails.
+    const reason = status === 'done' && task.error ? 'error' : ENDS[status]
     if (known && reason && (known.hasWorked || reason === 'error')) {
       const tell = () => {
         settling.delete(id)

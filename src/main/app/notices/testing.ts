@@ -32,6 +32,7 @@ export async function createTestNotices(settings: SettingsInForce, workspaces: r
   const statuses = new Map<string, AgentStatusEvent>()
   const submit = vi.fn(async (_paneId: string, _text: string) => ({ ok: true as const }))
   const lines: string[] = []
+  let isWorkShown = false
 
   const notices = createNotices({
     settings,
@@ -47,6 +48,7 @@ export async function createTestNotices(settings: SettingsInForce, workspaces: r
       attention,
       statusOf: (paneId: string) => statuses.get(paneId)?.status,
       statusEventOf: (paneId: string) => statuses.get(paneId),
+      showsWork: () => isWorkShown,
     },
     paneHands: { submit },
     browser,
@@ -86,5 +88,9 @@ export async function createTestNotices(settings: SettingsInForce, workspaces: r
       harness.emit('status', record, program)
     },
     endTurn: (paneId: string, end: string) => harness.emit('unanswered', paneId, end),
+    /** The screens of the panes show their agents at work, or no longer. */
+    showWork(on: boolean) {
+      isWorkShown = on
+    },
   }
 }

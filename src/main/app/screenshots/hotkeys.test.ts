@@ -51,3 +51,15 @@ test('after the machine has slept the keys are taken anew', async () => {
   desktop.power.emit('resume')
   await vi.waitFor(() => expect(grabbed()).toEqual(['Alt+1']))
 })
+
+test('a key that another profile had works once that is closed', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  desktop.globalKeys.taken.add('Alt+1')
+  await hotkeys.applyHotkeys(['Alt+1'])
+  hotkeys.retryTaken()
+  await vi.advanceTimersByTimeAsync(0)
+  desktop.globalKeys.taken.clear()
+  hotkeys.retryTaken()
+  await vi.waitFor(() => expect(grabbed()).toEqual(['Alt+1']))
+  expect(log).toHaveBeenCalledOnce()
+})

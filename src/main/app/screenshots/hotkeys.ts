@@ -9,6 +9,8 @@ export interface Hotkeys {
   applyHotkeys(accelerators: readonly string[]): Promise<ShotHotkey[]>
   /** True when the user presses the key in time: another program may take what the system has given us. */
   verifyHotkey(accelerator: string, timeoutMs?: number): Promise<boolean>
+  /** Another program had a key, perhaps ours with another profile, and may be closed by now. */
+  retryTaken(): void
 }
 
 const VERIFY_MS = 5000
@@ -20,6 +22,8 @@ const LOGGED_CHARACTERS = 100
 export function createHotkeys(keys: GlobalKeys, power: Power, action: (accelerator: string) => void): Hotkeys {
   let current: readonly string[] = []
   let grabbed: Grabbed[] = []
+  /** One of the keys was another program's when they were last asked for. */
+  let isTaken = false
   /** A change waits for the one before it: keys that it did not know of would stay grabbed. */
   const changes = serialQueue()
 
@@ -34,7 +38,7 @@ export function createHotkeys(keys: GlobalKeys, power: Power, action: (accelerat
       return { accel, registered: true }
     }
     if (key === 'unavailable') return { accel, registered: false, unavailable: true }
-    console.error(`[shot] хоткей ${accel.slice(0, LOGGED_CHARACTERS)} занят другим приложением`)
+    if (!isTaken) console.error(`[shot] хоткей ${accel.slice(0, LOGGED_CHARACTERS)} занят другим приложением`)
     return { accel, registered: false }
   }
   const press = (accel: string) => {
@@ -48,6 +52,7 @@ export function createHotkeys(keys: GlobalKeys, power: Power, action: (accelerat
     releaseAll()
     const results: ShotHotkey[] = []
     for (const accel of current.filter(Boolean)) results.push(await grab(accel, () => press(accel)))
+    isTaken = results.some(({ registered, unavailable }) => !registered && !unavailable)
     return results
   }
 
@@ -59,6 +64,7 @@ export function createHotkeys(keys: GlobalKeys, power: Power, action: (accelerat
     applyHotkeys: (accelerators) =>
       changes.run(() => {
         current = [...accelerators]
+        isTaken = false
         return registerAll()
       }),
 
@@ -78,5 +84,7 @@ export function createHotkeys(keys: GlobalKeys, power: Power, action: (accelerat
           await registerAll()
         }
       }),
+
+    retryTaken: () => void (isTaken && changes.run(registerAll)),
   }
 }

@@ -49,8 +49,10 @@ export function createScreenshots({ settings, shell, harness, paneHands, notices
   }
 
   const hotkeys = lazy(() => {
-    const { globalKeys, power } = shell.ui().desktop
-    return createHotkeys(globalKeys, power, () => void startShotSession('region'))
+    const { globalKeys, power, windows } = shell.ui().desktop
+    const made = createHotkeys(globalKeys, power, () => void startShotSession('region'))
+    windows.on('focusChanged', made.retryTaken)
+    return made
   })
   const savedHotkeys = () => [settings.current().shotHotkey].filter(Boolean)
 

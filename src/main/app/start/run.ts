@@ -1,13 +1,21 @@
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { type InstanceLock, launchDesktop, takeInstanceLock, takeTestPort } from '#desktop'
-import { activateProfile, activeProfileId, launchProfileProcess, stripNestedSessionMarkers } from '#main/base/platform'
+import { type InstanceLock, launchDesktop, takeTestPort } from '#desktop'
+import {
+  activateProfile,
+  activeProfileId,
+  instanceDir,
+  launchProfileProcess,
+  leavePane,
+  stripNestedSessionMarkers,
+} from '#main/base/platform'
 import { syncBrowserSkill } from '#main/browser/tools'
 import { syncPhoneSkill } from '#main/phone'
 import { syncClaudeHooks } from '#main/programs/harness'
 import { firstLook } from '#main/window/shell'
 import { isTimingWarning } from '#shared/programs/terminals'
 import type { Application } from './application.ts'
+import { takeProfileLock } from './profile-lock.ts'
 
 /** The operating system's usual folder for an application's data. */
 function defaultUserData(): string {
@@ -39,6 +47,7 @@ function leaveProject(): void {
 /** `dist`: the folder of the built programs. */
 export async function runMain(dist: string): Promise<void> {
   leaveProject()
+  leavePane(process.env)
   takeTestPort()
   muteTimingWarnings()
   const userData = activateProfile(defaultUserData())
@@ -63,7 +72,7 @@ export async function runMain(dist: string): Promise<void> {
   let next: string[] | undefined
   let lock: InstanceLock | undefined
   try {
-    lock = takeInstanceLock(userData, (commandLine) => {
+    lock = takeProfileLock(userData, instanceDir(), (commandLine) => {
       if (application?.quitting()) next = commandLine.slice(1)
       else application?.secondStart(commandLine)
     })

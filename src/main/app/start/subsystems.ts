@@ -97,7 +97,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       settings,
       life,
       atWork: {
-        agents: (): string[] => harness.atWork().map(copies.titleOf),
+        agents: (): string[] => harness.atWork(limitFallback.isWaiting).map(copies.titleOf),
         tasks: (): string[] => taskBoard.atWork(),
         downloads: (): string[] => browser.downloading(),
         publications: (): string[] => hosting.publishing(),

@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises'
+import type { AppPage } from '#desktop'
 import type { AppTools } from '#main/assistant/app-tools'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
@@ -41,9 +42,13 @@ export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
   const { userData, settings, shell, network, harness, paneHands, appTools, speaker } = deps
   /** The last command was spoken, and so are the answers to it. */
   let spokenTo = false
+  /** The page that gave it. */
+  let asker: AppPage | undefined
 
   const emit: OwnAgentDeps['emit'] = (event) => {
-    shell.broadcast('yelt:event', event)
+    // A line without a plan belongs to the last command: each window would add it to the chats, which they share.
+    if (event.planId === SAY_PLAN_ID && asker && !asker.isDestroyed()) asker.send('yelt:event', event)
+    else shell.broadcast('yelt:event', event)
     if (!spokenTo || !settings.current().yeltVoiceReply) return
     const isResult = event.phase === 'done' || event.phase === 'error'
     if (isResult || event.say) speaker.say(event.text, isResult ? 'high' : 'normal')
@@ -81,6 +86,7 @@ export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
       'yelt:submit'(command, page) {
         speaker.stop()
         spokenTo = command.source === 'voice'
+        asker = page
         const { contextWorkspaceId, chatId } = command
         const given = { text: text(command.text), contextWorkspaceId: textOrEmpty(contextWorkspaceId) }
         const source = spokenTo ? 'voice' : 'text'

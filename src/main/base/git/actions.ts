@@ -8,13 +8,13 @@ import type { OwnStep } from './guard.ts'
 import { runGitWithoutHooks } from './hooks.ts'
 import { gitHunkPatches, textDiff } from './hunks.ts'
 import { requireNoObstacle } from './obstacles.ts'
-import { GitError, lacksAuthor } from './process.ts'
+import { GitError, isGitLocked, lacksAuthor } from './process.ts'
 import { type Push, preparePush } from './push.ts'
 import { discardDirOf, headOf } from './repository.ts'
 import { gitFileRevision, gitRevision, MISSING, pathIn, safeFile } from './revisions.ts'
-import { eachRecord, gitFailure, gitLine, runGit, runGitOnPaths, runGitWithHooks } from './runner.ts'
+import { eachRecord, gitFailure, gitLine, gitList, runGit, runGitOnPaths, runGitWithHooks } from './runner.ts'
 import { isMerging } from './unasked.ts'
-import { conflictedFiles } from './working-tree.ts'
+import { addToIndex, conflictedFiles, SAFE_WRITE } from './working-tree.ts'
 import { withGitWrite } from './write-lock.ts'
 
 const MOST_PATHS = 1000
@@ -66,7 +66,7 @@ async function stage(running: Running) {
   const unknown = new Set(paths.filter((_, at) => !isThere[at]))
   if (unknown.size > 0) await eachRecord(repo, ['ls-files', '-z'], (path) => void unknown.delete(path))
   const known = paths.filter((path) => !unknown.has(path))
-  await runGitOnPaths(repo, ['add'], known.length > 0 ? known : paths)
+  await addToIndex(repo, known.length > 0 ? known : paths)
 }
 
 async function unstage(running: Running) {
@@ -124,10 +124,26 @@ async function discard(running: Running) {
   }
   // Only announced by `git add -N`, it has no earlier content.
   const announced = tracked && (await runGit(repo, ['diff', '--name-only', '--diff-filter=A', '--', path]))
-  if (tracked && !announced) return void (await runGit(repo, ['restore', '--worktree', '--', path]))
+  if (tracked && !announced) {
+    // Git-lfs may have to fetch it.
+    await runGit(repo, [...SAFE_WRITE, 'restore', '--worktree', '--', path], { long: true })
+    return
+  }
   if (announced) await runGit(repo, ['rm', '-q', '--cached', '-f', '--', path])
   if (done.backup) await rm(file)
   else if (!announced) throw new Error('Файл не найден')
+}
+
+/** What is ignored git takes for worthless: a revert that brings back a file would write it over the user's present one. */
+async function requireNothingLost(repo: string, id: string) {
+  const deleted = ['diff-tree', '-r', '-z', '--no-commit-id', '--name-only', '--no-renames', '--diff-filter=D', id]
+  const coming = new Set(await gitList(repo, deleted))
+  if (coming.size === 0) return
+  const lost = (await gitList(repo, ['ls-files', '--others', '-z'])).filter((path) => coming.has(path))
+  if (lost.length === 0) return
+  throw new Error(
+    `Отмена коммита заменила бы прежними версиями ваши файлы, которых нет в Git: ${lost.join(', ')}. Уберите их из папки и повторите.`,
+  )
 }
 
 async function revert({ repo, action: { commit: id }, done }: Running) {
@@ -138,12 +154,15 @@ async function revert({ repo, action: { commit: id }, done }: Running) {
   const [, ...parents] = (await gitLine(repo, ['rev-list', '--parents', '-n', '1', id])).split(' ')
   if (parents.length > 1) throw new Error('Для merge-коммита требуется выбор основного родителя')
   await requireNoObstacle(repo)
+  await requireNothingLost(repo, id)
   try {
     await runGitWithHooks(repo, ['revert', '--no-edit', id])
   } catch (error) {
+    // Nothing has begun, and what is in the index by now is the work of the git that held the lock.
+    if (isGitLocked(error)) throw error
     const files = await conflictedFiles(repo).catch(() => [])
     // Nothing was changed before, so nothing but the half-done revert is lost. `--abort` would also rewind a paused cherry-pick.
-    await runGit(repo, ['reset', '--merge']).catch(() => {})
+    await runGit(repo, [...SAFE_WRITE, 'reset', '--merge']).catch(() => {})
     if (files.length === 0) throw error
     throw new Error(`Коммит не отменён: те же строки изменили и позже (${files.join(', ')}). Файлы остались как были.`)
   }

@@ -288,6 +288,19 @@ describe('actions', () => {
     expect((await gitStatus(repo.root)).operation).toBeUndefined()
   })
 
+  test('a revert never writes an earlier file over one that the user keeps out of git', async () => {
+    const repo = withIdentity(testRepo({ '.env': 'старое' }))
+    repo.git('rm', '-q', '--cached', '.env')
+    repo.commit({ '.gitignore': '.env\n' })
+    repo.write({ '.env': 'новое' })
+    const revert = () => act(repo, { kind: 'revert', commit: repo.head() })
+    expect((await revert()).error).toMatch(/ваши файлы, которых нет в Git: \.env\./)
+    expect(repo.read('.env')).toBe('новое')
+    rmSync(repo.path('.env'))
+    expect(await revert()).toMatchObject({ ok: true })
+    expect(repo.read('.env')).toBe('старое')
+  })
+
   test('of a long refusal the end is told too, where a hook says what is wrong', async () => {
     const repo = withIdentity(testRepo(A))
     await trustFolder(repo.root)
@@ -311,13 +324,25 @@ describe('actions', () => {
     const result = await act(repo, { kind: 'commit-push', message: 'новое' })
     expect(result).toEqual({ ok: false, committed: repo.head(), error: expect.stringContaining('закрыто') })
     expect(await act(repo, { kind: 'revert', commit: repo.head() })).toEqual({ ok: true, committed: repo.head() })
-    expect([repo.read('a.txt'), (await gitStatus(repo.root)).ahead]).toEqual([A['a.txt'], 2])
+    expect(repo.read('a.txt')).toBe(A['a.txt'])
+    expect(await gitStatus(repo.root)).toMatchObject({ upstream: 'origin/main', ahead: 2 })
 
     rmSync(remote.path('hooks/pre-receive'))
     expect(await act(repo, { kind: 'push' })).toEqual({ ok: true })
     expect(remote.git('show-ref')).toBe(`${repo.head()} refs/heads/main`)
     repo.git('config', 'remote.origin.mirror', 'true')
     expect((await act(repo, { kind: 'push' })).error).toMatch('mirror-remote')
+  })
+
+  test('a branch that follows another one of the repository is not published there', async () => {
+    const repo = testRepo(A)
+    await trustFolder(repo.root)
+    for (const name of ['heroku', 'origin']) repo.git('remote', 'add', name, repo.home)
+    const main = repo.head()
+    repo.git('switch', '-q', '-c', 'feature', '--track', 'main')
+    repo.commit({ 'b.txt': '' })
+    expect((await act(repo, { kind: 'push' })).error).toMatch(/не связана с remote.* git push -u origin feature$/)
+    expect(repo.git('rev-parse', 'main')).toBe(main)
   })
 
   test('others write to the repository while a push takes its time', async () => {

@@ -3,6 +3,7 @@
 
 import { isAbsolute, join } from 'node:path'
 import { isTrusted } from '#main/base/trust'
+import { shellWord } from '#shared/platform'
 import { type Checkout, checkoutsIn, mayExist, type Setting } from './own-settings.ts'
 import { NO_TEXT } from './place.ts'
 import type { GitGuard } from './process.ts'
@@ -104,12 +105,10 @@ function standInsFor(checkouts: readonly Checkout[]): Map<string, string> {
   return standIns
 }
 
-const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`
-
 /** In the form in which `git -c` hands settings on. Git before 2.31 doesn't know the one for names with a "=", and stops. */
 function laidOver(settings: Iterable<Setting>): GitGuard {
   const all = [...settings].map(([key, value]) =>
-    key.includes('=') ? `${quoted(key)}=${quoted(value)}` : quoted(`${key}=${value}`),
+    key.includes('=') ? `${shellWord(key)}=${shellWord(value)}` : shellWord(`${key}=${value}`),
   )
   return { GIT_CONFIG_PARAMETERS: [process.env.GIT_CONFIG_PARAMETERS, ...all].filter(Boolean).join(' ') }
 }

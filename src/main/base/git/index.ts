@@ -4,7 +4,7 @@ export { agentGitEnvironment, guardFor, leavesOutHooks, type OwnStep } from './g
 export { openJournal } from './journal.ts'
 export { gitToTrust, obstacleTo } from './obstacles.ts'
 export { requireOwnRepository } from './ownership.ts'
-export { GIT_SAFE_ARGS, type GitGuard, gitBin, isGitLocked } from './process.ts'
+export { GIT_ENV, GIT_SAFE_ARGS, type GitGuard, gitBin, isGitLocked } from './process.ts'
 export {
   besideWhich,
   branchOf,
@@ -47,9 +47,9 @@ export {
   authorIn,
   changedEntries,
   conflictedFiles,
-  LONG_PATHS,
   looseEntries,
   runAsAuthor,
+  SAFE_WRITE,
 } from './working-tree.ts'
 export { addWorktree, foldersOfCommits, listWorktrees, removeCheckout } from './worktrees.ts'
 export { GitBusyError, underLock, withGitWrite } from './write-lock.ts'

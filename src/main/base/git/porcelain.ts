@@ -12,6 +12,7 @@ interface StatusEntry {
 
 export interface Porcelain {
   head?: string
+  upstream?: string
   hasCommits: boolean
   ahead?: number
   behind?: number
@@ -36,6 +37,7 @@ export const STATUS_OF: Record<string, FileStatus> = {
 function readHeader(status: Porcelain, name: string | undefined, value: string) {
   if (name === 'branch.oid') status.hasCommits = value !== '(initial)'
   if (name === 'branch.head') status.head = value
+  if (name === 'branch.upstream') status.upstream = value
   const distance = name === 'branch.ab' && /^\+(\d+) -(\d+)$/.exec(value)
   if (distance) Object.assign(status, { ahead: Number(distance[1]), behind: Number(distance[2]) })
 }

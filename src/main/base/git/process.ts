@@ -2,26 +2,45 @@ import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
 import type { Readable } from 'node:stream'
+import { setTimeout as pause } from 'node:timers/promises'
 import { platform } from '#shared/platform'
 
 /**
  * First on every command line. A repository can name any program as its file monitor, and git would run it. And a folder
  * of a cloned project may be a bare repository itself, with settings and hooks of the stranger who made it.
  */
-export const GIT_SAFE_ARGS = ['-c', 'core.fsmonitor=false', '-c', 'safe.bareRepository=explicit'] as const
+export const GIT_SAFE_ARGS: readonly string[] = [
+  'core.fsmonitor=false',
+  'safe.bareRepository=explicit',
+  // Users set others for an old terminal. Our texts are UTF-8 both ways.
+  'i18n.commitEncoding=UTF-8',
+  'i18n.logOutputEncoding=UTF-8',
+  // Trust in a copy goes by the full path that git writes into it.
+  'worktree.useRelativePaths=false',
+].flatMap((setting) => ['-c', setting])
 
 const GIT_TIMEOUT = 60_000
 /** Hooks may build and test the whole project. */
 const LONG_GIT_TIMEOUT = 600_000
 /** What a hook leaves running in the background holds git's pipes; its last words are waited for this long. */
 const HOOK_PIPES_MS = 2000
+/** For a git that was asked to end: it removes its locks first. */
+const UNLOCK_MS = 1000
 const OUTPUT_LIMIT = 16 * 1024 * 1024
 const SHOWN_ROOT = 300
 const TIMED_OUT = 'Git не уложился во время; процесс и его хуки остановлены.'
 const TOO_MUCH = 'Git вывел больше 16 МБ; процесс остановлен.'
 
-/** Messages that can be recognised, no questions, and no lock that an agent's own git could stumble over. */
-const GIT_ENV = { LC_ALL: 'C', GIT_TERMINAL_PROMPT: '0', GIT_OPTIONAL_LOCKS: '0' }
+/**
+ * Messages that can be recognised, no questions, and no lock that an agent's own git could stumble over. In the plain C
+ * locale a search and the project's hooks would know Latin letters only.
+ */
+export const GIT_ENV = {
+  LC_ALL: platform.isMac ? 'en_US.UTF-8' : 'C.UTF-8',
+  LANGUAGE: '',
+  GIT_TERMINAL_PROMPT: '0',
+  GIT_OPTIONAL_LOCKS: '0',
+}
 
 export interface GitOptions {
   /** for commands that run hooks or write a whole tree, and whose output is only a message */
@@ -181,6 +200,8 @@ export function spawnGit(
     const stop = async (reason: string) => {
       if (stopped) return
       stopped = reason
+      // Asked to end, git takes its locks away. But what hooks have started is found only while git is there.
+      if (!long && !platform.isWindows && child.kill()) await pause(UNLOCK_MS)
       await platform.killProcessTree(pid)
       closePipes() // a program that left the tree may still hold them
     }

@@ -7,7 +7,9 @@ import { gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 async function firstPush(repo: string, name: string): Promise<string> {
   // Git allows names that a shell would run as a command.
   const branch = /^[\w./-]+$/.test(name) ? name : shellWord(name)
-  const [remote] = (await gitLineOrEmpty(repo, ['remote'])).split('\n')
+  const remotes = (await gitLineOrEmpty(repo, ['remote'])).split('\n')
+  // Git lists them by name, and the first may be a server that runs whatever it gets.
+  const remote = remotes.includes('origin') ? 'origin' : remotes[0]
   return remote ? `git push -u ${remote} ${branch}` : `git remote add origin АДРЕС, затем git push -u origin ${branch}`
 }
 
@@ -22,12 +24,14 @@ export async function preparePush(repo: string): Promise<Push> {
   const setting = (...args: string[]) => gitLineOrEmpty(repo, ['config', ...args])
   const branch = await branchOf(repo)
   if (!branch) throw new Error('В репозитории не выбрана ветка (detached HEAD).')
-  if (!(await gitLineOrEmpty(repo, ['rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}']))) {
+  const remote = await setting('--get', `branch.${branch}.remote`)
+  const upstream = await gitLineOrEmpty(repo, ['rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}'])
+  // "." is this repository: the push would move another of its branches, and reach no server.
+  if (!upstream || remote === '.') {
     throw new Error(
       `Ветка ещё не связана с remote. Настройте upstream в терминале перед публикацией. Команда: ${await firstPush(repo, branch)}`,
     )
   }
-  const remote = await setting('--get', `branch.${branch}.remote`)
   const target = await setting('--get', `branch.${branch}.merge`)
   if (!remote || /[\r\n\0]/.test(remote) || !target.startsWith('refs/heads/'))
     throw new Error('Проверьте upstream ветки')

@@ -16,6 +16,26 @@ test('a command that hangs ends with the programs that it started', async () => 
   expect(failure).toBe('Git не уложился во время; процесс и его хуки остановлены.')
 })
 
+test('a git that is stopped leaves no lock to the user', async () => {
+  const repo = testRepo({ '.gitattributes': '*.txt filter=slow\n' })
+  await trustFolder(repo.root)
+  repo.git('config', 'filter.slow.clean', 'sleep 600')
+  repo.write({ 'b.txt': '1' })
+  await expect(runGit(repo.root, ['add', 'b.txt'], { timeoutMs: 1000 })).rejects.toThrow('Git не уложился во время')
+  expect(repo.has('.git/index.lock')).toBe(false)
+})
+
+test('a hook counts Russian letters as the user’s terminal does', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  await trustFolder(repo.root)
+  repo.hook('commit-msg', 'head -n 1 "$1" | grep -qxE ".{1,12}"')
+  const identity = ['-c', 'user.name=a', '-c', 'user.email=a@example.invalid']
+  const commit = (message: string) =>
+    runGitWithHooks(repo.root, [...identity, 'commit', '-q', '--allow-empty', '-m', message])
+  await expect(commit('Правка меню и окна')).rejects.toThrow()
+  await expect(commit('Правка меню')).resolves.toBe('')
+})
+
 test('what a hook leaves running does not hold up the command', async () => {
   const repo = testRepo({ 'a.txt': '' })
   repo.hook('post-checkout', `(while [ -d '${repo.root}' ]; do sleep 0.1; done) & touch '${repo.path('hooked')}'`)

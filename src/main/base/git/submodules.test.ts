@@ -32,8 +32,53 @@ test('a worktree has the submodules of its project, in both directions, and can 
   main.git('merge', '-q', '--ff-only', 'work')
   await fillSubmodules({ from: place.to, to: place.from, before })
   expect([main.read('vendor/lib/lib.c'), main.git('status', '--porcelain')]).toEqual(['new', ''])
+  expect(main.git('-C', 'vendor/lib', 'branch', '--show-current')).toBe('main')
 
   await emptySubmodules({ from: place.to, to: place.from })
   main.git('worktree', 'remove', '../copy')
   expect(main.read('vendor/lib/deep/deep.c')).toBe('deep')
+})
+
+test.each(['on a branch', 'on none'])(
+  'a submodule %s keeps files of the user that git ignores there',
+  async (place) => {
+    const main = testRepo({ 'a.txt': '' })
+    const lib = initRepo(main.path('../source'), { '.gitignore': '.env\n' })
+    main.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', lib.root, 'lib')
+    main.commit({})
+    if (place === 'on none') main.git('-C', 'lib', 'checkout', '-q', '--detach')
+    main.git('worktree', 'add', '-q', '../copy', '-b', 'work')
+    const copy = main.path('../copy')
+    await fillSubmodules({ from: main.root, to: copy })
+    main.write({ 'lib/.env': 'свой', '../copy/lib/.env': 'чужой' })
+    main.git('-C', '../copy/lib', 'add', '-f', '.env')
+    main.git('-C', '../copy/lib', 'commit', '-q', '-m', 'ключ')
+    main.git('-C', '../copy', 'commit', '-q', '-a', '-m', 'новая lib')
+
+    const before = main.head()
+    main.git('merge', '-q', '--ff-only', 'work')
+    await expect(fillSubmodules({ from: copy, to: main.root, before })).rejects.toThrow('.env')
+    expect(main.read('lib/.env')).toBe('свой')
+  },
+)
+
+test('the history of a shallow submodule can still be read when it has moved', async () => {
+  const main = testRepo({ 'a.txt': '' })
+  const lib = initRepo(main.path('../source'), { 'lib.c': '1' })
+  lib.commit({ 'lib.c': '2' }, 'вторая')
+  const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', '--depth', '1']
+  main.git(...add, `file://${lib.root}`, 'lib')
+  main.commit({})
+  main.git('worktree', 'add', '-q', '../copy', '-b', 'work')
+  const place = { from: main.root, to: main.path('../copy') }
+  await fillSubmodules(place)
+
+  for (const version of ['третья', 'четвёртая']) lib.commit({ 'lib.c': version }, version)
+  main.git('-C', 'lib', 'fetch', '-q', '--depth', '1', 'origin', 'main')
+  main.git('-C', 'lib', 'checkout', '-q', 'FETCH_HEAD')
+  const before = main.head()
+  main.commit({})
+  main.git('-C', '../copy', 'merge', '-q', '--ff-only', 'main')
+  await fillSubmodules({ ...place, before })
+  expect(main.git('-C', '../copy/lib', 'log', '--format=%s')).toBe('четвёртая')
 })

@@ -2,11 +2,12 @@
 // They are filled from another checkout on this machine, so no server is asked, and commits that nobody has pushed arrive.
 
 import { existsSync } from 'node:fs'
-import { cp, link, mkdir, readdir, rm, writeFile } from 'node:fs/promises'
+import { cp, link, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
+import { branchOf } from './repository.ts'
 import { safeFile } from './revisions.ts'
 import { gitLine, gitLineOrEmpty, gitList, runGit } from './runner.ts'
-import { LONG_PATHS } from './working-tree.ts'
+import { SAFE_WRITE } from './working-tree.ts'
 
 interface Submodule {
   name: string
@@ -65,6 +66,19 @@ async function bringRepository(from: string, to: string, checkout: string): Prom
   await writeFile(join(checkout, '.git'), `gitdir: ${relative(checkout, to)}\n`)
 }
 
+/** A shallow clone lists the commits whose parents it lacks. Without that list git fails at each of them. */
+async function bringEnds(from: string, to: string, checkout: string): Promise<void> {
+  const endsIn = async (repository: string) =>
+    (await readFile(join(repository, 'shallow'), 'utf8').catch(() => '')).split('\n').filter(Boolean)
+  const own = await endsIn(to)
+  const ends = new Set(own)
+  for (const commit of await endsIn(from)) {
+    const [, parent] = /^parent (\w+)$/m.exec(await runGit(checkout, ['cat-file', 'commit', commit])) ?? []
+    if (parent && !(await gitLineOrEmpty(checkout, ['cat-file', '-t', parent]))) ends.add(commit)
+  }
+  if (ends.size > own.length) await writeFile(join(to, 'shallow'), `${[...ends].join('\n')}\n`)
+}
+
 export interface Filling {
   /** the checkout that has them */
   from: string
@@ -88,8 +102,13 @@ async function fill(submodule: Submodule, { from, to, before = 'HEAD', after = '
     const other = await gitDirOf(source)
     await bringObjects(join(other, 'objects'), join(repository, 'objects'))
     if (isNew) await bringRepository(other, repository, target)
-    const checkout = ['checkout', '--quiet', ...(isNew ? ['--force'] : []), '--detach', wanted, '--']
-    await runGit(target, [...LONG_PATHS, ...checkout], { long: true })
+    else await bringEnds(other, repository, target)
+    // Who works there has a branch. Taken off it, he would make his next commits on none.
+    const isOnBranch = !isNew && (await branchOf(target)) !== ''
+    const move = isOnBranch
+      ? ['-c', 'merge.autoStash=false', 'merge', '--quiet', '--ff-only', '--no-overwrite-ignore', wanted]
+      : ['checkout', '--quiet', isNew ? '--force' : '--no-overwrite-ignore', '--detach', wanted, '--']
+    await runGit(target, [...SAFE_WRITE, ...move], { long: true })
   }
   await fillSubmodules({ from: source, to: target, ...(standsAt && { before: standsAt }) })
 }

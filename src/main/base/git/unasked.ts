@@ -6,7 +6,7 @@ import { words } from '#shared/base'
 import { fileDigest } from '#shared/platform'
 import { findKeys, isHarmless, isSecretFile } from '#shared/secrets'
 import { eachRecord, gitLineOrEmpty, gitList, runGit, runGitOnPaths } from './runner.ts'
-import { changedEntries, LONG_PATHS, runAsAuthor } from './working-tree.ts'
+import { addToIndex, changedEntries, runAsAuthor } from './working-tree.ts'
 
 const MB = 1024 * 1024
 /** What is larger is data more often than source. */
@@ -269,7 +269,7 @@ export async function commitUnasked(
   }
   // What was taken out of git may still be on the disk.
   const loose = paths.filter((path) => !staged.has(path))
-  if (loose.length > 0) await runGitOnPaths(dir, [...LONG_PATHS, 'add', '-A'], loose, { long: true })
+  if (loose.length > 0) await addToIndex(dir, loose)
   const committed = merging || (await inIndex()).length > 0
   if (committed) await runAsAuthor(dir, ['commit', '-q', ...how, '-m', message])
   return { committed, left }

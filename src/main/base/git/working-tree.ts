@@ -5,12 +5,15 @@ import { join } from 'node:path'
 import { fileDigest } from '#shared/platform'
 import { runGitWithoutHooks } from './hooks.ts'
 import type { GitOptions } from './process.ts'
-import { gitList, runGit } from './runner.ts'
+import { gitFailure, gitList, runGit, runGitOnPaths } from './runner.ts'
 
 /** Reaches nobody. */
 const FALLBACK_IDENTITY = { 'user.name': 'YeltoCode', 'user.email': 'yeltocode@localhost.invalid' }
-/** Windows' git refuses paths of more than 260 characters without it, and a copy's are longer than the main folder's. */
-export const LONG_PATHS = ['-c', 'core.longpaths=true'] as const
+/**
+ * For commands that write files. Windows' git refuses paths of more than 260 characters without the first, and a copy's are
+ * longer than the main folder's. Where the user has turned on the second, git throws away what is loose in submodules too.
+ */
+export const SAFE_WRITE = ['-c', 'core.longpaths=true', '-c', 'submodule.recurse=false'] as const
 
 /** Every path that differs from the last commit, with git's two letters for it. A folder ends with a slash. */
 export async function looseEntries(dir: string, ...options: string[]) {
@@ -27,6 +30,16 @@ export async function looseEntries(dir: string, ...options: string[]) {
 
 export const conflictedFiles = (dir: string): Promise<string[]> =>
   gitList(dir, ['diff', '--name-only', '-z', '--diff-filter=U']).catch(() => [])
+
+/** Takes the files into the index as they are now, also a new one outside of a sparse checkout. */
+export async function addToIndex(dir: string, paths: readonly string[]): Promise<void> {
+  const add = (...how: string[]) => runGitOnPaths(dir, [...SAFE_WRITE, 'add', '-A', ...how], paths, { long: true })
+  await add().catch((error: unknown) => {
+    // Older versions don't know the option, and don't refuse.
+    if (!/sparse-checkout/.test(gitFailure(error))) throw error
+    return add('--sparse')
+  })
+}
 
 /**
  * `identity`: options of git for a commit, none where the user has told it his name. `isSigned`: he wants his commits signed.
@@ -61,7 +74,7 @@ async function writtenByGit(dir: string, paths: readonly string[]): Promise<Set<
   const fresh = await mkdtemp(join(tmpdir(), 'yelto-checkout-'))
   try {
     const checkout = ['checkout-index', '-q', '-z', '--stdin', `--prefix=${fresh}/`]
-    await runGit(dir, [...LONG_PATHS, ...checkout], { input: paths.join('\0'), long: true })
+    await runGit(dir, [...SAFE_WRITE, ...checkout], { input: paths.join('\0'), long: true })
     const same = new Set<string>()
     for (const path of paths) {
       const [own, other] = await Promise.all([dir, fresh].map((root) => lstat(join(root, path)).catch(() => undefined)))

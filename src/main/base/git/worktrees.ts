@@ -22,7 +22,7 @@ import { requireOwnRepository } from './ownership.ts'
 import { branchOf, commonDirOf, headOf, prefixOf, topLevelOrNone, worktreesDirOf } from './repository.ts'
 import { briefFailure, gitLine, gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 import { emptySubmodules, fillSubmodules } from './submodules.ts'
-import { LONG_PATHS } from './working-tree.ts'
+import { SAFE_WRITE } from './working-tree.ts'
 
 /** Programs that were just closed may still hold files of the folder. */
 const REMOVE_AGAIN_MS = 450
@@ -97,7 +97,7 @@ async function hideFromProjectAround(folder: string): Promise<void> {
 export async function addWorktree(repo: string, copy: string, options: readonly string[]): Promise<void> {
   await hideFromProjectAround(dirname(copy))
   try {
-    await runGitWithHooks(repo, [...LONG_PATHS, 'worktree', 'add', '-q', ...options])
+    await runGitWithHooks(repo, [...SAFE_WRITE, 'worktree', 'add', '-q', ...options])
   } catch (error) {
     const { items } = await listWorktrees(repo)
     const made = items.find(({ path }) => pathKey(path) === pathKey(copy))
@@ -114,7 +114,7 @@ export async function addWorktree(repo: string, copy: string, options: readonly 
 export async function removeCheckout(repo: string, copy: string, force = false): Promise<void> {
   if (!force) await emptySubmodules({ from: copy, to: repo })
   // Git asks its own status whether files would be lost, and the user may have told that to hide new ones.
-  const remove = [...LONG_PATHS, '-c', 'status.showUntrackedFiles=normal', 'worktree', 'remove']
+  const remove = [...SAFE_WRITE, '-c', 'status.showUntrackedFiles=normal', 'worktree', 'remove']
   try {
     await runGit(repo, [...remove, ...(force ? ['--force'] : []), '--', copy], { long: true })
   } catch (error) {
@@ -183,17 +183,9 @@ export async function createWorktrees(root: string, { count, prefix }: WorktreeO
 
 /** Git itself drops them without a word. */
 async function holdsCommitsOfNoBranch(worktree: string): Promise<boolean> {
-  if (await branchOf(worktree)) return false
-  return !!(await gitLineOrEmpty(worktree, [
-    'rev-list',
-    '-1',
-    'HEAD',
-    '--not',
-    '--branches',
-    '--tags',
-    '--remotes',
-    '--',
-  ]))
+  // One whose folder is gone is only taken off git's list.
+  if (!existsSync(worktree) || (await branchOf(worktree))) return false
+  return !!(await gitLine(worktree, ['rev-list', '-1', 'HEAD', '--not', '--branches', '--tags', '--remotes', '--']))
 }
 
 /** A branch with unmerged commits always stays. Never rejects. */

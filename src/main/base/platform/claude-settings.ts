@@ -78,7 +78,7 @@ export function changeClaudeSettings(
     const settings = await read()
     if (!revise(settings)) return false
     await keepOriginal(path)
-    return reviseJson(path, read, revise, { foreign: true })
+    return reviseJson(path, read, revise)
   })
 }
 

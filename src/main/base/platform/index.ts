@@ -21,7 +21,7 @@ export {
   sameToken,
   startLoopbackService,
 } from './loopback-service.ts'
-export { stripNestedSessionMarkers } from './nested-session.ts'
+export { leavePane, stripNestedSessionMarkers } from './nested-session.ts'
 export { folderOutsideProjects, pathOutsideProjects } from './outside-projects.ts'
 export { paneFile } from './pane-file.ts'
 export { PICTURE_BYTES, picturesIn } from './pictures.ts'
@@ -37,6 +37,6 @@ export { createSettingsInForce, type Settings, type SettingsInForce } from './se
 export { createSounds } from './sounds.ts'
 export { createStateStore, STATE_VERSION, type StateStore } from './state-store.ts'
 export { startTempCleaner } from './temp-cleaner.ts'
-export { ownTempFolder } from './temp-folder.ts'
+export { ownTempFolder, writeTempFile } from './temp-folder.ts'
 export { createWindowPlaces } from './window-geometry.ts'
 export { createWindowScale } from './window-scale.ts'

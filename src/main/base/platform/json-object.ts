@@ -18,8 +18,9 @@ export function reviseJson(
   path: string,
   read: () => Promise<JsonObject>,
   revise: (current: JsonObject) => JsonObject | undefined,
-  { foreign = false } = {},
 ): Promise<boolean> {
   const make = async () => revise(await read())
-  return writeRevision(path, make, (next, check) => writeJsonAtomic(path, next, { backup: false, foreign, check }))
+  return writeRevision(path, make, (next, check) =>
+    writeJsonAtomic(path, next, { backup: false, foreign: true, check }),
+  )
 }

@@ -214,6 +214,25 @@ test('a profile runs as a process of its own beside this one', async () => {
   expect([pid === process.pid, args]).toEqual([false, []])
 })
 
+test('an application that is started from a pane is no part of it', async () => {
+  await processOf()
+  const { leavePane } = await import('./nested-session.ts')
+  const own = { CODEX_HOME: '/own/codex', YELTO_PROFILE: 'work', ANTHROPIC_API_KEY: '' }
+  const env = {
+    ...own,
+    YELTO_PANE_ID: 'p',
+    YELTO_CONTROL_FILE: join(data, 'control.json'),
+    CLAUDE_CONFIG_DIR: join(data, 'profiles/work/claude'),
+  }
+  leavePane(env)
+  expect(env).toEqual(own)
+
+  const further = { CODEX_HOME: join(data, 'accounts/a/codex'), CLAUDE_CODE_OAUTH_TOKEN: 'token' }
+  const onAccounts = { ...further, YELTO_PANE_ID: 'p', ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '' }
+  leavePane(onAccounts)
+  expect(onAccounts).toEqual({})
+})
+
 test('a damaged registry is kept before it is replaced', async () => {
   const app = await processOf()
   put(join(data, 'profiles.json'), '{"profiles": [{"id": "lost"')

@@ -1,7 +1,7 @@
-import { chmod, lstat, mkdir } from 'node:fs/promises'
+import { chmod, lstat, mkdir, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { PRIVATE_FOLDER } from '#shared/platform'
+import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
 
 /** Where another user of this machine has taken the name, ours has his id at its end. */
 export const tempFolderNames = (name: string): string[] => [
@@ -23,4 +23,11 @@ async function isOurs(path: string): Promise<boolean> {
 export async function ownTempFolder(name: string): Promise<string> {
   for (const path of tempFolderNames(name).map((each) => join(tmpdir(), each))) if (await isOurs(path)) return path
   throw new Error(`Папка ${join(tmpdir(), name)} принадлежит другому пользователю`)
+}
+
+/** Writes a new file of the owner's alone. The temp cleaner goes by the folder and by how the name begins. */
+export async function writeTempFile(folder: string, name: string, data: Uint8Array): Promise<string> {
+  const path = join(await ownTempFolder(folder), name)
+  await writeFile(path, data, { mode: PRIVATE_FILE, flag: 'wx' })
+  return path
 }

@@ -1,10 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { PageProtocol } from '#desktop'
-import { ownTempFolder } from '#main/base/platform'
+import { writeTempFile } from '#main/base/platform'
 import { withDeadline } from '#shared/base'
-import { PRIVATE_FILE } from '#shared/platform'
 import type { Documents } from './documents.ts'
 import { BrowserCommandError } from './types.ts'
 
@@ -35,7 +32,5 @@ export async function savePicture(...page: Parameters<typeof pictureOf>): Promis
       'screenshot_unavailable',
       'вкладка не дала кадра — повтори или обойдись browser_snapshot',
     )
-  const path = join(await ownTempFolder('yelto-browser'), `shot-${randomUUID()}.png`) // the temp cleaner knows them by that
-  await writeFile(path, picture, { mode: PRIVATE_FILE, flag: 'wx' })
-  return { path, bytes: picture.length }
+  return { path: await writeTempFile('yelto-browser', `shot-${randomUUID()}.png`, picture), bytes: picture.length }
 }

@@ -1,10 +1,8 @@
 // What toolbar, keys and menu ask of a pane's active tab.
 
-import { writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
 import type { DesktopWindow, SystemOpener, WebHost } from '#desktop'
-import { ownTempFolder } from '#main/base/platform'
+import { writeTempFile } from '#main/base/platform'
 import type { Opener } from '#main/window/shell'
 import { messageOf } from '#shared/base'
 import { isWebUrl, resolveNavigation, typedSearchFallback, type ZoomAction } from '#shared/browser'
@@ -69,8 +67,7 @@ export function createCommands({ reports, views, web, system, searchTemplate, di
     if (!view) return
     const pdf = await view.printToPdf()
     // The viewer may read it at any time, so it is left to the temp cleaner.
-    const path = join(await ownTempFolder('yelto-print'), `Страница-${Date.now()}.pdf`)
-    await writeFile(path, pdf)
+    const path = await writeTempFile('yelto-print', `Страница-${Date.now()}.pdf`, pdf)
     const problem = await system.openPath(path)
     if (problem) throw new Error(problem)
   }

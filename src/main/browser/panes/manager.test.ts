@@ -65,6 +65,16 @@ test('a title that counts the seconds is not saved with each of them', () => {
   expect(sent('browser:persist').at(-1)).toMatchObject({ tabs: [{ title: '2 с' }] })
 })
 
+test('a page that loads anew is told the tabs again: the last one may not have heard of them', () => {
+  const { window, sent } = browser.show('p', ...sites(1))
+  vi.advanceTimersByTime(1000)
+  window.page.emit('navigated', { sameDocument: false })
+  browser.manager.attach(window.page, 'p', { tabs: [], activeIndex: 0 })
+  vi.advanceTimersByTime(1000)
+  const tabs = [{ url: sites(1)[0] }]
+  expect(sent('browser:persist')).toMatchObject([{ tabs }, { tabs }])
+})
+
 test('an address whose page never finishes loading is saved, at the end at once', () => {
   const { pane, sent } = browser.show('p', ...sites(1))
   lastView().emit('navigated', { sameDocument: false })

@@ -23,7 +23,7 @@ interface SavedPane {
 
 export interface PaneLifeDeps {
   panes: Map<string, BrowserPaneRecord>
-  reports: Pick<Reports, 'broadcast' | 'schedulePersist'>
+  reports: Pick<Reports, 'broadcast' | 'persistAnew'>
   views: Pick<Views, 'ensureView' | 'destroyTab' | 'mountActive' | 'suspendTab'>
   tabs: Pick<Tabs, 'restoreTabs' | 'mergeSavedTabs' | 'setPaneProfile'>
   profiles: Pick<Profiles, 'resolveProfile'>
@@ -91,7 +91,7 @@ export function createPaneLife({ panes, reports, views, tabs, profiles, homepage
         Object.assign(pane, { owner: sender.window, rect: undefined, visible: true, barsInUse: false })
         watch(sender.window)
         views.mountActive(pane)
-        reports.schedulePersist(pane)
+        reports.persistAnew(pane)
       }
       reports.broadcast(pane)
     },

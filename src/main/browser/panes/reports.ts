@@ -61,7 +61,8 @@ export function createReports(panes: Panes) {
   const isLive = (pane: BrowserPaneRecord) => panes.get(pane.paneId) === pane
   const statePlanned = new WeakSet<BrowserPaneRecord>()
   const persists = new Map<BrowserPaneRecord, { timer: NodeJS.Timeout; dueAt: number }>()
-  const persistedKeys = new WeakMap<BrowserPaneRecord, string>()
+  /** What its window's page knows. */
+  const persisted = new WeakMap<BrowserPaneRecord, string>()
   const noticeTimers = new WeakMap<BrowserPaneRecord, NodeJS.Timeout>()
 
   function sendState(pane: BrowserPaneRecord) {
@@ -97,21 +98,29 @@ export function createReports(panes: Panes) {
     const { owner } = pane
     if (!isLive(pane) || !owner) return
     const kept = tabsToKeep(pane)
-    const key = `${owner.id}|${JSON.stringify(kept)}`
-    if (key === persistedKeys.get(pane)) return
-    persistedKeys.set(pane, key)
+    const text = JSON.stringify(kept)
+    if (text === persisted.get(pane)) return
+    persisted.set(pane, text)
     owner.page.send('browser:persist', kept)
+  }
+
+  function schedulePersist(pane: BrowserPaneRecord) {
+    const planned = persists.get(pane)
+    clearTimeout(planned?.timer)
+    const dueAt = planned?.dueAt ?? Date.now() + PERSIST_LIMIT_MS
+    const wait = Math.min(PERSIST_DEBOUNCE_MS, Math.max(0, dueAt - Date.now()))
+    persists.set(pane, { timer: setTimeout(persist, wait, pane).unref(), dueAt })
   }
 
   return {
     broadcast,
 
-    schedulePersist(pane: BrowserPaneRecord): void {
-      const planned = persists.get(pane)
-      clearTimeout(planned?.timer)
-      const dueAt = planned?.dueAt ?? Date.now() + PERSIST_LIMIT_MS
-      const wait = Math.min(PERSIST_DEBOUNCE_MS, Math.max(0, dueAt - Date.now()))
-      persists.set(pane, { timer: setTimeout(persist, wait, pane).unref(), dueAt })
+    schedulePersist,
+
+    /** For a page that has just begun to show the pane: it may have missed what was told before. */
+    persistAnew(pane: BrowserPaneRecord): void {
+      persisted.delete(pane)
+      schedulePersist(pane)
     },
 
     /**

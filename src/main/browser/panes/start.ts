@@ -2,7 +2,7 @@
 
 import { existsSync } from 'node:fs'
 import { type Desktop, downloadsFolder, type Keychain, systemOpener } from '#desktop'
-import { globalPath, onLoopbackPort, paneFile, type Settings, yeltoPath } from '#main/base/platform'
+import { instancePath, onLoopbackPort, paneFile, type Settings, yeltoPath } from '#main/base/platform'
 import type { Opener } from '#main/window/shell'
 import { DEFAULT_HOMEPAGE } from '#shared/browser'
 import { harden } from './hardening.ts'
@@ -52,6 +52,6 @@ export async function startBrowser({
     downloadsAllowed: () => settings.current().browserAllowDownloads,
     worksUnseen: () => settings.current().browserAutoReveal,
     // The file with the pane's key to the browser's tools, which goes with the pane.
-    agentPaneAlive: (paneId) => existsSync(paneFile(globalPath('mcp'), paneId, '.json') ?? ''),
+    agentPaneAlive: (paneId) => existsSync(paneFile(instancePath('mcp'), paneId, '.json') ?? ''),
   })
 }

@@ -3,6 +3,7 @@ import {
   createMemoryDesktop,
   createMemoryKeychain,
   type Desktop,
+  type MemoryWindow,
   type Partition,
   type ViewHandlers,
   type WebHost,
@@ -147,7 +148,7 @@ export async function createTestBrowser(folder: string, deps?: Partial<ManagerDe
 
   /** A focused window that shows the pane. */
   function show(paneId: string, ...urls: string[]) {
-    const window = desktop.windows.create({ title: '', width: 800, height: 600, backgroundColor: '' })
+    const window = desktop.windows.create({ title: '', width: 800, height: 600, backgroundColor: '' }) as MemoryWindow
     window.show()
     window.focus()
     const send = vi.spyOn(window.page, 'send')

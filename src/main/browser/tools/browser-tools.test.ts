@@ -169,6 +169,19 @@ test('an answer has the page and what else has happened; an error has its code',
   expect(await call('type', { ref: 'e1' })).toMatch(/^Ошибка bad_request: нужен text/)
 })
 
+test('the same pane of a copied profile neither takes nor ends the access of the first', async () => {
+  await launch({})
+  const own = stored()
+  vi.resetModules() // a process keeps its first profile
+  vi.stubEnv('YELTO_PROFILE', 'work')
+  const { PaneTokens } = await import('./access/tokens.ts')
+  const others = new PaneTokens((token) => `http://127.0.0.1:1/mcp/${token}`)
+  await others.issue(AGENT, 'w1')
+  expect(stored()).toEqual(own)
+  others.forget(AGENT)
+  expect(stored()).toEqual(own)
+})
+
 test('errors of the last page are not told as those of the present one, which has written nothing yet', async () => {
   const log = new PageLog()
   tabs.logFor.mockReturnValue(log)

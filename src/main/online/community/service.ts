@@ -1,6 +1,7 @@
 import type { CommunityPass } from '#main/online/account'
 import { messageOf, objectOnly, settledWithin, textOnly, textOrEmpty } from '#shared/base'
 import type { CommunityError, RtAnswer, RtFrame, RtStatus } from '#shared/online/community'
+import { PASTE_END, PASTE_START } from '#shared/programs/terminals'
 import { type Cleaner, cleanSuggestion, createCleaner, type LocalWords } from './cleaning.ts'
 import { RtClient } from './client.ts'
 import { createGameTools } from './game-tools.ts'
@@ -27,9 +28,6 @@ const NEW_CHATS: readonly unknown[] = ['chat.create', 'chat.join', 'dm.open']
 
 /** A notice of a message doesn't wait longer for its writer's name. */
 const NAME_MS = 2_000
-
-const PASTE_START = '\x1b[200~'
-const PASTE_END = '\x1b[201~'
 
 export interface MessageNotice {
   title: string

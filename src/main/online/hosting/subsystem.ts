@@ -18,7 +18,7 @@ export interface HostingDeps {
   links: Pick<PaneLinks, 'paneSession'>
   /** Makes a key of the model router for an app. */
   routerKey: HostingFamilyDeps['routerKey']
-  shell: Pick<Shell, 'ui' | 'broadcast' | 'inPage'>
+  shell: Pick<Shell, 'ui' | 'broadcast' | 'inPage' | 'tellAtWork'>
   keychain: Keychain
   account: Pick<AccountService, 'on' | 'getAccount' | 'readSession'>
   copies: Pick<Copies, 'refreshSettings'>
@@ -51,7 +51,10 @@ export function createHosting({ dist, settings, shell, links, keychain, account,
         await copies.refreshSettings(place)
         return openProject(place)
       },
-      emit: (progress) => shell.broadcast('hosting:progress', progress),
+      emit(progress) {
+        shell.broadcast('hosting:progress', progress)
+        shell.tellAtWork()
+      },
       openUrl: (page) => shell.ui().opener.openExternalSafe(page),
     })
     made = service

@@ -25,6 +25,8 @@ const withoutTrust = (own: readonly string[]) =>
   'доверие к папке не подтверждено. ' +
   'YeltoCode спросит о нём при вашем следующем сообщении, а если вы уже отказались — после перезапуска.'
 
+const BROKEN_OFF = 'Запуск агента прерван — отправьте сообщение ещё раз'
+
 /** Enough of the journal to see whether it ends inside a turn. */
 const LAST_EVENTS = 100
 /** For what the last turns were about. */
@@ -40,6 +42,7 @@ export interface Turn {
   attachments: string[]
   source: TurnSource
   messageId: string | undefined
+  stopped: AbortSignal
 }
 
 /** Brings a turn to the chat's program, and starts one when there is none. The caller sends one turn at a time. */
@@ -51,13 +54,14 @@ export class Delivery {
     private readonly events: EventPath,
   ) {}
 
-  async deliver({ chatId, text, attachments, source, messageId }: Turn): Promise<ChatSendResult> {
+  async deliver({ chatId, text, attachments, source, messageId, stopped }: Turn): Promise<ChatSendResult> {
     let place: LiveChat | undefined
     try {
       let engine: ChatEngine
       try {
         await this.live.outdateRestricted(chatId, () => isTrusted(this.records.require(chatId).cwd))
         place = await this.live.reserve(chatId)
+        if (stopped.aborted) throw new Error(BROKEN_OFF)
         engine = place.engine ?? (await this.makeEngine(chatId, place))
         // With each turn: a page shows it until the next message.
         if (place.leftOut) {
@@ -132,7 +136,7 @@ export class Delivery {
   /** During any wait the chat may have been removed, or its place closed. Nobody could end a program started then. */
   private requireCurrent(chatId: string, place: LiveChat) {
     const meta = this.records.require(chatId)
-    if (!this.live.isCurrent(chatId, place)) throw new Error('Запуск агента прерван — отправьте сообщение ещё раз')
+    if (!this.live.isCurrent(chatId, place)) throw new Error(BROKEN_OFF)
     return meta
   }
 

@@ -1,12 +1,18 @@
-import type { ChatEngineId, ChatEvent, EngineOptions, PermissionDecision } from '#shared/programs/chats'
+import {
+  type ChatEngineId,
+  type ChatEvent,
+  type EngineOptions,
+  type PermissionDecision,
+  parseSlash,
+} from '#shared/programs/chats'
 
 // All that the manager knows of an agent program.
 
 export type ContentBlock =
   { type: 'text'; text: string } | { type: 'image'; source: { type: 'base64'; media_type: string; data: string } }
 
-/** A turn in which the program makes the conversation shorter. Claude Code knows the command itself. */
-export const COMPACT = '/compact'
+/** For a turn in which the program makes the conversation shorter. Claude Code knows the command itself. */
+export const isCompacting = (text: string): boolean => parseSlash(text)?.name === 'compact'
 
 export interface EngineTurn {
   turnId: string

@@ -8,7 +8,7 @@ import {
   type TurnSource,
 } from '#shared/programs/chats'
 import type { ChatManagerDeps } from './deps.ts'
-import { attentionFor, changeBy, openTurnId } from './event-rules.ts'
+import { attentionFor, changeBy, lastWords } from './event-rules.ts'
 import type { JournalTail } from './journal.ts'
 import type { LiveChats } from './live-chats.ts'
 import { metaWith } from './meta.ts'
@@ -63,7 +63,7 @@ export class EventPath {
     return event
   }
 
-  /** The end of the journal. A turn that is open in it, and that no program runs any more, is closed. */
+  /** The end of the journal. What is open in it, and what no program works on any more, is closed. */
   readTail(chatId: string, limit?: number): Promise<JournalTail> {
     // One reader at a time: the second must find the turn closed.
     return this.readings.run(chatId, async () => {
@@ -71,11 +71,10 @@ export class EventPath {
       const tail = await this.records.journal(this.records.require(chatId)).read(limit)
       const ts = tail.events.at(-1)?.ts || 0
       this.times.set(chatId, Math.max(ts, this.times.get(chatId) ?? 0))
-      const turnId = isAbandoned && openTurnId(tail.events)
-      if (!turnId) return tail
-      // The turn lasted until then, however long ago that was.
-      const end = this.onEngineEvent({ type: 'turn.end', chatId, ts, turnId, status: 'stopped', error: INTERRUPTED })
-      return { ...tail, events: [...tail.events, end] }
+      if (!isAbandoned) return tail
+      // A turn lasted until then, however long ago that was.
+      const closing = lastWords(tail.events).map((body) => this.onEngineEvent({ ...body, chatId, ts }))
+      return { ...tail, events: [...tail.events, ...closing] }
     })
   }
 

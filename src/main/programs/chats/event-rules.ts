@@ -2,16 +2,18 @@ import { cutWords } from '#shared/base'
 import {
   addUsage,
   type ChatEvent,
+  type ChatEventBody,
   type ChatMeta,
   type ChatStatus,
   EMPTY_USAGE,
+  INTERRUPTED,
   type TurnEndStatus,
 } from '#shared/programs/chats'
 import type { AttentionItem } from '#shared/programs/harness'
 import { plainText } from '#shared/programs/markdown'
 import { DEFAULT_TITLES } from './chat-rules.ts'
 import type { ChatEngine } from './engine.ts'
-import { LAST_TEXT_LENGTH, shortText } from './meta.ts'
+import { isAtWork, LAST_TEXT_LENGTH, shortText } from './meta.ts'
 
 // What an event means for the chat's record and for the human.
 
@@ -97,4 +99,25 @@ export function openTurnId(events: readonly ChatEvent[]): string | undefined {
   const last = events.findLast((event) => 'turnId' in event && event.turnId)
   const turnId = last && 'turnId' in last ? last.turnId : undefined
   return events.some((event) => event.type === 'turn.end' && event.turnId === turnId) ? undefined : turnId
+}
+
+/** What a program that is gone would still have said. Without it the chat would wait for ever, and take no message. */
+export function lastWords(events: readonly ChatEvent[]): ChatEventBody[] {
+  const ended = new Set<string>()
+  const asked = new Set<string>()
+  for (const event of events) {
+    if (event.type === 'turn.end') ended.add(event.turnId)
+    // Others are closed by the end of their turn.
+    if (event.type === 'permission.request' && ended.has(event.turnId)) asked.add(event.requestId)
+    if (event.type === 'permission.resolved') asked.delete(event.requestId)
+  }
+  const words: ChatEventBody[] = []
+  for (const requestId of asked) {
+    words.push({ type: 'permission.resolved', requestId, decision: { behavior: 'deny' }, by: 'stop' })
+  }
+  const turnId = openTurnId(events)
+  const last = events.at(-1)
+  if (turnId) words.push({ type: 'turn.end', turnId, status: 'stopped', error: INTERRUPTED })
+  else if (last?.type === 'status' && isAtWork(last.status)) words.push({ type: 'status', status: 'idle' })
+  return words
 }

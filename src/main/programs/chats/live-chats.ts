@@ -140,11 +140,13 @@ export class LiveChats {
     this.leaving.delete(engine)
   }
 
-  /** Programs without a turn, the one that has rested longest first. */
+  /** Programs without a turn that ask for nothing either, the one that has rested longest first. */
   private resting() {
     return [...this.places]
       .flatMap(([chatId, { engine, isReserved }]) =>
-        engine?.alive && !engine.busy && !isReserved ? { chatId, since: engine.lastActivity } : [],
+        engine?.alive && !engine.busy && !engine.pendingRequests.length && !isReserved
+          ? { chatId, since: engine.lastActivity }
+          : [],
       )
       .sort((a, b) => a.since - b.since)
   }

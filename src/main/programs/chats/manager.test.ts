@@ -5,7 +5,7 @@ import { reduceChatEvents } from '#shared/programs/chats'
 import { normalizeChatMeta } from './meta.ts'
 import { profileChatStorage } from './storage.ts'
 import type { AgentContext } from './teammate.ts'
-import { createDataFolder, createTestManager, gate } from './testing.ts'
+import { createDataFolder, createTestManager, type FakeEngine, gate } from './testing.ts'
 
 let data: string
 beforeEach(() => {
@@ -167,19 +167,27 @@ test('an answer to a request between turns leaves the chat at rest', async () =>
   expect(manager.get(id)?.status).toBe('idle')
 })
 
-/** A chat whose process ended in mid-turn, with a request open, and the manager of the next process. */
-async function afterCrash(stepsSinceStart = 0) {
+test('a turn that a colleague has begun goes on when the user answers what his own message waits for', async () => {
+  const { manager, thread, say } = createTestManager()
+  const id = await thread()
+  const answered = manager.waitForUser(id, 'Доверяете папке?')
+  await say(id, 'Готово', 'agent')
+  answered()
+  expect(manager.get(id)).toMatchObject({ status: 'working' })
+  expect(manager.get(id)).not.toHaveProperty('question')
+})
+
+/** A chat whose process ended after `work` in its turn, and the manager of the next process. */
+async function afterCrash(work: (engine: FakeEngine) => void = (engine) => engine.ask('r')) {
   const before = createTestManager()
   const id = await before.thread()
   const engine = await before.say(id)
-  const { turnId } = engine
-  for (let step = 0; step < stepsSinceStart; step++) engine.emit({ type: 'text.final', turnId, msgId: 'm', text: 'а' })
-  engine.ask('r')
+  work(engine)
   engine.kill.mockImplementation(() => {})
   await before.manager.dispose()
   const next = createTestManager()
   await next.manager.init()
-  return { id, turnId, ...next }
+  return { id, turnId: engine.turnId, ...next }
 }
 
 test('a turn that a crash cut off is closed once, however many windows ask', async () => {
@@ -191,7 +199,11 @@ test('a turn that a crash cut off is closed once, however many windows ask', asy
 })
 
 test('it is also closed when the chat goes on unseen, and a running turn never is', async () => {
-  const { manager, id, say } = await afterCrash(150)
+  const { manager, id, say } = await afterCrash((engine) => {
+    for (let step = 0; step < 150; step++) {
+      engine.emit({ type: 'text.final', turnId: engine.turnId, msgId: 'm', text: 'а' })
+    }
+  })
   expect((await say(id, 'Продолжай', 'agent')).config.sessionId).toBe(`s-${id}`)
   const { events, live } = await manager.load(id)
   expect(live).toBe(true)
@@ -199,6 +211,18 @@ test('it is also closed when the chat goes on unseen, and a running turn never i
     status: 'working',
     turns: [{ status: 'stopped' }, { status: 'working' }],
   })
+})
+
+test.each<[string, (engine: FakeEngine) => void]>([
+  ['a request', (engine) => engine.ask('r')],
+  ['a doubt', (engine) => engine.emit({ type: 'status', status: 'needs_you', detail: 'Поток прерван' })],
+])('%s that came after the turn does not hold the chat for ever', async (_, come) => {
+  const { manager, id } = await afterCrash((engine) => {
+    engine.end()
+    come(engine)
+  })
+  const { events } = await manager.load(id)
+  expect(reduceChatEvents(id, events)).toMatchObject({ status: 'idle', pending: [], turns: [{ status: 'ok' }] })
 })
 
 test("the session's id does not wait for the next save", async () => {
@@ -227,6 +251,15 @@ test('what a program writes into its folder while it is being ended is saved too
   expect(existsSync(engine.config.cwd)).toBe(false)
   const [saved = ''] = readdirSync(join(data, 'trash'))
   expect(readdirSync(join(data, 'trash', saved))).toEqual(['итог.md'])
+})
+
+test('a task hears how its turn ended when its chat is deleted, also from a program that tells it after the stop', async () => {
+  const onTurnEnd = vi.fn()
+  const { manager, thread, say } = createTestManager({ onTurnEnd })
+  const engine = await say(await thread({ gitBranch: 'yelto/task-1' }))
+  vi.spyOn(engine, 'stop').mockResolvedValue()
+  await manager.remove(engine.chatId)
+  expect(onTurnEnd).toHaveBeenCalledOnce()
 })
 
 test('a chat that is still being removed at the end is not back at the next start', async () => {

@@ -10,6 +10,7 @@ import {
   type LoadedChat,
   memoryMark,
   type PermissionDecision,
+  parseSlash,
   reduceChatEvents,
   type TurnSource,
 } from '#shared/programs/chats'
@@ -48,8 +49,8 @@ export class ChatManager {
   private readonly live: LiveChats
   private readonly events: EventPath
   private readonly delivery: Delivery
-  /** By chat: the turn that is on its way to the program. */
-  private readonly sending = new Map<string, Promise<unknown>>()
+  /** By chat: the turn that is on its way to the program, and what keeps it from there when the user stops it. */
+  private readonly sending = new Map<string, { result: Promise<unknown>; stopping: AbortController }>()
   private readonly switching = new Set<string>()
   /** A chat whose folder outlasts the process would be back at the next start. */
   private readonly removals = new Set<Promise<void>>()
@@ -120,8 +121,11 @@ export class ChatManager {
     const meta = this.get(chatId)
     if (!meta) return false
     const { storage } = this.deps
-    // Its task waits for the end of the turn.
-    if (isTaskWorktree(meta.cwd, meta.gitBranch) && isAtWork(meta.status)) await this.stop(chatId)
+    if (isTaskWorktree(meta.cwd, meta.gitBranch) && isAtWork(meta.status)) {
+      await this.stop(chatId)
+      // Its task waits for the end of the turn, which may come after the stop, but not after the program's end.
+      await settledWithin(this.endProgram(chatId, 'remove'), REMOVE_WAIT_MS)
+    }
     const removal = this.forget(chatId, worksIn(meta, storage.dir(meta)))
       .then(() => storage.remove(meta))
       .catch((error) => console.error('[chat] не удалось удалить папку чата:', error))
@@ -157,14 +161,19 @@ export class ChatManager {
     const text = input.text.replaceAll('\r\n', '\n').trim()
     const attachments = input.attachments?.filter(Boolean) ?? []
     if (!text && attachments.length === 0) return refuse('пустой ход')
+    const command = parseSlash(text)
+    const isClearing = command?.name === 'clear'
+    if (isClearing && command.args) return refuse('Отправьте /clear отдельно, а остальное — следующим сообщением')
     if (this.isBusy(chatId)) return refuse('агент ещё отвечает — дождитесь конца хода или нажмите «Стоп»')
 
     const options = changedOptions(input, meta)
+    const stopping = new AbortController()
     const deliver = async () => {
       if (Object.keys(options).length > 0) await this.update(chatId, options)
       if (this.isDisposed) return refuse('Приложение закрывается')
-      if (text === '/clear') return this.clear(chatId, input.messageId)
-      return this.delivery.deliver({ chatId, text, attachments, source, messageId: input.messageId })
+      if (isClearing) return this.clear(chatId, input.messageId)
+      const { messageId } = input
+      return this.delivery.deliver({ chatId, text, attachments, source, messageId, stopped: stopping.signal })
     }
     const deliverSafely = async () => {
       const answer = await deliver()
@@ -173,7 +182,7 @@ export class ChatManager {
       return answer
     }
     const result = deliverSafely().finally(() => this.sending.delete(chatId))
-    this.sending.set(chatId, result)
+    this.sending.set(chatId, { result, stopping })
     return result
   }
 
@@ -188,8 +197,10 @@ export class ChatManager {
     return () => {
       const now = this.get(chatId)
       if (!now?.question) return
-      this.records.put(metaWith(now, { status, question: undefined }))
-      this.deps.attentionDrop(chatId)
+      // What a colleague has sent may be at work by now, or ask something itself.
+      const isWaiting = now.status === 'needs_you' && !this.live.engineOf(chatId)?.pendingRequests.length
+      this.records.put(metaWith(now, { status: isWaiting ? status : now.status, question: undefined }))
+      if (isWaiting) this.deps.attentionDrop(chatId)
     }
   }
 
@@ -199,7 +210,8 @@ export class ChatManager {
       await engine.stop()
       return true
     }
-    // A turn on its way to the program does not get there without a place.
+    // A turn on its way to the program does not get there without a place, and gets no other.
+    this.sending.get(chatId)?.stopping.abort()
     this.live.drop(chatId, 'stop')
     return this.sending.has(chatId)
   }
@@ -261,7 +273,7 @@ export class ChatManager {
     this.events.forget(chatId)
     this.deps.attentionDrop(chatId)
     // A turn on its way would make the folder anew.
-    const writers = Promise.allSettled([this.sending.get(chatId), waitsForProgram && this.live.exited(chatId)])
+    const writers = Promise.allSettled([this.sending.get(chatId)?.result, waitsForProgram && this.live.exited(chatId)])
     await Promise.all([written, settledWithin(writers, REMOVE_WAIT_MS)])
   }
 

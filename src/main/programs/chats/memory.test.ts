@@ -154,6 +154,12 @@ test('after /clear the screen stays, and the agent knows nothing', async () => {
   expect((await manager.load(id)).events.filter(({ type }) => type === 'turn.start')).toHaveLength(4)
 })
 
+test('words behind /clear are no part of it, and are not lost', async () => {
+  const { id, manager, engines } = await afterRestart()
+  expect(await manager.send({ chatId: id, text: '/clear Теперь тесты' })).toMatchObject({ ok: false })
+  expect(engines).toEqual([])
+})
+
 test('after an approved plan the chat has the rights that it had before', async () => {
   const { manager, thread, say } = createTestManager()
   const id = await thread({ permissionMode: 'acceptEdits' })

@@ -228,6 +228,20 @@ test('a turn that is stopped before its program was started never gets to one', 
   expect((await say(chatId)).turns).toMatchObject([{ text: 'привет' }])
 })
 
+test('a turn that is stopped while the running program takes its options gets to no other', async () => {
+  const { manager, thread, say, engines } = createTestManager()
+  const chatId = await thread()
+  const engine = await say(chatId)
+  engine.end()
+  const taken = gate()
+  engine.setOptions.mockReturnValueOnce(taken.opened)
+  const sent = manager.send({ chatId, text: 'удали всё', model: 'opus' })
+  await vi.waitFor(() => expect(engine.setOptions).toHaveBeenCalled())
+  expect(await manager.stop(chatId)).toBe(true)
+  taken.open()
+  expect([await sent, engines.length]).toMatchObject([{ ok: false }, 1])
+})
+
 test('places are limited, also for chats that start at once, and the longest idle gives way', async () => {
   const { manager, settings, thread, say, engines } = createTestManager()
   settings.chatMaxConcurrent = 2
@@ -279,6 +293,15 @@ test.each([
     expect([resting, busy].map(({ kill }) => kill.mock.calls.flat())).toEqual([kills, []])
   },
 )
+
+test('a program that asks after its turn waits for the user', async () => {
+  const { thread, say } = createTestManager()
+  const engine = await say(await thread())
+  engine.end()
+  engine.ask('r')
+  await vi.advanceTimersByTimeAsync(20 * MINUTE)
+  expect(engine.alive).toBe(true)
+})
 
 test('a program that is slow to start keeps its place', async () => {
   const { manager, deps, thread } = createTestManager()

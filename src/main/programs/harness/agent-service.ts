@@ -49,7 +49,7 @@ export interface AgentServiceDeps {
   links: Pick<PaneLinks, 'paneSession'>
   titles: PaneTitles
   prompts: Pick<PromptDelivery, 'noteAgentEvent' | 'awaitsLaunch' | 'asksBeforeLaunch'>
-  autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure'>
+  autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure' | 'waiting'>
 }
 
 /** Finds out what the agents in the panes do, from what they report and what their screens show. */

@@ -91,7 +91,12 @@ const scriptFile = (name: string) => () => join(import.meta.dirname, 'scripts', 
 const TURN_END = JSON.stringify({ type: 'agent-turn-complete', 'last-assistant-message': '42' })
 
 it.each<[what: string, script: () => string, args: string[], post: object]>([
-  ['a hook of Claude Code', hookScriptPath, ['Stop'], { event: 'Stop', lastAssistantMessage: '42' }],
+  [
+    'a hook of Claude Code',
+    hookScriptPath,
+    ['Stop'],
+    { event: 'Stop', lastAssistantMessage: '42', hasBackgroundWork: false, goesOnLater: true },
+  ],
   ['a hook of Codex', scriptFile('codex-hook.mjs'), ['Stop'], { event: 'Stop', type: 'hook' }],
   ['the end of a turn of Codex', scriptFile('codex-notify.mjs'), [btoa('[]'), TURN_END], { text: '42' }],
 ])('%s is posted whole though the machine kept its script waiting beyond its limits', async (_, script, args, post) => {
@@ -114,7 +119,7 @@ it.each<[what: string, script: () => string, args: string[], post: object]>([
       return timer
     }`,
   )
-  const command = `"$0" -r "$@" <<END\n{"last_assistant_message":"42"}\nEND`
+  const command = `"$0" -r "$@" <<END\n{"last_assistant_message":"42","session_crons":[{}]}\nEND`
   const env = { HOME: home, YELTO_PANE_ID: 'p' }
   const running = spawn('/bin/sh', ['-c', command, process.execPath, stall, script(), ...args], { env })
   try {

@@ -22,6 +22,8 @@ export interface ClaudeHookPost {
   lastAssistantMessage: string
   /** agents that work on after the turn; background shells don't count */
   hasBackgroundWork: boolean
+  /** a timer, or anything in the background, will begin a turn by itself */
+  goesOnLater: boolean
   subagent: boolean
   /** when the script started; orders the posts, which may overtake each other */
   stopStartedAt: number

@@ -1,6 +1,6 @@
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { globalPath, paneFile } from '#main/base/platform'
+import { instancePath, paneFile } from '#main/base/platform'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
 import { quoted, type ShellKind } from './launch-parts.ts'
 
@@ -10,7 +10,7 @@ import { quoted, type ShellKind } from './launch-parts.ts'
  */
 const TYPED_BYTES = 4000
 
-export const longCommandFile = (paneId: string): string | undefined => paneFile(globalPath('launch'), paneId, '.sh')
+export const longCommandFile = (paneId: string): string | undefined => paneFile(instancePath('launch'), paneId, '.sh')
 
 /** The command as it can be typed: a long one goes into a file that only its owner reads, which the shell runs. */
 export function typeable(command: string, paneId: string, shell: ShellKind): string {

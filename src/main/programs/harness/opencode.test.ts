@@ -249,7 +249,8 @@ describe('the model connection', () => {
   })
 })
 
-it('tells the last words of a turn of 1.x, but not those to which a conversation was made shorter', async () => {
+/** The plugin as OpenCode 1.x loads it in a pane. */
+async function startPlugin() {
   vi.stubEnv('YELTO_PANE_ID', 'p1')
   vi.stubEnv('YELTO_OC_OWNER', 'o')
   vi.stubEnv('YELTO_CONTROL_FILE', join(folder, 'control.json'))
@@ -259,19 +260,34 @@ it('tells the last words of a turn of 1.x, but not those to which a conversation
   onTestFinished(() => void vi.unstubAllGlobals())
   const { default: plugin } = await import(`data:text/javascript,${encodeURIComponent(script)}`)
   const { event } = await plugin.server()
+  return {
+    tell: (type: string, properties: object): Promise<void> => event({ event: { type, properties } }),
+    lastPost: () => JSON.parse(post.mock.lastCall?.[1].body ?? '{}'),
+  }
+}
+
+it('tells the last words of a turn of 1.x, but not those to which a conversation was made shorter', async () => {
+  const { tell, lastPost } = await startPlugin()
   const sessionID = 'ses_1'
   async function turn(summary?: true) {
     const part = { type: 'text', text: 'Готово', messageID: `m${summary}`, sessionID, time: { end: 1 } }
-    for (const [type, properties] of [
-      ['session.status', { sessionID, status: { type: 'busy' } }],
-      ['message.updated', { info: { role: 'assistant', id: part.messageID, summary } }],
-      ['message.part.updated', { part }],
-      ['session.status', { sessionID, status: { type: 'idle' } }],
-    ]) {
-      await event({ event: { type, properties } })
-    }
-    return JSON.parse(post.mock.lastCall?.[1].body ?? '{}')
+    await tell('session.status', { sessionID, status: { type: 'busy' } })
+    await tell('message.updated', { info: { role: 'assistant', id: part.messageID, summary } })
+    await tell('message.part.updated', { part })
+    await tell('session.status', { sessionID, status: { type: 'idle' } })
+    return lastPost()
   }
   expect(await turn()).toMatchObject({ status: 'idle', text: 'Готово' })
   expect(await turn(true)).toMatchObject({ status: 'idle', text: '' })
+})
+
+it('goes on waiting while another question of OpenCode is open', async () => {
+  const { tell, lastPost } = await startPlugin()
+  const sessionID = 'ses_1'
+  await tell('permission.asked', { sessionID, id: 'a', permission: 'bash', patterns: ['ls'] })
+  await tell('question.asked', { sessionID, id: 'b', questions: [{ question: 'Удалить базу?' }] })
+  await tell('permission.replied', { sessionID, requestID: 'a', reply: 'once' })
+  expect(lastPost()).toMatchObject({ event: 'form.created', status: 'waiting', message: 'Удалить базу?' })
+  await tell('question.replied', { sessionID, requestID: 'b' })
+  expect(lastPost()).toMatchObject({ event: 'form.replied', status: 'working' })
 })

@@ -23,9 +23,11 @@ import { createModelsList } from './models/catalog.ts'
 import { createOpenCodeConnection } from './opencode-connection.ts'
 import { awaitOpencodeVersion } from './opencode-version.ts'
 import { paneSettingsFile } from './pane-claude-settings.ts'
+import { paneHarness } from './pane-harness.ts'
 import { programInShell } from './prompts/waiting-shell.ts'
 import { createVendorOnline } from './resume/vendor-online.ts'
 import { claudeInputEmpty } from './screens/claude.ts'
+import { screenOf } from './screens/programs.ts'
 import { AgentStatuses, isOpenQuestion } from './status/statuses.ts'
 import { createPaneTitles } from './titles/pane-titles.ts'
 import { lastExchangeFromTranscript } from './transcripts/claude-transcript.ts'
@@ -156,9 +158,10 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     /** The pane's turn was under way when the application ended, and its program has outlived that. */
     leftAtWork: outlived.leftAtWork,
     statusOf: (paneId: string) => statuses.agentStatusOf(paneId),
-    /** The panes whose agents would be cut off now, or wait for an answer that they could not get any more. */
-    atWork: (): string[] =>
-      statuses.getAgentStatuses().flatMap(({ paneId, status }) => (status === 'idle' ? [] : paneId)),
+    /** The pane's screen shows its program at work, whatever that has reported. */
+    showsWork: (paneId: string) =>
+      screenOf(paneHarness(paneId))?.status(terminals.mirror.rows(paneId) ?? []) === 'working',
+    atWork: (goesOn: (paneId: string) => boolean) => statuses.atWork(goesOn),
     /** By its status the pane asks the human something. After a failed turn it waits for him too, but takes prompts. */
     awaitsAnswer: (paneId: string) => isOpenQuestion(statuses.agentStatusEventOf(paneId)),
     /** The last news of the pane's status. */

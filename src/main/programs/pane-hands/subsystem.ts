@@ -228,6 +228,7 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
     submit,
     press,
     change,
+    relaunch,
   }
 }
 

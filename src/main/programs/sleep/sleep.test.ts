@@ -32,7 +32,7 @@ const attentionPush = vi.fn()
 let behind: string[]
 let status: AgentStatus
 let report: (event: { paneId: string; status: AgentStatus }) => void
-let hook: (post: { paneId: string; event: string; transcriptPath: string }) => void
+let hook: (post: { paneId: string; event: string; transcriptPath: string; goesOnLater?: boolean }) => void
 
 const createSleeper = (over = terminals) =>
   createSleep({
@@ -110,6 +110,7 @@ beforeEach(() => {
       awaitsAnswer: () => false,
       prompts: {
         submit: async (paneId: string, text: string) => ({ ok: terminals.sendText(paneId, text, true) }),
+        draftOf: () => draft,
       } as unknown as Harness['prompts'],
     },
   })
@@ -179,6 +180,7 @@ test.each([
     'a conversation that Claude Code does not save',
     () => hook({ paneId: PANE, event: 'Stop', transcriptPath: join(folder, 'none.jsonl') }),
   ],
+  ['a loop of Claude Code', () => hook({ paneId: PANE, event: 'Stop', transcriptPath: '', goesOnLater: true })],
 ])('%s keeps an idle agent awake', async (_what, hold) => {
   start()
   await shows('hello')
@@ -261,6 +263,16 @@ test('after the change of an account a line that was begun waits in a new progra
   await until(() => given.length > 0 && alive())
   expect(given).toEqual(['half a line'])
   expect(sleeping.requests['pane:isAsleep'](PANE)).toBe(false)
+})
+
+test('the window that shows a line that was begun restarts the program itself', async () => {
+  start()
+  await shows('hello')
+  terminals.requests['pty:watch'](PANE, page.page)
+  behind = [PANE]
+  draft = 'half a line'
+  expect(await sleeping.tick()).toEqual([PANE])
+  expect([page.payloads('pane:restart'), page.payloads('pane:sleep')]).toEqual([[PANE], []])
 })
 
 test('where the program runs a job besides, the change of an account offers its restart once', async () => {

@@ -33,7 +33,7 @@ export interface SleepDeps {
     attention: Pick<Harness['attention'], 'attentionPush'>
     prompts: Pick<Harness['prompts'], 'hasDraft' | 'draftOf' | 'asksHuman' | 'promptReady'>
   }
-  paneHands: Pick<PaneHands, 'on' | 'renewBy' | 'ensure'>
+  paneHands: Pick<PaneHands, 'on' | 'renewBy' | 'relaunch'>
   limitFallback: Pick<LimitFallback, 'isWaiting'>
   continuation: Pick<Continuation, 'isRunning'>
 }
@@ -57,6 +57,8 @@ export function createSleep(deps: SleepDeps) {
 
   /** Panes with it; by their kind they run just some command. */
   const openCode = new Set<string>()
+  /** panes whose Claude Code will begin a turn by itself, which it can't once it has ended */
+  const goingOn = new Set<string>()
   /** panes whose restart was offered for the choice that holds now */
   const offered = new Set<string>()
   /** by pane: when its status last changed */
@@ -89,6 +91,9 @@ export function createSleep(deps: SleepDeps) {
     }
     await files.savePanes([paneId])
     stillRests()
+    // Whoever has begun a line sees it in the next program, and sends it by the new way. Meanwhile the window that shows the
+    // pane keeps his keys.
+    if (harness.prompts.draftOf(paneId, true)) return void paneHands.relaunch(paneId)
     const isWatched = () => watchers.isWatched(paneId)
     const showsSleep = () => isWatched() && settings.current().paneSleepVisible && watchers.isShown(paneId)
     if (isWatched()) shell.broadcast('pane:sleep', paneId)
@@ -99,11 +104,8 @@ export function createSleep(deps: SleepDeps) {
       stillRests()
     }
     const inPlace = showsSleep()
-    const draft = harness.prompts.draftOf(paneId, true)
     terminals.suspend(paneId, inPlace)
     save()
-    // Whoever has begun a line sees it in the next program, and sends it by the new way.
-    if (draft) void paneHands.ensure(paneId, { draft: () => draft })
     void appendTermDebug({ ev: 'pane-sleep', paneId, inPlace })
   }
 
@@ -131,7 +133,7 @@ export function createSleep(deps: SleepDeps) {
           sessionId,
           status: statusOf(paneId, isBehind),
           shown: watchers.isShown(paneId),
-          busy: harness.willContinue(paneId) || waits || continuation.isRunning(paneId),
+          busy: harness.willContinue(paneId) || waits || continuation.isRunning(paneId) || goingOn.has(paneId),
           hooked: hooked.has(paneId) || isReady,
           before: before.get(paneId),
           behind: isBehind,
@@ -161,6 +163,7 @@ export function createSleep(deps: SleepDeps) {
   }
   const programEnded = (paneId: string) => {
     hooked.delete(paneId)
+    goingOn.delete(paneId)
     transcripts.delete(paneId)
     before.delete(paneId)
     changedAt.delete(paneId)
@@ -168,8 +171,10 @@ export function createSleep(deps: SleepDeps) {
     offered.delete(paneId)
   }
 
-  harness.on('claudeHook', ({ paneId, event, source, transcriptPath }) => {
+  harness.on('claudeHook', ({ paneId, event, source, transcriptPath, goesOnLater }) => {
     hooked.add(paneId)
+    if (event === 'Stop' && goesOnLater) goingOn.add(paneId)
+    else if (event === 'Stop') goingOn.delete(paneId)
     // Before its first answer a conversation has no file, and nothing to lose.
     if (event === 'Stop' && transcriptPath) transcripts.set(paneId, transcriptPath)
     else if (event === 'SessionStart' && source !== 'compact') transcripts.delete(paneId)

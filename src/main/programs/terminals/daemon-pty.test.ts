@@ -6,12 +6,13 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { FLOW_FAILSAFE_MS, FLOW_HIGH } from '#daemon/terminals'
+import { createMemoryDesktop } from '#desktop'
 import { pidAlive } from '#main/base/platform'
 import { defaults } from '#shared/programs/settings'
 import type { SpawnOptions } from './backend.ts'
 import { DAEMON_SILENCE_MS } from './daemon-connection.ts'
 import { type DaemonPty, LIST_TIMEOUT_MS } from './daemon-pty.ts'
-import { startTerminalDaemon } from './daemon-start.ts'
+import { startTerminalDaemon, warnOfMissingDaemon } from './daemon-start.ts'
 import {
   bundlePrograms,
   daemonClient,
@@ -322,6 +323,20 @@ describe('a pane in the daemon', () => {
 })
 
 describe('the daemon', () => {
+  it('is missing while a profile is open in another version: the user is told to close that', async () => {
+    const data = process.env.YELTO_DATA_DIR!
+    const told = async () => {
+      const { dialogs } = createMemoryDesktop()
+      await warnOfMissingDaemon({ dialogs })
+      return dialogs.boxes[0]?.detail
+    }
+    for (const folder of ['profiles/work', 'instances/work']) mkdirSync(join(data, folder), { recursive: true })
+    expect(await told()).toContain('Демон не ответил при запуске')
+    const marker = { profile: 'work', pid: process.pid, version: 'older', startedAt: Date.now() }
+    writeFileSync(join(data, 'instances/work/instance.json'), JSON.stringify(marker))
+    expect(await told()).toContain('закройте тот профиль')
+  })
+
   it('is started again when it dies, and waiting panes start in the new one', async () => {
     const daemon = await connected()
     daemon.spawn(shellPane('old', 'echo up; sleep 60'), noExtras)

@@ -1,6 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { daemonPaths } from '#daemon/terminals'
 import type { Desktop } from '#desktop'
+import { activeProfileId, configuration, liveProfiles } from '#main/base/platform'
 import { fileFailure, PRIVATE_FILE } from '#shared/platform'
 import type { AdoptedOutput } from './adopted-output.ts'
 import type { PtyBackend } from './backend.ts'
@@ -51,13 +52,27 @@ function diskFailure(): string | undefined {
   }
 }
 
+/** One daemon serves all profiles. While another one is open in another version, it stays with that. */
+const servesOtherVersion = (): boolean =>
+  [...liveProfiles()].some(([id, { version }]) => id !== activeProfileId() && version !== configuration.version)
+
+function whyMissing(): [cause: string, remedy: string] {
+  const reason = diskFailure()
+  if (reason) {
+    return [`В папку данных не записать файл: ${reason}`, 'Устраните причину и перезапустите YeltoCode.']
+  }
+  if (servesOtherVersion()) {
+    return [
+      'Демон занят профилем, который открыт в другой версии YeltoCode',
+      'Чтобы подключиться к нему снова, закройте тот профиль и перезапустите этот.',
+    ]
+  }
+  return ['Демон не ответил при запуске', 'Чтобы подключиться к нему снова, перезапустите YeltoCode.']
+}
+
 /** The user counts on the daemon, and would otherwise learn of its absence by losing his agents. */
 export async function warnOfMissingDaemon({ dialogs }: Pick<Desktop, 'dialogs'>): Promise<void> {
-  const reason = diskFailure()
-  const cause = reason ? `В папку данных не записать файл: ${reason}` : 'Демон не ответил при запуске'
-  const remedy = reason
-    ? 'Устраните причину и перезапустите YeltoCode.'
-    : 'Чтобы подключиться к нему снова, перезапустите YeltoCode.'
+  const [cause, remedy] = whyMissing()
   await dialogs.message({
     type: 'warning',
     title: 'YeltoCode',

@@ -1,17 +1,22 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { conflictedFiles, gitLine, gitLineOrEmpty, LONG_PATHS, runAsAuthor, runGit } from '#main/base/git'
+import { conflictedFiles, gitLine, gitLineOrEmpty, runAsAuthor, runGit, SAFE_WRITE } from '#main/base/git'
 import type { NewWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
 const MERGE_MESSAGE = 'Выпущенное другими окнами — в копию'
 /**
- * The user's settings must neither forbid a merge commit nor put loose edits into a stash. Quiet, because git dies at
- * its first word when the application has been killed meanwhile.
+ * The user's settings must neither put loose edits into a stash nor take a conflict out of the index that git has resolved
+ * as before: the merge fails all the same. Quiet, because git dies at its first word when the application has been killed
+ * meanwhile.
  */
-export const MERGE = [...LONG_PATHS, '-c', 'merge.autoStash=false', '-c', 'core.quotePath=false', 'merge', '--quiet']
+export const MERGE = [
+  ...SAFE_WRITE,
+  ...['merge.autoStash', 'rerere.autoUpdate', 'core.quotePath'].flatMap((setting) => ['-c', `${setting}=false`]),
+  ...['merge', '--quiet'],
+]
 const REBASE = [
-  ...LONG_PATHS,
+  ...SAFE_WRITE,
   ...['autoStash', 'autoSquash', 'updateRefs', 'rebaseMerges'].flatMap((setting) => ['-c', `rebase.${setting}=false`]),
   ...['rebase', '--quiet'],
 ]
@@ -27,7 +32,8 @@ const treeOf = (copy: string, commit: string) => gitLine(copy, ['rev-parse', `${
 /** Answers the conflicted files. Rejects when the merge failed otherwise. */
 async function merge(copy: string, args: readonly string[]): Promise<string[]> {
   try {
-    await runAsAuthor(copy, [...MERGE, '--no-edit', ...args])
+    // The user's settings may forbid a merge commit.
+    await runAsAuthor(copy, [...MERGE, '--no-edit', '--ff', ...args])
     return []
   } catch (error) {
     const files = await conflictedFiles(copy)
@@ -85,7 +91,7 @@ async function moveOnto(
 ): Promise<string[]> {
   const { copy } = paneCopy
   if (commits.length === 0) {
-    await runGit(copy, [...LONG_PATHS, 'reset', '--quiet', '--keep', tip], { long: true })
+    await runGit(copy, [...SAFE_WRITE, 'reset', '--quiet', '--keep', tip], { long: true })
     return []
   }
   if (await replay(paneCopy, tip, since, save)) return []
@@ -110,5 +116,5 @@ export async function carryOnto(paneCopy: PaneCopy, tip: string, work: NewWork, 
   const { copy } = paneCopy
   const beyond = Number(await gitLine(copy, ['rev-list', '--count', `${tip}..HEAD`, '--']))
   if (beyond !== work.commits.length) return moveOnto(paneCopy, tip, work, carrying)
-  return work.since === tip ? [] : merge(copy, ['--ff', '-m', MERGE_MESSAGE, tip])
+  return work.since === tip ? [] : merge(copy, ['-m', MERGE_MESSAGE, tip])
 }

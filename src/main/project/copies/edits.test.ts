@@ -1,4 +1,4 @@
-import { existsSync, utimesSync } from 'node:fs'
+import { existsSync, linkSync, utimesSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { commitUnasked, runGit } from '#main/base/git'
 import { folderAt, ODD_NAMES, testRepo } from '#main/base/git/testing'
@@ -118,6 +118,16 @@ test('an edit that the copy was never given stays loose too, once nobody writes 
   main.git('checkout', 'other.ts')
   expect(await release()).toEqual({ inTheWay: [], taken: [] })
   expect([main.git('show', 'HEAD:price.ts'), main.read('price.ts')]).toEqual(['A\nb\nc', 'A\nb\nc\nmine\n'])
+})
+
+test('a file whose name only changes its case arrives on a disk that sees no difference', async () => {
+  const { main, own, release } = await project({})
+  own.git('mv', 'price.ts', 'Price.ts')
+  own.commit({ 'Price.ts': 'A\nb\nc\n' })
+  main.git('config', 'core.ignoreCase', 'true')
+  linkSync(main.path('price.ts'), main.path('Price.ts')) // one file by both names, as such a disk has it
+  expect(await release()).toEqual({ inTheWay: [], taken: [] })
+  expect(main.read('Price.ts')).toBe('A\nb\nc\n')
 })
 
 test.each<[string, (own: ReturnType<typeof folderAt>, main: ReturnType<typeof folderAt>) => void, string[]]>([

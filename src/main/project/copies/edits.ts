@@ -17,11 +17,11 @@ import {
   headOf,
   isSameIn,
   type LeftOut,
-  LONG_PATHS,
   looseEntries,
   MOST_NEW_FILES,
   runGit,
   runGitBytes,
+  SAFE_WRITE,
 } from '#main/base/git'
 import { plural } from '#shared/base'
 import { copyFileAtomic } from '#shared/platform'
@@ -44,7 +44,7 @@ const UNFINISHED: readonly (readonly [mark: string, reason: string])[] = [
 ]
 /** Somebody who writes in a file saves it more often, and his editor would have only half of the truth. */
 const RESTS_MS = 2 * 60_000
-const UPDATE_INDEX = [...LONG_PATHS, 'update-index', '--add', '--remove', '--replace', '-z']
+const UPDATE_INDEX = [...SAFE_WRITE, 'update-index', '--add', '--remove', '--replace', '-z']
 
 const treeOf = (copy: string, commit: string) => gitLine(copy, ['rev-parse', `${commit}^{tree}`])
 
@@ -52,7 +52,7 @@ const treeOf = (copy: string, commit: string) => gitLine(copy, ['rev-parse', `${
 const refOf = ({ branch }: Place) => `refs/yelto/edits/${branch.replace(/^yelto\//, '')}`
 
 /** The commit with the main folder's edits that the copy was last given; empty when nothing was loose. */
-export const editsOf = (place: Place) => gitLineOrEmpty(place.repo, ['rev-parse', '-q', '--verify', refOf(place)])
+export const editsOf = (place: Place) => gitLine(place.repo, ['for-each-ref', '--format=%(objectname)', refOf(place)])
 
 export const forgetEdits = (place: Place): Promise<string> =>
   gitLineOrEmpty(place.repo, ['update-ref', '-d', refOf(place)])
@@ -86,7 +86,7 @@ async function changedTree(dir: string, commit: string, input: string, ...how: s
 }
 
 const moveTo = (copy: string, commit: string) =>
-  runGit(copy, [...LONG_PATHS, 'reset', '--quiet', '--keep', commit], { long: true })
+  runGit(copy, [...SAFE_WRITE, 'reset', '--quiet', '--keep', commit], { long: true })
 
 /** What is loose in the main folder, for a copy. Throws where a copy without it would be of no use. */
 export async function looseEdits(repo: string): Promise<Committable> {
@@ -305,7 +305,7 @@ export async function removeGiven({ copy }: Pick<Place, 'copy'>, given: readonly
   for (const { path, isTracked } of given) if (!isTracked) await rm(join(copy, path))
   const tracked = given.filter(({ isTracked }) => isTracked).map(({ path }) => path)
   if (tracked.length === 0) return
-  await runGit(copy, [...LONG_PATHS, 'checkout-index', '-u', '-f', '-z', '--stdin'], { input: tracked.join('\0') })
+  await runGit(copy, [...SAFE_WRITE, 'checkout-index', '-u', '-f', '-z', '--stdin'], { input: tracked.join('\0') })
 }
 
 /** Git writes over no file that it doesn't know, not even with the same one: what comes with these commits makes room. */
@@ -339,7 +339,10 @@ async function standingAt(repo: string, path: string): Promise<Version> {
   const entry = await entryAt(join(repo, path))
   // For a link git would read what it leads to.
   if (entry && !entry.isFile()) return 'no file'
-  return entry ? `100644 ${await gitLine(repo, ['hash-object', '-w', '--', path])}` : ''
+  if (!entry) return ''
+  // Not by `hash-object`: that knows no index, and by `core.autocrlf` takes away line ends that the file has in git too.
+  const tree = await changedTree(repo, 'HEAD', path, '--stdin')
+  return `100644 ${await gitLine(repo, ['rev-parse', '--verify', `${tree}:${path}`])}`
 }
 
 async function rests(repo: string, path: string): Promise<boolean> {
@@ -394,8 +397,16 @@ async function makeWay(place: Place, commit: string): Promise<{ way: Way; staged
   const records: string[] = []
   const staged: Staged = { moved: [], stayed: [] }
   const entryOf = (path: string, version: Version) => `${version || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`
-  for (const [path, [before, after]] of await differences(repo, 'HEAD', commit)) {
-    if (!changed.has(path) && (before || !(await entryAt(join(repo, path))))) continue
+  const coming = await differences(repo, 'HEAD', commit)
+  /** Where the disk takes upper and lower case for the same, a file that only changes it stands there already. */
+  const isRenamed = async (path: string) => {
+    const [former] = [...coming].find(([each, [, to]]) => !to && each.toLowerCase() === path.toLowerCase()) ?? []
+    if (former === undefined) return false
+    const [one, other] = await Promise.all([path, former].map((each) => entryAt(join(repo, each))))
+    return one !== undefined && one.ino === other?.ino
+  }
+  for (const [path, [before, after]] of coming) {
+    if (!changed.has(path) && (before || !(await entryAt(join(repo, path))) || (await isRenamed(path)))) continue
     records.push(entryOf(path, after))
     const inIndexNow = inIndex.get(path)?.[1]
     staged.stayed.push(entryOf(path, inIndexNow ?? before))

@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parse } from 'smol-toml'
-import { codexHome, globalPath, installScript } from '#main/base/platform'
+import { codexHome, globalPath, installScript, instancePath } from '#main/base/platform'
 import { answeredTop, foldersOfAnswer } from '#main/base/trust'
 import { namePromptFile } from '#main/programs/harness'
 import type { Launch } from '#main/programs/terminals'
@@ -64,8 +64,8 @@ export const directInstructions = (): string =>
 async function writePanePrompt({ options, extras }: Launch, text: string, moved: boolean) {
   const stem = options.paneId.replace(/[^A-Za-z0-9-]/g, '').slice(0, 64) || 'pane'
   const [plain, withNaming] = [
-    globalPath('pane-prompts', `${stem}.txt`),
-    globalPath('pane-prompts', `${stem}.named.txt`),
+    instancePath('pane-prompts', `${stem}.txt`),
+    instancePath('pane-prompts', `${stem}.named.txt`),
   ]
   const naming = (await readFile(namePromptFile(), 'utf8').catch(() => '')).trim()
   try {

@@ -1,6 +1,6 @@
 import { chmodSync, lstatSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { setImmediate } from 'node:timers/promises'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, initRepo, type TestFolder, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import { bringInstalled } from './project-changes.ts'
@@ -47,6 +47,21 @@ test('Codex keeps the user’s own instructions, and OpenCode is told how to rel
     return app.requests['parallel:instructions']('pane-a')
   }
   expect([await untold('custom', 'gemini'), await untold('codex', '')]).toEqual([expect.stringContaining(told), ''])
+})
+
+test('the same pane of a copied profile gets a copy of its own', async () => {
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const ofProfile = (profile: string) => {
+    vi.resetModules() // a process keeps its first profile
+    vi.stubEnv('YELTO_PROFILE', profile)
+    return import('./pane-copy.ts')
+  }
+  const first = (await ofProfile('default')).copyLocation('/app', 'pane-a')
+  const { copyLocation, inOwnCopy } = await ofProfile('work')
+  const second = copyLocation('/app', 'pane-a')
+  expect(second.branch).not.toBe(first.branch)
+  // The copied pane's saved folder is the other one's copy.
+  expect([first, second].map(({ copy }) => inOwnCopy(copy, 'pane-a'))).toEqual([false, true])
 })
 
 test('a session of a closed pane, whose copy is gone, goes on in the project', async () => {

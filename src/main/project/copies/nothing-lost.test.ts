@@ -139,6 +139,15 @@ test('ignored files are the copy’s own, and those that it made or changed are 
   expect(readdirSync(kept.root).sort()).toEqual(['data', 'deploy.pem', 'scratch', 'uploads'])
 })
 
+test('an edit that git was told to overlook is in the trash when the copy goes', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'a.txt': 'своё' })
+  copy.git('update-index', '--assume-unchanged', 'a.txt')
+  await app.closeAll()
+  expect([copy.has('.'), folderAt(join(main.home, 'trash')).read('a.txt')]).toEqual([false, 'своё'])
+})
+
 test('a secret brought into a copy is not committed when its agent writes .gitignore anew', async () => {
   const { main, app } = await openProject()
   main.write({ '.env': 'ключ' })
@@ -175,6 +184,20 @@ test('work that begins before others update a submodule doesn’t take that back
     expect((await app.ask('pane-a', 'start')).code).toBe(0)
     expect([main.git('rev-parse', 'HEAD:lib'), copy.read('lib/lib.txt')]).toEqual([wanted, 'новее'])
   }
+})
+
+test('a copy follows an updated submodule, whatever git is told about submodules', async () => {
+  const { main, app } = await openProject()
+  const lib = initRepo(main.path('../lib'), { 'lib.txt': '' })
+  main.git('-c', 'protocol.file.allow=always', 'submodule', 'add', lib.root)
+  main.commit({})
+  const copy = await app.launch('pane-a')
+  main.git('config', 'submodule.recurse', 'true')
+  folderAt(main.path('lib')).commit({ 'lib.txt': 'новее' })
+  main.commit({}, 'новая lib')
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort')
+  expect(copy.read('lib/lib.txt')).toBe('новее')
 })
 
 test('a copy begins with loose edits and secrets, and none of them is ever committed for the user', async () => {

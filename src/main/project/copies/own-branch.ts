@@ -1,6 +1,7 @@
 // Agents check out branches in their copies: a new one for a pull request, or one of the user's. What the application does in
 // a copy it does on the copy's own branch.
 import { branchOf, fillSubmodules, gitLineOrEmpty, headOf, runGit } from '#main/base/git'
+import { hasBranch } from './creation.ts'
 import { takeUp } from './edits.ts'
 import { hasMore } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
@@ -37,7 +38,8 @@ export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
         (current ? ` Если работа нужна в самой ${current}, она уже там: скажи об этом пользователю.` : ''),
     )
   }
-  if (await hasMore(paneCopy, own, head)) {
+  // He may have renamed it.
+  if ((await hasBranch(copy, branch)) && (await hasMore(paneCopy, own, head))) {
     throw new Error(`В твоей копии ${place}, а на ветке копии осталась невыпущенная работа. ${way}`)
   }
   await runGit(copy, ['update-ref', own, head])

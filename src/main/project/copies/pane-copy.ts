@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { join, sep } from 'node:path'
 import { besideWhich, worktreesDirOf } from '#main/base/git'
+import { activeProfileId, isDefaultProfile } from '#main/base/platform'
 import { pathKey } from '#shared/platform'
 
 const MOST_NAMED = 30
@@ -42,9 +43,13 @@ export const beginningOf = ({ begunWithout, hidden = [] }: PaneCopy): string =>
       : []),
   ].join(' ')
 
-const shortId = (paneId: string) => createHash('sha1').update(paneId).digest('hex').slice(0, 12)
+/** A copied profile has panes with the same ids, and their agents must not meet in one copy. */
+function shortId(paneId: string): string {
+  const name = isDefaultProfile() ? paneId : `${activeProfileId()}\n${paneId}`
+  return createHash('sha1').update(name).digest('hex').slice(0, 12)
+}
 
-/** The same pane always gets the same folder and branch. */
+/** The same pane of a profile always gets the same folder and branch. */
 export const copyLocation = (repo: string, paneId: string) => ({
   copy: join(worktreesDirOf(repo), `p-${shortId(paneId)}`),
   branch: `yelto/pane-${shortId(paneId)}`,

@@ -54,6 +54,7 @@ test('what the user took out of the history is not released again, and the agent
 
 test('after a pull with rebase the agent resolves only what it has changed since, and one commit is its result', async () => {
   const { main, app } = await openProject({ 'price.txt': 'price 1\n', 'draft.txt': '' })
+  main.git('config', 'merge.ff', 'only')
   const copy = await app.launch('pane-a')
   copy.commit({ 'price.txt': 'price 2\n' }, 'цена 2')
   await app.ask('pane-a', 'start')
@@ -180,4 +181,13 @@ test('a copy without work of its own has what the user has done since, when the 
   app.beginTurn('pane-a')
   await app.ask('pane-a', 'abort')
   expect([copy.has('d.txt'), copy.read('c.txt')]).toEqual([false, 'своё'])
+})
+
+test('an agent that has renamed its branch can release, and that branch stays', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.git('branch', '-m', 'feature/x')
+  copy.commit({ 'new.txt': '' }, 'работа')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([subjects(main), subjects(main, 'feature/x')]).toEqual(Array(2).fill(['работа', 'начало']))
 })

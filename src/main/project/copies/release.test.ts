@@ -328,3 +328,32 @@ test('an agent reads no release rules that a stranger’s link takes from anothe
   await trustFolder(main.root)
   expect(await rules()).toMatch(/^SECRET\n/)
 })
+
+test('a release with an edit beside it is one commit with its own message, whatever encoding the user’s terminal needs', async () => {
+  const { main, app } = await openProject()
+  main.git('config', 'i18n.logOutputEncoding', 'cp1251')
+  main.write({ 'a.txt': 'недописа' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': '' })
+  expect((await app.ask('pane-a', 'start', { note: 'готово' })).code).toBe(0)
+  expect(main.git('-c', 'i18n.logOutputEncoding=UTF-8', 'log', '--format=%s')).toBe('готово\nначало')
+})
+
+test('work on a file with Windows’ line ends takes the user’s edit along', async () => {
+  const { main, app } = await openProject({ 'win.txt': 'a\r\nb\r\n' })
+  main.git('config', 'core.autocrlf', 'true')
+  main.write({ 'win.txt': 'a\r\nb\r\nнача' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'win.txt': 'a\r\nb\r\nначато\r\n' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.read('win.txt')).toBe('a\r\nb\r\nначато\r\n')
+})
+
+test('a new folder outside of the user’s sparse checkout is released', async () => {
+  const { main, app } = await openProject({ 'web/a.txt': '', 'api/a.txt': '' })
+  main.git('sparse-checkout', 'set', '--cone', 'web')
+  const copy = await app.launch('pane-a')
+  copy.write({ 'docs/new.md': '' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.committed()).toContain('docs/new.md')
+})

@@ -1,7 +1,15 @@
 import { existsSync } from 'node:fs'
 import { readdir, readlink, rm, symlink, unlink } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { branchOf, discardDirOf, gitLineOrEmpty, looseEntries, removeCheckout, withGitWrite } from '#main/base/git'
+import {
+  branchOf,
+  discardDirOf,
+  gitLineOrEmpty,
+  gitList,
+  looseEntries,
+  removeCheckout,
+  withGitWrite,
+} from '#main/base/git'
 import { excludeServiceFiles, type Trash } from '#main/project/files'
 import type { Contents } from './contents/contents.ts'
 import { forgetWorktree } from './creation.ts'
@@ -45,13 +53,23 @@ async function handToTrash(repo: string, trash: Trash) {
   }
 }
 
+/** Files in which git was told to overlook edits: it would remove them with the folder. */
+async function overlookedIn(copy: string): Promise<string[]> {
+  const records = await gitList(copy, ['ls-files', '-v', '-z'])
+  // Small letters come from `--assume-unchanged`, the S from `--skip-worktree` or a sparse checkout.
+  const marked = records.filter((record) => /^[a-zS] /.test(record)).map((record) => record.slice(2))
+  const there: string[] = []
+  for (const path of marked) if (await entryAt(join(copy, path))) there.push(path)
+  return there
+}
+
 /** When git refuses, the copy is left as it was. */
 async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) {
   const { repo, copy, links } = paneCopy
   const keptIn = join(await discardDirOf(repo), keptAs(paneCopy))
   const taken = new Map<string, () => Promise<void>>()
   try {
-    for (const path of await onlyHere(paneCopy)) {
+    for (const path of [...(await onlyHere(paneCopy)), ...(await overlookedIn(copy))]) {
       const [own, kept] = [join(copy, path), join(keptIn, path)]
       await moveEntry(own, kept)
       taken.set(own, () => moveEntry(kept, own))

@@ -1,14 +1,12 @@
 import { spawn } from 'node:child_process'
 import { realpath } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { GIT_SAFE_ARGS, type GitGuard, gitBin, gitLineOrEmpty, guardFor } from '#main/base/git'
+import { GIT_ENV, GIT_SAFE_ARGS, type GitGuard, gitBin, gitLineOrEmpty, guardFor } from '#main/base/git'
 import { words } from '#shared/base'
 
 const TIME_LIMIT_MS = 20_000
 /** Room for the longest path and more text than a hit keeps; the rest of a minified line is dropped as it comes. */
 const LONGEST_LINE = 8192
-/** In the plain C locale git knows the other case of Latin letters only. */
-const UTF8_LOCALE = process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8'
 
 /** Whatever the user has configured, the output must have one form, and a folder outside a repository must fail. */
 const SWITCHED_OFF = ['core.quotePath', 'grep.column', 'grep.fullName', 'grep.fallbackToNoIndex', 'submodule.recurse']
@@ -48,7 +46,7 @@ export async function gitGrep(folder: string, query: string, enough: number): Pr
     new Promise<FoundLine[] | undefined>((resolve, reject) => {
       const child = spawn(git, [...GIT_SAFE_ARGS, ...GREP, query, '--', '.'], {
         cwd: folder,
-        env: { ...process.env, LC_ALL: UTF8_LOCALE, GIT_OPTIONAL_LOCKS: '0', ...guard },
+        env: { ...process.env, ...GIT_ENV, ...guard },
         stdio: ['ignore', 'pipe', 'ignore'],
         timeout: TIME_LIMIT_MS,
         windowsHide: true,

@@ -4,8 +4,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createMemoryKeychain } from '#desktop'
+import { testRepo } from '#main/base/git/testing'
 import { createProviderClient } from './provider-client.ts'
 import { createIntegrationsService } from './service.ts'
+import { createIntegrations } from './subsystem.ts'
 import { type Asked, startTracker } from './testing.ts'
 
 const SHA = 'a'.repeat(40)
@@ -156,4 +158,11 @@ test('a damaged receipt hides no other and is never deleted', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   expect(await service.operations()).toMatchObject([{ id, state: 'done' }])
   expect(readdirSync(join(directory, 'operations'))).toContainEqual(expect.stringContaining(`${damaged}.broken-`))
+})
+
+test('a branch keeps its name beside a tag of the same name', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  repo.git('tag', 'main')
+  const { requests } = createIntegrations({ keychain: createMemoryKeychain() })
+  expect(await requests['integrations:branch'](repo.root)).toEqual({ branch: 'main', sha: repo.head() })
 })

@@ -27,10 +27,11 @@ export function createIntegrations({ keychain }: IntegrationsSubsystemDeps) {
       'integrations:reconcile': async (id) => (await service()).reconcile(id),
       async 'integrations:branch'(root) {
         const [branch, sha] = await Promise.all([
-          gitLine(root, ['symbolic-ref', '--short', 'HEAD']),
+          gitLine(root, ['symbolic-ref', 'HEAD']),
           gitLine(root, ['rev-parse', 'HEAD']),
         ])
-        return { branch, sha }
+        // Git's own short form changes when a tag has the same name.
+        return { branch: branch.replace(/^refs\/heads\//, ''), sha }
       },
     },
   } satisfies Subsystem

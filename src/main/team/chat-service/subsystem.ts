@@ -17,13 +17,14 @@ import type { Skills } from '#main/programs/skills'
 import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
 import { createEvents, type EventSource, textOnly } from '#shared/base'
-import type {
-  ChatEvent,
-  ChatMeta,
-  ChatPatch,
-  ChatSendResult,
-  LoadedChat,
-  PermissionDecision,
+import {
+  type ChatEvent,
+  type ChatMeta,
+  type ChatPatch,
+  type ChatSendResult,
+  INTERRUPTED,
+  type LoadedChat,
+  type PermissionDecision,
 } from '#shared/programs/chats'
 import { RESUME_TEXT } from '#shared/programs/harness'
 import { isTaskWorktree } from '#shared/project/git'
@@ -140,9 +141,10 @@ export function createChatService(deps: ChatServiceDeps) {
 
   async function resume(chatId: string) {
     try {
-      // The turn was listed before the update, and may have come to its end before the application did.
+      // The turn was listed before the update, and may have ended, or been stopped, before the application did.
       const { events } = await manager.load(chatId, GLANCE_EVENTS)
-      if (events.findLast((event) => event.type === 'turn.end')?.status === 'ok') return
+      const end = events.findLast((event) => event.type === 'turn.end')
+      if (end?.status === 'ok' || (end?.status === 'stopped' && end.error !== INTERRUPTED)) return
       console.log('[chat-resume] продолжаю прерванный ход чата', chatId)
       const result = await manager.send({ chatId, text: RESUME_TEXT }, 'agent')
       if (!result.ok) console.error('[chat-resume]', result.error)

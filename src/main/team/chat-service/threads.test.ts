@@ -71,8 +71,10 @@ test('after an update only turns that it cut off go on', async () => {
     return chat.id
   }
   const begun = { type: 'turn.start', text: 'привет' }
-  const [ended, cutOff] = [await chatWith(begun, { type: 'turn.end', status: 'ok' }), await chatWith(begun)]
-  writeResumeChats([ended, cutOff])
+  const ended = await chatWith(begun, { type: 'turn.end', status: 'ok' })
+  const stopped = await chatWith(begun, { type: 'turn.end', status: 'stopped' })
+  const cutOff = await chatWith(begun)
+  writeResumeChats([ended, stopped, cutOff])
 
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   await threads.start[0]?.run()
@@ -80,7 +82,7 @@ test('after an update only turns that it cut off go on', async () => {
   vi.useRealTimers()
   const textOf = (chatId: string) => threads.manager.readText(chatId, 1)
   await expect.poll(() => textOf(cutOff), { timeout: 30_000 }).toContain('Продолжай')
-  expect(await textOf(ended)).toContain('привет')
+  for (const chatId of [ended, stopped]) expect(await textOf(chatId)).toContain('привет')
 }, 60_000)
 
 test('the connection of OpenCode cannot change under a turn, and a turn after a change of it or the route has the new one', async () => {

@@ -398,8 +398,8 @@ export class DesktopExecutionBridge {
         if (isSame) return true
         throw new Error(`Предыдущее действие ${intent.id} требует сверки. Новая команда не отправлена.`)
       case 'complete':
-        // A stop or a chat's update may be wanted again, although nothing in it tells one time from the next.
-        if (isSame && !isStop(intent.kind) && intent.kind !== 'chat.update') return true
+        // These may be wanted again, although nothing in them tells one time from the next.
+        if (isSame && !isStop(intent.kind) && !['chat.update', 'team.remove'].includes(intent.kind)) return true
         break
       // A refused command did nothing, and a reviewed one is the user's to repeat.
     }

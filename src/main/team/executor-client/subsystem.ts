@@ -13,7 +13,14 @@ import type { ChatEngineId, ChatMeta, LoadedChat } from '#shared/programs/chats'
 import { programsWith } from '#shared/programs/harness'
 import type { CommandKind, ExecutorSnapshot } from '#shared/team/executor'
 import { EXECUTOR_FOLDER, isStop } from '#shared/team/executor'
-import { isBusy, sequenceOf, type TaskModeInput, type TaskRecord, type TeamRecord } from '#shared/team/tasks'
+import {
+  goesOnByItself,
+  isBusy,
+  sequenceOf,
+  type TaskModeInput,
+  type TaskRecord,
+  type TeamRecord,
+} from '#shared/team/tasks'
 import { DesktopExecutionBridge, NOTHING } from './bridge.ts'
 import { approvedVariables, assertOpen, type GrantedTask, grantFor, variablesOf } from './grants.ts'
 import { executorEnvironment, readEndpoint, startExecutorProcess } from './process.ts'
@@ -53,7 +60,7 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
     const known = new Map(before.tasks.map((task) => [task.id, sequenceOf(task)]))
     // At the first connection nobody knows any of them. Whoever asks for the list has all that rest, of which there are thousands.
     const isNews = (task: TaskRecord) =>
-      known.get(task.id) !== sequenceOf(task) && (before !== NOTHING || isBusy(task.status))
+      known.get(task.id) !== sequenceOf(task) && (before !== NOTHING || goesOnByItself(task))
     for (const task of now.tasks) if (isNews(task)) events.emit('taskChanged', task)
     const present = new Set(now.tasks.map(({ id }) => id))
     for (const { id } of before.tasks) if (!present.has(id)) events.emit('taskGone', id)

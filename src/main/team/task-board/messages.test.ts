@@ -52,8 +52,9 @@ test('all that is written to a task that waits for its place reaches the agent, 
   const project = taskProject()
   const full = taskService(project, () => undefined, { hasPlace: () => false }).service
   const { id } = await full.create(taskInput(project.root))
-  for (const text of ['Коротко.', 'С датой.']) {
-    expect(sendResultOf(await full.say(id, text))).toMatchObject({ ok: true, note: expect.stringContaining('место') })
+  // From two windows at once.
+  for (const taken of await Promise.all(['Коротко.', 'С датой.'].map((text) => full.say(id, text)))) {
+    expect(sendResultOf(taken)).toMatchObject({ ok: true, note: expect.stringContaining('место') })
   }
   await expect(full.check(id)).rejects.toThrow('Задачу сейчас нельзя проверить')
   full.dispose()
@@ -64,6 +65,24 @@ test('all that is written to a task that waits for its place reaches the agent, 
   await until(id, ({ status }) => status === 'checking')
   const all = 'Напиши приветствие\n\nКоротко.\n\nС датой.\n\nПо-русски.'
   expect(prompts.map((prompt) => withoutRules(prompt).text)).toEqual([all])
+})
+
+test('of a message that was refused the agent hears nothing: the user has it back', async () => {
+  const project = taskProject()
+  const prompts: string[] = []
+  let refuses = true
+  const { service } = taskService(project, () => undefined, {
+    async send(_chatId, text) {
+      if (refuses) return { ok: false, error: 'Сеть закрыта' }
+      prompts.push(withoutRules(text).text)
+      return { ok: true, turnId: 'turn' }
+    },
+  })
+  const { id } = await service.create(taskInput(project.root))
+  expect(sendResultOf(await service.say(id, 'Удали таблицу'))).toEqual({ ok: false, error: 'Сеть закрыта' })
+  refuses = false
+  await service.say(id, 'Переименуй таблицу')
+  expect(prompts).toEqual(['Напиши приветствие\n\nПереименуй таблицу'])
 })
 
 test('a task shows what its acceptance brings, before and after it, and nothing of what others did', async () => {

@@ -8,6 +8,7 @@ import { isExecutorChat } from '#shared/team/executor'
 import {
   briefTask,
   type CandidateCleanupInput,
+  goesOnByItself,
   isBusy,
   type TaskCreateInput,
   type TaskModeInput,
@@ -18,19 +19,19 @@ import {
   type WorkspaceProfile,
 } from '#shared/team/tasks'
 import { createAnnouncements } from './announcements.ts'
-import { createAtWork } from './at-work.ts'
 import type { BackgroundTasks } from './background.ts'
 import { changesIn } from './changes.ts'
 import { receiverOf, sendResultOf } from './messages.ts'
 
 export interface TaskBoardDeps {
-  shell: Pick<Shell, 'broadcast' | 'trusts'>
+  shell: Pick<Shell, 'broadcast' | 'trusts' | 'tellAtWork' | 'tellUnwritten'>
   tasks: Tasks
   background: BackgroundTasks
 }
 
 const LATE_MS = 300
 const chatEngine = oneOf(CHAT_ENGINES, undefined)
+const NOT_WRITTEN = 'Состояние задач не сохранено. Проверьте место на диске и права доступа.'
 const NO_ANSWER = 'Сначала ответьте, доверяете ли вы папке проекта: без ответа задача не начнётся.'
 
 /** Wherever they run. */
@@ -42,18 +43,23 @@ type Operation = 'check' | 'merge' | 'stop' | 'runWorkspace' | 'stopPreview' | '
 /** Serves tasks and teams to the pages, wherever they run. */
 export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
   const announce = createAnnouncements(shell)
-  const atWork = createAtWork(shell)
+  /** The titles of those that would stop with the application. */
+  const atWork = new Map<string, string>()
   function follow(task: TaskRecord) {
     announce.task(task)
-    atWork.follow(task)
+    if (goesOnByItself(task)) atWork.set(task.id, task.title)
+    else atWork.delete(task.id)
+    shell.tellAtWork()
   }
   tasks.on('taskChanged', follow)
   background.on('taskChanged', follow)
   function forget(id: string) {
     announce.gone(id)
-    atWork.gone(id)
+    atWork.delete(id)
+    shell.tellAtWork()
   }
   tasks.on('taskGone', forget)
+  tasks.on('stuck', (isAny) => shell.tellUnwritten('tasks', isAny ? NOT_WRITTEN : null))
   background.on('taskGone', forget)
   const announceTeams = (own: TeamRecord[]) => shell.broadcast('teams:changed', newestFirst(own, background.teams()))
   tasks.on('teamsChanged', announceTeams)
@@ -126,9 +132,8 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
   return {
     send,
     /** The titles of the tasks that are at work, wherever they run. */
-    atWork: atWork.titles,
+    atWork: () => [...atWork.values()],
     requests: {
-      'tasks:atWork': atWork.isAny,
       async 'tasks:list'() {
         const service = tasks.service()
         await service.init()

@@ -34,7 +34,8 @@ function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error) {
   const threads = { chats: async () => ({ create: async () => ({ id: 'chat' }) }) as never, on: () => () => {} }
   const tasks = createTasks({ threads, trees: {} as never, backgroundTasks: () => [] })
   const trusts = vi.fn<TaskBoardDeps['shell']['trusts']>(async () => true)
-  const { requests } = createTaskBoard({ shell: { broadcast, trusts }, tasks, background })
+  const shell = { broadcast, trusts, tellAtWork: vi.fn(), tellUnwritten: vi.fn() }
+  const { requests } = createTaskBoard({ shell, tasks, background })
   const trustAsked = () => trusts.mock.calls.map(([folder, engine]) => [folder, engine])
   return { project, asked, broadcast, trusts, trustAsked, requests }
 }

@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs'
-import { taskIsReadOnly } from '#shared/team/tasks'
 import type { runQualityCommand } from './commands/command.ts'
 import type { CopyPreparation } from './preparation.ts'
-import type { TaskRecords } from './records.ts'
+import { statusOutsideArchive, type TaskRecords } from './records.ts'
 import { runInOrder, TaskRun } from './task-run.ts'
 
 const ARCHIVABLE = ['done', 'paused', 'failed', 'queued', 'ready']
@@ -24,20 +23,21 @@ export class TaskArchive {
       }
       await this.records.save(record, 'archiving', 'Архивирование без удаления рабочей копии', { archiveChecks: [] })
       const run = new TaskRun(id, this.records, this.records.lifecycle)
-      run.carryOut(() => this.finishArchive(run), 'paused').catch((error) => console.error('[tasks] archive:', error))
+      const failed = statusOutsideArchive(record)
+      run.carryOut(() => this.finishArchive(run), failed).catch((error) => console.error('[tasks] archive:', error))
     })
   }
 
   async restore(id: string): Promise<void> {
     const archived = this.records.get(id)
-    const finished = archived.mergedCommit || (taskIsReadOnly(archived.mode) && archived.result)
+    const status = statusOutsideArchive(archived)
     // Other tasks need not wait for the copy.
-    if (archived.status === 'archived' && !finished) await this.preparation.bringBack(archived)
+    if (archived.status === 'archived' && status === 'paused') await this.preparation.bringBack(archived)
     await this.records.serial(async () => {
       const record = this.records.get(id)
       if (record.status !== 'archived') throw new Error('Задача не в архиве')
       const message = 'Восстановлено из архива; команды повторно не выполнялись'
-      await this.records.save(record, finished ? 'done' : 'paused', message)
+      await this.records.save(record, status, message)
     })
   }
 

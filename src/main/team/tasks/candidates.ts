@@ -13,10 +13,11 @@ import {
   headOf,
   isGitLocked,
   isMerging,
-  LONG_PATHS,
   looseEntries,
+  removeCheckout,
   runGit,
   runGitWithHooks,
+  SAFE_WRITE,
   withGitTurn,
 } from '#main/base/git'
 import { pathKey, shellWord } from '#shared/platform'
@@ -134,7 +135,9 @@ async function mergeInto(
   commit: string,
   { identity, isSigned }: Awaited<ReturnType<typeof authorIn>>,
 ): Promise<string | undefined> {
-  const settings = [...LONG_PATHS, ...identity, '-c', 'core.hooksPath=/dev/null', '-c', 'merge.autoStash=false']
+  // A conflict that git has resolved as before fails the merge all the same, and must stay in the index.
+  const own = ['core.hooksPath=/dev/null', 'merge.autoStash=false', 'rerere.autoUpdate=false']
+  const settings = [...SAFE_WRITE, ...identity, ...own.flatMap((setting) => ['-c', setting])]
   const how = ['--no-ff', '--no-edit', '--no-verify-signatures', ...(isSigned ? ['--no-commit'] : [])]
   const merge = () => failureOf(runGit(copy, [...settings, 'merge', ...how, commit], { long: true }))
   let failure = await merge()
@@ -194,7 +197,7 @@ async function onlyOwnWork(
   ]
   const [first = '-', ...others] = (await runGit(copy, [...log, '--'])).split('\n').filter(Boolean)
   const own = await commit('HEAD', base, first, ...(others.length > 0 ? [others.join('\n')] : []))
-  await runGit(copy, ['reset', '-q', '--hard', base], { long: true })
+  await runGit(copy, [...SAFE_WRITE, 'reset', '-q', '--hard', base], { long: true })
   return own
 }
 
@@ -239,7 +242,7 @@ export const prepareMergeCandidate = (
       return { ...candidate, commit: await headOf(worktree), ...(unsigned && { unsigned }) }
     } catch (error) {
       if (error instanceof Conflict) throw conflictOf(candidate, error.files, isRewritten ? begunAt : undefined)
-      await runGit(repo, ['worktree', 'remove', '--force', '--', worktree], { long: true }).catch(() => {})
+      await removeCheckout(repo, worktree, true).catch(() => {})
       throw new Error(`Не удалось собрать кандидат слияния. ${gitFailure(error).slice(0, 300)}`)
     }
   })
@@ -247,9 +250,8 @@ export const prepareMergeCandidate = (
 /** The user has worked on the conflict in the copy to which he was sent. */
 async function hasWork({ worktree, commit }: MergeCandidate): Promise<boolean> {
   if (!(await isMerging(worktree))) return (await headOf(worktree)) !== commit
-  // By this name git keeps what it wrote when it stopped at the conflict.
-  const edited = await gitLine(worktree, ['diff', '--name-only', 'AUTO_MERGE', '--']).catch(() => 'unknown')
-  return edited !== ''
+  // By this name git keeps what it wrote when it stopped at the conflict. Before 2.34 it didn't, and there may be work.
+  return gitLine(worktree, ['diff', '--name-only', 'AUTO_MERGE', '--']).then(Boolean, () => true)
 }
 
 /**
@@ -263,7 +265,7 @@ export async function discardMergeCandidate(workspace: TaskWorkspace, candidate:
   await withGitTurn(workspace.root, async (repo) => {
     if (await hasWork(candidate)) return
     await runGit(repo, ['update-ref', retainedRefOf(worktree), commit])
-    await runGit(repo, ['worktree', 'remove', '--force', '--', worktree], { long: true })
+    await removeCheckout(repo, worktree, true)
   })
 }
 

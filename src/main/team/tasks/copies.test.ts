@@ -277,6 +277,14 @@ test('candidates that no task knows can be removed one by one, and their commits
 test.each([
   ['nothing', false, () => {}],
   ['an edit', true, (conflict: TestFolder) => conflict.write({ 'work.txt': 'вместе\n' })],
+  [
+    'an edit (git before 2.34)',
+    true,
+    (conflict: TestFolder) => {
+      conflict.write({ 'work.txt': 'вместе\n' })
+      rmSync(conflict.git('rev-parse', '--path-format=absolute', '--git-path', 'AUTO_MERGE'))
+    },
+  ],
   ['a concluded merge', true, (conflict: TestFolder) => conflict.commit({ 'work.txt': 'вместе\n' })],
 ])('the copy with a conflict, with %s of the user, stays: %s', async (_, stays, work) => {
   const { project, workspace } = await taskCopy()

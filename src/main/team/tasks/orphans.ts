@@ -128,6 +128,6 @@ export const cleanupOrphanCandidate = (
     if (before && before !== commit) throw new Error('Ссылка восстановления уже занята другим коммитом')
     // Git refuses when the ref has changed since. What the user has been told goes, too.
     await runGit(repo, ['update-ref', retainedRef, commit, before || '0'.repeat(commit.length)])
-    await runGit(repo, ['worktree', 'remove', '--force', '--', found.path], { long: true })
+    await removeCheckout(repo, found.path, true)
     return { retainedRef, commit }
   })

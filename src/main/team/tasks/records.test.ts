@@ -50,6 +50,11 @@ test.each([
   ])
 })
 
+test('a task whose result was accepted stays so when its archiving is broken off', async () => {
+  const { restart } = await leftBehind(() => ({ status: 'archiving', mergedCommit: 'c' }))
+  expect((await restart()).list()[0]).toMatchObject({ status: 'done' })
+})
+
 test.each([
   [true, 'done'],
   [false, 'paused'],

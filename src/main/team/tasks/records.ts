@@ -13,6 +13,7 @@ import {
   type TaskRecord,
   type TaskStatus,
   TEAM_MODES,
+  taskIsReadOnly,
 } from '#shared/team/tasks'
 import { discardMergeCandidate } from './candidates.ts'
 import { mayRest, readIndex, stampOf, writeIndex } from './journal-index.ts'
@@ -31,10 +32,14 @@ export interface TaskRecordsDeps {
   changed(task: TaskRecord): void
   /** The task has been removed. */
   gone(id: string): void
+  /** Some journals lack what has happened, and wait for the disk; false when none does any more. */
+  onStuck?(isAny: boolean): void
 }
 
 /** More would only use up file handles. */
 const READ_AT_ONCE = 50
+/** A disk may be full for a while. */
+const WRITE_AGAIN_MS = 3000
 
 const isOneOf = (choices: readonly unknown[], value: unknown) => choices.includes(value)
 
@@ -56,6 +61,10 @@ function isTaskRecord(value: unknown, file: string): value is TaskRecord {
   )
 }
 
+/** Where a task stands outside the archive: what was accepted or answered stays so. */
+export const statusOutsideArchive = ({ mergedCommit, mode, result }: TaskRecord): 'done' | 'paused' =>
+  mergedCommit || (taskIsReadOnly(mode) && result) ? 'done' : 'paused'
+
 /**
  * The tasks of one process, each in a journal of its own. A record is never changed in place: every change makes the
  * next one, writes it whole and only then shows it to anybody.
@@ -71,6 +80,8 @@ export class TaskRecords {
   private readonly records = new Map<string, TaskRecord>()
   /** Tasks that have rested since the last start. Until somebody asks for one, only its brief record is in memory. */
   private readonly asleep = new Set<string>()
+  /** Their journals lack what has happened. */
+  private readonly stuck = new Set<string>()
   private readonly issues: RecoveryIssue[] = []
   private readonly queue = serialQueue()
   private loading?: Promise<void>
@@ -143,8 +154,14 @@ export class TaskRecords {
     return this.queue.run(job)
   }
 
-  /** When the write fails, the task stays as it was. */
-  async save(record: TaskRecord, status: TaskStatus, message: string, patch: TaskPatch = {}): Promise<TaskRecord> {
+  /** When the write fails, the task stays as it was, unless `onFailure` takes that. */
+  async save(
+    record: TaskRecord,
+    status: TaskStatus,
+    message: string,
+    patch: TaskPatch = {},
+    onFailure?: (error: unknown) => void,
+  ): Promise<TaskRecord> {
     if (this.asleep.has(record.id)) throw new Error(`The brief record of ${record.id} must not replace its journal`)
     const at = Date.now()
     const runId = patch.runId ?? record.runId
@@ -153,7 +170,8 @@ export class TaskRecords {
     const stillWaits = status === 'queued' && waits && { waits }
     const events = [...record.events, event]
     const next: TaskRecord = { ...before, ...stillWaits, ...patch, status, updatedAt: at, events }
-    await writeJsonAtomic(this.journalOf(record.id), next)
+    const written = this.write(next)
+    await (onFailure ? written.catch(onFailure) : written)
     this.records.set(record.id, next)
     this.discardOldCandidate(record, next, 'candidate' in patch)
     try {
@@ -164,6 +182,14 @@ export class TaskRecords {
     return next
   }
 
+  /**
+   * For what has happened and nobody would tell again, such as the end of a turn: without it the task would look busy
+   * for ever. When the write fails, the task shows it all the same, and its journal follows as soon as it can.
+   */
+  note(record: TaskRecord, status: TaskStatus, message: string, patch?: TaskPatch): Promise<TaskRecord> {
+    return this.save(record, status, message, patch, (error) => this.writeLater(record.id, error))
+  }
+
   /** Takes away the task's journal, and what was kept of damaged ones. */
   async forget(id: string): Promise<void> {
     const { directory } = this.deps
@@ -171,6 +197,7 @@ export class TaskRecords {
     // The journal itself comes last: until then the task is there, and can be removed again.
     for (const file of own.sort().reverse()) await rm(join(directory, file), { force: true })
     this.records.delete(id)
+    this.noteStuck(id, false)
     this.deps.gone(id)
   }
 
@@ -182,6 +209,29 @@ export class TaskRecords {
 
   private journalOf(id: string): string {
     return join(this.deps.directory, `${id}.json`)
+  }
+
+  private async write(record: TaskRecord) {
+    await writeJsonAtomic(this.journalOf(record.id), record)
+    this.noteStuck(record.id, false)
+  }
+
+  private writeLater(id: string, error: unknown) {
+    console.error('[tasks] the journal waits for the disk:', error)
+    this.noteStuck(id, true)
+    const write = async () => {
+      // Another change may have brought it along.
+      if (this.stuck.has(id) && !this.isDisposed) await this.write(this.get(id))
+    }
+    const again = () => this.serial(write).catch((failure) => this.writeLater(id, failure))
+    setTimeout(again, WRITE_AGAIN_MS).unref()
+  }
+
+  private noteStuck(id: string, isStuck: boolean) {
+    const before = this.stuck.size > 0
+    if (isStuck) this.stuck.add(id)
+    else this.stuck.delete(id)
+    if (this.stuck.size > 0 !== before) this.deps.onStuck?.(!before)
   }
 
   private discardOldCandidate({ candidate, workspace }: TaskRecord, next: TaskRecord, replaced: boolean) {
@@ -259,6 +309,7 @@ export class TaskRecords {
       profile &&
       (await findTaskWorkspace(root, id, profile.checkpoint, record.folder).catch(() => undefined)) // unfinished
     const copy = unnamedCopy && { workspace: unnamedCopy, root: unnamedCopy.root }
-    await this.save(record, 'paused', message, { runId: undefined, error: message, cutOff: true, ...copy })
+    const stands = status === 'archiving' ? statusOutsideArchive(record) : 'paused'
+    await this.save(record, stands, message, { runId: undefined, error: message, cutOff: true, ...copy })
   }
 }

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { folderAt } from '#main/base/git/testing'
+import { writeJsonAtomic } from '#shared/platform'
 import { taskInput, taskProject, taskService } from './testing.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
@@ -38,3 +39,21 @@ test.each(['all in commits', 'files in no commit', 'no project any more'])(
     expect(project.git('show', `yelto/task-${id}:hello.txt`)).toBe('Привет')
   },
 )
+
+test('a removal that the user stops deletes no further conversation', async () => {
+  const project = taskProject()
+  const whole = await taskService(project, () => undefined).service.create(taskInput(project.root))
+  const { id } = whole
+  await writeJsonAtomic(join(project.home, 'tasks', `${id}.json`), { ...whole, previousChats: ['first'] })
+  const removed: string[] = []
+  const { service, reaches } = taskService(project, () => undefined, {
+    async removeChat(chatId) {
+      removed.push(chatId)
+      await service.stop(id)
+    },
+  })
+  await service.remove(id, false)
+  const { events } = await reaches(id, 'paused')
+  await service.removalsSettled()
+  expect([removed, events.at(-1)?.message]).toEqual([['first'], 'Остановлено пользователем'])
+})

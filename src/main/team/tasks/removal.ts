@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { branchOf, commonDirOf, headOf, listWorktrees, runGit, withGitTurn } from '#main/base/git'
+import { branchOf, commonDirOf, headOf, listWorktrees, runGit, SAFE_WRITE, withGitTurn } from '#main/base/git'
 import { isTaskWorktree } from '#shared/project/git'
 import type { TaskRecord, TaskWorkspace } from '#shared/team/tasks'
 import { discardMergeCandidate, isCandidatePath, retainedRefOf } from './candidates.ts'
@@ -19,7 +19,7 @@ const copiesOf = ({ workspace, previousWorkspaces = [] }: TaskRecord): TaskWorks
 const isCheckout = (folder: string) => existsSync(join(folder, '.git'))
 
 /** The user has deleted the project, or git stopped while it removed the copy: then a repository around it would answer. */
-const hasNoRepository = async (worktree: string) =>
+export const hasNoRepository = async (worktree: string) =>
   !isCheckout(worktree) ||
   commonDirOf(worktree).then(
     () => false,
@@ -66,7 +66,7 @@ async function removeCopy(copy: TaskWorkspace): Promise<void> {
     if (!(await branchOf(worktree))) {
       await runGit(repo, ['update-ref', retainedRefOf(worktree), await headOf(worktree)])
     }
-    await runGit(worktree, ['reset', '-q', '--hard'], { long: true })
+    await runGit(worktree, [...SAFE_WRITE, 'reset', '-q', '--hard'], { long: true })
     await removeTaskCopy(repo, copy)
   })
 }
@@ -112,7 +112,10 @@ export class TaskRemoval {
       run.continueOrEnd()
       await removeCopy(copy)
     }
-    for (const chat of [...previousChats, chatId]) if (chat) await this.deps.removeChat(chat)
+    for (const chat of [...previousChats, chatId]) {
+      run.continueOrEnd()
+      if (chat) await this.deps.removeChat(chat)
+    }
     await this.records.serial(async () => {
       run.continueOrEnd()
       await this.records.forget(id)

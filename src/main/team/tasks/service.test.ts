@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { readdirSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { withGitWrite } from '#main/base/git'
@@ -251,6 +251,86 @@ test('a task whose chat the user has deleted goes on in another', async () => {
   const { chatId } = await service.create(input)
   await service.start(input.id)
   expect((await reaches(input.id, 'done')).chatId).not.toBe(chatId)
+})
+
+test('a stop reaches an agent at once, also while its own start or that of another holds up all tasks', async () => {
+  const project = taskProject()
+  const stopped: string[] = []
+  let slow = ''
+  let breakOff: (() => void) | undefined
+  const { service } = taskService(project, () => undefined, {
+    async send(chatId) {
+      if (chatId !== slow) return { ok: true, turnId: crypto.randomUUID() }
+      await new Promise<void>((resolve) => {
+        breakOff = resolve
+      })
+      return { ok: false, error: 'Запуск агента прерван' }
+    },
+    async stop(chatId) {
+      stopped.push(chatId)
+      if (chatId === slow) breakOff?.()
+    },
+  })
+  const one = await service.create(taskInput(project.root))
+  const other = await service.create(taskInput(project.root))
+  slow = other.chatId ?? ''
+  await service.start(one.id)
+  const starting = service.start(other.id)
+  await vi.waitFor(() => expect(breakOff).toBeDefined(), 20_000)
+  const stopping = service.stop(one.id)
+  await vi.waitFor(() => expect(stopped).toEqual([one.chatId]))
+  await Promise.all([service.stop(other.id), starting, stopping])
+  expect(stopped).toEqual([one.chatId, slow])
+  for (const { id } of [one, other]) {
+    const { status, cutOff, error } = await service.get(id)
+    expect([status, cutOff, error]).toEqual(['paused', true, undefined])
+  }
+})
+
+test("a turn that the user stops in the task's chat is no failure", async () => {
+  const project = taskProject()
+  const { service, reaches } = taskService(project, () => ({ status: 'stopped', error: 'Остановлено' }))
+  const { id } = await service.create(taskInput(project.root))
+  await service.start(id)
+  const task = await reaches(id, 'paused')
+  expect([task.cutOff, task.error, messages(task).at(-1)]).toEqual([true, undefined, 'Остановлено'])
+})
+
+test('an answer that comes while the disk is full counts at once, and is written as soon as there is room', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => logged.mockRestore())
+  const project = taskProject()
+  const onStuck = vi.fn()
+  const turn = { chatId: 'chat', turnId: 'turn' }
+  const { service } = taskService(project, () => undefined, {
+    createChat: async () => turn.chatId,
+    send: async () => ({ ok: true, turnId: turn.turnId }),
+    onStuck,
+  })
+  const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  await service.start(id)
+  const folder = join(project.home, 'tasks')
+  renameSync(folder, `${folder}-away`)
+  writeFileSync(folder, '')
+  await service.turnEnded({ type: 'turn.end', ...turn, ts: 1, status: 'ok', text: 'Готово' })
+  expect([(await service.get(id)).status, onStuck.mock.calls]).toEqual(['done', [[true]]])
+  rmSync(folder)
+  renameSync(`${folder}-away`, folder)
+  await vi.advanceTimersByTimeAsync(3000)
+  await vi.waitFor(() => expect(onStuck).toHaveBeenLastCalledWith(false), 20_000)
+  expect(JSON.parse(readFileSync(join(folder, `${id}.json`), 'utf8'))).toMatchObject({ status: 'done' })
+})
+
+test('a task whose project was moved away starts no agent', async () => {
+  const project = taskProject()
+  const { service, prompts } = taskService(project, () => undefined)
+  const { id } = await service.create(taskInput(project.root))
+  renameSync(project.root, `${project.root}-away`)
+  await expect(service.start(id)).rejects.toThrow('Папка проекта не найдена')
+  renameSync(`${project.root}-away`, project.root)
+  expect(prompts).toEqual([])
 })
 
 test('a turn that is stopped counts with what it has cost', async () => {

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { serialQueues } from '#shared/base'
 import type { ChatEvent } from '#shared/programs/chats'
 import type {
   CandidateCleanup,
@@ -19,8 +21,8 @@ import { TaskModeChange } from './mode-change.ts'
 import { cleanupOrphanCandidate, type FinishedCopy, inspectOrphanCandidates } from './orphans.ts'
 import { CopyPreparation } from './preparation.ts'
 import { Previews } from './previews/previews.ts'
-import { TaskRecords } from './records.ts'
-import { TaskRemoval } from './removal.ts'
+import { statusOutsideArchive, TaskRecords } from './records.ts'
+import { hasNoRepository, TaskRemoval } from './removal.ts'
 import { TaskTurns, TURN_ENDED, withTask } from './turns.ts'
 import { TaskValidation } from './validation.ts'
 
@@ -38,6 +40,8 @@ export class TaskService {
   private readonly archives: TaskArchive
   private readonly removals: TaskRemoval
   private readonly previews: Previews
+  /** Each message goes on from those before it. */
+  private readonly messages = serialQueues()
 
   constructor(private readonly deps: TaskServiceDeps) {
     const run = deps.runCheck ?? runQualityCommand
@@ -128,28 +132,36 @@ export class TaskService {
     })
   }
 
-  /** `order` stands in for the task's own instruction in this turn. */
-  async start(id: string, order?: TurnOrder): Promise<TaskRecord> {
+  /** `order` stands in for the task's own instruction in this turn. `isMessage`: see `TaskTurns.start`. */
+  async start(id: string, order?: TurnOrder, isMessage = false): Promise<TaskRecord> {
     const record = await this.finishCreation(id)
     if (record.status === 'preparing') return record
+    const { root, workspace } = record
+    // It was moved or deleted: the agent could commit nothing.
+    if (workspace && !existsSync(root) && (await hasNoRepository(workspace.worktree))) {
+      throw new Error(`Папка проекта не найдена: ${root}. Верните её на прежнее место, чтобы продолжить задачу.`)
+    }
     await this.preparation.bringBack(record)
-    return this.turns.start(id, order)
+    return this.turns.start(id, order, undefined, isMessage)
   }
 
   /**
    * What the user writes to the agent is its next turn. It brings along what the agent was to hear and has not: earlier
    * messages that wait for its place, why a check has failed, and in a new chat the task itself.
    */
-  async say(id: string, text: string): Promise<TaskRecord> {
-    const task = await this.get(id)
-    const { chatId = '', order } = task
-    const events = (await this.deps.hasChat(chatId)) ? await this.deps.readChat(chatId) : []
-    // Of a long chat these are only the last ones.
-    const isKnown = events.some(({ type }) => type === 'turn.start' || type === 'turn.end')
-    const unheard = order?.heard ? undefined : order
-    // A message that was refused comes once more.
-    const words = [unheard?.instruction, unheard?.instruction.endsWith(text) ? '' : text].filter(Boolean).join('\n\n')
-    return this.start(id, { ...unheard, instruction: isKnown ? words : withTask(task, words) })
+  say(id: string, text: string): Promise<TaskRecord> {
+    return this.messages.run(id, async () => {
+      const task = await this.get(id)
+      const { chatId = '', order } = task
+      const events = (await this.deps.hasChat(chatId)) ? await this.deps.readChat(chatId) : []
+      // Of a long chat these are only the last ones.
+      const isKnown = events.some(({ type }) => type === 'turn.start' || type === 'turn.end')
+      const unheard = order?.heard ? undefined : order
+      // One that a restart has cut off on its way comes once more.
+      const isRepeated = unheard?.instruction.endsWith(text)
+      const words = [unheard?.instruction, isRepeated ? '' : text].filter(Boolean).join('\n\n')
+      return this.start(id, { ...unheard, instruction: isKnown ? words : withTask(task, words) }, true)
+    })
   }
 
   /** Goes on where the task was cut off. One that is at work, or needs the user's attention, stays as it is. */
@@ -171,15 +183,27 @@ export class TaskService {
 
   async stop(id: string): Promise<void> {
     await this.records.wake(id)
-    const wentOn = this.abort(id)
+    const { chatId, status, turnId } = this.records.get(id)
+    const isStarting = status === 'running' && !turnId
+    const wentOn = this.abort(id) || isStarting
+    // The agent doesn't wait for what holds the queue, such as the merge of another task or its own start.
+    const stopped = chatId && status === 'running' ? this.deps.stop(chatId) : undefined
+    stopped?.catch(() => {}) // told below
+    // The turn's end comes behind this, so the journal says who has stopped it.
     await this.records.serial(async () => {
       const goesOn = this.abort(id) || wentOn // also what began while this waited
+      await stopped
       const record = this.records.get(id)
-      if (record.chatId && record.status === 'running') await this.deps.stop(record.chatId)
+      const isStopped = stopped !== undefined && record.turnId === turnId
+      if (record.chatId && record.status === 'running' && !isStopped) await this.deps.stop(record.chatId)
       if (record.status === 'done' || record.status === 'archived') return
-      const cutOff = isBusy(record.status) || record.cutOff || goesOn ? { cutOff: true as const } : {}
-      const message = 'Остановлено пользователем; файлы сохранены'
-      await this.records.save(record, 'paused', message, { runId: undefined, ...cutOff })
+      const isCutOff = isBusy(record.status) || record.cutOff || goesOn
+      // Nothing else is wrong with it: a start that was broken off has failed only for that.
+      const cutOff = isCutOff ? { cutOff: true as const, error: undefined } : {}
+      const isPutAway = record.status === 'archiving' // or removed, and then some files may be gone
+      const message = `Остановлено пользователем${isPutAway ? '' : '; файлы сохранены'}`
+      const stands = isPutAway ? statusOutsideArchive(record) : 'paused'
+      await this.records.note(record, stands, message, { runId: undefined, ...cutOff })
     })
   }
 

@@ -20,6 +20,8 @@ interface TasksEvents {
   taskChanged: [task: TaskRecord]
   taskGone: [id: string]
   teamsChanged: [teams: TeamRecord[]]
+  /** Whether some journals wait for the disk. */
+  stuck: [isAny: boolean]
 }
 
 /** The panes' programs and the pages start first. */
@@ -48,6 +50,7 @@ export function createTasks({ threads, trees, backgroundTasks }: TasksDeps) {
         teams?.changed().catch((error) => console.error('[teams] progression:', error))
       },
       gone: (id) => events.emit('taskGone', id),
+      onStuck: (isAny) => events.emit('stuck', isAny),
     })
     return tasks
   }

@@ -39,7 +39,7 @@ export class TaskRun {
   finish(status: TaskStatus, message: string, patch?: TaskPatch): Promise<void> {
     return this.records.serial(async () => {
       this.continueOrEnd()
-      await this.records.save(this.records.get(this.id), status, message, patch)
+      await this.records.note(this.records.get(this.id), status, message, patch)
       this.release()
     })
   }

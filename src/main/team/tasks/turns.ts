@@ -73,9 +73,9 @@ export class TaskTurns {
 
   /**
    * `given` stands in for the task's own instruction, until the turn's result has been checked. A validation that wants its
-   * fault put right passes its signal.
+   * fault put right passes its signal. `isMessage`: when the turn is refused, who wrote it has it back.
    */
-  start(id: string, given?: TurnOrder, retry?: AbortSignal): Promise<TaskRecord> {
+  start(id: string, given?: TurnOrder, retry?: AbortSignal, isMessage = false): Promise<TaskRecord> {
     return this.records.serial(async () => {
       if (retry?.aborted) throw new Error('Автоисправление остановлено')
       const record = this.records.get(id)
@@ -96,13 +96,20 @@ export class TaskTurns {
         chat = await this.deps.createChat(record)
         order &&= { ...order, instruction: withTask(record, order.instruction) }
       }
-      const begun = await this.begin({ ...record, chatId: chat, order: given ?? order }, workspace, chat)
+      const next = { ...record, chatId: chat, order: given ?? order }
+      const begun = await this.begin(next, workspace, chat, isMessage ? { order } : {})
       this.records.checks.delete(id) // not before: a failure up to here is the validation's to tell
       return begun
     })
   }
 
-  private async begin(record: TaskRecord, workspace: TaskWorkspace, chatId: string): Promise<TaskRecord> {
+  /** `ifRefused` is what else the task gets when the turn is neither taken nor waits. */
+  private async begin(
+    record: TaskRecord,
+    workspace: TaskWorkspace,
+    chatId: string,
+    ifRefused: TaskPatch = {},
+  ): Promise<TaskRecord> {
     const { order } = record
     if (!(await this.deps.hasPlace(chatId))) return this.wait(record)
     const message = order ? 'Агент получил продолжение задачи' : 'Агент начал работу'
@@ -114,11 +121,13 @@ export class TaskTurns {
       .catch((error: unknown) => ({ ok: false, turnId: undefined, error: messageOf(error) }))
     if (sent.ok && sent.turnId) {
       const heard = order && { order: { ...order, heard: true as const } }
-      return this.records.save(running, 'running', 'Ход принят движком', { turnId: sent.turnId, ...heard })
+      return this.records.note(running, 'running', 'Ход принят движком', { turnId: sent.turnId, ...heard })
     }
     const error = sent.error || 'Ход не принят'
-    const refused = await this.records.save(running, 'paused', error, { error, runId: undefined })
-    return (await this.deps.hasPlace(chatId)) ? refused : this.wait(refused)
+    const hasPlace = await this.deps.hasPlace(chatId)
+    const left = hasPlace ? ifRefused : {}
+    const refused = await this.records.note(running, 'paused', error, { error, runId: undefined, ...left })
+    return hasPlace ? refused : this.wait(refused)
   }
 
   /** The task starts by itself as soon as another agent has ended. */
@@ -161,7 +170,7 @@ export class TaskTurns {
       if (record.status !== 'running' || (isStopped && this.records.isDisposed)) {
         const message = 'Остановленный ход завершён, его расход учтён'
         if (event.usage)
-          await this.records.save(record, record.status, message, {
+          await this.records.note(record, record.status, message, {
             usage,
             turnId: undefined,
             ...(record.cutOff && { cutOff: true }),
@@ -170,19 +179,21 @@ export class TaskTurns {
       }
       const result = event.text?.slice(0, MOST_RESULT) || undefined
       const outcome: TaskPatch = { usage, result, turnId: undefined }
-      const pauseFor = (error: string) => this.records.save(record, 'paused', error, { ...outcome, error })
+      const pauseFor = (error: string) => this.records.note(record, 'paused', error, { ...outcome, error })
       if (event.status !== 'ok') {
-        if (isStopped) outcome.cutOff = true
-        await pauseFor(event.error || 'Ход остановлен или не завершён')
+        const failure = event.error || 'Ход остановлен или не завершён'
+        // In its chat, by the user: that is no failure of which he must hear.
+        if (isStopped) await this.records.note(record, 'paused', failure, { ...outcome, cutOff: true })
+        else await pauseFor(failure)
         return
       }
       if (!taskIsReadOnly(record.mode)) {
-        await validate(await this.records.save(record, 'queued', TURN_ENDED, outcome))
+        await validate(await this.records.note(record, 'queued', TURN_ENDED, outcome))
         return
       }
       const fault = await faultOfAnalysis(record)
       if (fault) await pauseFor(fault)
-      else await this.records.save(record, 'done', 'Анализ завершён. Файлы не изменены; слияние не требуется.', outcome)
+      else await this.records.note(record, 'done', 'Анализ завершён. Файлы не изменены; слияние не требуется.', outcome)
     })
   }
 }

@@ -80,7 +80,7 @@ export class TaskValidation {
     if (!isCheckable || !workspace || this.records.isValidating(id)) {
       throw new Error('Задачу сейчас нельзя проверить')
     }
-    await this.records.save(record, 'checking', 'Подготовка точного кандидата слияния', {
+    await this.records.note(record, 'checking', 'Подготовка точного кандидата слияния', {
       candidate: undefined,
       checks: [],
       candidateSetup: [],
@@ -218,12 +218,12 @@ export class TaskValidation {
       const result = await acceptMergeCandidate(workspace, candidate).catch((error: unknown) => ({ error }))
       if (typeof result === 'string') {
         const message = 'Результат принят. Push и deploy не выполнялись.'
-        await this.records.save(merging, 'done', message, { mergedCommit: result })
+        await this.records.note(merging, 'done', message, { mergedCommit: result })
         run?.release()
         return 'done'
       }
       const message = gitFailure(result.error)
-      await this.records.save(merging, 'paused', message, { error: message })
+      await this.records.note(merging, 'paused', message, { error: message })
       if (result.error instanceof MergeCandidateOutdatedError) return 'outdated'
       run?.release()
       return 'paused'

@@ -13,6 +13,7 @@ import {
   obstacleTo,
   prefixOf,
   runGit,
+  SAFE_WRITE,
   withGitTurn,
   worktreesDirOf,
 } from '#main/base/git'
@@ -65,7 +66,7 @@ export const unsavedIn = async (copy: TaskWorkspace): Promise<string[]> => (awai
 /** Puts the files of the last commit back as commands have found them, and answers which had been changed. */
 export async function restoreFiles(copy: string): Promise<string[]> {
   const changed = await changedEntries(copy, ...ofLastCommit)
-  if (changed.length > 0) await runGit(copy, ['reset', '-q', '--hard'], { long: true })
+  if (changed.length > 0) await runGit(copy, [...SAFE_WRITE, 'reset', '-q', '--hard'], { long: true })
   return changed.map(({ path }) => path)
 }
 

@@ -34,5 +34,6 @@ test('what was begun is known of every profile', async () => {
   vi.stubEnv('YELTO_DATA_DIR', folder)
   await createLastingValues(join(folder, 'app', 'common')).keep('chat-inputs', 'chat', 'img-1.png')
   await createLastingValues(join(folder, 'profiles', 'work', 'app', 'common')).keep('left-input', 'pane', 'img-2.png')
-  expect(await begunTexts()).toBe('img-1.png\nimg-2.png')
+  await createLastingValues(join(folder, 'profiles', 'work', 'app', 'common')).keep('first-tasks', 'pane', 'img-3.png')
+  expect(await begunTexts()).toBe('img-1.png\nimg-2.png\nimg-3.png')
 })

@@ -48,11 +48,14 @@ export function createLastingValues(folder: string) {
   }
 }
 
-/** Messages and prompts that the users of all profiles have begun to write. */
+/** Of these, what holds messages, prompts and tasks. */
+const BEGUN: LastingName[] = ['typed', 'chat-inputs', 'left-input', 'new-task', 'first-tasks']
+
+/** What the users of all profiles have begun to write, or sent and not seen taken. */
 export async function begunTexts(): Promise<string> {
   const profiles = [DEFAULT_PROFILE_ID, ...(await readdir(profilesDir()).catch(() => []))]
   const values = profiles.map((id) => createLastingValues(lastingFolder(pathsFor(id).app)))
-  const texts = values.flatMap(({ read }) => [read('typed'), read('chat-inputs'), read('left-input')])
+  const texts = values.flatMap(({ read }) => BEGUN.map(read))
   return (await Promise.all(texts)).flat().join('\n')
 }
 

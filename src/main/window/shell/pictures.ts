@@ -1,9 +1,8 @@
-import { writeFile } from 'node:fs/promises'
 import { request as httpRequest, type IncomingMessage } from 'node:http'
 import { request as httpsRequest } from 'node:https'
 import { join } from 'node:path'
 import { picturesFolder } from '#desktop'
-import { ownTempFolder } from '#main/base/platform'
+import { writeTempFile } from '#main/base/platform'
 import { bytesUpTo, writeNewFile } from '#shared/platform'
 import { publicAddresses, type ResolveHost } from './private-hosts.ts'
 
@@ -20,12 +19,8 @@ export function extFromMime(type: string): string {
 let saved = 0
 
 /** Writes a picture to a new file of the paste folder, where the sweeper finds it later. */
-export async function saveTemp(bytes: Uint8Array, extension: string): Promise<string> {
-  const folder = await ownTempFolder('yeltocode-paste')
-  const path = join(folder, `img-${Date.now()}-${saved++}.${extension}`)
-  await writeFile(path, bytes, { mode: 0o600, flag: 'wx' })
-  return path
-}
+export const saveTemp = (bytes: Uint8Array, extension: string): Promise<string> =>
+  writeTempFile('yeltocode-paste', `img-${Date.now()}-${saved++}.${extension}`, bytes)
 
 /** As "2026-10-20T14-05-09", by the user's clock. */
 const timeInName = (time: Date) => time.toLocaleString('sv').replace(' ', 'T').replaceAll(':', '-')

@@ -55,6 +55,10 @@ export function createShell({ userData, settings, life, atWork }: ShellDeps) {
   }
   /** By what it is: why the disk does not take it. */
   const unwritten = new Map<string, string>()
+  const problems = () => [...unwritten.values()].join('\n') || null
+  /** Of the others the pages know by themselves. */
+  const isAtWork = () => atWork.tasks().length + atWork.publications().length > 0
+  let toldAtWork = false
   const allWindows = () => opened?.desktop.windows.list() ?? []
 
   settings.on('saved', (now, before) => {
@@ -121,10 +125,17 @@ export function createShell({ userData, settings, life, atWork }: ShellDeps) {
     inPage,
     inNewMain,
     /** The user sees it until null says that all is written, and is asked before he ends the application. */
-    tellUnwritten(what: 'state' | 'chats', problem: string | null) {
+    tellUnwritten(what: 'state' | 'chats' | 'tasks', problem: string | null) {
       if (problem) unwritten.set(what, problem)
       else unwritten.delete(what)
-      broadcast('state:save-result', [...unwritten.values()].join('\n') || null)
+      broadcast('state:save-result', problems())
+    },
+
+    /** After a task or a publication has begun or ended: meanwhile the pages object to their closing. */
+    tellAtWork() {
+      if (isAtWork() === toldAtWork) return
+      toldAtWork = !toldAtWork
+      broadcast('app:atWork', toldAtWork)
     },
 
     async openDesktop(open: OpenDesktop) {
@@ -148,6 +159,11 @@ export function createShell({ userData, settings, life, atWork }: ShellDeps) {
       let known = workspaceIds
       windows.onMainCreated(({ page }) => {
         commands.followPage(page)
+        // Only changes are told, and a page that does not know lets its window close without a question.
+        page.on('loaded', () => {
+          if (unwritten.size > 0) page.send('state:save-result', problems())
+          if (isAtWork()) page.send('app:atWork', true)
+        })
         const forget = page.on('loaded', () => {
           forget()
           if (known) restorePopouts(known)

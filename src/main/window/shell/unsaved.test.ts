@@ -54,6 +54,9 @@ test('what the disk does not take is told to all pages, and the user is asked be
   shell.tellUnwritten('chats', 'Чаты не сохранены.')
   shell.tellUnwritten('state', null)
   expect(main.page.sent.at(-1)).toEqual(['state:save-result', 'Чаты не сохранены.'])
+  main.page.sent.length = 0
+  main.page.reload()
+  expect(main.page.sent).toContainEqual(['state:save-result', 'Чаты не сохранены.'])
   main.page.emit('closeRefused')
   await vi.waitFor(() =>
     expect(desktop.dialogs.boxes).toMatchObject([{ detail: expect.stringContaining('Чаты не сохранены.') }]),
@@ -89,6 +92,20 @@ test.each(['agents', 'tasks', 'downloads', 'publications'])(
     await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
   },
 )
+
+test.each(['tasks', 'publications'])('a page hears when %s begin and end, also one that is new', async (kind) => {
+  const titles: string[] = []
+  const { shell, main } = await createTestShell(createSettingsInForce(), undefined, undefined, { [kind]: () => titles })
+  const told = () => main.page.sent.splice(0).filter(([channel]) => channel === 'app:atWork')
+  const hears = (...now: string[]) => {
+    titles.splice(0, titles.length, ...now)
+    shell.tellAtWork()
+    return told().map(([, on]) => on)
+  }
+  expect([hears(), hears('Вход'), hears('Вход', 'Корзина')]).toEqual([[], [true], []])
+  main.page.reload()
+  expect([told(), hears()]).toEqual([[['app:atWork', true]], [false]])
+})
 
 test('the application ends only when the user has left his web pages', async () => {
   const quit = vi.fn()

@@ -1,6 +1,6 @@
 import { show } from '#pages/app/control'
 import { expectHome, isTyping, watchKeyboard } from '#pages/kit/keyboard'
-import { isPopoutWindow } from '#pages/kit/system'
+import { holdWindow, isPopoutWindow } from '#pages/kit/system'
 import { watchPointer } from '#pages/kit/ui'
 import { currentWorkspace } from '#pages/model/actions'
 import { openLink } from '#pages/model/browser'
@@ -70,6 +70,7 @@ export function followMainProcess(): () => void {
   const store = useStore.getState()
   // An event that arrives before `listPopouts` answers is newer than that answer.
   let popoutsKnown = false
+  let isAtWork = false
 
   function callForHelp({ paneId, quiet }: { paneId: string; quiet?: boolean }) {
     const place = placeOf(paneId)
@@ -99,6 +100,10 @@ export function followMainProcess(): () => void {
       if (place) store.setPaneBrowserTabs(place.workspace.id, paneId, tabs ?? [], activeIndex ?? 0)
     }),
     yelto.onBrowserHumanRequest(callForHelp),
+    yelto.onAtWork((on) => {
+      isAtWork = on
+    }),
+    holdWindow(() => isAtWork),
   ]
   yelto.listPopouts().then(
     (ids) => popoutsKnown || store.setPoppedOut(ids),

@@ -135,6 +135,15 @@ test('who comes back by a notice sees the place that he chose, and not what else
   expect(greeted()).toBe(false)
 })
 
+test('the window objects to its end while the main process has something at work', async () => {
+  await renderPage(<MainApp />)
+  const objects = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  for (const on of [true, false]) {
+    tell('onAtWork', on)
+    expect(objects()).toBe(on)
+  }
+})
+
 test('work that could not be saved is told until it is', async () => {
   await renderPage(<MainApp />)
   tell('onStateSaveResult', 'На диске нет места')

@@ -3,7 +3,7 @@
 import { create } from 'zustand'
 import { endTyping } from '#pages/kit/keyboard'
 import { knows, ofApplication, record } from '#pages/kit/system'
-import { setTyped, typedIn } from '#pages/model/chats'
+import { dropSent } from '#pages/model/chats'
 import { touchPane } from '#pages/model/pane-runtime'
 import { shownWorkspaceId } from '#pages/model/workspaces'
 import { bargeIn } from '#pages/voice'
@@ -284,7 +284,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       setDockVisible(true)
       useYeltFlow.getState().setOrigin(ORIGIN_DOCK)
       // A spoken or repeated command leaves alone what the user is writing.
-      if (typedIn(DOCK_INPUT).trim() === text) setTyped(DOCK_INPUT, '')
+      dropSent(DOCK_INPUT, text)
       set({ thinking: true, run: undefined, view: 'chat', history: remember(text) })
       push({ kind: 'user', text, source }, chatId)
       record('yelt_submitted', { len: text.length, source })

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button, Field, Picker, Row, TextArea, Toggle, tip, UNTICKED } from '#pages/kit/ui'
-import { typedIn, useTypedText } from '#pages/model/chats'
+import { dropSent, useTypedText } from '#pages/model/chats'
 import type { BrowserPaneState } from '#shared/browser'
 import { togglePick } from '../agents/agent-controls.tsx'
 import { pickLabel } from '../agents/pick-words.ts'
@@ -26,7 +26,7 @@ export function NoteForm({ root, state, notes }: NoteFormProps) {
 
   async function add() {
     await yelto.designCapture({ id: crypto.randomUUID(), root, paneId, tabId: activeTabId, pickId, text })
-    if (typedIn(place) === text) setText('') // the next note may be begun already
+    dropSent(place, text)
     setAgreed(false)
   }
   function change<Value>(set: (value: Value) => void) {

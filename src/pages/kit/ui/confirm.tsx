@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { createRoot } from 'react-dom/client'
-import { settledWithin } from '#shared/base'
+import { messageOf, settledWithin } from '#shared/base'
 import { AIMED_CLICKS_ONLY } from './aimed.ts'
 import { Button } from './button.tsx'
 import { useModalDialog } from './modal.ts'
@@ -82,3 +82,10 @@ export function askUser(question: Question): Promise<boolean> {
 
 /** Says why something that the user asked for did not happen. */
 export const tellUser = (text: string): Promise<boolean> => askUser({ text, confirm: 'Закрыть', cancel: null })
+
+/** The same for what was refused: `save().catch(tellWhy('Не сохранено'))`. */
+export const tellWhy =
+  (what: string) =>
+  (failure: unknown): undefined => {
+    void tellUser(`${what}: ${messageOf(failure)}`)
+  }

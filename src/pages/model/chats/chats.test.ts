@@ -2,6 +2,7 @@
 
 import { act, renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { Yelto } from '#bridge'
 import { fakeBridge } from '#bridge/testing'
 import type { ChatEvent, ChatMeta, ChatSendInput, ChatSendResult, LoadedChat } from '#shared/programs/chats'
 import { freshStores, stamped, thread } from './testing.ts'
@@ -18,15 +19,23 @@ function held<T>() {
 }
 
 let stores: Awaited<ReturnType<typeof freshStores>>
+/** Ends what the page of `restart` shares. */
+let endPage = () => {}
 const sessions = () => stores.useChatSessions.getState()
 const threads = () => stores.useThreads.getState()
 
 beforeEach(async () => {
   localStorage.clear()
+  sessionStorage.clear()
+  profile.clear()
   stores = await freshStores()
   vi.useFakeTimers()
 })
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  endPage()
+  endPage = () => {}
+  vi.useRealTimers()
+})
 
 test('the events of 16 ms are one update, and a chat that nobody opened keeps eight turns', async () => {
   const bridge = fakeBridge({ chatLoad: async () => journal([]) })
@@ -209,25 +218,32 @@ test('a message is on its way until its turn begins', async () => {
   const send = held<ChatSendResult>()
   fakeBridge({ chatSend: send.ask })
   const sent = sessions().send('c', 'вопрос')
+  sessions().applyMany([stamped({ type: 'turn.start', turnId: 'a', text: 'Готово', source: 'agent' })])
   expect(sessions().sending).toMatchObject({ c: { user: { text: 'вопрос' } } })
   sessions().applyMany([start('t')])
-  expect([sessions().sending, sessions().views.c?.turns.length]).toEqual([{}, 1])
+  expect([sessions().sending, sessions().views.c?.turns.length]).toEqual([{}, 2])
   send.answers[0]!.resolve({ ok: true, turnId: 't' })
   expect(await sent).toBe(true)
+})
+
+test('a message whose turn failed at once stands in the chat alone', async () => {
+  fakeBridge({
+    async chatSend({ messageId }: ChatSendInput) {
+      const begun = stamped({ type: 'turn.start', turnId: 't', text: 'вопрос', messageId })
+      sessions().applyMany([begun, stamped({ type: 'turn.end', turnId: 't', status: 'error', error: 'сбой' })])
+      return { ok: false as const, error: 'сбой' }
+    },
+  })
+  expect(await sessions().send('c', 'вопрос')).toBe(true)
+  expect([sessions().drafts.c, sessions().views.c?.turns.length]).toEqual(['', 1])
 })
 
 /** What the chat's input holds. */
 const input = () => [sessions().drafts.c, sessions().attachments.c]
 
-async function reload() {
-  vi.useRealTimers()
-  stores = await freshStores()
-}
-
 test('a refused message keeps its files, and a taken one takes only its own along', async () => {
   const { answers, ask } = held<ChatSendResult>()
   fakeBridge({ chatSend: ask })
-  sessions().attach('c', ['/a.png'])
   const refused = sessions().send('c', 'вопрос', { attachments: ['/a.png'] })
   answers[0]!.resolve({ ok: false, error: 'занят' })
   await refused
@@ -237,120 +253,96 @@ test('a refused message keeps its files, and a taken one takes only its own alon
   answers[1]!.resolve({ ok: true, turnId: 't' })
   await taken
   expect(input()).toEqual(['', ['/b.txt']])
-  await reload()
+})
+
+/** What the profile has of the inputs. */
+const profile = new Map<string, string>()
+
+/** Goes on in the page of the next start, which knows what the profile does. */
+async function restart(bridge: Partial<Yelto> = {}) {
+  endPage()
+  sessionStorage.clear()
+  vi.useRealTimers()
+  stores = await freshStores()
+  fakeBridge({
+    commonRead: async () => [...profile.values()],
+    async commonKeep(_, key, value) {
+      if (value === null) profile.delete(key)
+      else profile.set(key, value)
+    },
+    ...bridge,
+  })
+  endPage = stores.shareChatInputs()
+  // The profile has answered.
+  await new Promise((resolve) => setTimeout(resolve))
+}
+
+test('what was begun in an input outlives the application, and so does a message that nobody took', async () => {
+  await restart({ chatSend: held<ChatSendResult>().ask })
+  sessions().setDraft('other', 'иное')
+  sessions().setDraft('c', 'вопрос')
+  void sessions().send('c', 'вопрос', { attachments: ['/a.png'] })
+  // The application may end at this moment.
+  expect([...profile.values()].join()).toContain('"text":"вопрос"')
+  sessions().setDraft('c', 'ещё')
+  sessions().attach('c', ['/b.txt'])
+  for (const _ of ['first', 'second']) {
+    await restart()
+    expect([sessions().drafts.other, ...input()]).toEqual(['иное', 'вопрос\n\nещё', ['/a.png', '/b.txt']])
+  }
+  sessions().setDraft('c', 'другой вопрос')
+  await restart()
+  expect(input()).toEqual(['другой вопрос', ['/a.png', '/b.txt']])
+  sessions().detach('c', ['/a.png', '/b.txt'])
+  sessions().setDraft('c', '')
+  await restart()
   expect(input()).toEqual([undefined, undefined])
 })
 
-test('a message that nobody took is in the input of every later page, until the user empties that', async () => {
-  fakeBridge({ chatSend: held<ChatSendResult>().ask })
-  void sessions().send('c', ' вопрос ', { attachments: ['/a.png'] })
-  for (const typed of ['', 'ещё']) {
-    sessions().setDraft('c', typed)
-    await reload()
-    expect(input()).toEqual(['вопрос', ['/a.png']])
-  }
-  sessions().detach('c', ['/a.png'])
-  sessions().setDraft('c', '')
-  await reload()
-  expect(input()).toEqual([undefined, undefined])
+test('a refused message stands in the input once after a restart', async () => {
+  await restart({ chatSend: async () => ({ ok: false, error: 'занят' }) })
+  await sessions().send('c', 'вопрос', { attachments: ['/a.png'] })
+  await restart()
+  expect(input()).toEqual(['вопрос', ['/a.png']])
 })
+
+/** The page ends while the message waits. Answers the beginning of its turn. */
+async function sendAndLeave(): Promise<ChatEvent> {
+  const chatSend = vi.fn((_: ChatSendInput) => new Promise<ChatSendResult>(() => {}))
+  await restart({ chatSend })
+  void sessions().send('c', ' вопрос ', { attachments: ['/a.png'] })
+  sessions().setDraft('c', 'ещё')
+  sessions().attach('c', ['/b.txt'])
+  const { messageId } = chatSend.mock.calls[0]![0]
+  return stamped({ type: 'turn.start', turnId: 't', text: 'вопрос', messageId })
+}
 
 test.each(['live', 'loaded'])(
   'a message that was taken after all leaves the input of the next page: %s',
   async (how) => {
-    const chatSend = vi.fn((_: ChatSendInput) => new Promise<ChatSendResult>(() => {}))
-    fakeBridge({ chatSend })
-    void sessions().send('c', ' вопрос ', { attachments: ['/a.png'] })
-    const { messageId } = chatSend.mock.calls[0]![0]
-    await reload()
-    sessions().setDraft('c', 'вопрос\n\nещё')
-    sessions().attach('c', ['/b.txt'])
-    const begin = async (...events: ChatEvent[]) => {
-      if (how === 'live') return sessions().applyMany(events)
-      fakeBridge({ chatLoad: async () => journal(events) })
+    const taken = await sendAndLeave()
+    const events: ChatEvent[] = []
+    await restart({ chatLoad: async () => journal(events) })
+    async function begin(event: ChatEvent) {
+      if (how === 'live') return sessions().applyMany([event])
+      events.push(event)
       await sessions().open('c', { force: true })
     }
     // The same words, sent by somebody else.
     await begin(start('other'))
     expect(input()).toEqual(['вопрос\n\nещё', ['/a.png', '/b.txt']])
-    await begin(stamped({ type: 'turn.start', turnId: 't', text: 'вопрос', messageId }))
+    await begin(taken)
     expect(input()).toEqual(['ещё', ['/b.txt']])
   },
 )
 
-test.each([
-  ['the application', () => {}],
-  ['application and browser', () => localStorage.clear()],
-])('what was begun in an input outlives %s, beside a message that nobody took', async (_, lose) => {
-  const profile = new Map<string, string>()
-  const serve = () =>
-    fakeBridge({
-      chatSend: held<ChatSendResult>().ask,
-      commonRead: async () => [...profile.values()],
-      async commonKeep(_, key, value) {
-        if (value === null) profile.delete(key)
-        else profile.set(key, value)
-      },
-    })
-  async function restart(use: () => void) {
-    serve()
-    const end = stores.shareChatInputs()
-    use()
-    end()
-    await vi.waitFor(() => expect(profile.size).toBeGreaterThan(0))
-    sessionStorage.clear()
-    lose()
-    await reload()
-    serve()
-    const endNext = stores.shareChatInputs()
-    await vi.waitFor(() => expect(sessions().drafts.other).toBe('иное'))
-    return endNext
-  }
-  vi.useRealTimers()
-  const end = await restart(() => {
-    sessions().setDraft('other', 'иное')
-    sessions().setDraft('c', 'вопрос')
-    void sessions().send('c', 'вопрос', { attachments: ['/a.png'] })
-    // The application may end at this moment.
-    expect([...profile.values()].join()).toContain('"text":"вопрос"')
-    sessions().setDraft('c', 'ещё')
-    sessions().attach('c', ['/b.txt'])
-  })
-  expect(input()).toEqual(['вопрос\n\nещё', ['/a.png', '/b.txt']])
-  // Edited, it is not put together once more.
-  end()
-  await restart(() => sessions().setDraft('c', 'другой вопрос'))
-  expect(input()).toEqual(['другой вопрос', ['/a.png', '/b.txt']])
-})
-
-test.each([
-  ['knows that', () => {}],
-  ['had no time to write that down', (before: string) => localStorage.setItem('yelto.chatUnsent', before)],
-])('a refused message stands in the input once after a restart, if the browser %s', async (_, restore) => {
-  vi.useRealTimers()
-  const profile = new Map<string, string>()
-  let unsent = ''
-  const bridge = {
-    async chatSend() {
-      unsent = localStorage.getItem('yelto.chatUnsent') ?? ''
-      return { ok: false as const, error: 'занят' }
-    },
-    commonRead: async () => [...profile.values()],
-    commonKeep: async (_: string, key: string, value: string | null) => void profile.set(key, value ?? ''),
-  }
-  fakeBridge(bridge)
-  const end = stores.shareChatInputs()
-  sessions().attach('c', ['/a.png'])
-  await sessions().send('c', 'вопрос', { attachments: ['/a.png'] })
-  sessions().setDraft('other', 'иное')
-  end()
-  sessionStorage.clear()
-  restore(unsent)
-  stores = await freshStores()
-  fakeBridge(bridge)
-  onTestFinished(stores.shareChatInputs())
-  await vi.waitFor(() => expect(sessions().drafts.other).toBe('иное'))
-  expect(input()).toEqual(['вопрос', ['/a.png']])
+test('it also leaves an input that is known only after the chat', async () => {
+  const taken = await sendAndLeave()
+  const { answers, ask } = held<string[]>()
+  await restart({ chatLoad: async () => journal([taken]), commonRead: ask })
+  await sessions().open('c')
+  answers[0]!.resolve([...profile.values()])
+  await vi.waitFor(() => expect(input()).toEqual(['ещё', ['/b.txt']]))
 })
 
 test('a refused message that goes on in another window stands in the input once', async () => {

@@ -10,5 +10,14 @@ export {
   useChatView,
 } from './sessions.ts'
 export { gotoThread, initThreads, threadTitle, useActiveThread, useThreads } from './threads.ts'
-export { answersIn, forgetTyped, setTyped, shareTyped, typedIn, useTypedEdits, useTypedText } from './typed.ts'
-export { withReturned } from './unsent.ts'
+export {
+  answersIn,
+  dropSent,
+  forgetTyped,
+  setTyped,
+  shareTyped,
+  typedIn,
+  useTypedEdits,
+  useTypedText,
+  withReturned,
+} from './typed.ts'

@@ -18,8 +18,7 @@ import {
 import { endOf, type Limit } from './kept.ts'
 import { keepStreamed, mergeLoaded } from './merge.ts'
 import { useChatMetas } from './metas.ts'
-import { answersIn, forgetTyped } from './typed.ts'
-import { dropMessage, keepMessage, keptMessages, type Message, withReturned } from './unsent.ts'
+import { answersIn, forgetTyped, withReturned } from './typed.ts'
 
 /** Of a chat that the user looks at, or has just left. */
 const OPENED: Limit = { turns: 400, characters: 50_000_000 }
@@ -72,35 +71,37 @@ interface ChatSessions {
   forget(chatId: string): void
 }
 
+interface Message {
+  id: string
+  text: string
+  attachments: readonly string[]
+  sentAt: number
+}
+
 /** Events that came while their chat was loading. */
 const buffers = new Map<string, ChatEvent[]>()
 /** Their views hold what the journal has. */
 const hydrated = new Set<string>()
 /** The chats that were opened last, the newest first. */
 let opened: readonly string[] = []
-/** By chat: messages of the page before this one, which stand in the input again. */
-const returned = keptMessages()
+const PAGE_BEGAN = Date.now()
 /** By chat: the message that this page sent last. */
 const sent = new Map<string, Message>()
-const ofReturned = <T>(part: (message: Message) => T): ByChat<T> =>
-  Object.fromEntries([...returned].map(([chatId, message]) => [chatId, part(message)]))
+/** By chat: a message that stands in the input again. Its page went before anybody heard whether it was taken. */
+const returned = new Map<string, Message>()
+/** The ids of the messages whose turns have begun. */
+const begun = new Set<string>()
 
-function forgetReturned(chatId: string): void {
-  returned.delete(chatId)
-  dropMessage(chatId)
-}
-
-/** A message that the user has taken out of the input does not come back once more. */
-function forgetEmptied(chatId: string): void {
-  const { drafts, attachments, sending } = useChatSessions.getState()
-  if (!sending[chatId] && !drafts[chatId] && !attachments[chatId]?.length) forgetReturned(chatId)
+function noteBegun(chatId: string, events: readonly ChatEvent[]): void {
+  for (const event of events) if (event.type === 'turn.start' && event.messageId) begun.add(event.messageId)
+  dropTaken(chatId)
 }
 
 /** Only the page had gone, and the message was sent after all: it leaves the input, and what was added to it stays. */
-function dropTaken(chatId: string, events: readonly ChatEvent[]): void {
+function dropTaken(chatId: string): void {
   const message = returned.get(chatId)
-  if (!message || !events.some((event) => event.type === 'turn.start' && event.messageId === message.id)) return
-  forgetReturned(chatId)
+  if (!message || !begun.has(message.id)) return
+  returned.delete(chatId)
   const { drafts, setDraft, detach } = useChatSessions.getState()
   const draft = drafts[chatId] ?? ''
   if (draft.startsWith(message.text)) setDraft(chatId, draft.slice(message.text.length).trimStart())
@@ -156,8 +157,8 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   live: {},
   lastError: {},
   notes: {},
-  drafts: ofReturned(({ text }) => text),
-  attachments: ofReturned(({ attachments }) => attachments),
+  drafts: {},
+  attachments: {},
   sending: {},
 
   applyMany(events) {
@@ -169,8 +170,9 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
       buffers.get(chatId)?.push(event)
       changed.set(chatId, applyChatEvent(changed.get(chatId) ?? views[chatId] ?? emptyChatView(chatId), event))
       if (event.type === 'turn.start') {
-        sending = without(sending, chatId)
-        dropTaken(chatId, [event])
+        // What a colleague or a routine sends may begin while the user's own message still waits.
+        if (!event.source) sending = without(sending, chatId)
+        noteBegun(chatId, [event])
       }
       if (event.type === 'status' && event.detail) {
         notes = { ...notes, [chatId]: [...new Set(notes[chatId]).add(event.detail)] }
@@ -195,7 +197,7 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
         flush()
         // Deleted meanwhile.
         if (buffers.get(chatId) !== buffer) return
-        dropTaken(chatId, loaded.events)
+        noteBegun(chatId, loaded.events)
         const { views, metas, truncated, live } = get()
         const view = keepStreamed(mergeLoaded(reduceChatEvents(chatId, loaded.events), buffer), views[chatId])
         set({
@@ -218,7 +220,8 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   async send(chatId, text, options = {}) {
     if (!knows('chatSend') || (!text.trim() && !options.attachments?.length)) return false
     const { setError } = get()
-    const message = { id: crypto.randomUUID(), text: text.trim(), attachments: options.attachments ?? [] }
+    const { attachments = [] } = options
+    const message = { id: crypto.randomUUID(), text: text.trim(), attachments, sentAt: Date.now() }
     setError(chatId)
     sent.set(chatId, message)
     // At once, or what is kept of the input would have the message twice.
@@ -228,7 +231,6 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
     })
     get().dropNotes(chatId)
     returned.delete(chatId)
-    keepMessage(chatId, message)
     const isTooLong = message.text.length > MAX_TURN_LENGTH
     const answer = await (isTooLong
       ? TOO_LONG
@@ -237,17 +239,18 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
           .catch((failure) => ({ ok: false as const, error: messageOf(failure) })))
     // The turn's own beginning comes before the answer.
     flush()
+    // One whose turn failed at once stands in the chat, where it can be repeated.
+    const isTaken = answer.ok || begun.has(message.id)
+    if (!isTaken) get().attach(chatId, attachments)
     const { drafts, sending } = get()
     // In one step, or what is kept of the input would be without the message for a moment.
     set({
       sending: without(sending, chatId),
-      drafts: answer.ok ? drafts : { ...drafts, [chatId]: withReturned(text, drafts[chatId]) },
+      drafts: isTaken ? drafts : { ...drafts, [chatId]: withReturned(text, drafts[chatId]) },
     })
-    // Either taken, or part of the draft again.
-    dropMessage(chatId)
-    if (answer.ok) {
-      get().detach(chatId, message.attachments)
-      if (answer.note) set({ notes: { ...get().notes, [chatId]: [answer.note] } })
+    if (isTaken) {
+      get().detach(chatId, attachments)
+      if (answer.ok && answer.note) set({ notes: { ...get().notes, [chatId]: [answer.note] } })
       return true
     }
     // Nobody is asked any more. The list tells that a moment later, and until then the chat would take no new message.
@@ -267,7 +270,6 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
 
   setDraft(key, text) {
     set({ drafts: { ...get().drafts, [key]: text } })
-    forgetEmptied(key)
   },
 
   attach(key, paths) {
@@ -279,7 +281,6 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   detach(key, paths) {
     const { attachments } = get()
     set({ attachments: { ...attachments, [key]: attachments[key]?.filter((path) => !paths.includes(path)) } })
-    forgetEmptied(key)
   },
 
   moveDraft(from, chatId) {
@@ -300,9 +301,8 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   forget(chatId) {
     // What still waits for the next picture would bring the chat back.
     flush()
-    for (const chats of [buffers, hydrated, sent]) chats.delete(chatId)
+    for (const chats of [buffers, hydrated, sent, returned]) chats.delete(chatId)
     opened = opened.filter((id) => id !== chatId)
-    forgetReturned(chatId)
     forgetTyped((place) => place.startsWith(answersIn(chatId)))
     const ofInput = ['drafts', 'attachments', 'sending'] as const
     const maps = ['views', 'metas', 'truncated', 'live', 'lastError', 'notes', ...ofInput] as const
@@ -310,29 +310,26 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   },
 }))
 
-/** What stands in a chat's input. `holds`: the message of an earlier page that is part of it. */
+/** What stands in a chat's input. It may begin with a message of which nobody has heard yet whether it was taken. */
 interface Input {
   text: string
   paths: readonly string[]
-  holds?: string
+  message?: Message
 }
 
-function takeInput(key: string, input: Input = { text: '', paths: [] }): void {
-  const message = returned.get(key)
-  const isApart = message && message.id !== input.holds
+function takeInput(key: string, { text, paths, message }: Input = { text: '', paths: [] }): void {
+  // The page of a later one is still there, and waits for the answer.
+  if (message && message.sentAt <= PAGE_BEGAN) returned.set(key, message)
+  else returned.delete(key)
   useChatSessions.setState(({ drafts, attachments }) => ({
-    drafts: { ...drafts, [key]: isApart ? withReturned(message.text, input.text) : input.text },
-    attachments: {
-      ...attachments,
-      [key]: isApart ? [...new Set([...message.attachments, ...input.paths])] : input.paths,
-    },
+    drafts: { ...drafts, [key]: text },
+    attachments: { ...attachments, [key]: paths },
   }))
+  // The chat may have been loaded before. What is set while a value is taken over is not told.
+  queueMicrotask(() => dropTaken(key))
 }
 
-/**
- * What was begun in an input is there in every window, and after every restart. So is a message on its way: the browser
- * writes down late what `unsent.ts` keeps, and may end together with the application.
- */
+/** What was begun in an input is there in every window, and after every restart. So is a message on its way. */
 export function shareChatInputs(): () => void {
   const common = shareValues<Input>('chat-inputs', takeInput)
   const parts = ['drafts', 'attachments', 'sending'] as const
@@ -340,13 +337,14 @@ export function shareChatInputs(): () => void {
     const changed = parts.filter((part) => state[part] !== before[part])
     for (const key of new Set(changed.flatMap((part) => Object.keys({ ...state[part], ...before[part] })))) {
       if (changed.every((part) => state[part][key] === before[part][key])) continue
-      const message = state.sending[key] && sent.get(key)
+      const onItsWay = state.sending[key] && sent.get(key)
       const draft = state.drafts[key] ?? ''
-      const text = message ? withReturned(message.text, draft) : draft
-      const paths = [...new Set([...(message?.attachments ?? []), ...(state.attachments[key] ?? [])])]
-      // A refused message too: the next page may find it kept all the same, because the browser writes late.
-      const holds = (message ?? returned.get(key) ?? sent.get(key))?.id
-      common.set(key, text || paths.length > 0 ? { text, paths, holds } : undefined)
+      const text = onItsWay ? withReturned(onItsWay.text, draft) : draft
+      const paths = [...new Set([...(onItsWay?.attachments ?? []), ...(state.attachments[key] ?? [])])]
+      // A message that the user has taken out of the input does not come back once more.
+      if (!text && paths.length === 0) returned.delete(key)
+      const message = onItsWay ?? returned.get(key)
+      common.set(key, text || paths.length > 0 ? { text, paths, message } : undefined)
       // The application may end at this moment: no message is lost then, and none that was taken comes back.
       if (state.sending[key] !== before.sending[key]) common.keepNow()
     }

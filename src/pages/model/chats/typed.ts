@@ -29,6 +29,15 @@ export function setTyped(place: string, text: string): void {
   common?.set(place, text || undefined)
 }
 
+/** What was sent comes back, and is followed by what the user has typed since. */
+export const withReturned = (sent: string, typed: string | undefined): string =>
+  [sent, typed].filter(Boolean).join('\n\n')
+
+/** What was sent leaves its field, unless the user has changed it there meanwhile. */
+export function dropSent(place: string, sent: string): void {
+  if (typedIn(place).trim() === sent.trim()) setTyped(place, '')
+}
+
 export function forgetTyped(isGone: (place: string) => boolean): void {
   for (const place of Object.keys(useTyped.getState())) if (isGone(place)) setTyped(place, '')
 }

@@ -1,10 +1,9 @@
 import { useMemo } from 'react'
 import { create } from 'zustand'
 import { knows, ofWindow, record } from '#pages/kit/system'
-import { tellUser } from '#pages/kit/ui'
+import { tellWhy } from '#pages/kit/ui'
 import { changeChat, forgetTyped, takeBack, useChatMetas, useChatSessions } from '#pages/model/chats'
 import { closeSettingsAndFlush, setUiMode, useChromeStore, useSettingsOpen } from '#pages/model/modes'
-import { messageOf } from '#shared/base'
 import type { ChatMeta } from '#shared/programs/chats'
 import type { AgentPatch, AgentSpec, TeammateAgent } from '#shared/team/teammates'
 
@@ -63,11 +62,6 @@ function forgetAgent(id: string): void {
   useChatSessions.getState().forget(`agent:${id}`)
 }
 
-const refused = (what: string) => (failure: unknown) => {
-  void tellUser(`${what}: ${messageOf(failure)}`)
-  return undefined
-}
-
 const keptAgent = ofWindow.read('yelto.activeAgent') || null
 
 // The chat that is shown is loaded by its screen, so the start does not pay for it.
@@ -112,7 +106,7 @@ export const useAgents = create<Agents>()((set, get) => ({
   cancelCreate: () => set({ creating: false }),
 
   async create(spec) {
-    const agent = await yelto.agentCreate(spec).catch(refused('Агент не создан'))
+    const agent = await yelto.agentCreate(spec).catch(tellWhy('Агент не создан'))
     if (!agent) return undefined
     // The list that holds it may have come before this answer.
     if (!get().agents.some(({ id }) => id === agent.id)) set({ agents: [...get().agents, agent] })
@@ -126,7 +120,7 @@ export const useAgents = create<Agents>()((set, get) => ({
     const replace = (change: (agent: TeammateAgent) => TeammateAgent) =>
       set({ agents: get().agents.map((agent) => (agent.id === id ? change(agent) : agent)) })
     replace((agent) => ({ ...agent, ...patch }) as TeammateAgent)
-    const stored = await yelto.agentUpdate(id, patch).catch(refused('Агент не изменён'))
+    const stored = await yelto.agentUpdate(id, patch).catch(tellWhy('Агент не изменён'))
     if (!stored && before) replace(() => before)
     return stored ?? undefined
   },
@@ -141,7 +135,7 @@ export const useAgents = create<Agents>()((set, get) => ({
     } catch (failure) {
       // The agent is still there with all that belongs to it.
       await loadAgents()
-      void tellUser(`Агент не удалён: ${messageOf(failure)}`)
+      tellWhy('Агент не удалён')(failure)
     }
   },
 

@@ -2,7 +2,7 @@
 
 import { fireEvent, screen } from '@testing-library/react'
 import { act } from 'react'
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { ScreenActionsSlot } from '#pages/model/headers'
@@ -22,7 +22,6 @@ import {
 import { rub, serverStatus } from './format.ts'
 import { HostingView } from './hosting-view.tsx'
 import { mergeJobs, withProgress } from './jobs.ts'
-import { hostingPart } from './part.ts'
 
 const machine: HostingServer = {
   id: 'own:1',
@@ -65,18 +64,6 @@ const app: HostedApp = {
 }
 
 const plainRub = (sum: number | undefined) => rub(sum).replace(/\s/g, ' ')
-
-test('a publication holds the window until it has ended, so that the user can be asked', () => {
-  const pages = fakeBridge({})
-  onTestFinished(hostingPart.watchers!.publications!())
-  const objects = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
-  pages.emit('onHostingProgress', { ...event, kind: 'prepare', jobId: 'other' })
-  expect(objects()).toBe(false)
-  pages.emit('onHostingProgress', event)
-  expect(objects()).toBe(true)
-  pages.emit('onHostingProgress', { ...event, state: 'failed' })
-  expect(objects()).toBe(false)
-})
 
 test('money is written as the user reads it', () =>
   expect([15_000, 12_345, 100_050, undefined].map(plainRub)).toEqual(['150 ₽', '123,45 ₽', '1 000,5 ₽', '—']))

@@ -3,11 +3,11 @@ import { QUICK_KINDS } from '#pages/model/panes'
 import type { PagePart } from '#pages/model/parts'
 import { programsWith } from '#shared/programs/harness'
 import { openAgentPane, openPane } from './add/open-panes.ts'
-import { returnFirstTasks } from './launch/first-task.ts'
+import { shareFirstTasks } from './launch/first-task.ts'
 import { agentItems } from './pane-menu/pane-actions.tsx'
 
 export const harnessPart: PagePart = {
-  watchers: { firstTasks: returnFirstTasks },
+  watchers: { firstTasks: shareFirstTasks },
   paneMenu: { agent: { order: 10, items: agentItems } },
   actions: {
     ...Object.fromEntries(

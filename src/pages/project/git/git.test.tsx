@@ -123,6 +123,20 @@ test('the panel counts its own folder, reads only an old list anew, and allows n
   expect([gitStatus.mock.calls.length, isDisabled(button('Push…'))]).toEqual([1, true])
 })
 
+test('before a push the user reads into which branch it goes, if that has another name', async () => {
+  const status = snapshot({ branch: 'feature', upstream: 'origin/main' })
+  fakeBridge({ gitStatus: async () => status, gitAction: vi.fn() })
+  useChanges.setState({ byRoot: { [root]: status } })
+  await renderPage(<ChangesView root={root} onClose={() => {}} />)
+  const question = async () => {
+    await press('Push…')
+    return screen.getByRole('alert').textContent
+  }
+  expect(await question()).toContain('Ветка feature связана с origin/main: коммиты попадут прямо туда.')
+  await act(async () => useChanges.setState({ byRoot: { [root]: { ...status, upstream: 'origin/feature' } } }))
+  expect(await question()).toContain('Опубликовать текущую ветку в настроенный remote?')
+})
+
 test('the panel of a task begins with what the task brings, and a commit of the history can be looked into', async () => {
   const gitCommitted = vi.fn(async (_root: string, { to }: CommitRange) => ({
     files: [{ path: `${to}.txt`, status: 'added', staged: false, unstaged: false } as const],

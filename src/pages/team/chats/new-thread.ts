@@ -1,7 +1,6 @@
-import { tellUser } from '#pages/kit/ui'
+import { tellWhy } from '#pages/kit/ui'
 import { useThreads } from '#pages/model/chats'
 import { useShownWorkspace } from '#pages/model/workspaces'
-import { messageOf } from '#shared/base'
 import type { ChatEngineId } from '#shared/programs/chats'
 import type { Workspace } from '#shared/window/state'
 
@@ -16,5 +15,5 @@ export function newThread(workspace?: Workspace, engine?: ChatEngineId): void {
   useThreads
     .getState()
     .create({ ...(workspace && { workspaceId: workspace.id, cwd: workspace.root }), ...(engine && { engine }) })
-    .catch((failure) => tellUser(`Тред не создан: ${messageOf(failure)}`))
+    .catch(tellWhy('Тред не создан'))
 }

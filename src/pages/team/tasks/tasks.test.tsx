@@ -380,19 +380,6 @@ async function fillForm() {
 }
 const submit = () => act(async () => void fireEvent.submit(document.querySelector('form')!))
 
-test('the window objects to its end while tasks are at work, also when it heard of them before it had asked', async () => {
-  let answer = (_on: boolean) => {}
-  pages = fakeBridge({ tasksAtWork: () => new Promise<boolean>((resolve) => (answer = resolve)) })
-  const end = tasksPart.watchers?.tasksAtWork?.()
-  const objects = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
-  pages.emit('onTasksAtWork', true)
-  await act(async () => answer(false))
-  expect(objects()).toBe(true)
-  pages.emit('onTasksAtWork', false)
-  expect(objects()).toBe(false)
-  end?.()
-})
-
 test('a task that was begun waits in the form while the user looks at something else', async () => {
   await renderPage(<FollowedBoard />)
   await fillForm()

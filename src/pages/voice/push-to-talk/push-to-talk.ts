@@ -175,7 +175,7 @@ function beginForPane(injected: Injected): boolean {
         void yelto.clipboardWrite(text)
         return 'Панель закрыта — текст в буфере обмена.'
       }
-      typeIntoPane(id, `${text} `)
+      typeIntoPane(id, `${text} `, true)
       record(injected, { len: text.length })
     },
   })

@@ -1,5 +1,5 @@
 import { isPopoutWindow } from '#pages/kit/system'
-import { tellUser } from '#pages/kit/ui'
+import { tellWhy } from '#pages/kit/ui'
 import { gotoThread, threadTitle } from '#pages/model/chats'
 import { openSettings } from '#pages/model/modes'
 import { kindOf } from '#pages/model/panes'
@@ -8,7 +8,6 @@ import { gotoPane, gotoWorkspace } from '#pages/model/workspaces'
 import { resolveSessionCommands } from '#pages/programs/conversations'
 import { typeIntoPane } from '#pages/programs/terminal'
 import { promptTarget } from '#pages/window/workspaces'
-import { messageOf } from '#shared/base'
 import type { InstalledExtension, SavedPrompt } from '#shared/library/items'
 import type { ChatMeta } from '#shared/programs/chats'
 import type { Pane, Workspace } from '#shared/window/state'
@@ -99,7 +98,7 @@ export const promptEntries = (
 
 /** What is wrong with an extension stands in the settings, which only the main window has. */
 const tellFailure = (name: string) => (error: unknown) => {
-  if (isPopoutWindow()) void tellUser(`${name}: ${messageOf(error)}`)
+  if (isPopoutWindow()) tellWhy(name)(error)
   else openSettings('extensions')
 }
 

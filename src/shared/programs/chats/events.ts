@@ -50,6 +50,9 @@ export interface PermissionDecision {
   updatedInput?: Record<string, unknown>
 }
 
+/** The message of a denial for which the user has given no reason. */
+export const REFUSED = 'Человек отказал'
+
 /** `auto`: the turn ended by itself over the open request. `stop`: any other decline by an engine. */
 export type ResolvedBy = 'human' | 'auto' | 'stop'
 

@@ -15,6 +15,12 @@ test.each<[string, (value: unknown) => unknown, unknown, object]>([
     { behavior: 'allow', answers: { a: '', b: ['да'] } },
   ],
   [
+    'long remarks',
+    sanitizeDecision,
+    { behavior: 'deny', message: 'x'.repeat(250_000) },
+    { behavior: 'deny', message: 'x'.repeat(200_000) },
+  ],
+  [
     'a patch',
     chatPatch,
     { title: 7, pinned: 'true', model: null, engine: 'Codex', cwd: '/', readOnly: false },

@@ -57,7 +57,7 @@ function answers(value: unknown): PermissionDecision['answers'] {
 export const sanitizeDecision = fields<PermissionDecision>({
   behavior: oneOf(['allow'], 'deny'),
   forSession: (value) => flag(value) || undefined,
-  message: upTo(1000),
+  message: upTo(MAX_TURN_LENGTH),
   answers,
   updatedInput: (value) => (isRecord(value) ? value : undefined),
 })

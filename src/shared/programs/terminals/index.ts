@@ -1,10 +1,10 @@
-export type { Delivered, LeftInput, PaneDraft, TypedState } from './delivered.ts'
+export type { Delivered } from './delivered.ts'
 export type { PaneLaunch, ProgramEnd, PtyActivityEvent, PtyDataEvent, PtyExitEvent, PtySnapshot } from './events.ts'
 export { limitOutputCost } from './output-limits.ts'
 export { nextParseStep } from './parse-step.ts'
 export { speedUpPlainText } from './plain-print.ts'
 export { CONPTY_DLL_BUILD, resizeForFullRepaint, resizeTerminal } from './resize.ts'
-export { shellAsks } from './shell-question.ts'
+export { READS_LINE, shellAsks } from './shell-question.ts'
 export { RESTORED_SEPARATOR, tagSnapshotSize, untagSnapshot } from './size-tag.ts'
 export type { SpawnOptions } from './spawn-options.ts'
 export { isTimingWarning } from './timing-warning.ts'
@@ -14,8 +14,11 @@ export {
   feedTyped,
   followedBy,
   isBareKey,
+  type LeftInput,
   PASTE_END,
   PASTE_START,
+  type PaneDraft,
+  type TypedState,
   typedPreview,
   wakesPane,
 } from './typed-state.ts'

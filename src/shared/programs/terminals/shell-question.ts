@@ -12,5 +12,8 @@ const CHOICE =
  */
 const SECRET = /(?:(?<![/.-])(?:\bpass(?:word|phrase)\b|парол)(?![/.-])|\benter pin\b|\busername for\b).*:[*\b\s]*$/iu
 
+/** Most shells and agent programs ask for pastes in a frame whenever they read a line. */
+export const READS_LINE = '\x1b[?2004h'
+
 /** Whether the start script of a shell asks something in this row: what is typed now would answer it. */
 export const shellAsks = (row: string): boolean => CHOICE.test(row) || SECRET.test(row)

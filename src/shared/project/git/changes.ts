@@ -31,6 +31,8 @@ export interface GitStatusSnapshot {
   /** where `root` lies inside the top level; empty at the top level itself */
   prefix?: string
   branch?: string
+  /** where its commits are published, as "origin/main" */
+  upstream?: string
   hasCommits: boolean
   ahead?: number
   behind?: number

@@ -1,5 +1,13 @@
 /** Of the values that all windows know together, those that outlive the application. */
-export const LASTING_VALUES = ['typed', 'drafts', 'chat-inputs', 'left-input', 'shown-files', 'new-task'] as const
+export const LASTING_VALUES = [
+  'typed',
+  'drafts',
+  'chat-inputs',
+  'left-input',
+  'shown-files',
+  'new-task',
+  'first-tasks',
+] as const
 
 export type LastingName = (typeof LASTING_VALUES)[number]
 

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { rmSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { activeProfileId, globalPath, paneFile, sameToken } from '#main/base/platform'
+import { activeProfileId, instancePath, paneFile, sameToken } from '#main/base/platform'
 import type { ToolCaller } from '#main/base/rpc'
 import { paneId as asPaneId, textOrEmpty } from '#shared/base'
 import { readJsonSync, writeJsonAtomic } from '#shared/platform'
@@ -17,8 +17,8 @@ interface StoredToken extends PaneMcpToken {
   profile: string
 }
 
-/** Of all profiles, so that a pane that moves to another one keeps its file. */
-const folder = () => globalPath('mcp')
+/** Of this profile alone: a copied one has panes with the same ids. */
+const folder = () => instancePath('mcp')
 
 export function tokenFilePath(paneId: string): string {
   const path = paneFile(folder(), paneId, '.json')

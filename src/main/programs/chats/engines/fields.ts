@@ -1,4 +1,5 @@
 import { isRecord, onlyObjects, textOnly } from '#shared/base'
+import { type PermissionDecision, REFUSED } from '#shared/programs/chats'
 import type { EngineTurn } from '../engine.ts'
 
 // A program may print anything: its messages are read field by field, and a field of the wrong kind counts as absent.
@@ -18,6 +19,10 @@ export const optionsIn = (value: unknown) =>
 
 /** An answer to a question as the list that Codex and OpenCode want. */
 export const answerList = (answer: string | string[] | undefined): string[] => [answer ?? []].flat()
+
+/** Why the human has denied it, if he says so. */
+export const reasonOf = ({ behavior, message }: PermissionDecision): string | undefined =>
+  behavior === 'deny' && message !== REFUSED ? message : undefined
 
 /** What the human wrote, followed by the attached texts and what the program may not know. */
 export function textsOf({ text, blocks = [], recall }: EngineTurn): string[] {

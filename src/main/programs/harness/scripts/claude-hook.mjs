@@ -81,6 +81,8 @@ const body = JSON.stringify({
   transcriptPath: cut(input.transcript_path, 1000),
   lastAssistantMessage: cutText(input.last_assistant_message, 64000),
   hasBackgroundWork: Array.isArray(input.background_tasks) && input.background_tasks.some(isAgentTask),
+  // The timers of a loop, and whatever runs in the background, begin a turn by themselves.
+  goesOnLater: [input.session_crons, input.background_tasks].some((list) => Array.isArray(list) && list.length > 0),
   subagent: Boolean(input.agent_id) || input.hook_event_name === 'SubagentStop',
   stopStartedAt: startedAt,
   firedAt: startedAt,

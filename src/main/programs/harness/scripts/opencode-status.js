@@ -61,6 +61,8 @@ function createReports() {
   const controlFile = process.env.YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json')
   const children = new Set()
   const lastTexts = new Map()
+  /** The questions that wait for the human: what runs side by side asks side by side. */
+  const open = new Map()
   let current = pinned
   let seq = 0
 
@@ -114,6 +116,14 @@ function createReports() {
       lastTexts.delete(session)
     }
     post(type, session, fields)
+    // A turn that ends takes its questions along.
+    if (!isAsk(type)) return open.clear()
+    const id = data.form?.id ?? data.requestID ?? data.id
+    if (status === 'waiting') return open.set(id, [type, session, fields])
+    open.delete(id)
+    // The next one takes the place of the answered one.
+    const [next] = open.values()
+    if (next) post(...next)
   }
 
   post('ready', pinned)
@@ -182,7 +192,7 @@ function createTranslation() {
   }
 
   return ({ type, properties = {} }) => {
-    const { sessionID = properties.info?.id, info, part, status, questions } = properties
+    const { sessionID = properties.info?.id, id, requestID, info, part, status, questions } = properties
     switch (type) {
       case 'session.created':
         return { type, data: { sessionID, parentID: info?.parentID } }
@@ -200,14 +210,14 @@ function createTranslation() {
         if (part?.type !== 'text' || !part.time?.end || summaries.has(part.messageID)) return undefined
         return { type: 'session.text.ended', data: { sessionID: part.sessionID, text: part.text } }
       case 'permission.asked':
-        return { type, data: { sessionID, action: properties.permission, resources: properties.patterns } }
+        return { type, data: { id, sessionID, action: properties.permission, resources: properties.patterns } }
       case 'permission.replied':
-        return { type, data: { sessionID } }
+        return { type, data: { sessionID, requestID } }
       case 'question.asked':
-        return { type: 'form.created', data: { form: { sessionID, title: questions?.[0]?.question } } }
+        return { type: 'form.created', data: { form: { id, sessionID, title: questions?.[0]?.question } } }
       case 'question.replied':
       case 'question.rejected':
-        return { type: 'form.replied', data: { sessionID } }
+        return { type: 'form.replied', data: { id: requestID, sessionID } }
       default:
         return undefined
     }

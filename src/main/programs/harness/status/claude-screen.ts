@@ -22,6 +22,8 @@ const CLAUDE_ANSWER_WINDOW_MS = 20_000
 const LOOK_MS = 300
 /** A turn that left no mark has ended when the screen stands still for so long. */
 const STILL_MS = 900
+/** A turn of whose end nobody has told is over when the program has taken prompts, and printed nothing, for so long. */
+const REST_MS = 5000
 
 const ANSWER_KEY = /^[\r\n1-9yY]$/
 /** The hook event that begins it. */
@@ -38,8 +40,10 @@ export interface ClaudeScreenDeps {
   record(paneId: string, status: AgentStatus, event: string, message?: string): void
   /** The program takes prompts after the questions at its start. */
   atRest(paneId: string): void
-  /** The conversation was made shorter, or that has failed. */
-  compacted(paneId: string): void
+  /** The pane works though its program takes prompts: in the background, or its lost connection is made up for. */
+  goesOn(paneId: string): boolean
+  /** The program has come to rest, and no hook has told of it. */
+  endedSilently(paneId: string): void
   /** The human has stopped the turn. */
   stopped(paneId: string): void
   note(paneId: string, text: string): void
@@ -63,6 +67,8 @@ interface Pane {
   watch?: Watch
   /** the next look whether the conversation is shorter by now */
   compacting?: { cancel(): void }
+  /** The program takes prompts, though its turn has not ended. */
+  rest?: { cancel(): void }
 }
 
 /** Reads from keys and screen what Claude Code has no hook for: questions at its start, answers, stopped turns. */
@@ -90,10 +96,10 @@ export class ClaudeScreenStatus {
         if (still?.frame !== frame || !claudePromptReady(rows(paneId))) still = { frame, since: at }
         if (statusOf(paneId)?.event !== COMPACTION) return
         if (at - still.since < STILL_MS) lookLater()
-        else compacted(paneId)
+        else endedSilently(paneId)
       })
     }
-    const { clock, rows, statusOf, compacted } = this.deps
+    const { clock, rows, statusOf, endedSilently } = this.deps
     let still: Watch['still']
     this.pane(paneId).compacting?.cancel()
     lookLater()
@@ -114,11 +120,14 @@ export class ClaudeScreenStatus {
       if (!pane.started && (statusOf(paneId)?.status ?? 'idle') === 'idle') this.readStart(paneId, pane, rows)
     }
     this.look(paneId, rows)
+    this.awaitRest(paneId, pane, rows)
   }
 
   forget(paneId: string): void {
     this.endWatch(paneId)
-    this.panes.get(paneId)?.compacting?.cancel()
+    const { compacting, rest } = this.panes.get(paneId) ?? {}
+    compacting?.cancel()
+    rest?.cancel()
     this.panes.delete(paneId)
   }
 
@@ -126,6 +135,20 @@ export class ClaudeScreenStatus {
     const pane = this.panes.get(paneId) ?? {}
     this.panes.set(paneId, pane)
     return pane
+  }
+
+  /** The user's own hooks may refuse a prompt or end a turn, and his phone may stop it: nobody tells us. */
+  private awaitRest(paneId: string, pane: Pane, rows: Rows) {
+    const { clock, statusOf, goesOn, stopped, endedSilently } = this.deps
+    pane.rest?.cancel()
+    pane.rest = undefined
+    const turn = statusOf(paneId)
+    if (turn?.status !== 'working' || turn.event === COMPACTION || !claudePromptReady(rows)) return
+    pane.rest = clock.after(REST_MS, () => {
+      if (statusOf(paneId) !== turn || goesOn(paneId)) return
+      if (claudeTurnStopped(rows)) stopped(paneId)
+      else endedSilently(paneId)
+    })
   }
 
   private readStart(paneId: string, pane: Pane, rows: Rows) {

@@ -28,6 +28,7 @@ export function readClaudeHook(body: unknown): ClaudeHookPost {
     transcriptPath: textOrEmpty(post.transcriptPath),
     lastAssistantMessage: textOrEmpty(post.lastAssistantMessage),
     hasBackgroundWork: post.hasBackgroundWork === true,
+    goesOnLater: post.goesOnLater === true,
     subagent: post.subagent === true,
     stopStartedAt: time(post.stopStartedAt),
     firedAt: time(post.firedAt),

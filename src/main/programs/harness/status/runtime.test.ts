@@ -51,6 +51,7 @@ beforeEach(() => {
         abandon = giveUp
         return takesFailures
       },
+      waiting: () => takesFailures,
     },
     publish(record, _harness, message) {
       published.push(record)
@@ -323,6 +324,37 @@ it('Claude Code works while it makes the conversation shorter, until it takes pr
   wait(2000)
   expect(statuses.agentStatusOf('p')).toBe('idle')
   expect(told).toEqual(['unanswered silent'])
+})
+
+it.each([
+  ['after a prompt that a hook has refused', () => {}, NEW_CLAUDE.suggestion.rows, ['idle ClaudeScreen']],
+  ['after it was stopped from a phone', () => {}, CLAUDE.interrupted, ['idle Interrupted']],
+  ['in the middle of its work', () => {}, CLAUDE.working, []],
+  ['until its failed turn is continued', () => (takesFailures = true), NEW_CLAUDE.failed.rows, []],
+  [
+    'while agents work in the background',
+    () => claudeHook('Stop', { hasBackgroundWork: true }),
+    NEW_CLAUDE.suggestion.rows,
+    [],
+  ],
+  [
+    'while an agent works on that an earlier run has left in the background',
+    () => {
+      statuses.clearAgentStatus('p')
+      claudeHook('PreToolUse', { subagent: true })
+    },
+    NEW_CLAUDE.suggestion.rows,
+    [],
+  ],
+])('Claude Code stands still %s', (_when, happen, rows, expected) => {
+  runtime.attach('p', CLAUDE_PANE)
+  claudeHook('UserPromptSubmit')
+  happen()
+  show('claude', rows)
+  wait(4000)
+  expect(events()).toEqual([])
+  wait(2000)
+  expect(events()).toEqual(expected)
 })
 
 it('believes the plugin of OpenCode also after the clock was set back', () => {

@@ -31,7 +31,7 @@ export interface HarnessRuntimeDeps {
   events: Pick<Events<HarnessEvents>, 'emit'>
   titles: Pick<PaneTitles, 'title' | 'opencodeSession'>
   prompts: Pick<PromptDelivery, 'noteAgentEvent'>
-  autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure'>
+  autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure' | 'waiting'>
   /** `message`: what the program asks, for the list of what waits */
   publish(record: AgentStatusEvent, harness: HarnessId | undefined, message?: string): void
 }
@@ -66,7 +66,8 @@ export class HarnessRuntime {
       rows: (paneId) => terminals.mirror.rows(paneId) ?? [],
       record: (paneId, status, event, message) => this.record(paneId, status, event, undefined, message),
       atRest: (paneId) => this.atRest(paneId, 'ClaudeScreen'),
-      compacted: (paneId) => this.endTurn(paneId, 'silent', 'ClaudeScreen'),
+      goesOn: (paneId) => deps.statuses.worksInBackground(paneId) || deps.autoContinue.waiting(paneId),
+      endedSilently: (paneId) => this.endTurn(paneId, 'silent', 'ClaudeScreen'),
       stopped: (paneId) => this.endTurn(paneId, 'stopped', 'Interrupted'),
       note: terminals.notePane,
     })

@@ -143,6 +143,13 @@ it.each([
   expect(stopFailureRetryKind(error, text)).toBe(kind)
 })
 
+it('counts no failed turn as work, unless its pane will go on', () => {
+  for (const paneId of ['login', 'limit']) statuses.handleHarnessStatus(paneId, 'waiting', 'Test', 'Не вышло')
+  statuses.handleHarnessStatus('asks', 'waiting', 'Test')
+  statuses.handleHarnessStatus('rests', 'idle', 'Test')
+  expect(statuses.atWork((paneId) => paneId === 'limit')).toEqual(['limit', 'asks'])
+})
+
 it('knows which posts mean a turn goes on', () => {
   const active = ['UserPromptSubmit', 'PreToolUse', 'PermissionRequest', 'StopFailure', 'Notification']
   for (const event of active) expect(hookMeansActivity(post(event)), event).toBe(true)

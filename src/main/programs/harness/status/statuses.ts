@@ -40,6 +40,8 @@ export class AgentStatuses {
   /** when the pane's turn ended or was stopped, until the next one is reported */
   private readonly endedAt = new Map<string, number>()
   private readonly waitingAt = new Map<string, number>()
+  /** the panes whose agents have gone on in the background since their last turn */
+  private readonly background = new Set<string>()
   /** the panes whose programs have begun a turn */
   private readonly begun = new Set<string>()
   private clockAt = 0
@@ -56,6 +58,20 @@ export class AgentStatuses {
 
   agentStatusOf(paneId: string): AgentStatus | undefined {
     return this.statuses.get(paneId)?.status
+  }
+
+  /**
+   * The panes whose agents would be cut off now, or wait for an answer that they could not get any more. A failed turn is
+   * over, unless its pane `goesOn` later.
+   */
+  atWork(goesOn: (paneId: string) => boolean): string[] {
+    return this.getAgentStatuses().flatMap(({ paneId, status, error }) =>
+      status === 'idle' || (error && !goesOn(paneId)) ? [] : paneId,
+    )
+  }
+
+  worksInBackground(paneId: string): boolean {
+    return this.background.has(paneId)
   }
 
   /** The pane's last finished answer; empty without one. */
@@ -96,6 +112,10 @@ export class AgentStatuses {
     }
     if (subagent && !isToolEvent(event) && event !== 'PermissionRequest') return undefined
     if (transcriptPath && !subagent) this.transcripts.set(paneId, transcriptPath)
+    // A sub-agent that reports from a pane at rest works in the background, too.
+    const isAtRest = (this.agentStatusOf(paneId) ?? 'idle') === 'idle'
+    if (event === 'Stop' ? post.hasBackgroundWork : subagent && isAtRest) this.background.add(paneId)
+    else if (event === 'Stop') this.background.delete(paneId)
 
     const verdict = this.judge({ ...post, firedAt })
     if (!verdict || this.isRepeat(paneId, verdict)) return undefined
@@ -157,6 +177,7 @@ export class AgentStatuses {
   clearAgentStatus(paneId: string): void {
     this.statuses.delete(paneId)
     this.begun.delete(paneId)
+    this.background.delete(paneId)
     this.completedTexts.delete(paneId)
     this.waitingAt.delete(paneId)
     const now = this.followClock()

@@ -241,10 +241,13 @@ test('a notice that was only drawn anew is no new limit, one that comes back lat
   }
 })
 
-test('Claude Code that goes on by itself ends the offer', async () => {
+test('Claude Code that goes on by itself ends the offer, until it hits the limit again', async () => {
+  const resumed = '∷ Usage limit reset · Continuing automatically'
   await report()
-  service.observe('p', screen(LINE, '∷ Usage limit reset · Continuing automatically'))
+  for (let look = 0; look < 2; look++) service.observe('p', screen(LINE, resumed))
   expect(offer()).toBeUndefined()
+  for (let look = 0; look < 2; look++) service.observe('p', screen(LINE, resumed, LINE.replace('3pm', '5pm')))
+  expect(offer()).toBeDefined()
 })
 
 test.each([

@@ -130,7 +130,8 @@ export class LimitFallbackService {
       else if (episode.gone) this.report(paneId, notice)
       return
     }
-    if (episode && pane.provider === 'claude' && limitAutoResumed(screen)) {
+    // A notice that still counts stands below that line: the limit was hit again.
+    if (episode && !notice && pane.provider === 'claude' && limitAutoResumed(screen)) {
       this.resumed(paneId)
       return
     }

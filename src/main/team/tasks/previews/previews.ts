@@ -54,7 +54,7 @@ export class Previews {
   private save(id: string, message: string, patch: TaskPatch) {
     return this.records.serial((): Promise<TaskRecord> => {
       const record = this.records.get(id)
-      return this.records.save(record, record.status, message, patch)
+      return this.records.note(record, record.status, message, patch)
     })
   }
 

@@ -17,6 +17,7 @@ import {
   type TeamStep,
   validateTeamRoles,
 } from '#shared/team/tasks'
+import { statusOutsideArchive } from '../records.ts'
 import { MOST_TITLE } from '../request.ts'
 import type { TaskService } from '../service.ts'
 import { inspectWorkspace } from '../workspace/profile.ts'
@@ -81,6 +82,8 @@ export class TeamService {
   private readonly teams = new Map<string, TeamRecord>()
   private readonly issues: RecoveryIssue[] = []
   private readonly queue = serialQueue()
+  /** Their stop waits for what the queue is just doing. */
+  private readonly stopping = new Set<string>()
   private isDisposed = false
   private loading?: Promise<void>
 
@@ -191,7 +194,14 @@ export class TeamService {
 
   async stop(id: string): Promise<void> {
     await this.init()
+    const own = new Set(this.get(id).steps.map(({ taskId }) => taskId))
+    this.stopping.add(id)
+    // The agents don't wait for what the team is just doing, such as the copy of its next role.
+    for (const task of this.deps.tasks.list()) {
+      if (own.has(task.id) && task.status === 'running') this.deps.tasks.stop(task.id).catch(() => {}) // told below
+    }
     await this.queue.run(async () => {
+      this.stopping.delete(id)
       const team = await this.save(this.get(id), 'paused', 'Остановка команды: файлы и результаты сохранены')
       await this.stopTasks(team, [...ACTIVE, 'ready'])
     })
@@ -286,6 +296,7 @@ export class TeamService {
   private async launchReady(id: string) {
     const team = this.get(id)
     const { tasks, repairing } = await this.deps.tasks.settled()
+    if (this.stopping.has(id)) return // its roles have been stopped, and none needs attention
     const byId = new Map(tasks.map((task) => [task.id, task]))
     const parent = byId.get(team.parentTaskId)
     if (!parent || !this.owns(team, parent)) throw new Error('Задача интегратора не принадлежит этой команде')
@@ -294,16 +305,19 @@ export class TeamService {
     // The set-up of the parent task cannot go on once roles have merged into its copy.
     if (!parent.chatId) throw new Error('Подготовка не завершена')
 
-    const isDone = ({ taskId }: TeamStep) => byId.get(taskId)?.status === 'done'
+    const isDone = ({ taskId }: TeamStep) => {
+      const task = byId.get(taskId)
+      return task?.status === 'done' || (task?.status === 'archived' && statusOutsideArchive(task) === 'done')
+    }
     if (team.steps.every(isDone)) {
       await this.save(team, 'done', 'Все роли и проверки завершены')
       return
     }
-    const launched = team.steps.filter((step) => step.launched)
-    const stuck = launched.find(({ taskId }) => {
+    const open = team.steps.filter((step) => step.launched && !isDone(step))
+    const stuck = open.find(({ taskId }) => {
       const task = byId.get(taskId)
       // A task without its journal would hold its place for ever.
-      return !task || task.status === 'failed' || (waitsForUser(task) && !repairing.has(taskId))
+      return !task || ['failed', 'archived'].includes(task.status) || (waitsForUser(task) && !repairing.has(taskId))
     })
     if (stuck) {
       throw new Error(
@@ -311,9 +325,9 @@ export class TeamService {
       )
     }
 
-    let running = launched.filter((step) => !isDone(step)).length
+    let running = open.length
     for (const step of team.steps) {
-      if (running >= MOST_RUNNING) return
+      if (running >= MOST_RUNNING || this.stopping.has(id)) return
       const waits = step.dependsOn.some((before) => !team.steps.some((other) => other.id === before && isDone(other)))
       if (step.launched || waits) continue
       await this.launch(id, step, parent, byId)

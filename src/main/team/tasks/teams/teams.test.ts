@@ -105,6 +105,7 @@ test('a team with a long title goes on over a set-up that writes into the projec
   await vi.waitFor(async () => expect((await team.tasks.get(id)).status).toBe('queued'), 60_000)
   await team.teams.start(id)
   await vi.waitFor(async () => expect((await team.teams.list())[0]?.state).toBe('paused'), 60_000)
+  expect((await team.teams.list())[0]?.error).toBeUndefined()
   await team.teams.start(id)
   await team.reaches(id, 'done')
   expect([project.read('a.txt'), project.read('package-lock.json')]).toEqual(['a', '1\n'])
@@ -139,6 +140,19 @@ test('a step that needs attention pauses its team, and a restart resumes nothing
   const team = await reaches(id, 'paused')
   expect(team.error).toContain('Роль «Ведущий» требует внимания')
   await expect(teams.start(randomUUID())).rejects.toThrow('Команда не найдена')
+})
+
+test('a role that is put away when it is done holds up nobody', async () => {
+  const project = taskProject()
+  const team = teamOf(project, (copy, prompt) => {
+    if (prompt.includes('Role: Роль a')) team.tasks.archive(lead).catch(() => {}) // in a later turn it is there already
+    return commitsOwn(copy, prompt)
+  })
+  const { id, steps } = await team.teams.create(request(project))
+  const lead = steps[0]!.taskId
+  await team.teams.start(id)
+  await team.reaches(id, 'done')
+  expect((await team.tasks.get(lead)).status).toBe('archived')
 })
 
 test('no role starts while the set-up of the integrating task is cut off', async () => {

@@ -1,7 +1,6 @@
 import { useState } from 'react'
-import { tellUser, tip, VirtualList } from '#pages/kit/ui'
+import { tellWhy, tip, VirtualList } from '#pages/kit/ui'
 import { displayName, openDm, useCommunity } from '#pages/model/community'
-import { messageOf } from '#shared/base'
 import { Face } from '../face.tsx'
 import { faceOf, presenceLine } from '../texts.ts'
 
@@ -9,7 +8,7 @@ const ROW_HEIGHT = 44
 /** The strip draws more when it is scrolled to its end. */
 const FACES_AT_ONCE = 30
 
-const write = (user: number) => void openDm(user).catch((failure) => tellUser(`Чат не открылся: ${messageOf(failure)}`))
+const write = (user: number) => void openDm(user).catch(tellWhy('Чат не открылся'))
 
 /** How many users are online, and who they are besides the user. */
 function useOnline() {

@@ -1,7 +1,7 @@
 // A first task outlives its page until its agent has taken it: before that, the user may have to sign in, or to answer.
 
-import { isPopoutWindow, ofApplication } from '#pages/kit/system'
-import { messageOf, objectOrEmpty, textOrEmpty, without } from '#shared/base'
+import { commonTable, isPopoutWindow } from '#pages/kit/system'
+import { messageOf } from '#shared/base'
 import { type FirstTask, showUndeliveredTask } from './undelivered-task.tsx'
 
 /** A new agent may ask first whether the user trusts the folder, and he may take his time over that. */
@@ -10,31 +10,25 @@ const ANSWER_MS = 1_800_000
 const UNKNOWN =
   'приложение закрылось раньше, чем стало видно, взял ли агент задачу. Если её нет в терминале, отправьте её ещё раз'
 
-/** By pane. */
-const stored = () => objectOrEmpty(ofApplication.readJson('yelto.firstTasks'))
-const store = (tasks: object) => ofApplication.write('yelto.firstTasks', JSON.stringify(tasks))
+/** By pane: the tasks that no page has seen taken yet. */
+const given = commonTable<FirstTask & { at: number }>('first-tasks', returnOld)
+export const shareFirstTasks = given.share
 
-const forget = (paneId: string) => store(without(stored(), paneId))
+/** Gives back what the pages before this one have not seen taken. A newer task has a page that waits for the answer. */
+function returnOld(paneId: string): void {
+  const task = given.get(paneId)
+  if (task && task.at < performance.timeOrigin && !isPopoutWindow())
+    showUndeliveredTask(task, { title: 'Дошла ли задача?', reason: UNKNOWN, onClose: () => given.set(paneId) })
+}
 
 /** Gives the pane's agent its first task, or the user his text back. */
 export function giveFirstTask(paneId: string, task: FirstTask): void {
-  store({ ...stored(), [paneId]: task })
+  given.set(paneId, { ...task, at: Date.now() })
+  const forget = () => given.set(paneId)
   const giveBack = (reason: string) =>
-    showUndeliveredTask(task, { title: 'Задача не отправлена', reason, onClose: () => forget(paneId) })
+    showUndeliveredTask(task, { title: 'Задача не отправлена', reason, onClose: forget })
   yelto.paneSubmit(paneId, task.text, ANSWER_MS).then(
-    (given) => (given.ok ? forget(paneId) : giveBack(given.reason)),
+    (answer) => (answer.ok ? forget() : giveBack(answer.reason)),
     (error) => giveBack(messageOf(error)),
   )
-}
-
-/** Gives back what the pages before this one have not seen taken. */
-export function returnFirstTasks(): () => void {
-  for (const [paneId, task] of isPopoutWindow() ? [] : Object.entries(stored())) {
-    const { agent, workspace, text } = objectOrEmpty(task)
-    showUndeliveredTask(
-      { agent: textOrEmpty(agent), workspace: textOrEmpty(workspace), text: textOrEmpty(text) },
-      { title: 'Дошла ли задача?', reason: UNKNOWN, onClose: () => forget(paneId) },
-    )
-  }
-  return () => {}
 }

@@ -13,7 +13,7 @@ import type { ChatMeta } from '#shared/programs/chats'
 import type { DetectedEngine } from '#shared/programs/engines'
 import type { Workspace } from '#shared/window/state'
 import { harnessPart } from '../part.ts'
-import { returnFirstTasks } from './first-task.ts'
+import { shareFirstTasks } from './first-task.ts'
 import { LaunchGrid } from './launch-grid.tsx'
 import { prepareProjectRoot, projectLibraryRoot } from './project-folder.ts'
 import { recentRoots } from './workspace-folder.tsx'
@@ -123,16 +123,34 @@ test('a first task survives its box until it is sent', async () => {
 })
 
 test('a first task that nobody has seen taken comes back at the next start', async () => {
+  const profile = new Map<string, string | null>()
+  fakeBridge({
+    ...bridge,
+    commonRead: async () => [...profile.values()].filter((value) => value !== null),
+    commonKeep: async (_: string, key: string, value: string | null) => void profile.set(key, value),
+  })
+  const end = shareFirstTasks()
   await draw()
   bridge.paneSubmit.mockReturnValueOnce(new Promise(() => {}))
   await click('Gemini CLI: запустить с запросом')
   await type('Собери отчёт')
+  const longAgo = vi.spyOn(Date, 'now').mockReturnValue(1)
   await press('Enter')
-  await act(async () => returnFirstTasks())
+  longAgo.mockRestore()
+  // Killed a second later, without last words.
+  await act(() => vi.advanceTimersByTimeAsync(1000))
+  const kept = [...profile]
+  end()
+  sessionStorage.clear()
+  expect(kept).toHaveLength(1)
+
+  onTestFinished(shareFirstTasks())
+  await act(async () => {})
   expect([text('[role=dialog] h2'), field().value]).toEqual(['Дошла ли задача?', 'Собери отчёт'])
   await click('Закрыть')
-  await act(async () => returnFirstTasks())
   expect(document.querySelector('[role=dialog]')).toBeNull()
+  await act(() => vi.advanceTimersByTimeAsync(1000))
+  expect([...profile.values()]).toEqual([null])
 })
 
 test('a new workspace gets a folder of its own and may still choose another', async () => {

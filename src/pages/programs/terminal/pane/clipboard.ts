@@ -1,5 +1,5 @@
-import { tellUser } from '#pages/kit/ui'
-import { messageOf, withDeadline } from '#shared/base'
+import { tellWhy } from '#pages/kit/ui'
+import { withDeadline } from '#shared/base'
 import { PASTE_END, PASTE_START } from '#shared/programs/terminals'
 import type { PaneCore } from './core.ts'
 import { PasteDedup, sanitizePaste, TerminalClipboardQueue } from './paste.ts'
@@ -11,6 +11,11 @@ const MENU_ECHO_MS = 1000
 /** Keys wait for the text that is pasted before them; the program that holds the clipboard may never give it out. */
 const CLIPBOARD_MS = 3000
 const NO_ANSWER = 'программа, из которой скопировано, не отвечает. Скопируйте ещё раз.'
+
+const inTime = <T>(work: T | Promise<T>): Promise<T> =>
+  withDeadline(work, CLIPBOARD_MS, () => {
+    throw new Error(NO_ANSWER)
+  })
 
 export interface Clipboard {
   pasteText(text: string): void
@@ -68,9 +73,9 @@ export function createClipboard(core: PaneCore): Clipboard {
       let text = ''
       try {
         const given = state.disposed ? '' : (known ?? clipboardText())
-        text = await withDeadline(given, CLIPBOARD_MS, () => Promise.reject(new Error(NO_ANSWER)))
+        text = await inTime(given)
       } catch (error) {
-        if (!state.disposed) void tellUser(`Вставить не удалось: ${messageOf(error)}`)
+        if (!state.disposed) tellWhy('Вставить не удалось')(error)
         throw error
       } finally {
         fillPlace(() => {
@@ -86,7 +91,7 @@ export function createClipboard(core: PaneCore): Clipboard {
   }
 
   const write = (text: string) => {
-    if (!state.disposed) return yelto.clipboardWrite(text)
+    if (!state.disposed) return inTime(yelto.clipboardWrite(text))
   }
 
   const doCopy = (): boolean => {

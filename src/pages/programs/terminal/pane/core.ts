@@ -28,7 +28,7 @@ export interface PaneView {
   /** Size of the long conversation that is being loaded, in MB; 0: none. */
   bigChatMb: number
   /** What is typed waits for a program: its preview, and what becomes of the pane. `isDraft`: nothing of it is sent. */
-  sleep: { state: 'asleep' | 'waking' | 'restarting' | 'starting'; preview: string; isDraft?: true } | null
+  sleep: { state: 'asleep' | 'waking' | 'restarting' | 'starting' | 'asking'; preview: string; isDraft?: true } | null
   /** Input typed into a pane whose program has ended. */
   heldPreview: string
   /** Told here, because the program would draw over it in the terminal. */

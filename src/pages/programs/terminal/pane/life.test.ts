@@ -10,8 +10,9 @@ import { lastingText } from '#shared/window/state'
 const main = fakeBridge()
 
 const { openTestPane } = await import('./testing.ts')
-const { attachments, respawnPane, wakeSleepingPane } = await import('./registries.ts')
+const { attachments, inputDrops, respawnPane, wakeSleepingPane } = await import('./registries.ts')
 const { keepDraft, shareLeftInput } = await import('./sleep.ts')
+const { typeIntoPane } = await import('./type-into-pane.ts')
 const { shareValues } = await import('#pages/kit/system')
 const { usePaneRuntimeStore } = await import('#pages/model/pane-runtime')
 const { useAgentStatusStore } = await import('#pages/model/statuses')
@@ -210,6 +211,25 @@ describe('output', () => {
   })
 })
 
+test('a copy that nobody takes holds the keys behind the next paste only for a while', async () => {
+  const { bridge, term, type } = await open({
+    bridge: {
+      clipboardWrite: () => new Promise(() => {}),
+      clipboardReadImage: async () => null,
+      clipboardRead: async () => '',
+    },
+  })
+  vi.spyOn(term, 'getSelection').mockReturnValueOnce('copied')
+  // The first right click copies what is selected, and the next one pastes.
+  for (const event of ['contextmenu', 'keydown', 'contextmenu']) {
+    inputDrops.get('p1')?.host.dispatchEvent(new Event(event))
+  }
+  type('x')
+  expect(bridge.ptyInput).not.toHaveBeenCalled()
+  await pass(7000)
+  expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'x')
+})
+
 describe('restart', () => {
   test('the button gives the keyboard back to the terminal', async () => {
     const { bridge, terminal, term } = await open()
@@ -348,7 +368,7 @@ describe('input without a program', () => {
     type('\x1b[200~a\nb\x1b[201~')
     await pass()
     expect(view().refused).toEqual([{ text: 'lost', reason: 'открыт список' }])
-    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '<paste>a\rb</paste>')
+    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '\x1b[200~a\nb\x1b[201~')
   })
 
   test('a draft in a sleeping pane outlives the view', async () => {
@@ -528,6 +548,52 @@ describe('input while an agent program starts', () => {
       expect(view().refused.map(({ text }) => text)).toEqual(given ? [] : [told])
     },
   )
+
+  test('a text that the application puts into the line answers no question', async () => {
+    const { bridge, type, view, reach } = await startAgent({ pane: { agent: 'codex' }, bridge: live() })
+    await reach('ready')
+    await reach('asking')
+    typeIntoPane('p1', '[браузер p1] ')
+    await pass(20)
+    expect(view().sleep).toMatchObject({ state: 'asking', isDraft: true })
+    type('y')
+    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'y')
+    await reach('ready')
+    expect(vi.mocked(bridge.ptyInput!).mock.calls.slice(1)).toEqual([['p1', '[браузер p1] ']])
+    expect(view().sleep).toBeNull()
+  })
+
+  test('a line that is begun while the agent starts comes behind what the application has it go on with', async () => {
+    const answers: ((stage: StartStage) => void)[] = []
+    const paneStartStage = vi.fn(() => new Promise<StartStage>((resolve) => answers.push(resolve)))
+    const { bridge, type } = await open({ pane: { agent: 'claude' }, bridge: { paneStartStage } })
+    type('half')
+    answers[0]?.('ready')
+    await pass(20)
+    expect(bridge.ptyInput).not.toHaveBeenCalled()
+    expect(paneStartStage).toHaveBeenLastCalledWith('p1', 'starting', true)
+    answers[1]?.('ready')
+    await pass(20)
+    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'half')
+  })
+
+  test('a line that waits for another Enter is only a draft for a program that the application starts', async () => {
+    const { bridge, type, reach } = await startAgent()
+    type('fix it\r')
+    await exit(1)
+    vi.setSystemTime(Date.now() + 3_600_000)
+    wakeSleepingPane('p1')
+    await reach('ready')
+    expect(bridge.paneSubmit).not.toHaveBeenCalled()
+    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'fix it')
+  })
+
+  test('a program that was put to sleep while it started is started again', async () => {
+    const { bridge } = await startAgent()
+    usePaneRuntimeStore.getState().noteAsleep('p1')
+    await pass(20)
+    expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
+  })
 
   test('what was sent to an agent is no command of the shell that the pane gets instead', async () => {
     const { bridge, pane, type, view, reach } = await startAgent({ bridge: live() })
@@ -729,7 +795,8 @@ describe('input while an agent program starts', () => {
       const { type } = await startAgent()
       type('fix it\r')
       dispatchEvent(new Event('pagehide'))
-      await vi.waitFor(() => expect(known.mock.calls[0]).toMatchObject(['p1', { typed: { submitted: ['fix it'] } }]))
+      const left = expect.objectContaining({ typed: expect.objectContaining({ submitted: ['fix it'] }) })
+      await vi.waitFor(() => expect(known).toHaveBeenCalledWith('p1', left))
       for (const end of ends) end()
     })
 
@@ -765,10 +832,28 @@ describe('input while an agent program starts', () => {
       for (const name of Object.keys(bridge)) Reflect.deleteProperty(yelto, name)
     })
 
-    test('is begun again after a quit, behind what the application has the agent go on with', async () => {
+    test('is kept while the user types, for a page that crashes', async () => {
+      const commonKeep = vi.fn(async () => {})
+      sessionStorage.clear()
+      Object.assign(yelto, { commonRead: async () => [], commonKeep })
+      const end = shareLeftInput()
+      usePaneRuntimeStore.getState().noteAsleep('p1')
+      const { type } = await open({ pane: { agent: 'claude' } })
+      type('half a thought')
+      await pass(1500)
+      const kept = expect.stringContaining('half a thought')
+      expect(commonKeep).toHaveBeenCalledExactlyOnceWith('left-input', 'held:p1', kept)
+      end()
+      for (const name of ['commonRead', 'commonKeep']) Reflect.deleteProperty(yelto, name)
+    })
+
+    test.each([
+      ['a quit', 'p1'],
+      ['a crash', 'held:p1'],
+    ])('is begun again after %s, behind what the application has the agent go on with', async (_, key) => {
       const kept = { value: { typed: { draft: 'half', submitted: [], forAgent: true }, at: 0 }, at: Date.now(), by: '' }
       sessionStorage.clear()
-      Object.assign(yelto, { commonRead: async () => [lastingText('p1', kept)], commonKeep: async () => {} })
+      Object.assign(yelto, { commonRead: async () => [lastingText(key, kept)], commonKeep: async () => {} })
       const end = shareLeftInput()
       await pass(20)
       const paneStartStage = vi.fn(async () => 'ready' as const)

@@ -62,7 +62,7 @@ function registerPane(core: PaneCore): void {
   })
   register(core, inputDrops, {
     host,
-    holds: () => state.replaying || core.sleep.takesInput,
+    paste: clipboard.pasteText,
     drop(text) {
       clipboard.pasteText(text)
       page.onFocus()

@@ -47,7 +47,12 @@ export const QuestionBadge = () => (
   </div>
 )
 
-const COMING = { waking: 'Просыпается', restarting: 'Перезапускаю', starting: 'Запускаю' }
+const COMING = {
+  waking: 'Просыпается',
+  restarting: 'Перезапускаю',
+  starting: 'Запускаю',
+  asking: 'Ждёт вашего ответа',
+}
 
 export function SleepBadge({ state, preview, isDraft }: NonNullable<PaneView['sleep']>) {
   const [title, hint] =

@@ -106,7 +106,7 @@ export function createProcess(core: PaneCore): Process {
       rows,
     })
     byUser = false
-    core.sleep.followStart()
+    core.sleep.followStart('starting')
     runtime().noteLaunch(paneId, { model, effort, permissionMode, accountId })
     // What is not installed doesn't start, and is no achievement.
     if (!isMissing(harnessOf(pane) ?? '')) yelto.statsRecord('agent_launched', { agent, paneId, ts: Date.now() })
@@ -117,7 +117,7 @@ export function createProcess(core: PaneCore): Process {
     core.sleep.interruptWake()
     // Input that was waiting for the old process goes to the new one.
     if (core.sleep.holding) {
-      core.sleep.startWake(RESPAWN_LINE)
+      core.sleep.startWake(RESPAWN_LINE, byUser)
       return
     }
     core.sleep.leaveSleep()
@@ -214,7 +214,7 @@ export function createProcess(core: PaneCore): Process {
     runtime().noteLaunch(paneId, launch ?? { model, effort, accountId })
     const stage = await ask(yelto.paneStartStage(paneId))
     if (state.disposed) return
-    if ((stage === 'starting' || stage === 'drawing') && !state.exited) core.sleep.followStart()
+    if ((stage === 'starting' || stage === 'drawing') && !state.exited) core.sleep.followStart(stage)
   }
 
   const showEnded = async (ended: ProgramEnd): Promise<void> => {
@@ -306,7 +306,7 @@ export function createProcess(core: PaneCore): Process {
     restart() {
       byUser = true
       if (state.exited && core.sleep.holding) {
-        core.sleep.startWake()
+        core.sleep.startWake(undefined, true)
         return
       }
       page.show({ ended: null })

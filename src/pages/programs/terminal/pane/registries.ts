@@ -8,11 +8,11 @@ export interface InputSelector {
 
 export interface InputDrop {
   host: HTMLElement
-  /** No program takes texts now; the pane keeps them until one does. */
-  holds(): boolean
-  /** Pastes the text, also into a pane that holds its input, and focuses the terminal. */
+  /** Pastes the text, also into what the program asks or a pane that holds its input. */
+  paste(text: string): void
+  /** The same, and focuses the terminal. */
   drop(text: string): void
-  /** Another window has left a text for the pane. */
+  /** A text was left for the pane, here or in another window. */
   takeUpLeft(): void
 }
 

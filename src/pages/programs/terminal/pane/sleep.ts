@@ -17,7 +17,7 @@ import {
   wakesPane,
 } from '#shared/programs/terminals'
 import type { PaneCore, PaneView, Refused } from './core.ts'
-import { wrapPaste } from './paste.ts'
+import { sanitizePaste, wrapPaste } from './paste.ts'
 import { ask, dimLine, PROGRAM_GONE } from './process.ts'
 import { inputDrops } from './registries.ts'
 import { wholeDraft } from './shortened.ts'
@@ -43,6 +43,9 @@ const DRAWN_MS = 1000
 const left = commonTable<LeftInput>('left-input', (paneId) => inputDrops.get(paneId)?.takeUpLeft())
 export const shareLeftInput = left.share
 
+/** In the same table, what the view of a pane holds: a page that crashes leaves nothing else. */
+const heldKey = (paneId: string): string => `held:${paneId}`
+
 /** What the user had typed into the pane's agent and not sent is for the next one. */
 export function keepDraft(paneId: string, draft: string): void {
   const { typed, at = 0 } = left.get(paneId) ?? {}
@@ -55,10 +58,12 @@ export async function keepBegunTexts(paneIds: readonly string[]): Promise<void> 
   for (const [id, draft] of begun) if (draft?.text) keepDraft(id, draft.text)
 }
 
-/** What the user types into a pane that has neither a program nor a view here. */
-export function leaveText(paneId: string, draft: string): void {
+/** A text for the pane's input line: whichever window shows the pane types it, once the program takes texts. */
+export function leaveText(paneId: string, text: string): void {
+  const draft = sanitizePaste(text).replace(/\r\n?/g, '\n')
   const before = left.get(paneId) ?? { typed: emptyTyped(), at: 0, isLater: true }
   left.set(paneId, { ...before, typed: followedBy(before.typed, { draft, submitted: [] }) })
+  inputDrops.get(paneId)?.takeUpLeft()
 }
 
 function leave(paneId: string, typed: TypedState, sentAt: number): void {
@@ -66,7 +71,7 @@ function leave(paneId: string, typed: TypedState, sentAt: number): void {
   const later = left.get(paneId)
   left.set(paneId, { typed: followedBy(typed, later?.typed), at: Math.max(sentAt, later?.at ?? 0) })
   const { workspaces } = useStore.getState()
-  for (const id of left.keys()) if (!findPane(workspaces, id)) left.set(id)
+  for (const id of left.keys()) if (!findPane(workspaces, id.replace(/^held:/, ''))) left.set(id)
 }
 
 /** What is typed into a pane without a running program, or while one starts, and its delivery once it takes texts. */
@@ -80,13 +85,16 @@ export interface Sleep {
   /** The key is for the program though it still starts: it answers what it shows, or breaks the start off. */
   letsThrough(data: string): boolean
   takeSleepInput(data: string): void
-  /** Starts the program and gives it what was typed; `line` tells so in the terminal. */
-  startWake(line?: string): void
+  /**
+   * Starts the program and gives it what was typed; `line` tells so in the terminal. `byUser`: he asks for that, and what he
+   * has sent long ago is sent too.
+   */
+  startWake(line?: string, byUser?: boolean): void
   /** The program is about to be ended and started again: what is typed from now on is for the next one. */
   expectStart(): void
-  /** A program was asked for, or is found starting. */
-  followStart(): void
-  /** What was typed into an earlier view, and has reached no program, goes on here. */
+  /** A program was asked for, or is found in this stage of its start. */
+  followStart(known: StartStage): void
+  /** What has reached no program goes on here: it was typed into an earlier view, or left by `leaveText`. */
   takeUpLeft(): void
   /** Numbered output came: somebody else may have started the program that this view takes for gone. */
   noteProgram(): void
@@ -105,21 +113,33 @@ export function createSleep(core: PaneCore): Sleep {
   /** A delivery goes on only while this still has its value: an exit or a newer start ends it. */
   let wakeGen = 0
   let delivering = false
-  /** Of the program that the wake is for. */
-  let stage: StartStage = 'starting'
+  /** Of the program that the wake is for; unknown at first where one runs already. */
+  let stage: StartStage | undefined
   /** The user has turned to the question. */
   let answering = false
   let typedAt = Number.NEGATIVE_INFINITY
   let sentAt = 0
   let refused: Refused[] = []
+  let isNoted = false
+
+  /** For the page that follows if this one crashes. By then a sent line may have gone, so it comes back as a draft. */
+  const note = (typed = emptyTyped()): void => {
+    const isThere = typedPreview(typed) !== ''
+    if (isThere || isNoted) left.set(heldKey(paneId), isThere ? { typed, at: 0 } : undefined)
+    isNoted = isThere
+  }
+
+  /** Something was begun, and nothing sent. */
+  const isUnsent = (typed: TypedState | undefined): boolean => typed?.submitted.length === 0 && typed.draft !== ''
 
   const showBadge = (sleep: PaneView['sleep']): void => page.show({ sleep })
   const showWaking = (): void => {
+    note(wake)
     const preview = wake ? typedPreview(wake) : ''
-    const isDraft = preview !== '' && wake?.submitted.length === 0
-    // The overlay tells of an ordinary start already.
-    const tells = preview !== '' || (wake && wakeState !== 'starting')
-    showBadge(tells ? { state: wakeState, preview, ...(isDraft && { isDraft }) } : null)
+    const isDraft = preview !== '' && isUnsent(wake)
+    // The overlay tells of an ordinary start already, and a program that is up takes the text at once.
+    const tells = stage !== undefined && (preview !== '' || (wake && wakeState !== 'starting'))
+    showBadge(tells ? { state: stage === 'asking' ? stage : wakeState, preview, ...(isDraft && { isDraft }) } : null)
   }
 
   /** An agent's screen tells when it takes texts. A command of the user's own may be a set-up for the shell itself. */
@@ -139,10 +159,8 @@ export function createSleep(core: PaneCore): Sleep {
     yelto.paneSubmit(paneId, line).catch((error) => ({ ok: false, reason: messageOf(error) }))
 
   const sendDraft = ({ draft, behind = 0 }: TypedState): void => {
-    // A shell would run the lines of a raw text one by one. An agent's pane may not have drawn yet that it takes pastes.
-    if (runsAgent()) core.input.sendInput(wrapPaste(draft))
-    else if (draft.includes('\n')) core.clipboard.pasteText(draft)
-    else core.input.sendInput(draft)
+    // The program may not have drawn yet that it takes pastes.
+    core.input.sendInput(wrapPaste(draft))
     const moves = Array.from(draft.slice(draft.length - behind), () => CURSOR_LEFT).join('')
     if (moves) core.input.sendInput(moves)
   }
@@ -155,8 +173,8 @@ export function createSleep(core: PaneCore): Sleep {
   const endWake = (): TypedState => {
     const rest = wake ?? emptyTyped()
     wake = undefined
-    stage = 'starting'
     stopDelivery()
+    note()
     showBadge(null)
     return rest
   }
@@ -174,11 +192,16 @@ export function createSleep(core: PaneCore): Sleep {
       // The next line waits for its own turn.
       const known = stage === 'ready' ? 'starting' : stage
       // A line that he has begun would keep the application from having the program go on.
-      const yields = wake?.submitted.length === 0 && wake.draft !== ''
+      const yields = isUnsent(wake)
       const next = (await ask(yelto.paneStartStage(paneId, known, yields))) ?? 'ready'
       if (!isCurrent() || !wake) return
       stage = next
-      if (stage !== 'ready' && stage !== 'ended') continue
+      if (stage !== 'ready' && stage !== 'ended') {
+        showWaking()
+        continue
+      }
+      // He has begun it only since the question was asked.
+      if (stage === 'ready' && !yields && isUnsent(wake)) continue
       const [line, ...rest] = wake.submitted
       const isForNobody = stage === 'ended' || (wake.forAgent && !runsAgent())
       if (isForNobody) {
@@ -218,33 +241,38 @@ export function createSleep(core: PaneCore): Sleep {
     void deliver(++wakeGen)
   }
 
-  const takeLeft = (): TypedState => {
-    const found = left.get(paneId)
-    if (found) left.set(paneId)
-    if (!found) return emptyTyped()
-    const { typed, at } = found
-    if (typed.submitted.length === 0) return typed
-    if (Date.now() - at < SENT_MS) {
-      sentAt = at
-      return typed
-    }
+  /** What was sent long ago is only a draft for the program that comes. */
+  const aged = (typed: TypedState, at: number): TypedState => {
+    if (typed.submitted.length === 0 || Date.now() - at < SENT_MS) return typed
     const lines = [...typed.submitted, typed.draft].filter(Boolean)
     // A shell would run the lines of a raw text one by one.
     return { ...typed, submitted: [], draft: lines.join(runsAgent() ? '\n' : ' '), behind: 0 }
   }
 
-  const withLeft = (typed = emptyTyped()): TypedState => {
-    const isLater = left.get(paneId)?.isLater
-    const found = takeLeft()
-    return isLater ? followedBy(typed, found) : followedBy(found, typed)
+  /** What was left for the pane. A note that is not this view's own is that of a page that has crashed. */
+  const found = (): LeftInput | undefined => left.get(paneId) ?? (isNoted ? undefined : left.get(heldKey(paneId)))
+
+  const takeLeft = (): TypedState => {
+    const { typed = emptyTyped(), at = 0 } = found() ?? {}
+    left.set(paneId)
+    if (!isNoted) left.set(heldKey(paneId))
+    const taken = aged(typed, at)
+    if (taken.submitted.length > 0) sentAt = at
+    return taken
   }
 
-  /** What was typed so far belongs to the program that comes. */
-  const expectProgram = (how: typeof wakeState): void => {
+  const withLeft = (typed = emptyTyped()): TypedState => {
+    const isLater = found()?.isLater
+    const taken = takeLeft()
+    return isLater ? followedBy(typed, taken) : followedBy(taken, typed)
+  }
+
+  /** What was typed so far belongs to the program that comes. `known`: its stage, unless it has to be asked for. */
+  const expectProgram = (how: typeof wakeState, known: StartStage | undefined): void => {
     wakeState = how
     wake = withLeft(held)
     held = undefined
-    stage = 'starting'
+    stage = known
     answering = false
     page.show({ heldPreview: '' })
     showWaking()
@@ -252,7 +280,8 @@ export function createSleep(core: PaneCore): Sleep {
 
   /** Gives what was typed to the program that `start` brings. */
   const wakeUp = (start: () => void): void => {
-    expectProgram(state.sleeping ? 'waking' : 'restarting')
+    if (held) held = aged(held, sentAt)
+    expectProgram(state.sleeping ? 'waking' : 'restarting', 'starting')
     state.sleeping = false
     state.exited = false
     usePaneRuntimeStore.getState().clearAsleep(paneId)
@@ -262,7 +291,7 @@ export function createSleep(core: PaneCore): Sleep {
   }
 
   const takeUpLeft = (): void => {
-    if (!left.get(paneId)) return
+    if (!found()) return
     if (!wake && (state.exited || state.sleeping)) {
       hold(withLeft(held))
       return
@@ -298,21 +327,27 @@ export function createSleep(core: PaneCore): Sleep {
     if (!state.disposed) takeUpLeft()
   }
 
-  const followStart = (): void => {
+  const followStart = (known?: StartStage): void => {
     // The program that runs is about to be ended.
     if (core.process.respawning) return
     // A shell takes keys from the first moment on.
-    if (!wake && !runsAgent() && !left.get(paneId)) return
-    if (!wake) expectProgram('starting')
+    if (!wake && !runsAgent() && !found()) return
+    if (!wake) expectProgram('starting', known)
     startDelivery()
   }
 
-  const startWake = (line?: string): void => {
-    const note = line ?? (state.sleeping ? WAKE_LINE : RESTART_LINE)
+  const startWake = (line = state.sleeping ? WAKE_LINE : RESTART_LINE, byUser = false): void => {
+    if (byUser) sentAt = Date.now()
     wakeUp(() => {
-      output.say(note)
+      output.say(line)
       core.process.doSpawn()
     })
+  }
+
+  /** The program that was asked for may not have come: another one was still ending, or it was put to sleep itself. */
+  const startAgain = async (): Promise<void> => {
+    const runs = await ask(yelto.ptyHas(paneId))
+    if (runs === false && wake && !state.disposed && !core.process.respawning) core.process.doSpawn()
   }
 
   /** A pane that is about to sleep out of sight may still print. */
@@ -340,6 +375,7 @@ export function createSleep(core: PaneCore): Sleep {
   const hold = (typed: TypedState): void => {
     const preview = typedPreview(typed)
     held = preview ? typed : undefined
+    note(held)
     if (state.sleeping) showBadge({ state: 'asleep', preview })
     else page.show({ heldPreview: preview })
   }
@@ -361,6 +397,7 @@ export function createSleep(core: PaneCore): Sleep {
     const typed = wake ?? held
     if (!typed || !typedPreview(typed)) return
     left.set(paneId, { typed, at: sentAt })
+    note()
     setTimeout(left.set, GOES_MS, paneId)
   }
   addEventListener('pagehide', leavePage)
@@ -371,6 +408,7 @@ export function createSleep(core: PaneCore): Sleep {
     // A delivery in flight ends with it.
     wake = undefined
     held = undefined
+    note()
     if (typed) leave(paneId, typed, sentAt)
   })
 
@@ -380,6 +418,7 @@ export function createSleep(core: PaneCore): Sleep {
       if (wake && stage !== 'asking') {
         // The notice is older than the wish to wake the pane; its mark would hide the next sleep.
         now.clearAsleep(paneId)
+        void startAgain()
         return
       }
       interruptWake()
@@ -430,7 +469,7 @@ export function createSleep(core: PaneCore): Sleep {
       stopDelivery()
       // What a program has left on the screen of its pane is no draft.
       if (state.sleeping || state.exited) return
-      if (!wake) expectProgram('starting')
+      if (!wake) expectProgram('starting', 'starting')
       void carryDraft()
     },
     followStart,

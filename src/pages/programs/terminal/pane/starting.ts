@@ -1,5 +1,5 @@
 import { harnessOf } from '#shared/programs/harness'
-import { shellAsks } from '#shared/programs/terminals'
+import { READS_LINE, shellAsks } from '#shared/programs/terminals'
 import { AGENT_FIRST_FRAME_CHARS, AGENT_QUIET_MIN_CHARS, AGENT_QUIET_MS, START_OVERLAY_MAX_MS } from './constants.ts'
 import type { PaneCore } from './core.ts'
 import { visibleChars } from './terminal-data.ts'
@@ -8,8 +8,6 @@ export type StartEnd = 'chars' | 'input' | 'quiet' | 'alt' | 'max' | 'exit' | 's
 
 /** What shells print when a line is complete and its command begins: before that they echo what was typed. */
 const COMMAND_BEGINS = '\x1b[?2004l'
-/** Asks for pastes in a frame, as the agent programs do, and their shell once they have ended. */
-const READS_LINE = '\x1b[?2004h'
 
 /** The overlay that stays until the program has drawn something, and the times of its start for diagnosis. */
 export interface Starting {

@@ -8,16 +8,24 @@ import { inputDrops } from './registries.ts'
 import { shareLeftInput } from './sleep.ts'
 import { typeIntoPane } from './type-into-pane.ts'
 
-test('a text goes to the program, or to the pane when none runs', () => {
-  const ptyInput = vi.fn()
-  const drop = vi.fn()
+test('speech may be an answer and is pasted at once; any other text is left for the input line', () => {
+  const [ptyInput, paste, takeUpLeft] = [vi.fn(), vi.fn(), vi.fn()]
   fakeBridge({ ptyInput })
-  let held = false
-  inputDrops.set('a', { host: document.body, holds: () => held, drop, takeUpLeft() {} })
+  inputDrops.set('a', { host: document.body, drop() {}, paste, takeUpLeft })
+  typeIntoPane('a', 'да', true)
+  expect(takeUpLeft).not.toHaveBeenCalled()
   typeIntoPane('a', 'Проверь')
-  held = true
-  typeIntoPane('a', 'Проверь ещё')
-  expect([ptyInput.mock.calls, drop.mock.calls]).toEqual([[['a', 'Проверь']], [['Проверь ещё']]])
+  expect([paste.mock.calls, takeUpLeft.mock.calls, ptyInput.mock.calls]).toEqual([[['да']], [[]], []])
+})
+
+test('a question in a pane without a view here gets no letter of it', async () => {
+  const ptyInput = vi.fn()
+  const paneStartStage = vi.fn(async () => 'asking' as const)
+  fakeBridge({ ptyInput, ptyHas: async () => true, paneStartStage })
+  typeIntoPane('c', 'Проверь')
+  await vi.waitFor(() => expect(paneStartStage).toHaveBeenCalled())
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(ptyInput).not.toHaveBeenCalled()
 })
 
 test('a pane that has neither a program nor a view here keeps the texts in their order', async () => {

@@ -5,25 +5,28 @@ import { ask } from './process.ts'
 import { inputDrops } from './registries.ts'
 import { leaveText } from './sleep.ts'
 
-/** False where this window has no view of the pane: only a view knows whether the program takes texts. */
-function typeIntoView(paneId: string, text: string): boolean {
+/** False where this window has no view of the pane. */
+function typeIntoView(paneId: string, text: string, isSpeech: boolean): boolean {
   const pane = inputDrops.get(paneId)
-  if (pane?.holds()) pane.drop(text)
-  else if (pane) yelto.ptyInput(paneId, wrapPaste(text))
+  if (isSpeech) pane?.paste(text)
+  else if (pane) leaveText(paneId, text)
   return pane !== undefined
 }
 
-async function typeUnseen(paneId: string, text: string): Promise<void> {
-  const runs = await ask(yelto.ptyHas(paneId))
+async function typeUnseen(paneId: string, text: string, isSpeech: boolean): Promise<void> {
+  const [runs, stage = 'ready'] = await Promise.all([ask(yelto.ptyHas(paneId)), ask(yelto.paneStartStage(paneId))])
   // The user may have turned to the pane meanwhile.
-  if (typeIntoView(paneId, text)) return
-  if (runs === false) leaveText(paneId, text)
+  if (typeIntoView(paneId, text, isSpeech)) return
+  if (runs === false || stage !== 'ready') leaveText(paneId, text)
   else yelto.ptyInput(paneId, wrapPaste(text))
 }
 
-/** Types a text into a pane, without sending it off. The user goes on from there. */
-export function typeIntoPane(paneId: string, text: string): void {
-  if (!typeIntoView(paneId, text)) void typeUnseen(paneId, text)
+/**
+ * Types a text into a pane, without sending it off. The user goes on from there. Its letters would answer what a program
+ * asks, so it waits until that is answered. `isSpeech`: it may be the answer.
+ */
+export function typeIntoPane(paneId: string, text: string, isSpeech = false): void {
+  if (!typeIntoView(paneId, text, isSpeech)) void typeUnseen(paneId, text, isSpeech)
   const place = findPane(useStore.getState().workspaces, paneId)
   if (place) followChange(place.workspace.id)
 }

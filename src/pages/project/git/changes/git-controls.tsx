@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useState } from 'react'
 import { knows } from '#pages/kit/system'
 import { Button, type Disabled, Hint, Notice, TextArea, tip, useFocusBack } from '#pages/kit/ui'
-import { typedIn, useTypedText } from '#pages/model/chats'
+import { dropSent, useTypedText } from '#pages/model/chats'
 import type {
   ChangedFile,
   GitAction,
@@ -58,9 +58,13 @@ function lackingFor({ files, operation }: GitStatusSnapshot): string | undefined
   return files.every(ownRepository) ? 'Изменений для коммита нет' : 'Сначала выберите файл и добавьте его в индекс'
 }
 
-function questionFor(action: GitAction): string {
+function questionFor(action: GitAction, { branch, upstream }: GitStatusSnapshot): string {
   if (action.kind === 'discard') return `Отменить изменения ${action.path}? Резервная копия останется в Git-каталоге.`
   if (action.kind === 'revert') return 'Создать новый коммит, отменяющий выбранный? История не переписывается.'
+  // `git switch -c feature origin/main` makes such a branch.
+  if (branch && upstream && upstream.slice(upstream.indexOf('/') + 1) !== branch) {
+    return `Ветка ${branch} связана с ${upstream}: коммиты попадут прямо туда. Опубликовать?`
+  }
   return 'Опубликовать текущую ветку в настроенный remote?'
 }
 
@@ -103,7 +107,7 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
     const action = 'message' in meant ? { ...meant, message } : meant
     const result = await yelto.gitAction({ root, revision, action })
     // Hooks take minutes, in which the user may begin the next one.
-    if (result.committed && 'message' in action && typedIn(place) === action.message) setMessage('')
+    if (result.committed && 'message' in action) dropSent(place, action.message)
     setUnsigned(result.lacksAuthor ? action : undefined)
     if (result.lacksAuthor) return ''
     if (!result.ok) throw new Error(failureOf(result))
@@ -170,7 +174,12 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
         </Button>
       </div>
       {asked && (
-        <Question action={asked} blocked={blocked} onConfirm={() => act(asked)} onCancel={() => setAsked(undefined)} />
+        <Question
+          text={questionFor(asked, snapshot)}
+          blocked={blocked}
+          onConfirm={() => act(asked)}
+          onCancel={() => setAsked(undefined)}
+        />
       )}
       {unsigned && (
         <AuthorForm busy={busy} onSubmit={(name, email) => act({ kind: 'set-author', name, email }, unsigned)} />
@@ -192,13 +201,13 @@ export function GitControls({ root, snapshot, listed, file, shown, onShow }: Git
 }
 
 interface QuestionProps {
-  action: GitAction
+  text: string
   blocked: boolean
   onConfirm(): void
   onCancel(): void
 }
 
-function Question({ action, blocked, onConfirm, onCancel }: QuestionProps) {
+function Question({ text, blocked, onConfirm, onCancel }: QuestionProps) {
   useFocusBack()
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== 'Escape') return
@@ -207,7 +216,7 @@ function Question({ action, blocked, onConfirm, onCancel }: QuestionProps) {
   }
   return (
     <div className="changes-question" role="alert" onKeyDown={onKeyDown}>
-      <p>{questionFor(action)}</p>
+      <p>{text}</p>
       <div className="changes-buttons">
         <Button size="small" kind="primary" disabled={blocked} onClick={onConfirm}>
           Подтвердить

@@ -1,8 +1,8 @@
 import { type MouseEvent, useEffect, useReducer } from 'react'
 import { record } from '#pages/kit/system'
-import { Badge, FIRST_CLICK_ONLY, tellUser, tip } from '#pages/kit/ui'
+import { Badge, FIRST_CLICK_ONLY, tellWhy, tip } from '#pages/kit/ui'
 import { useStore } from '#pages/model/workspaces'
-import { messageOf, sameFolder } from '#shared/base'
+import { sameFolder } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
 import type { Pane, Workspace } from '#shared/window/state'
 import { copyBadge, RELEASED_SHOWN_MS } from './copy-badge.ts'
@@ -46,7 +46,7 @@ export function PaneCopyBadge({ pane }: { pane: Pane }) {
   function askForRelease(event: MouseEvent) {
     event.stopPropagation()
     if (busy) return
-    submitRequest().catch((error) => tellUser(`Просьба о выпуске не отправлена: ${messageOf(error)}`))
+    submitRequest().catch(tellWhy('Просьба о выпуске не отправлена'))
     record('parallel_release_click', { agent: pane.agent })
   }
   return (

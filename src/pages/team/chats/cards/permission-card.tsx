@@ -3,7 +3,13 @@ import { Icon, type IconName } from '#pages/kit/icons'
 import { Badge, Button, TextArea, tip } from '#pages/kit/ui'
 import { useChatSessions, withReturned } from '#pages/model/chats'
 import { asWritten } from '#shared/base'
-import type { ChatItem, PermissionDecision, PermissionKind, ResolvedBy } from '#shared/programs/chats'
+import {
+  type ChatItem,
+  type PermissionDecision,
+  type PermissionKind,
+  REFUSED,
+  type ResolvedBy,
+} from '#shared/programs/chats'
 import { Card, ChatOfCards, type Decide, keepButtonsInView, type RequestProps, useBegun } from './card.tsx'
 import { PlanApproval } from './plan-cards.tsx'
 import { previewInput, toolLabel } from './preview.ts'
@@ -18,7 +24,6 @@ const PERM_TITLE_ICON: Partial<Record<PermissionKind, IconName>> = {
 }
 const FOR_SESSION: readonly PermissionKind[] = ['tool', 'command', 'fileChange']
 const RESOLVED_BY: Record<ResolvedBy, string> = { human: '', auto: ' · правилом', stop: ' · остановлено' }
-const REFUSED = 'Человек отказал'
 
 function outcome({ permKind }: Request, { behavior, forSession }: PermissionDecision): string {
   if (permKind === 'question') return 'Отвечено'

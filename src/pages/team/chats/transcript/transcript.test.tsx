@@ -116,6 +116,12 @@ test('a refusal takes two presses, and carries its reason', async () => {
   ])
 })
 
+test('a request that comes after its turn can be answered', async () => {
+  await show(END, asks({}))
+  press('Разрешить')
+  expect(decide).toHaveBeenCalledExactlyOnceWith('r', { behavior: 'allow' })
+})
+
 test('a click allows no request that has just come under the pointer', async () => {
   onTestFinished(watchPointer())
   const tell = (type: string, target: Element, timeStamp: number, detail = 0) => {

@@ -126,10 +126,12 @@ interface TurnProps {
   last: boolean
   /** So many rows at its beginning are not drawn yet, and then neither is the user's message. */
   skipped: number
+  /** The requests that the program still waits for. It also asks after its turn. */
+  pending: readonly string[]
   decide: Decide
 }
 
-export const Turn = memo(function Turn({ turn, last, skipped, decide }: TurnProps) {
+export const Turn = memo(function Turn({ turn, last, skipped, pending, decide }: TurnProps) {
   const rows = groupItems(turn.items).slice(skipped)
   return (
     <article className="chat-turn">
@@ -138,7 +140,8 @@ export const Turn = memo(function Turn({ turn, last, skipped, decide }: TurnProp
         const key = keyOf(group, skipped + index)
         if (group.kind === 'tools') return <ToolsFold key={key} tools={group.items} />
         if (repeatsError(turn, group.item)) return null
-        return <Item key={key} item={group.item} expired={turn.status !== 'working'} decide={decide} />
+        const expired = turn.status !== 'working' && !pending.includes(group.item.id)
+        return <Item key={key} item={group.item} expired={expired} decide={decide} />
       })}
       {turn.finalText && addsToItems(turn) && <Markdown text={turn.finalText} />}
       <Ending turn={turn} last={last} />

@@ -2,10 +2,14 @@
 
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { askUser, tellUser } from '#pages/kit/ui'
+import { askUser } from '#pages/kit/ui'
 import { createNoteEditor, type NoteEditor } from './note-editor.ts'
 
-vi.mock('#pages/kit/ui', () => ({ askUser: vi.fn(), tellUser: vi.fn() }))
+const tell = vi.hoisted(() => vi.fn())
+vi.mock('#pages/kit/ui', () => ({
+  askUser: vi.fn(),
+  tellWhy: (what: string) => (failure: Error) => tell(what, failure.message),
+}))
 
 let disk: Record<string, string>
 let editor: NoteEditor
@@ -48,7 +52,7 @@ test('a failed write is told, and the note stays open', async () => {
   memoryWrite.mockRejectedValue(new Error('диск полон'))
   editor.edit('ours')
   await editor.open('b')
-  expect(tellUser).toHaveBeenCalledWith('Не удалось сохранить заметку «a»: диск полон')
+  expect(tell).toHaveBeenCalledWith('Не удалось сохранить заметку «a»', 'диск полон')
   expect(shown()).toMatchObject({ name: 'a', text: 'ours', dirty: true })
 })
 

@@ -1,6 +1,6 @@
 import { createStore } from 'zustand'
-import { askUser, tellUser } from '#pages/kit/ui'
-import { messageOf, serialQueue } from '#shared/base'
+import { askUser, tellWhy } from '#pages/kit/ui'
+import { serialQueue } from '#shared/base'
 import { type MemoryList, noteName, sameNote } from '#shared/project/notes'
 import { type Draft, draftsOf } from './drafts.ts'
 
@@ -30,8 +30,6 @@ async function guardedWrite(root: string, { name, text, base }: OpenNote, wanted
   return true
 }
 
-const complain = (what: string, error: unknown): void => void tellUser(`${what}: ${messageOf(error)}`)
-
 /** The notes of one project and the one that is being edited. Agents write the same files at any time. */
 export function createNoteEditor(root: string) {
   const store = createStore<EditorState>()(() => ({}))
@@ -60,7 +58,7 @@ export function createNoteEditor(root: string) {
       // Leaving the panel meanwhile has saved a newer text, which this one must not replace.
       if (!(await guardedWrite(root, note, () => !!current()?.dirty))) return false
     } catch (error) {
-      complain(`Не удалось сохранить заметку «${note.name}»`, error)
+      tellWhy(`Не удалось сохранить заметку «${note.name}»`)(error)
       return false
     }
     drafts.saved(note.name, note.text)
@@ -82,7 +80,7 @@ export function createNoteEditor(root: string) {
       try {
         text = await yelto.memoryRead(root, name)
       } catch (error) {
-        return complain(`Заметка «${name}» не открывается`, error)
+        return tellWhy(`Заметка «${name}» не открывается`)(error)
       }
       if (opening !== openings) return
     } while (current()?.dirty)
@@ -108,7 +106,7 @@ export function createNoteEditor(root: string) {
       try {
         store.setState({ list: await yelto.memoryInit(root) })
       } catch (error) {
-        complain('Не удалось создать папку памяти', error)
+        tellWhy('Не удалось создать папку памяти')(error)
       }
     },
 
@@ -120,7 +118,7 @@ export function createNoteEditor(root: string) {
         await reload()
         await open(created)
       } catch (error) {
-        complain(`Не удалось создать заметку «${name}»`, error)
+        tellWhy(`Не удалось создать заметку «${name}»`)(error)
       }
     },
 
@@ -130,7 +128,7 @@ export function createNoteEditor(root: string) {
       try {
         await yelto.memoryDelete(root, name)
       } catch (error) {
-        return complain(`Не удалось удалить заметку «${name}»`, error)
+        return tellWhy(`Не удалось удалить заметку «${name}»`)(error)
       }
       drafts.drop(name)
       if (current()?.name === name) store.setState({ note: undefined })

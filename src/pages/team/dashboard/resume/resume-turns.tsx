@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
-import { Button, tellUser, tip } from '#pages/kit/ui'
+import { Button, tellUser, tellWhy, tip } from '#pages/kit/ui'
 import { gotoPane, useStore } from '#pages/model/workspaces'
-import { messageOf, plural } from '#shared/base'
+import { plural } from '#shared/base'
 import type { TurnOffer } from '#shared/programs/harness'
 import { PaneGlyph } from '../marks.tsx'
 import './resume-turns.css'
@@ -60,7 +60,7 @@ function Answers({ paneIds }: { paneIds: readonly string[] }) {
       if (left > 0) void tellLeft(left)
     } catch (error) {
       console.error('[resume-turns]', error)
-      void tellUser(`Не удалось продолжить: ${messageOf(error)}`)
+      tellWhy('Не удалось продолжить')(error)
     } finally {
       setBusy(false)
     }

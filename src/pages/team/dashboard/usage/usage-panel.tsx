@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useState } from 'react'
 import { baseName, fmtCount, fmtUsd } from '#pages/kit/format'
-import { Button, Notice, tellUser, tip, useLoad } from '#pages/kit/ui'
-import { messageOf, plural } from '#shared/base'
+import { Button, Notice, tellWhy, tip, useLoad } from '#pages/kit/ui'
+import { plural } from '#shared/base'
 import type { RollingUsage, UsageSummary } from '#shared/online/statistics'
 import { programsWith } from '#shared/programs/harness'
 import { DayBars, SourceLabel, TokenBreakdown, TopSessions } from './charts.tsx'
@@ -108,7 +108,7 @@ export function UsagePanel() {
     try {
       if (summary) setSavedAs(await yelto.usageSaveCard(await drawUsageCard(summary)))
     } catch (failure) {
-      void tellUser(`Не удалось сохранить карточку: ${messageOf(failure)}`)
+      tellWhy('Не удалось сохранить карточку')(failure)
     }
   }
 

@@ -217,7 +217,7 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
           {knows('executionOperations') && (
             <Toggle
               label="В фоне: сбой приложения не прервёт задачу"
-              hintText="Выход из приложения останавливает и фоновые задачи. Если агент выходит в сеть через прокси или расширения YeltoCode, без приложения у него не будет связи."
+              hintText="Выход из приложения останавливает и фоновые задачи. После сбоя откройте его в течение пяти минут: дольше они не ждут и останавливаются. Если агент выходит в сеть через прокси или расширения YeltoCode, без приложения у него не будет связи."
               checked={draft.background}
               onChange={(background) => edit({ background })}
             />

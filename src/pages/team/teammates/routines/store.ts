@@ -1,8 +1,7 @@
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { knows, record } from '#pages/kit/system'
-import { tellUser } from '#pages/kit/ui'
-import { messageOf } from '#shared/base'
+import { tellWhy } from '#pages/kit/ui'
 import type { Routine, RoutineInput } from '#shared/team/teammates'
 
 interface Routines {
@@ -21,7 +20,7 @@ interface Routines {
 /** What was refused goes on as before: a routine that only looks paused would still run. */
 function takeBack(failure: unknown): void {
   void loadRoutines()
-  void tellUser(`Рутина не изменена: ${messageOf(failure)}`)
+  tellWhy('Рутина не изменена')(failure)
 }
 
 export const useRoutines = create<Routines>()((set, get) => ({

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { ChatEngineConfig } from '../../engine.ts'
 import { until, withStandIns } from '../test-chat.ts'
 import { claudeChatArgs } from './arguments.ts'
@@ -138,6 +138,30 @@ test("a turn of the program's own is waited out and shown nowhere", async () => 
   await sending
   expect(await chat.ended()).toMatchObject({ text: '42' })
   expect(chat.items()).toMatchObject([{ kind: 'text', text: '42' }])
+})
+
+test("a message waits for a long turn of the program's own, and gets its own answer", async () => {
+  const chat = standIns.open('claude')
+  await chat.turn('привет')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  await chat.turn('фон спроси ls')
+  const { requestId } = await until(() => chat.all('permission.request')[0])
+  const sending = chat.send('ответь 42')
+  await vi.advanceTimersByTimeAsync(90_000)
+  vi.useRealTimers()
+  expect(chat.all('turn.start')).toHaveLength(2)
+  chat.engine.respond(requestId, { behavior: 'allow' })
+  await sending
+  expect(await chat.ended()).toMatchObject({ text: '42' })
+})
+
+test("a stop ends a turn of the program's own that asks", async () => {
+  const chat = standIns.open('claude')
+  await chat.turn('фон спроси ls')
+  await until(() => chat.all('permission.request')[0])
+  await chat.engine.stop()
+  expect(chat.all('permission.resolved')).toMatchObject([{ by: 'stop' }])
+  expect(await chat.turn('ответь 42')).toMatchObject({ text: '42' })
 })
 
 test('a program that does not answer the interrupt is killed', async () => {

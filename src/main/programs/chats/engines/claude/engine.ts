@@ -95,7 +95,11 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     if (!turn) {
       if (message.type === 'system' && message.subtype === 'task_notification') ownTurn.begin()
       if (message.type === 'result') ownTurn.end()
-      if (TURN_OUTPUT.includes(message.type)) return
+      if (TURN_OUTPUT.includes(message.type)) {
+        // A background agent works beside any turn.
+        if (!message.parent_tool_use_id) ownTurn.goOn()
+        return
+      }
     }
     for (const event of parser.feed(message, Date.now())) {
       if (event.type === 'session.init') {
@@ -220,10 +224,12 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   async function stop() {
     // The turn that waits may be waiting for one of the program's own, which a later turn must not run into.
     if (starting) return kill('stop')
-    const [stopped, running] = [turn, living()]
-    if (!stopped || !running) return
-    stopped.stopping = true
+    const [stopped, running, asked] = [turn, living(), [...requests.keys()]]
+    // A turn of the program's own is seen only by what it asks.
+    if (!running || !(stopped || asked.length > 0)) return
+    if (stopped) stopped.stopping = true
     if (!(await running.control('interrupt')) && turn === stopped) running.kill('stop', true)
+    if (!stopped) decline(requests, asked)
   }
 
   const state = () => ({

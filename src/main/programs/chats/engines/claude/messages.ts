@@ -1,5 +1,5 @@
 import { objectOrEmpty, onlyObjects, text } from '#shared/base'
-import type { ChatEventBody, PermissionDecision } from '#shared/programs/chats'
+import { type ChatEventBody, type PermissionDecision, REFUSED } from '#shared/programs/chats'
 import type { ContentBlock, EngineTurn } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 
@@ -23,7 +23,7 @@ const holdsForSession = ({ type, destination }: Fields) =>
   (destination ?? 'session') === 'session' && !WIDENING.includes(type)
 
 function decisionBody({ input, suggestions }: PermissionRequest, decision: PermissionDecision) {
-  if (decision.behavior === 'deny') return { behavior: 'deny', message: decision.message?.trim() || 'Человек отказал' }
+  if (decision.behavior === 'deny') return { behavior: 'deny', message: decision.message?.trim() || REFUSED }
   const answers = Object.entries(decision.answers ?? {}).map(([id, answer]) => [
     id,
     Array.isArray(answer) ? answer.join(', ') : text(answer),

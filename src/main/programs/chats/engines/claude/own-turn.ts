@@ -1,4 +1,4 @@
-/** Counted from the turn's start. */
+/** For a turn that was announced and does not begin. */
 const AUTONOMOUS_WAIT_MS = 90_000
 
 /**
@@ -24,6 +24,8 @@ export function createOwnTurn() {
       clearTimeout(timer)
       timer = setTimeout(end, AUTONOMOUS_WAIT_MS).unref()
     },
+    /** It has begun, and will tell its end, however long that takes. */
+    goOn: () => clearTimeout(timer),
     end,
     over: () => over,
   }

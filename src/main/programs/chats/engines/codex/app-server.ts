@@ -1,9 +1,9 @@
 import { foldersOfCommits } from '#main/base/git'
 import { idOrNothing, messageOf, objectOrEmpty, text, textOrEmpty } from '#shared/base'
 import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chats'
-import { type ChatEngine, type ChatEngineConfig, COMPACT, type EngineTurn } from '../../engine.ts'
+import { type ChatEngine, type ChatEngineConfig, type EngineTurn, isCompacting } from '../../engine.ts'
 import { retryText } from '../../failures.ts'
-import { type Fields, firstText, textsOf } from '../fields.ts'
+import { type Fields, firstText, reasonOf, textsOf } from '../fields.ts'
 import { applyOptions } from '../options.ts'
 import { createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
@@ -73,6 +73,14 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     finish('stopped')
   }
 
+  /** Codex takes a refusal without words: they follow it into the running turn. */
+  function tellReason({ params: { threadId, turnId } }: OpenApproval, reason: string) {
+    const input = [{ type: 'text', text: reason }]
+    server?.request('turn/steer', { threadId, expectedTurnId: turnId, input }).catch(() => {
+      emit({ type: 'error', message: `Причина отказа не дошла до Codex: ${reason}` })
+    })
+  }
+
   function respond(requestId: string, decision: PermissionDecision): boolean {
     const approval = approvals.get(requestId)
     if (!approval || !answer(approval, decision)) return false
@@ -80,6 +88,9 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     const remembered = withoutSecrets(decision, approval.params)
     emit({ type: 'permission.resolved', requestId, decision: remembered, by: 'human' })
     if (approvals.size === 0) emit({ type: 'status', status: 'working' })
+    const reason = reasonOf(decision)
+    // A question gets an empty answer, which says enough.
+    if (reason && approval.kind !== 'question') tellReason(approval, reason)
     return true
   }
 
@@ -191,7 +202,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     if (config.readOnly && (await hasOutsideTools(ready, opened.id))) {
       giveUp(current, ready, new Error('В read-only треде доступны внешние инструменты; запуск остановлен'))
     }
-    if (next.text === COMPACT) {
+    if (isCompacting(next.text)) {
       await ready.request('thread/compact/start', { threadId: opened.id })
       return
     }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { initRepo } from '#main/base/git/testing'
+import { REFUSED } from '#shared/programs/chats'
 import { codexTransport } from '#shared/programs/engines'
 import type { ChatEngineConfig } from '../../engine.ts'
 import { until, withStandIns } from '../test-chat.ts'
@@ -31,6 +32,25 @@ test('the app server is greeted, and an approval is answered under its id as it 
     { method: 'turn/start' },
     { id: 7, result: { decision: 'acceptForSession' } },
   ])
+})
+
+test('the reason of a refusal follows it into the turn, or stays in the chat when Codex does not take it', async () => {
+  const chat = standIns.open('codex')
+  for (const [params, message] of [
+    ['{}', REFUSED],
+    ['{}', 'опасно'],
+    ['{"turnId":"ended"}', 'дорого'],
+  ]) {
+    const { requestId } = await chat.card(`запроси item/commandExecution/requestApproval ${params}`)
+    chat.engine.respond(requestId, { behavior: 'deny', message })
+    await chat.ended()
+  }
+  await until(() => chat.all('error')[0])
+  expect(paramsOf('turn/steer').map(({ input }) => input)).toEqual([
+    [{ type: 'text', text: 'опасно' }],
+    [{ type: 'text', text: 'дорого' }],
+  ])
+  expect(chat.all('error')).toMatchObject([{ message: expect.stringContaining('дорого') }])
 })
 
 test('new options, attached texts and pictures go with the next turn', async () => {

@@ -10,7 +10,7 @@ import {
   withDeadline,
 } from '#shared/base'
 import { memoryMark, type PermissionDecision } from '#shared/programs/chats'
-import { type ChatEngine, type ChatEngineConfig, COMPACT, type EngineTurn } from '../../engine.ts'
+import { type ChatEngine, type ChatEngineConfig, type EngineTurn, isCompacting } from '../../engine.ts'
 import { retryText } from '../../failures.ts'
 import { type Fields, recordOnly } from '../fields.ts'
 import { applyOptions } from '../options.ts'
@@ -233,8 +233,7 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     emit({ type: 'turn.start', turnId, text: next.text })
     if (system === null) return finish({ status: 'error', error: 'Не удалось прочитать контекст задания' })
     const { client, sessionId } = session
-    const isCompacting = next.text === COMPACT
-    current.settled = isCompacting
+    current.settled = isCompacting(next.text)
       ? awaitCompaction(current, client.summarize(sessionId, prompt.model))
       : awaitAnswer(current, client.prompt(sessionId, prompt))
   }

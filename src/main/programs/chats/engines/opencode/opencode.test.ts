@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { loopbackPorts } from '#main/base/platform'
 import { platform } from '#shared/platform'
+import { REFUSED } from '#shared/programs/chats'
 import { OPENCODE_CONNECTION, until, withStandIns } from '../test-chat.ts'
 import { managedOpenCodeBinary } from './component.ts'
 import { managedProviderConfig } from './environment.ts'
@@ -64,6 +65,17 @@ test('the request of a helper agent reaches the human', async () => {
   const { requestId, detail } = await chat.card('поручи ls')
   chat.engine.respond(requestId, { behavior: 'allow' })
   expect([detail, (await chat.ended()).status]).toEqual(['ls', 'ok'])
+})
+
+test.each([
+  ['опасно', { reply: 'reject', message: 'опасно' }],
+  [REFUSED, { reply: 'reject' }],
+])('a refusal with the words "%s" is sent as %j', async (message, sent) => {
+  const chat = standIns.open('opencode')
+  const { requestId } = await chat.card('спроси ls')
+  chat.engine.respond(requestId, { behavior: 'deny', message })
+  await chat.ended()
+  expect(standIns.sent('opencode').find(({ path }) => path.endsWith('/reply')).body).toEqual(sent)
 })
 
 test('a prompt has the model, the instructions, attached texts and pictures', async () => {

@@ -3,7 +3,7 @@ import { onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
 import { isInside } from '#shared/platform'
 import type { PermissionDecision, PermissionSubject } from '#shared/programs/chats'
 import type { ChatEngineConfig, EngineTurn } from '../../engine.ts'
-import { answerList, type Fields, isOwnTool, optionsIn, recordOnly, textsOf } from '../fields.ts'
+import { answerList, type Fields, isOwnTool, optionsIn, reasonOf, recordOnly, textsOf } from '../fields.ts'
 import type { Client } from './client.ts'
 
 // What OpenCode asks of the human, and what is sent to it.
@@ -56,8 +56,13 @@ export function isAllowed(asked: Asked, config: Pick<ChatEngineConfig, 'permissi
 export const actionOf = ({ toolName, detail, input }: Asked): string =>
   JSON.stringify([toolName, detail, input?.command])
 
-export function deliver(client: Client, id: string, { questions }: Asked, { behavior, answers }: PermissionDecision) {
-  if (!questions) return client.answer('permission', id, 'reply', { reply: behavior === 'allow' ? 'once' : 'reject' })
+export function deliver(client: Client, id: string, { questions }: Asked, decision: PermissionDecision) {
+  const { behavior, answers } = decision
+  if (!questions) {
+    // The agent goes on when it is told a reason. Without one OpenCode ends the turn.
+    const reply = behavior === 'allow' ? { reply: 'once' } : { reply: 'reject', message: reasonOf(decision) }
+    return client.answer('permission', id, 'reply', reply)
+  }
   if (behavior === 'deny') return client.answer('question', id, 'reject')
   return client.answer('question', id, 'reply', { answers: questions.map(({ id }) => answerList(answers?.[id])) })
 }
