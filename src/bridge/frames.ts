@@ -17,6 +17,8 @@ export interface BridgeTransport {
   /** Synchronous: blocks the page until the answer is there; throws when there is none. */
   ask(text: string): string
   onFrame(listener: (text: string, beside: readonly string[]) => void): void
+  /** Called when the page goes, before its own scripts hear of it. */
+  onLeave(listener: () => void): void
   /** Path on disk of a dropped, pasted or chosen file; empty for one that lives only in memory. */
   pathOf(file: File): string
   values: {

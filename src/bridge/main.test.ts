@@ -8,6 +8,7 @@ import type { Yelto } from './types.ts'
 function load(answer?: unknown) {
   const sent: PageFrame[] = []
   let deliver = (_text: string, _beside: string[]) => {}
+  let leave = () => {}
   installBridge({
     post: (text) => sent.push(decodeValue(text) as PageFrame),
     ask: () => {
@@ -17,12 +18,16 @@ function load(answer?: unknown) {
     onFrame: (listener) => {
       deliver = listener
     },
+    onLeave: (listener) => {
+      leave = listener
+    },
     pathOf: (file) => `/home/${file.name}`,
     values: { platform: 'linux', windowsBuild: 0 },
   })
   return {
     yelto: yelto as Required<Yelto>,
     sent,
+    leave: () => leave(),
     receive(...frames: MainFrame[]) {
       for (const frame of frames) {
         const beside: string[] = []
@@ -71,6 +76,15 @@ test('who has asked gets his answer before the events that came after it', async
   await vi.waitFor(() => expect(heard).toEqual(['before', 'answer', 'after']))
 })
 
+test('a page that goes has heard all that came before', () => {
+  const heard = vi.fn()
+  page.yelto.onNotifyGoto(heard)
+  void page.yelto.ptyHas('p1')
+  page.receive(['a', 1, true, true], ['e', 'notify:goto', ['last']])
+  page.leave()
+  expect(heard).toHaveBeenCalledWith('last')
+})
+
 test.each<[keyof Yelto, unknown[], unknown[]]>([
   ['ptyResize', ['p1', 80, 24], [{ paneId: 'p1', cols: 80, rows: 24 }]],
   ['sessionList', ['/src'], ['/src', false, {}]],
@@ -79,7 +93,7 @@ test.each<[keyof Yelto, unknown[], unknown[]]>([
   ['netTestProxy', ['x', null], ['x', null]],
   ['hostingSnapshot', ['yes'], [false]],
   ['hostingEnv', ['s', 'app'], ['s', 'app', null]],
-  ['browserDismissPrompt', ['p1', 1], ['p1', false]],
+  ['browserDismissPrompt', ['p1', 7, 1], ['p1', 7, false]],
   ['browserPickClear', ['p1', ''], [{ paneId: 'p1' }]],
   ['browserStopFind', ['p1'], [{ paneId: 'p1', keep: true }]],
   ['browserFind', ['p1', 'x', { forward: false }], [{ paneId: 'p1', text: 'x', forward: false }]],

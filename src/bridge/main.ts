@@ -91,10 +91,13 @@ export function installBridge(transport: BridgeTransport): void {
       }
     }
   }
-  turns.port1.onmessage = () => {
+  const nextTurn = () => {
     isAnswered = false
     handOn()
   }
+  turns.port1.onmessage = nextTurn
+  // What a page is told last may be what it has to save, and it may have no other turn.
+  transport.onLeave(nextTurn)
 
   transport.onFrame((text, beside) => {
     frames.push(decodeValue(text, beside) as MainFrame)

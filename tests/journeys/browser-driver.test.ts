@@ -403,6 +403,18 @@ test('an address without a page says so at once, and leaves the page that was th
   end()
 })
 
+test('a page with the human’s text may stay, and the next address is opened all the same', async () => {
+  let keeps = true
+  const page = '<button>Нажми</button><script>onbeforeunload = (event) => event.preventDefault()</script>'
+  const { driver, ref, end } = await drive(page, { keepsWriting: () => keeps })
+  // A page may ask only after something was done there.
+  await driver.click(await ref('Нажми'))
+  await expect(driver.navigate(`${site}/next`)).rejects.toEqual(failure('denied', 'текст человека'))
+  keeps = false
+  expect(await driver.navigate(`${site}/next`)).toMatchObject({ title: '/next' })
+  end()
+})
+
 test('a click that closes its page is a good click', async () => {
   const { driver, ref, end } = await drive(`<a href="/joined" target=_blank rel=opener>Войти</a>`)
   await driver.click(await ref('Войти'))

@@ -179,10 +179,14 @@ export const browser = {
   browserLoginsAllow: request('browser:loginsAllow', list({ profileId: text }, { origin: text })).answers<
     NeverSaved[]
   >(),
-  browserSavePrompt: request('browser:savePrompt', list({ paneId })).answers<SavedLoginView | null>(),
+  /** To the offer with this id. */
+  browserSavePrompt: request(
+    'browser:savePrompt',
+    list({ paneId }, { id: wholeNumber }),
+  ).answers<SavedLoginView | null>(),
   browserDismissPrompt: request(
     'browser:dismissPrompt',
-    list({ paneId }, { never: exactlyTrue(flag) }),
+    list({ paneId }, { id: wholeNumber }, { never: exactlyTrue(flag) }),
   ).answers<boolean>(),
   browserPaneLogins: request('browser:paneLogins', list({ paneId })).answers<SavedLoginView[]>(),
   browserFillLogin: request(

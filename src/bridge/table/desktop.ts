@@ -84,6 +84,6 @@ export const desktop = {
   onOpenLink: event('link:open').carries<{ paneId: string; url: string }>(),
 
   appVersion: request('app:version').answers<string>(),
-  /** Whether tasks or publications would stop with the application. */
+  /** Whether chats, tasks or publications would stop with the application. */
   onAtWork: event('app:atWork', { kept: true, skipsAuxiliary: true }).carries<boolean>(),
 }

@@ -36,16 +36,17 @@ export function watchDownloads(
   async function save(guid: string, asked: Promise<string | undefined>): Promise<Outcome> {
     const arrival = new Promise<boolean>((settle) => running.set(guid, settle))
     const file = join(folder, guid)
+    let arrived = false
     try {
       const path = await asked
       if (!path) await devtools.send('Browser.cancelDownload', { guid }).catch(() => {}) // it has ended already
-      const arrived = await arrival
+      arrived = await arrival
       if (path && arrived) await move(file, path)
       if (!path) return 'cancelled'
       return arrived ? 'completed' : 'interrupted'
     } catch (error) {
       console.error('[desktop] скачанный файл не сохранён:', error)
-      return 'interrupted'
+      return arrived ? 'unsaved' : 'interrupted'
     } finally {
       running.delete(guid)
       await rm(file, { force: true }).catch(() => {}) // the folder is emptied at the next start

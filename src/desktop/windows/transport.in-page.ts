@@ -200,6 +200,7 @@ export function connectPage(names: PageNames, values: BridgeTransport['values'],
     onFrame(added) {
       listener = added
     },
+    onLeave: (leave) => addEventListener('pagehide', leave),
     pathOf: (file) => paths.get(file) ?? '',
     values,
   }

@@ -68,9 +68,7 @@ export function Banners({ state, flash, flashNote }: BannersProps) {
     <div className="browser-banners" {...AIMED_CLICKS_ONLY}>
       <PicksStrip state={state} flashNote={flashNote} />
       {humanRequest && <HelpBanner paneId={paneId} tabs={tabs} activeTabId={activeTabId} request={humanRequest} />}
-      {savePrompt && (
-        <SavePrompt key={`${savePrompt.origin} ${savePrompt.username}`} paneId={paneId} prompt={savePrompt} />
-      )}
+      {savePrompt && <SavePrompt key={savePrompt.id} paneId={paneId} prompt={savePrompt} />}
       {authPrompt && <AuthStrip key={authPrompt.id} paneId={paneId} prompt={authPrompt} />}
       {localPrompt && <LocalPrompt key={localPrompt} paneId={paneId} site={localPrompt} />}
       {flash && <Note text={flash} onHide={() => flashNote(undefined)} />}

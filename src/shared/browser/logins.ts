@@ -31,6 +31,8 @@ export interface LoginsStatus {
 export type NeverSaved = Pick<SavedLoginView, 'profileId' | 'origin'>
 
 export interface SaveOffer {
+  /** Names the offer in the human's answer: another one may have come meanwhile. */
+  id: number
   origin: string
   username: string
   /** The login is saved already, with another password. */

@@ -18,6 +18,8 @@ const PASTE_MS = 3000
 /** The engine may have dropped keys for so long before it tells of what has kept them from the page. */
 const DROPPED_MS = 3000
 const KEPT_KEYS = 5000
+/** After it has told of that, another page stays in front for less. */
+const COVERED_MS = 1000
 /** Types nothing. A page that has read it has read all that came before it, except what was dropped. */
 const MARK = { type: 'keyUp', key: 'Unidentified' } as const
 const MARK_MS = 300
@@ -69,8 +71,10 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
 
   /** The last keys that were sent, oldest first, each with a time of its own: by that the page tells which it got. */
   let sent: { at: number; event: Protocol.Input.DispatchKeyEventRequest }[] = []
+  let lastAt = 0
   async function press({ session, process }: LivePage, event: Protocol.Input.DispatchKeyEventRequest) {
-    const at = Math.max(process.now(), (sent.at(-1)?.at ?? 0) + KEYS_APART_MS)
+    const at = Math.max(process.now(), lastAt + KEYS_APART_MS)
+    lastAt = at
     sent = [...sent.slice(1 - KEPT_KEYS), { at, event }]
     await session.send('Input.dispatchKeyEvent', { ...event, timestamp: at / 1000 })
   }
@@ -81,19 +85,28 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
     return answers.filter(Boolean) as ReadKeys[]
   }
 
+  /** By the page's clock. */
+  let lastMark = 0
   /** Answers what the page has read up to the mark, or whether it was too busy to tell. */
   async function sendMark(page: LivePage) {
     press(page, MARK).catch(() => {})
-    const { at } = sent.at(-1)!
+    const at = lastAt
     let isBusy = true
     for (const end = performance.now() + MARK_MS; performance.now() < end && !view.isAsking(); await pause(LOOK_MS)) {
       const frames = await readKeys()
-      const reader = frames.find(({ mark }) => Math.abs(mark - at) < CLOCKS_APART_MS)
-      if (reader) return { since: reader.since, times: frames.flatMap(({ times }) => times), late: reader.mark - at }
+      // The mark before this one may be as near: by its time all keys would seem dropped, and be typed once more.
+      const reader = frames.find(({ mark }) => mark > lastMark && Math.abs(mark - at) < CLOCKS_APART_MS)
+      if (reader) {
+        lastMark = reader.mark
+        return { since: reader.since, times: frames.flatMap(({ times }) => times), late: reader.mark - at }
+      }
       if (frames.length > 0) isBusy = false
     }
     return isBusy
   }
+
+  /** When the engine told that it drops keys, and there had been none: the next one may be the first. */
+  let warnedAt = Number.NEGATIVE_INFINITY
 
   /** Sends again what the engine has dropped while a question was open or another page in front, and before it told of that. */
   async function catchUp(beganAt: number) {
@@ -102,7 +115,11 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
     for (let unread = 0; unread < MOST_MARKS; ) {
       // One question may follow another.
       await view.whenAnswered()
-      if (view.isClosed() || !sent.some(isTyped)) return
+      if (view.isClosed()) return
+      if (!sent.some(isTyped)) {
+        warnedAt = performance.now()
+        return
+      }
       const read = await sendMark(page)
       if (read === false) unread++
       if (typeof read === 'boolean') continue
@@ -115,10 +132,11 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
       return
     }
   }
-  view.onDropping(() => {
+  function expectDrops() {
     const began = view.page().then(({ process }) => process.now())
     before = before.then(async () => catchUp(await began)).catch(() => {}) // the page has gone
-  })
+  }
+  view.onDropping(expectDrops)
 
   const send = (job: (page: LivePage) => unknown) => void before.then(() => view.withPage(job))
 
@@ -137,6 +155,9 @@ export function createInput(view: EngineView, clipboard: ReturnType<typeof bridg
   const dispatchKey = (event: Protocol.Input.DispatchKeyEventRequest, mayCopy: boolean) => {
     if (mayCopy) prepareCopy()
     send((page) => press(page, event).then(() => mayCopy && clipboard.afterGesture()))
+    if (performance.now() - warnedAt > COVERED_MS) return
+    warnedAt = Number.NEGATIVE_INFINITY
+    expectDrops()
   }
 
   const dispatchMouse = ({ session }: LivePage, { button, buttons, ...rest }: MouseInput) => {

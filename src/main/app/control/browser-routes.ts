@@ -81,8 +81,13 @@ export async function browserRoute({ deps: { browser }, path, body, callerWorksp
     return (await browser.agents()).takeOver(paneId) ? ok({ ok: true }) : fault(404, 'панель не найдена', NO_PANE)
   }
   if (!paneId) return fault(400, 'нужен paneId (см. POST /browser/ensure)', 'bad_request')
-  const driver = (await browser.agents()).driverFor(paneId)
+  const tabs = await browser.agents()
+  const driver = tabs.driverFor(paneId)
   if (!driver) return fault(404, `браузер-панель не найдена: ${paneId}`, NO_PANE)
   const command = Object.hasOwn(COMMANDS, path) ? COMMANDS[path] : undefined
-  return command ? answered(() => command(driver, body)) : fault(404, `не найдено: POST ${path}`, 'no_route')
+  if (!command) return fault(404, `не найдено: POST ${path}`, 'no_route')
+  return answered(async () => {
+    const leaves = path === '/browser/navigate'
+    return command((leaves && tabs.driverForVisit(paneId)) || driver, body)
+  })
 }

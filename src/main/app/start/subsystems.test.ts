@@ -37,6 +37,7 @@ function connect(page: AppPage): Required<Yelto> {
     onFrame: (listener) => {
       deliver = listener
     },
+    onLeave() {},
     pathOf: () => '',
     values: { platform: 'linux', windowsBuild: 0 },
   })

@@ -98,6 +98,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       life,
       atWork: {
         agents: (): string[] => harness.atWork(limitFallback.isWaiting).map(copies.titleOf),
+        chats: (): string[] => threads.atWork(),
         tasks: (): string[] => taskBoard.atWork(),
         downloads: (): string[] => browser.downloading(),
         publications: (): string[] => hosting.publishing(),

@@ -210,6 +210,22 @@ test('what waited for a save goes on as soon as anything can be saved', async ()
   expect(await said()).toEqual(['user: раз', 'workspace-result: сделал'])
 })
 
+test('a task that is stopped while nothing can be saved does not stay on its way', async () => {
+  const { id } = await agent.create()
+  const task = { workspaceId: 'w', text: 'раз' }
+  answers = [{ reply: '', send: [task, task] }]
+  await agent.submit(id, 'раз')
+  await eventually(async () => expect((await chat()).tasks.map(({ state }) => state)).toEqual(['running', 'queued']))
+  const file = fileOf(id)
+  rmSync(file)
+  mkdirSync(file)
+  await agent.stop(id)
+  await expect(agent.rename(id, 'имя')).rejects.toThrow()
+  rmSync(file, { recursive: true, maxRetries: 5 })
+  await agent.rename(id, 'имя')
+  await eventually(async () => expect((await chat()).tasks[1]).toMatchObject({ state: 'cancelled' }))
+})
+
 test('a message costs only its own chat: one file is written, and the pages get what is new', async () => {
   const [old, other] = [await agent.create(), await agent.create()]
   await agent.submit(old.id, 'раз')

@@ -54,6 +54,8 @@ export class GlobalAgent {
   /** Two chats that want the same new project make it once. */
   private readonly selection = serialQueue()
   private readonly dispatched = new Map<string, Dispatched>()
+  /** Tasks that were stopped on their way, while that could not be saved yet. */
+  private readonly unsavedStops = new Set<string>()
   /** In characters. Chats are never changed in place. */
   private readonly contextSizes = new WeakMap<GlobalChat, number>()
   private isDisposed = false
@@ -112,14 +114,8 @@ export class GlobalAgent {
   /** Tasks that a workspace has already got go on there. */
   async stop(id: string): Promise<void> {
     this.turns.stop(id)
-    const isQueued = ({ state }: GlobalTask) => state === 'queued'
-    if (!this.chats.find(id)?.tasks.some(isQueued)) return
-    await this.chats
-      .change(id, (chat) => ({
-        ...chat,
-        tasks: chat.tasks.map((task) => (isQueued(task) ? { ...task, state: 'cancelled' } : task)),
-      }))
-      .catch((error) => console.error('[YeltoAgent/global]', error))
+    const queued = this.chats.find(id)?.tasks.filter(({ state }) => state === 'queued') ?? []
+    await this.cancel(queued.map((task) => task.id))
   }
 
   /** Writes all chats, since any of them may have been the one that could not be saved. */
@@ -184,6 +180,9 @@ export class GlobalAgent {
     this.publish()
     if (this.chats.saveError) return
     // Chats can be saved again, whoever found that out: what waited for it goes on.
+    const stopped = [...this.unsavedStops]
+    this.unsavedStops.clear()
+    void this.cancel(stopped)
     for (const dispatch of [...this.dispatched.values()]) {
       const { held, retry } = dispatch
       dispatch.held = undefined
@@ -291,7 +290,7 @@ export class GlobalAgent {
 
   private async handOver(chatId: string, { id, workspaceId, text }: GlobalTask, dispatch: Dispatched) {
     const { signal } = dispatch
-    while (!signal.aborted && !(await this.mark(chatId, id, 'running'))) {
+    while (!signal.aborted && !(await this.mark([id], 'running'))) {
       if (signal.aborted) break
       await new Promise<void>((retry) => {
         dispatch.retry = retry
@@ -303,7 +302,7 @@ export class GlobalAgent {
       // Stopped while it was being saved, it would seem to be on its way for ever.
       const task = this.chats.find(chatId)?.tasks.find((other) => other.id === id)
       const isOnItsWay = task?.state === 'running' || task?.state === 'queued'
-      if (!this.isDisposed && isOnItsWay) await this.mark(chatId, id, 'cancelled')
+      if (!this.isDisposed && isOnItsWay) await this.cancel([id])
       return false
     }
     const { error } = await this.deps
@@ -314,11 +313,18 @@ export class GlobalAgent {
     return true
   }
 
+  /** Of tasks that no workspace has got. */
+  private async cancel(taskIds: readonly string[]): Promise<void> {
+    if (taskIds.length === 0 || (await this.mark(taskIds, 'cancelled'))) return
+    for (const id of taskIds) this.unsavedStops.add(id)
+  }
+
   /** False when that could not be saved. */
-  private mark(chatId: string, taskId: string, state: 'running' | 'cancelled'): Promise<boolean> {
-    const marked = (task: GlobalTask): GlobalTask => (task.id === taskId ? { ...task, state } : task)
+  private mark(taskIds: readonly string[], state: 'running' | 'cancelled'): Promise<boolean> {
+    const isMeant = ({ id }: GlobalTask) => taskIds.includes(id)
+    const marked = (task: GlobalTask): GlobalTask => (isMeant(task) ? { ...task, state } : task)
     // The chat may be gone by then, which is no failure.
-    const next = (chat: GlobalChat) => (chat.id === chatId ? { ...chat, tasks: chat.tasks.map(marked) } : chat)
+    const next = (chat: GlobalChat) => (chat.tasks.some(isMeant) ? { ...chat, tasks: chat.tasks.map(marked) } : chat)
     return this.chats
       .edit((chats) => chats.map(next))
       .then(

@@ -48,6 +48,7 @@ const NOTES = 6
 const NOTE_LENGTH = 300
 const UNSEEN = { width: 1280, height: 800 }
 const SMALLEST = 8
+const HUMAN_TEXT = 'на странице текст человека, и она осталась — открой адрес в новой вкладке (browser_tabs)'
 const LOADABLE = /^(?:https?:|about:blank$|data:|blob:)/i
 
 interface Driven {
@@ -109,6 +110,8 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   private nextAgreed: DialogAnswer | undefined
   private guarding: Promise<unknown> = Promise.resolve()
   private humanDialog: WebQuestion | undefined
+  /** The page that was to be left stays. */
+  private onStay = () => {}
   private notes: string[] = []
 
   constructor(private readonly options: CdpDriverOptions) {
@@ -130,7 +133,19 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     return this.command(
       async ({ view, acts }) => {
         if (!isOpen) throw new BrowserCommandError('bad_url', refusal)
-        await arriveAt(view, address)
+        const stayed = new Promise<void>((resolve) => {
+          // Until the load has ended, the page's answer would stop the next one too.
+          this.onStay = () => {
+            const forget = view.on('loadStop', () => {
+              forget()
+              resolve()
+            })
+          }
+        })
+        const refused = stayed.then(() => Promise.reject(new BrowserCommandError('denied', HUMAN_TEXT)))
+        await Promise.race([arriveAt(view, address), refused]).finally(() => {
+          this.onStay = () => {}
+        })
         return { ...(await acts.facts()), navigated: true }
       },
       { ms: NAVIGATE_MS, anywhere: true },
@@ -273,6 +288,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     const stays = isLeaving && this.options.keepsWriting?.() === true
     const answer = isLeaving ? { accept: !stays } : (this.agreed ?? { accept: question.type === 'alert' })
     if (!isLeaving) this.agreed = undefined
+    if (stays) this.onStay()
     const said = isLeaving
       ? 'страница спросила, можно ли её покинуть'
       : `диалог страницы (${question.type}): «${question.message.slice(0, NOTE_LENGTH)}»`

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { DesktopWindow, Dialogs, Download } from '#desktop'
 
 const SHOWN_LENGTH = 120
@@ -79,10 +79,11 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
       )
       return undefined
     }
-    const interrupted = () => {
-      notify(`Скачивание «${name}» прервалось.`)
-      note(`скачивание «${name}» прервалось`)
+    const tell = (text: string) => {
+      notify(`${text}.`)
+      note(text)
     }
+    const interrupted = () => tell(`Скачивание «${name}» прервалось`)
     const path = await pathFor(name, download.asked, asker).catch((error) => {
       console.error('[browser] не удалось выбрать путь скачивания:', error)
       interrupted()
@@ -93,6 +94,7 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
       if (!path) return
       running.delete(path)
       reserved.delete(path)
+      if (outcome === 'unsaved') return tell(`Файл «${name}» скачан, но в «${dirname(path)}» его не записать`)
       if (outcome !== 'completed') return interrupted()
       notify(`Скачано: «${basename(path)}».`)
       note(`файл скачан: ${path}`)

@@ -127,6 +127,11 @@ test('closing goes to the neighbour, the last tab gives way to the home page, an
   const other = browser.show('q').pane
   for (const url of sites(13)) tabs.openTab(other, url)
   expect([liveUrls().length, other.tabs.length, pane.tabs[0]?.view]).toEqual([28, 14, undefined])
+  // A page that the human has used may object, and there is no time to ask it.
+  const [used, unused] = browser.views.filter(({ state }) => !state.closed)
+  used!.human('gesture', false)
+  tabs.openTab(other, 'https://next.example/')
+  expect([used, unused].map((view) => view?.isClosed())).toEqual([false, true])
 })
 
 test('an idle tab loses its page, but not one that is seen or heard', async () => {
@@ -182,7 +187,7 @@ test('a page that the human has used may ask him before he closes it, and is sho
   expect([await tabs.mayLeavePages(pane.owner!), liveUrls().length]).toEqual([false, 2])
   tabs.activateTab(pane, seen)
   answer = 'Покинуть'
-  expect([await tabs.mayLeavePages(pane.owner!, pane), liveUrls().length]).toEqual([true, 2])
+  expect([await tabs.mayLeavePages(pane.owner!, [pane]), liveUrls().length]).toEqual([true, 2])
   await tabs.leaveTab(pane, his)
   expect([liveUrls(), pane.activeTabId]).toEqual([['https://draft.example/'], seen])
 })
@@ -328,8 +333,8 @@ test('a page that no program can print is told in its pane', async () => {
 
 test('downloads are refused by the setting, and two of one name get two files', async () => {
   const { pane, window } = browser.show('p', 'https://a.example/')
-  let arrive = (_outcome: 'completed') => {}
-  const done = new Promise<'completed'>((resolve) => (arrive = resolve))
+  let arrive = (_outcome: 'unsaved') => {}
+  const done = new Promise<'unsaved'>((resolve) => (arrive = resolve))
   const download = (name = 'r.pdf', asked = true) =>
     lastView().handlers.download({ url: 'https://a.example/r', name, asked, done })
   browser.desktop.dialogs.answer.path = (_title, careful) => (careful ? '/by-itself/r.pdf' : '/chosen/r.pdf')
@@ -343,9 +348,10 @@ test('downloads are refused by the setting, and two of one name get two files', 
   downloadsAllowed = false
   expect([await download(), pane.notice]).toEqual([undefined, expect.stringContaining('«r.pdf» заблокировано')])
   expect(browser.manager.downloading()).toHaveLength(5)
-  arrive('completed')
+  arrive('unsaved')
   await vi.advanceTimersByTimeAsync(0)
   expect(browser.manager.downloading()).toEqual([])
+  expect(pane.notice).toBe(`Файл «${'я'.repeat(116)}.pdf» скачан, но в «${folder}» его не записать.`)
 })
 
 test('only a tab that is seen asks for a login, and another application opens only after a yes', async () => {
@@ -438,17 +444,27 @@ test('a page’s dialog waits until its tab is seen, and a thousand of them can 
 
 test('a deleted profile is erased, and its panes go on in the default one', async () => {
   const { manager } = browser
-  const { pane } = browser.show('p', 'https://a.example/')
+  const { pane, window } = browser.show('p', 'https://a.example/')
   const { id = '' } = (await manager.profiles.createProfile('  Моя   работа ')).profiles[1] ?? {}
   manager.tabs.setPaneProfile(pane, id)
+  browser.desktop.dialogs.answer.button = ({ buttons }) => buttons.indexOf('Остаться')
+  lastView().human('gesture', true)
+  lastView().asksToStay.mockResolvedValueOnce(true)
+  expect((await manager.upkeep.deleteProfile(id, window)).profiles).toHaveLength(2)
   expect((await loadProfiles(join(folder, 'browser-profiles.json'))).list().profiles[1]?.name).toBe('Моя работа')
-  await manager.upkeep.deleteProfile(id)
-  expect((await manager.upkeep.deleteProfile('main')).profiles).toHaveLength(1)
+  await manager.upkeep.deleteProfile(id, window)
+  expect((await manager.upkeep.deleteProfile('main', window)).profiles).toHaveLength(1)
   expect([browser.views.map(({ partition }) => partition), browser.erased]).toEqual([
     ['agent-main', `agent-${id}`, 'agent-main'],
     [`agent-${id}`],
   ])
   expect(liveUrls()).toEqual(['https://a.example/'])
+
+  // The saved pane still names the deleted one, which is no wish for another default.
+  const [, other] = (await manager.profiles.createProfile('Другая')).profiles
+  await manager.profiles.setDefaultProfile(other!.id)
+  manager.attach(window.page, 'p', { profileId: id, tabs: [], activeIndex: 0 })
+  expect([pane.profileId, browser.views.length]).toEqual(['main', 3])
 })
 
 test('a damaged list of profiles is kept beside the new one', async () => {

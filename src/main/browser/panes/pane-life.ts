@@ -81,7 +81,9 @@ export function createPaneLife({ panes, reports, views, tabs, profiles, homepage
     attach(sender: AppPage, paneId: string, saved: SavedPane): void {
       if (!paneId || sender.isDestroyed()) return
       const pane = panes.get(paneId) ?? createPane(paneId, saved, saved.tabs.length > 0)
-      if (saved.profileId) tabs.setPaneProfile(pane, saved.profileId)
+      // The name of a deleted profile stays in the saved pane. It must not take the pages to whatever the default is now.
+      const { profileId } = saved
+      if (profileId && profiles.resolveProfile(profileId) === profileId) tabs.setPaneProfile(pane, profileId)
       pane.subscribers.add(sender)
       if (!pane.hasSavedTabs && saved.tabs.length > 0) tabs.mergeSavedTabs(pane, saved.tabs, saved.activeIndex)
       pane.hasSavedTabs = true

@@ -47,7 +47,7 @@ function stateOf(pane: BrowserPaneRecord): Omit<BrowserPaneState, 'owned'> {
     proxy: auth.proxy,
     savedUser: auth.savedUser,
   }
-  const savePrompt = offer && { origin: offer.origin, username: offer.username, update: offer.update }
+  const savePrompt = offer && { id: offer.id, origin: offer.origin, username: offer.username, update: offer.update }
   const localPrompt = localWish?.open ? hostOf(localWish.origin) : undefined
   const strips = { notice, authPrompt, savePrompt, localPrompt, ...agentStrips(pane) }
   return { paneId, profileId, tabs: tabViews(pane), activeTabId, error, find, logins, ...strips }

@@ -131,7 +131,7 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
       },
       'browser:detach': (paneId, page) => tell(paneId, (tabs, pane) => tabs.detach(page, pane)),
       'browser:mayLeavePages': async (paneId, { window }) =>
-        (await inPane(paneId, ({ tabs }, pane) => tabs.mayLeavePages(window, pane))) ?? true,
+        (await inPane(paneId, ({ tabs }, pane) => tabs.mayLeavePages(window, [pane]))) ?? true,
       'browser:closePane': (paneId) => tell(paneId, (tabs, pane) => tabs.closePane(pane)),
       'browser:setBounds': ({ paneId, rect }, page) =>
         tell(paneId, (tabs, pane) => rect && tabs.setBounds(page, pane, rect)),
@@ -198,7 +198,7 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
       'browser:profilesCreate': async (name) => (await manager()).profiles.createProfile(name),
       'browser:profilesRename': async (id, name) => (await manager()).profiles.renameProfile(id, name),
       'browser:profilesSetDefault': async (id) => (await manager()).profiles.setDefaultProfile(id),
-      'browser:profilesDelete': async (id) => (await manager()).upkeep.deleteProfile(id),
+      'browser:profilesDelete': async (id, { window }) => (await manager()).upkeep.deleteProfile(id, window),
       'browser:clearCaches': async (id) => (await manager()).upkeep.clearProfileCaches(id),
       async 'browser:setPaneProfile'(paneId, profileId) {
         await inPane(paneId, ({ tabs }, pane) => tabs.setPaneProfile(pane, profileId))

@@ -31,7 +31,8 @@ export function idleTabs(panes: Iterable<BrowserPaneRecord>, now: number): TabPl
 export const asksToStay = async ({ tab }: TabPlace): Promise<boolean> =>
   tab.isTouched === true && (await tab.view?.asksToStay()) === true
 
+/** One in which the human has done something comes last: there is no time to ask its page. */
 export const oldestTab = (panes: Iterable<BrowserPaneRecord>): TabPlace | undefined =>
   placesOf(panes)
     .filter((place) => canSuspend(place, true))
-    .sort((a, b) => a.tab.lastActiveAt - b.tab.lastActiveAt)[0]
+    .sort(({ tab: a }, { tab: b }) => +!!a.isTouched - +!!b.isTouched || a.lastActiveAt - b.lastActiveAt)[0]

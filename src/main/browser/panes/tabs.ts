@@ -169,9 +169,9 @@ export function createTabs(deps: TabsDeps) {
       if (panes.get(pane.paneId) === pane) closeTab(pane, tabId)
     },
 
-    /** Before panes go with their pages: without `pane`, all of them. */
-    mayLeavePages: (window: DesktopWindow, pane?: BrowserPaneRecord): Promise<boolean> =>
-      mayLeave(placesOf(pane ? [pane] : panes.values()), window),
+    /** Before panes go with their pages. */
+    mayLeavePages: (window: DesktopWindow, wanted: Iterable<BrowserPaneRecord> = panes.values()): Promise<boolean> =>
+      mayLeave(placesOf(wanted), window),
 
     /** For a pane that an agent raised before any window had shown it. Nothing is shown yet. */
     mergeSavedTabs(pane: BrowserPaneRecord, saved: readonly BrowserTab[], activeIndex: number): void {

@@ -1,6 +1,6 @@
 // What browser storages leave on the disk goes when nobody needs it any more.
 
-import type { WebHost } from '#desktop'
+import type { DesktopWindow, WebHost } from '#desktop'
 import { messageOf } from '#shared/base'
 import type { BrowserProfiles } from '#shared/browser'
 import type { LoadedState } from '#shared/window/state'
@@ -20,7 +20,7 @@ const profileIn = (partition: string) => partition.slice(partitionFor('').length
 
 export interface UpkeepDeps {
   panes: Panes
-  tabs: Pick<Tabs, 'setPaneProfile'>
+  tabs: Pick<Tabs, 'setPaneProfile' | 'mayLeavePages'>
   web: Pick<WebHost, 'stored'>
   sessionFor: SessionFor
   profiles: Pick<Profiles, 'list' | 'mayDelete' | 'forget'>
@@ -42,9 +42,15 @@ export function createUpkeep({ panes, tabs, web, sessionFor, profiles, credentia
   }
 
   return {
-    /** The profile's panes go on in the default one: their next page would fill the emptied storage again. */
-    async deleteProfile(profileId: string): Promise<BrowserProfiles> {
-      if (!profiles.mayDelete(profileId)) return profiles.list()
+    /**
+     * The profile's panes go on in the default one: their next page would fill the emptied storage again. So their pages may
+     * ask the human first, over this window; the profile stays if he does.
+     */
+    async deleteProfile(profileId: string, window: DesktopWindow): Promise<BrowserProfiles> {
+      const ofProfile = [...panes.values()].filter((pane) => pane.profileId === profileId)
+      const mayGo = profiles.mayDelete(profileId) && (await tabs.mayLeavePages(window, ofProfile))
+      // Another window may have deleted it during the question.
+      if (!mayGo || !profiles.mayDelete(profileId)) return profiles.list()
       const saved = profiles.forget(profileId)
       for (const pane of panes.values()) tabs.setPaneProfile(pane, pane.profileId)
       void credentials.forgetProfileCredentials(profileId)

@@ -14,7 +14,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakePage, listed } from '#bridge/testing'
 import { BrowserCommandError, PageLog } from '#main/browser/automation'
 import type { AgentTabs } from '#main/browser/panes'
@@ -173,6 +173,7 @@ test('the same pane of a copied profile neither takes nor ends the access of the
   await launch({})
   const own = stored()
   vi.resetModules() // a process keeps its first profile
+  onTestFinished(() => void vi.resetModules())
   vi.stubEnv('YELTO_PROFILE', 'work')
   const { PaneTokens } = await import('./access/tokens.ts')
   const others = new PaneTokens((token) => `http://127.0.0.1:1/mcp/${token}`)

@@ -60,6 +60,8 @@ export function createProbing({ journal, stageSkill, probe, ownPorts, passed }: 
       let findings: Findings
       try {
         await mkdir(journal.candidateFolder(run.id, itemId), { recursive: true, mode: PRIVATE_FOLDER })
+        // A download that has not begun hears of no stop.
+        signal.throwIfAborted()
         const isSkill = item.install.via === 'skill-copy'
         findings = await (isSkill ? trySkill(item, run.id, approved) : tryServer(item, run.id, approved, signal))
       } catch {

@@ -93,9 +93,9 @@ export function changeByCard(meta: ChatMeta, card: AgentCard, before: AgentCard)
   if (!isLowered && !meta.fullMode) return change
   const isLimited = rankOf(fullMode) > rankOf(limit)
   const permissionMode = isLimited ? limit : fullMode
-  // Nor does the chat get more back once its plan is approved.
+  // Nor does the chat get more back once its plan is approved: a program at work would go back to the mode that it had.
   if (permissionMode === 'plan' && rankOf(modeBeforePlan) > rankOf(limit)) {
-    change.modeBeforePlan = limit === 'plan' ? '' : limit
+    change.modeBeforePlan = limit === 'plan' ? 'default' : limit
   }
   return permissionMode === present ? change : { ...change, permissionMode, fullMode: isLimited ? fullMode : undefined }
 }

@@ -83,6 +83,11 @@ export class EventPath {
     this.isClosing = true
   }
 
+  /** The chat was removed in the midst of a turn. Nobody takes its program's last words, and a routine waits for them. */
+  tellCutOff(meta: ChatMeta): void {
+    this.tellTurnEnd(meta, { type: 'turn.end', chatId: meta.id, ts: Date.now(), turnId: '', status: 'stopped' })
+  }
+
   forget(chatId: string): void {
     this.times.delete(chatId)
     this.pendingExtra.delete(chatId)

@@ -262,6 +262,16 @@ test('a task hears how its turn ended when its chat is deleted, also from a prog
   expect(onTurnEnd).toHaveBeenCalledOnce()
 })
 
+test('whoever waits for the end of a turn hears of it when the chat is deleted', async () => {
+  const onTurnEnd = vi.fn()
+  const { manager, thread, say } = createTestManager({ onTurnEnd })
+  const [resting, atWork] = [await thread(), await thread({ routineRunId: 'run' })]
+  await say(atWork)
+  await Promise.all([resting, atWork].map((id) => manager.remove(id)))
+  const chat = expect.objectContaining({ id: atWork, routineRunId: 'run' })
+  expect(onTurnEnd.mock.calls).toEqual([[chat, expect.objectContaining({ status: 'stopped' })]])
+})
+
 test('a chat that is still being removed at the end is not back at the next start', async () => {
   const { manager, thread, say } = createTestManager()
   const engine = await say(await thread())
@@ -286,4 +296,12 @@ test('at the end programs get their time, then no more, and their last events ar
   expect([polite, deaf].map(({ kill }) => kill.mock.calls.flat())).toEqual([['shutdown'], ['shutdown', 'stop']])
   expect(stored(polite.chatId).status).toBe('stopped')
   expect(await manager.send({ chatId: polite.chatId, text: 'ещё' })).toMatchObject({ ok: false })
+})
+
+test('a message of the last moment starts no program', async () => {
+  const { manager, thread, deps } = createTestManager()
+  const sent = manager.send({ chatId: await thread(), text: 'привет' })
+  await manager.dispose()
+  expect(await sent).toMatchObject({ ok: false })
+  expect(deps.createEngine).not.toHaveBeenCalled()
 })

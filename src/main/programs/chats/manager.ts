@@ -231,7 +231,10 @@ export class ChatManager {
     this.live.outdate(concerns)
   }
 
-  /** A program that runs has lower rights at once, and all else that the card says with the next turn. */
+  /**
+   * A program at work has lower rights at once, where it can take them. All else that the card says comes with the next
+   * turn.
+   */
   async followTeammate(agentId: string, card: AgentCard, before: AgentCard): Promise<void> {
     await this.init()
     const chats = this.list({ agentId })
@@ -242,6 +245,8 @@ export class ChatManager {
   async dispose(graceMs = 0): Promise<void> {
     this.isDisposed = true
     this.events.close()
+    // A turn without a place yet would get one, and start a program that nobody ends.
+    for (const { stopping } of this.sending.values()) stopping.abort()
     for (const { id } of this.list()) this.events.forget(id)
     await Promise.all([this.live.endAll(graceMs), this.records.flush()])
     // The programs have had their last word.
@@ -268,9 +273,11 @@ export class ChatManager {
   }
 
   private async forget(chatId: string, waitsForProgram: boolean) {
+    const meta = this.get(chatId)
     const written = this.records.forget(chatId)
     this.live.drop(chatId, 'remove')
     this.events.forget(chatId)
+    if (meta && isAtWork(meta.status)) this.events.tellCutOff(meta)
     this.deps.attentionDrop(chatId)
     // A turn on its way would make the folder anew.
     const writers = Promise.allSettled([this.sending.get(chatId)?.result, waitsForProgram && this.live.exited(chatId)])

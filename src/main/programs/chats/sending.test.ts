@@ -190,12 +190,13 @@ test.each([
       agentContext: async () => ({ agent, memory: [], skills: [] }),
     })
     const chatId = await thread({ kind: 'agent', agentId: 'ann' })
+    const { config } = await say(chatId)
     if (planning) await manager.update(chatId, { permissionMode: 'plan' })
     const before = agent
     agent = { ...card, access }
     await manager.followTeammate('ann', agent, before)
-    const { config } = await say(chatId)
-    config.onModeChange?.('default')
+    // A program at work goes back to the mode that it had itself.
+    config.onModeChange?.('bypassPermissions')
     expect(manager.get(chatId)?.permissionMode).toBe(approved)
   },
 )

@@ -42,7 +42,10 @@ test.each([
 ])('a plain seed for a pane that shows %s', async (_, output, expected) => {
   const { seeds, print, log } = createPane()
   seeds.stashSeed('p', PLAIN)
-  const deliveries = [seeds.deliverSeed('p'), seeds.deliverSeed('p')]
+  const deliveries = [
+    seeds.deliverSeed({ paneId: 'p', agent: 'custom' }),
+    seeds.deliverSeed({ paneId: 'p', agent: 'custom' }),
+  ]
   for (const piece of output) print(piece)
   print('\n❯', 'another')
   await vi.runAllTimersAsync()
@@ -53,7 +56,7 @@ test.each([
 test('a seed waits for quiet, and is dropped with its program', async () => {
   const { seeds, print, log, pane } = createPane()
   seeds.stashSeed('p', PLAIN)
-  const typed = seeds.deliverSeed('p')
+  const typed = seeds.deliverSeed({ paneId: 'p', agent: 'custom' })
   for (let second = 0; second < 5; second++) {
     print('❯')
     await vi.advanceTimersByTimeAsync(1000)
@@ -70,7 +73,7 @@ test.each([
   const { seeds, log, pane } = createPane()
   pane.shows = 'dialog'
   seeds.stashSeed('p', STRICT)
-  void seeds.deliverSeed('p')
+  void seeds.deliverSeed({ paneId: 'p', agent: 'custom' })
   await vi.advanceTimersByTimeAsync(openMs)
   pane.shows = ''
   await vi.advanceTimersByTimeAsync(20_000)
@@ -93,16 +96,29 @@ test('a strict seed that the user forestalls is not typed', async () => {
   const { seeds, log, pane } = createPane()
   for (const paneId of ['waiting', 'p']) seeds.stashSeed(paneId, STRICT)
   seeds.stashSeed('plain', PLAIN)
-  const typed = seeds.deliverSeed('p')
+  const typed = seeds.deliverSeed({ paneId: 'p', agent: 'custom' })
   expect(['waiting', 'p', 'plain'].map(seeds.willContinue)).toEqual([true, true, false])
   await vi.advanceTimersByTimeAsync(1000)
   pane.shows = 'prompt'
   for (const paneId of ['waiting', 'p']) seeds.dropSeed(paneId)
   await vi.runAllTimersAsync()
-  expect([await typed, await seeds.deliverSeed('waiting'), seeds.willContinue('p'), log]).toEqual([
-    false,
-    false,
-    false,
-    [],
-  ])
+  expect([
+    await typed,
+    await seeds.deliverSeed({ paneId: 'waiting', agent: 'custom' }),
+    seeds.willContinue('p'),
+    log,
+  ]).toEqual([false, false, false, []])
+})
+
+test('a seed is for the program that it was made for', async () => {
+  const { seeds, print, log } = createPane()
+  seeds.stashSeed('p', PLAIN)
+  const deliveries = [seeds.deliverSeed({ paneId: 'p', agent: 'claude' })]
+  print('❯')
+  await vi.runAllTimersAsync()
+  expect(log).toEqual([])
+  deliveries.push(seeds.deliverSeed({ paneId: 'p', agent: 'custom' }))
+  print('❯')
+  await vi.runAllTimersAsync()
+  expect([await Promise.all(deliveries), log]).toEqual([[false, true], [expect.stringContaining('продолжай')]])
 })

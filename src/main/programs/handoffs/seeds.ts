@@ -5,7 +5,7 @@ import { stripVTControlCharacters } from 'node:util'
 import { type Clock, pause } from '#main/base/timing'
 import { messageOf, type Unsubscribe } from '#shared/base'
 import type { LaunchPatch } from '#shared/programs/sessions'
-import type { Delivered } from '#shared/programs/terminals'
+import type { Delivered, SpawnOptions } from '#shared/programs/terminals'
 
 const SEED_TTL_MS = 600_000
 /** The user may take his time over a question of the program. */
@@ -143,9 +143,10 @@ export function createSeeds(backend: SeedBackend) {
     },
 
     /** The seed is used up whatever comes of it, so that it is never typed twice. */
-    async deliverSeed(paneId: string): Promise<boolean> {
+    async deliverSeed({ paneId, agent }: Pick<SpawnOptions, 'paneId' | 'agent'>): Promise<boolean> {
       const seed = seeds.get(paneId)
-      if (!seed) return false
+      // A hand-off that was given up, or whose page has gone, left the pane with the program of before.
+      if (!seed || seed.patch.agent !== agent) return false
       seeds.delete(paneId)
       const { patch } = seed
       const stop = new AbortController()

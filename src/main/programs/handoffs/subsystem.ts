@@ -47,7 +47,7 @@ export function createHandoffs({ conversations, shell, stored, terminals, paneHa
     void panes.linkPaneSpawn(options, extras.env)
     const isOver = paneHands.expect(options.paneId)
     seeds
-      .deliverSeed(options.paneId)
+      .deliverSeed(options)
       .catch((error) => console.error('[session] дайджест переноса не доехал:', error))
       .finally(isOver)
   })

@@ -33,7 +33,13 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
     afterParsed: (paneId, action) => mirror.afterParsed(paneId, action),
   })
   const prompts = new PromptDelivery(probe, clock, terminals)
-  const starts = new StartStages({ rows: (paneId) => mirror.rows(paneId) ?? [], probe, prompts, clock })
+  const starts = new StartStages({
+    rows: (paneId) => mirror.rows(paneId) ?? [],
+    isEnding: terminals.isEnding,
+    probe,
+    prompts,
+    clock,
+  })
   terminals.on('launching', (paneId) => starts.begin(paneId))
   terminals.on('spawned', ({ options }) => starts.spawned(options.paneId))
   terminals.on('launched', (paneId) => starts.launched(paneId))

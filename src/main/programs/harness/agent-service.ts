@@ -147,6 +147,8 @@ export function createAgentService(deps: AgentServiceDeps) {
       // Hooks may tell of the last turn when its program has already been missed.
       if (!lostPrograms.isLeftOver(paneId, status)) onCodexStatus(paneId, status)
     },
+    // Whoever has given it another prompt meanwhile wants no continue of the turn that broke off.
+    onStarted: (paneId) => autoContinue.prompted(paneId),
     onCompletion(record, text) {
       // Resets the count of network failures; the screen reports only failures, never a success.
       autoContinue.completed(record.paneId)

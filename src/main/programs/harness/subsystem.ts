@@ -131,7 +131,9 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
         return terminals.has(paneId) && prompts.waitForReady(paneId)
       },
       'pane:startStage': (paneId, known, yields) => starts.next(paneId, known, yields),
-      'pane:draft': (paneId) => prompts.draftForView(paneId),
+      // Whoever ends the program has asked for its line before.
+      'pane:draft': (paneId) =>
+        terminals.isEnding(paneId) ? { text: '', onScreen: false } : prompts.draftForView(paneId),
       'pane:command': (paneId, text) => prompts.submitCommand(paneId, text),
       'pty:program': (paneId) => (paneId ? programInShell(paneId) : ''),
       'pty:inputEmpty'(paneId) {

@@ -15,7 +15,7 @@ import type { AccountUse, LimitCandidateSpec, LimitFallbackOffer, LimitNotice } 
 import { builtinAccountId } from '#shared/programs/network'
 import { createLimitHandoff } from './handoff/limit-handoff.ts'
 import { LimitFallbackService } from './offers/limit-fallback.ts'
-import { newsOf } from './offers/outlook.ts'
+import { failureOf, newsOf } from './offers/outlook.ts'
 import { type ClaudeFailure, claudeLimitOf, claudeStandsStill } from './session-files/claude-limit.ts'
 import { codexStandsStill } from './session-files/codex-limit.ts'
 import { createCodexLimits } from './session-files/codex-reports.ts'
@@ -171,6 +171,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
       announce(offer)
     },
     stranded: (paneId) => tell(paneId, STRANDED),
+    failed: (offer) => tell(offer.paneId, failureOf(offer)),
   })
 
   settings.on('saved', ({ limitFallbackMode, limitAutoResume }, before) => {

@@ -1,4 +1,4 @@
-import { execFile, execFileSync } from 'node:child_process'
+import { execFile, spawnSync } from 'node:child_process'
 import { readdirSync, readlinkSync, realpathSync } from 'node:fs'
 import { forEachPaced } from '#main/base/timing'
 import { platform } from '#shared/platform'
@@ -26,12 +26,10 @@ function holdsOpen(pid: string, path: string): boolean {
   })
 }
 
+/** Without an answer in time it counts as open, which only puts off what was to be done. */
 function openByLsof(path: string): boolean {
-  try {
-    return execFileSync('lsof', ['-t', '--', path], { timeout: LSOF_TIMEOUT_MS }).length > 0
-  } catch {
-    return false // it ends with an error when nobody has the file open
-  }
+  const { stdout, error } = spawnSync('lsof', ['-t', '--', path], { timeout: LSOF_TIMEOUT_MS })
+  return stdout?.length > 0 || (error as NodeJS.ErrnoException | undefined)?.code === 'ETIMEDOUT'
 }
 
 /**

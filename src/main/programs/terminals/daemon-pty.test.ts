@@ -390,12 +390,16 @@ describe('the daemon', () => {
   it('is found again after a lost connection, with programs whose launch it may have told of meanwhile', async () => {
     const launched = vi.fn()
     const daemon = await connected(panes, { launched })
-    for (const paneId of ['t1', 't2']) daemon.spawn(shellPane(paneId, 'trap "" HUP; echo up; sleep 60'), noExtras)
-    await until(() => launched.mock.calls.length === 2)
+    const ids = ['t1', 't2', 't3']
+    for (const paneId of ids) daemon.spawn(shellPane(paneId, 'trap "" HUP; echo up; sleep 60'), noExtras)
+    await until(() => launched.mock.calls.length === ids.length)
     launched.mockClear()
-    Reflect.get(Reflect.get(daemon, 'connection'), 'socket').destroy()
+    const connection = Reflect.get(daemon, 'connection')
+    vi.spyOn(connection, 'send').mockReturnValueOnce(true) // it goes, and is lost with the connection
+    daemon.kill('t3')
+    connection.socket.destroy()
     daemon.kill('t2')
-    await until(() => launched.mock.calls.length > 0 && panes.endOf('t2'))
+    await until(() => launched.mock.calls.length > 0 && panes.endOf('t2') && panes.endOf('t3'))
     expect(launched.mock.calls).toEqual([['t1']])
   })
 

@@ -30,10 +30,11 @@ interface PaneRecord {
   adopted?: { output: AdoptedOutput; modes: string }
   /** the daemon is away; what is typed meanwhile follows the start */
   waiting?: { spec: PtySpawnSpec; typed: DaemonRequest[] }
-  /** The program was told to end: what is typed now would be lost with it. */
+  /**
+   * The program is to end. What is typed now would be lost with it, and it must not run on unseen when the daemon was away or
+   * the connection was lost with that order.
+   */
   killed?: boolean
-  /** The pane was closed while the daemon was away: its program must not run on unseen. */
-  killUnsent?: boolean
 }
 
 /** Has the terminal daemon run the programs of panes, so that they outlive this process. */
@@ -54,11 +55,11 @@ export class DaemonPty implements PtyBackend {
       regained: () => this.listSessions((sessions) => this.reconcile(sessions)),
       gaveUp: () => {
         // A running program can't be reached any more, and may still be found when the user restarts its pane.
-        for (const [paneId, { waiting, killUnsent }] of [...this.panes]) {
-          if (!killUnsent) this.deps.emit('pty:data', { paneId, data: DAEMON_GIVE_UP_NOTE })
+        for (const [paneId, { waiting, killed }] of [...this.panes]) {
+          if (!killed) this.deps.emit('pty:data', { paneId, data: DAEMON_GIVE_UP_NOTE })
           this.finishPane(paneId, {
-            exitCode: killUnsent ? 0 : 1,
-            ...(!waiting && !killUnsent && { interrupted: true }),
+            exitCode: killed ? 0 : 1,
+            ...(!waiting && !killed && { interrupted: true }),
           })
         }
       },
@@ -159,8 +160,8 @@ export class DaemonPty implements PtyBackend {
     }
     // Output that is still on its way goes on being numbered, so the flow stays until the exit.
     pane?.flow.dispose()
-    const sent = this.connection.send({ op: 'kill', paneId })
-    if (pane) Object.assign(pane, { killed: true, killUnsent: !sent })
+    this.connection.send({ op: 'kill', paneId })
+    if (pane) pane.killed = true
   }
 
   killAll(): void {
@@ -261,9 +262,9 @@ export class DaemonPty implements PtyBackend {
   /** Brings the panes in line with what the daemon still runs. */
   private reconcile(sessions: ListedSession[]): void {
     const listed = new Set(sessions.map(({ paneId }) => paneId))
-    for (const [paneId, { waiting, killUnsent }] of [...this.panes]) {
+    for (const [paneId, { waiting, killed }] of [...this.panes]) {
       if (listed.has(paneId) || waiting) continue
-      if (killUnsent) {
+      if (killed) {
         this.finishPane(paneId, { exitCode: 0 })
         continue
       }
@@ -283,7 +284,7 @@ export class DaemonPty implements PtyBackend {
       if (!pane.killed) this.deps.launched(session.paneId)
     }
     for (const [paneId, pane] of this.panes) {
-      if (pane.killUnsent) pane.killUnsent = !this.connection.send({ op: 'kill', paneId })
+      if (pane.killed) this.connection.send({ op: 'kill', paneId })
       const { waiting } = pane
       if (!waiting || !this.connection.send({ op: 'spawn', spec: waiting.spec })) continue
       pane.waiting = undefined

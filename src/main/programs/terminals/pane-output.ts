@@ -174,8 +174,8 @@ export class PaneOutput {
     const { suspended, deleted, killed } = this.live.get(paneId) ?? {}
     this.live.delete(paneId)
     watchers.paneEnded(paneId)
-    // A window that came back to the pane meanwhile must hear that its program has ended.
-    if (suspended && !deleted && (suspended.inPlace || !watchers.isWatched(paneId))) {
+    // Who restarts the pane, or has come back to it, must hear that its program has ended.
+    if (suspended && !deleted && !killed && (suspended.inPlace || !watchers.isWatched(paneId))) {
       this.suspended.add(paneId)
       return events.emit('suspended', paneId)
     }

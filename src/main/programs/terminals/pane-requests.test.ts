@@ -131,14 +131,16 @@ test.each([
   { name: 'a suspended pane', inPlace: false, heard: ['suspended'] },
   { name: 'a pane that was suspended in its window', inPlace: true, watched: true, heard: ['suspended'] },
   { name: 'a suspended pane to which a window came back', inPlace: false, watched: true, heard: ENDED },
+  { name: 'a suspended pane that is restarted meanwhile', inPlace: true, watched: true, killed: true, heard: ENDED },
   { name: 'the end of the application', quitting: true, heard: [] },
-])('the exit of $name', ({ inPlace, watched, quitting, heard }) => {
-  const { emitPty, pages, on, suspend, requests } = start(quitting)
+])('the exit of $name', ({ inPlace, watched, killed, quitting, heard }) => {
+  const { emitPty, pages, on, suspend, kill, requests } = start(quitting)
   const order: string[] = []
   for (const event of ['exited', 'suspended', 'released'] as const) on(event, () => order.push(event))
   pages[0].onEvent = () => order.push('pages')
   if (inPlace !== undefined) suspend('t1', inPlace)
   if (watched) requests['pty:watch']('t1', pages[0].page)
+  if (killed) kill('t1')
   emitPty('pty:exit', { paneId: 't1', exitCode: 0 })
   expect(order).toEqual(heard)
 })

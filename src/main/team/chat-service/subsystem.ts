@@ -43,7 +43,7 @@ const NO_ANSWER = 'Сообщение не отправлено: вы не от�
 
 export interface ChatServiceDeps {
   settings: Settings
-  shell: Pick<Shell, 'broadcast' | 'trusts' | 'tellUnwritten'>
+  shell: Pick<Shell, 'broadcast' | 'trusts' | 'tellAtWork' | 'tellUnwritten'>
   extensionSessions: Pick<ExtensionSessions, 'planProgram' | 'on' | 'release'>
   conversations: Pick<Conversations, 'handoff'>
   harness: Pick<Harness, 'attention' | 'openCodeConnection'>
@@ -84,12 +84,21 @@ export function createChatService(deps: ChatServiceDeps) {
 
   const news = createListNews(shell)
   const announceChats = (own: ChatMeta[]) => news.tell([...own, ...executorChats.list()])
+  const isOfTask = ({ cwd, gitBranch }: ChatMeta) => isTaskWorktree(cwd, gitBranch)
+  const titleFor = (agentId: string | undefined, title: string) => {
+    const agent = agents.registry.get(agentId ?? '')
+    return agent ? `${agent.name} · ${title}` : title
+  }
+  /** Those whose turns would end with the application; tasks are counted as such. */
+  let busy: readonly ChatMeta[] = []
 
   const manager = new ChatManager({
     storage: profileChatStorage,
     broadcast(...[channel, payload]) {
-      if (channel === 'chats:changed') announceChats(payload)
-      else shell.broadcast(channel, payload)
+      if (channel !== 'chats:changed') return shell.broadcast(channel, payload)
+      announceChats(payload)
+      busy = payload.filter((chat) => isAtWork(chat.status) && !isOfTask(chat))
+      shell.tellAtWork()
     },
     settings: settings.current,
     netPlan,
@@ -97,9 +106,7 @@ export function createChatService(deps: ChatServiceDeps) {
     programEnded: (chatId) => extensionSessions.release(`chat:${chatId}`),
     handoff: conversations.handoff,
     attention(given, chat) {
-      const agent = agents.registry.get(chat.agentId ?? '')
-      const item = agent ? { ...given, title: `${agent.name} · ${given.title}` } : given
-      attention.attentionPush(item)
+      attention.attentionPush({ ...given, title: titleFor(chat.agentId, given.title) })
     },
     attentionDrop: (chatId) => attention.attentionDropWaiting('chat', chatId),
     async agentContext(agentId) {
@@ -193,7 +200,7 @@ export function createChatService(deps: ChatServiceDeps) {
   /** What is said in a task's chat is the task's next turn. Nothing for other chats. */
   async function sendToTask(chatId: string, text: string): Promise<ChatSendResult | undefined> {
     const chat = (await chats()).get(chatId)
-    const isTaskChat = isExecutorChat(chatId) || (chat && isTaskWorktree(chat.cwd, chat.gitBranch))
+    const isTaskChat = isExecutorChat(chatId) || (chat && isOfTask(chat))
     return isTaskChat ? deps.sendToTask(chatId, text) : undefined
   }
 
@@ -253,14 +260,13 @@ export function createChatService(deps: ChatServiceDeps) {
     removeOpenCodeConnection,
     /** The manager, once the chats are read. */
     chats,
+    atWork: (): string[] => busy.map(({ agentId, title }) => titleFor(agentId, title)),
     /**
      * Before an update: the chats that work now go on after it. Answers how many they are. A task waits for the user
      * instead, and would neither check nor merge what its agent does without it.
      */
     freeze() {
-      const working = manager
-        .list({ status: 'working' })
-        .filter(({ cwd, gitBranch }) => !isTaskWorktree(cwd, gitBranch))
+      const working = manager.list({ status: 'working' }).filter((chat) => !isOfTask(chat))
       writeResumeChats(working.map(({ id }) => id))
       return working.length
     },

@@ -32,7 +32,7 @@ function startThreads(more: object = {}) {
   }
   const threads = createChatService({
     settings: createSettingsInForce(),
-    shell: { broadcast() {}, trusts: async () => true },
+    shell: { broadcast() {}, tellAtWork() {}, trusts: async () => true },
     extensionSessions: { planProgram: async () => ({ env: {} }), on() {}, release() {} },
     conversations: { handoff: async () => ({ ok: false, error: 'Перенос выключен' }) },
     harness: { attention: { attentionPush() {}, attentionDropWaiting() {} } },
@@ -59,6 +59,7 @@ test('chats at work go on after an update, but those of tasks wait for the user 
   const working = () => threads.manager.list({ status: 'working' }).length
   await expect.poll(working, { timeout: 30_000 }).toBe(ids.length)
   expect(threads.freeze()).toBe(1)
+  await expect.poll(() => threads.atWork()).toHaveLength(1)
   expect(await takeResumeChats()).toEqual(ids.slice(0, 1))
 }, 60_000)
 
@@ -141,7 +142,10 @@ test('before a teammate starts, the user is asked about its places too', async (
   const asked: string[] = []
   const registry = { init: async () => {}, get: () => ({ places: ['/place'] }), context: async () => undefined }
   const trusts = async (folder: string) => (asked.push(folder) > 1 ? undefined : true)
-  const { threads, agents } = startThreads({ agents: { registry, on() {} }, shell: { broadcast() {}, trusts } })
+  const { threads, agents } = startThreads({
+    agents: { registry, on() {} },
+    shell: { broadcast() {}, tellAtWork() {}, trusts },
+  })
   const { id } = await threads.manager.create({ kind: 'thread', engine: 'claude', cwd: agents.project })
   expect(await threads.requests['chat:send']({ chatId: id, text: 'привет' })).toMatchObject({ ok: false })
   expect(asked).toEqual([agents.project, '/place'])

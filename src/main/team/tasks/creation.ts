@@ -107,7 +107,8 @@ export class TaskCreation {
       return await this.preparation.begin(latest, source, 'Можно запускать агента')
     } catch (error) {
       const message = gitFailure(error)
-      return this.records.save(latest, 'failed', message, { error: message })
+      // Also on a full disk, or the task would be "preparing" for ever.
+      return this.records.note(latest, 'failed', message, { error: message })
     }
   }
 }

@@ -98,7 +98,7 @@ export class TaskModeChange {
       } catch (error) {
         const message = gitFailure(error)
         // Not "failed", which nothing leads out of: the task has had its turns, and its preparation can go on.
-        return this.records.save(changed, 'paused', message, { error: message })
+        return this.records.note(changed, 'paused', message, { error: message })
       }
     })
   }

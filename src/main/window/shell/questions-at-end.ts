@@ -10,6 +10,8 @@ const MINIMISE = 'Чтобы она шла дальше, сверните окн
 export interface AtWork {
   /** In panes. */
   agents(): readonly string[]
+  /** Their agents answer, or ask the user. */
+  chats(): readonly string[]
   tasks(): readonly string[]
   /** Files that come to a browser pane. */
   downloads(): readonly string[]
@@ -36,7 +38,7 @@ function questionsAbout(titles: readonly string[], message: string, ends: string
 
 /** Nothing goes on by itself after it: whoever believes that goes home, and finds nothing done. */
 export function questionsAboutWork(atWork: AtWork): MessageBox[] {
-  const agents = atWork.agents()
+  const agents = [...atWork.agents(), ...atWork.chats()]
   const tasks = atWork.tasks()
   const downloads = atWork.downloads()
   const publications = atWork.publications()

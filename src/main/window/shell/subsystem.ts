@@ -57,7 +57,7 @@ export function createShell({ userData, settings, life, atWork }: ShellDeps) {
   const unwritten = new Map<string, string>()
   const problems = () => [...unwritten.values()].join('\n') || null
   /** Of the others the pages know by themselves. */
-  const isAtWork = () => atWork.tasks().length + atWork.publications().length > 0
+  const isAtWork = () => atWork.chats().length + atWork.tasks().length + atWork.publications().length > 0
   let toldAtWork = false
   const allWindows = () => opened?.desktop.windows.list() ?? []
 
@@ -131,7 +131,7 @@ export function createShell({ userData, settings, life, atWork }: ShellDeps) {
       broadcast('state:save-result', problems())
     },
 
-    /** After a task or a publication has begun or ended: meanwhile the pages object to their closing. */
+    /** After a chat's turn, a task or a publication has begun or ended: meanwhile the pages object to their closing. */
     tellAtWork() {
       if (isAtWork() === toldAtWork) return
       toldAtWork = !toldAtWork

@@ -70,7 +70,7 @@ test('what the disk does not take is told to all pages, and the user is asked be
   expect(desktop.dialogs.boxes).toHaveLength(1)
 })
 
-test.each(['agents', 'tasks', 'downloads', 'publications'])(
+test.each(['agents', 'chats', 'tasks', 'downloads', 'publications'])(
   '%s that are at work end with the application only when the user says so',
   async (kind) => {
     const quit = vi.fn()
@@ -93,19 +93,24 @@ test.each(['agents', 'tasks', 'downloads', 'publications'])(
   },
 )
 
-test.each(['tasks', 'publications'])('a page hears when %s begin and end, also one that is new', async (kind) => {
-  const titles: string[] = []
-  const { shell, main } = await createTestShell(createSettingsInForce(), undefined, undefined, { [kind]: () => titles })
-  const told = () => main.page.sent.splice(0).filter(([channel]) => channel === 'app:atWork')
-  const hears = (...now: string[]) => {
-    titles.splice(0, titles.length, ...now)
-    shell.tellAtWork()
-    return told().map(([, on]) => on)
-  }
-  expect([hears(), hears('Вход'), hears('Вход', 'Корзина')]).toEqual([[], [true], []])
-  main.page.reload()
-  expect([told(), hears()]).toEqual([[['app:atWork', true]], [false]])
-})
+test.each(['chats', 'tasks', 'publications'])(
+  'a page hears when %s begin and end, also one that is new',
+  async (kind) => {
+    const titles: string[] = []
+    const { shell, main } = await createTestShell(createSettingsInForce(), undefined, undefined, {
+      [kind]: () => titles,
+    })
+    const told = () => main.page.sent.splice(0).filter(([channel]) => channel === 'app:atWork')
+    const hears = (...now: string[]) => {
+      titles.splice(0, titles.length, ...now)
+      shell.tellAtWork()
+      return told().map(([, on]) => on)
+    }
+    expect([hears(), hears('Вход'), hears('Вход', 'Корзина')]).toEqual([[], [true], []])
+    main.page.reload()
+    expect([told(), hears()]).toEqual([[['app:atWork', true]], [false]])
+  },
+)
 
 test('the application ends only when the user has left his web pages', async () => {
   const quit = vi.fn()

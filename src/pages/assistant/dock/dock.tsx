@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
-import { replaceText, tip, useHomeField } from '#pages/kit/ui'
+import { replaceText, tip, useHomeField, useSeen } from '#pages/kit/ui'
 import { useTypedText } from '#pages/model/chats'
 import { useSettingsStore } from '#pages/model/settings'
 import { Composer } from '#pages/team/chats'
@@ -110,6 +110,7 @@ function DockInput({ input, awaiting, onSend }: DockInputProps) {
   const busy = yeltBusy(state)
   /** Which command of the history is shown; -1 when none is. */
   const [shown, setShown] = useState(-1)
+  const isPlanSeen = useSeen(awaiting)
 
   function send(text: string, source?: CommandSource): undefined {
     setShown(-1)
@@ -122,12 +123,14 @@ function DockInput({ input, awaiting, onSend }: DockInputProps) {
     write(history[next] ?? '')
   }
   function onKey(event: KeyboardEvent<HTMLTextAreaElement>) {
-    const { key, shiftKey, nativeEvent } = event
+    const { key, shiftKey, repeat, nativeEvent } = event
     if (nativeEvent.isComposing) return
     const browsing = history.length > 0 && (shown >= 0 || draft === '')
     if (key === 'Escape') setOpen(false)
-    else if (key === 'Enter' && !shiftKey && awaiting && !draft.trim()) void confirm()
-    else if (key === 'ArrowUp' && browsing) browse(1)
+    else if (key === 'Enter' && !shiftKey && awaiting && !draft.trim()) {
+      // The press that gave the command must not confirm it too.
+      if (!repeat && isPlanSeen()) void confirm()
+    } else if (key === 'ArrowUp' && browsing) browse(1)
     else if (key === 'ArrowDown' && browsing) browse(-1)
     else return
     event.preventDefault()

@@ -2,7 +2,7 @@ import { Fragment, type KeyboardEvent, useLayoutEffect, useRef, useState } from 
 import { Icon } from '#pages/kit/icons'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
 import { Button, IconButton, Notice, Progress, replaceText, useHomeField } from '#pages/kit/ui'
-import { dropSent, setTyped, typedIn, useTypedText } from '#pages/model/chats'
+import { setTyped, typedIn, useTypedText, withoutSent } from '#pages/model/chats'
 import type { GlobalChat, GlobalTask } from '#shared/assistant'
 import { plural } from '#shared/base'
 import { RESUME_TEXT } from '#shared/programs/harness'
@@ -54,7 +54,7 @@ export function GlobalAgentView() {
         write('')
       }
       await yelto.yeltGlobalSubmit(id, text)
-      dropSent(placeOf(id), text)
+      setTyped(placeOf(id), withoutSent(text, typedIn(placeOf(id)).trimStart()))
       atEnd.current = true
     })
     setSending(false)

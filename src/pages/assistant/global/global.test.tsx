@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { act } from '@testing-library/react'
+import { act, fireEvent, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { press, renderPage } from '#pages/kit/ui/testing'
@@ -37,6 +37,19 @@ test('a task stands where it was given, also one of an older version', async () 
     [task('old', {}), task('new', { after: '3' })],
   )
   expect(page.textContent).toMatch(/вчера.*задача old.*отчёт.*сегодня.*задача new.*ответ/)
+})
+
+test('a message leaves the input, and what was typed behind it meanwhile stays', async () => {
+  let saved = () => {}
+  yeltGlobalSubmit.mockImplementationOnce(() => new Promise((resolve) => (saved = resolve)))
+  await show([])
+  const input = screen.getByRole<HTMLTextAreaElement>('textbox')
+  const type = (value: string) => fireEvent.change(input, { target: { value } })
+  type('создай проект')
+  await act(async () => void fireEvent.keyDown(input, { key: 'Enter' }))
+  type('создай проект и')
+  await act(async () => saved())
+  expect(input.value).toBe('и')
 })
 
 test('who is not signed in does so in the chat, and gives the command again', async () => {

@@ -90,6 +90,8 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
   const line = status?.busy
     ? `думаю, куда отдать…${waiting}`
     : (summary?.text ?? 'Пишите задачу — отдам нужному терминалу или подниму новый')
+  // A task may wait for its pane for half an hour, and can be stopped as long.
+  const isSending = log.some((entry) => entry.kind === 'route' && entry.state === 'sending')
   const brain = status && [status.model || status.engine, status.effort].filter(Boolean).join(' · ')
   return (
     <section ref={box} className="ws-task" aria-label="Задача YeltoAgent" onFocus={warm}>
@@ -145,7 +147,7 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
         compact
         allowWhileBusy
         textareaRef={input}
-        busy={status?.busy === true}
+        busy={status?.busy === true || isSending}
         value={text}
         error={error}
         placeholder="Задача YeltoAgent — уйдёт в нужный терминал…"

@@ -7,11 +7,17 @@ import { withoutScheme } from './texts.ts'
 const logFailure = (error: unknown) => console.error('[browser] ответ о сохранении пароля не принят:', error)
 
 /** The offer to save a password. It stays until the pane's next state comes without it. */
-export function SavePrompt({ paneId, prompt: { origin, username, update } }: { paneId: string; prompt: SaveOffer }) {
+export function SavePrompt({
+  paneId,
+  prompt: { id, origin, username, update },
+}: {
+  paneId: string
+  prompt: SaveOffer
+}) {
   const verb = update ? 'Обновить' : 'Сохранить'
-  const dismiss = (never: boolean) => yelto.browserDismissPrompt(paneId, never).catch(logFailure)
+  const dismiss = (never: boolean) => yelto.browserDismissPrompt(paneId, id, never).catch(logFailure)
   async function save() {
-    const saved = await yelto.browserSavePrompt(paneId).catch(logFailure)
+    const saved = await yelto.browserSavePrompt(paneId, id).catch(logFailure)
     if (saved) record('browser_password_saved')
   }
   return (

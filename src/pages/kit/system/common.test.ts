@@ -16,7 +16,12 @@ function openWindow(name = 'test') {
     common?.set(key, `${value}, once more`)
   })
   onTestFinished(() => common?.end())
-  return { values, set: (key: string, value: string | undefined) => common?.set(key, value), end: () => common?.end() }
+  return {
+    values,
+    set: (key: string, value: string | undefined) => common?.set(key, value),
+    keepNow: () => common?.keepNow(),
+    end: () => common?.end(),
+  }
 }
 
 test('all windows know what was set last, also one that opens later', async () => {
@@ -68,6 +73,8 @@ test('what must outlive the application is there at its next start, as the last 
   killed.set('b', 'два')
   await vi.advanceTimersByTimeAsync(1000)
   killed.set('b', undefined)
+  // The page may crash in the next moment, and what was sent must not come back.
+  expect([...profile.keys()]).toEqual(['a'])
   killed.set('c', 'три')
   await vi.advanceTimersByTimeAsync(1000)
   killed.end()
@@ -104,4 +111,33 @@ test('what found no room in the profile is kept once there is some, unless it ha
   isFull = false
   dispatchEvent(new Event('pagehide'))
   expect(kept.at(-1)).toBe('два')
+})
+
+test('the profile keeps the newest value, whichever window writes last', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const kept = new Map<string, string>()
+  fakeBridge({
+    commonRead: async () => [],
+    commonKeep: async (_: string, key: string, value: string | null) => void kept.set(key, String(value)),
+  })
+  const [one, other] = [openWindow('typed'), openWindow('typed')]
+  other.set('b', 'раз')
+  await vi.advanceTimersByTimeAsync(500)
+  one.set('a', 'старое')
+  await vi.waitFor(() => expect(other.values.a).toBe('старое'))
+  other.set('a', 'новое')
+  await vi.waitFor(() => expect(one.values.a).toBe('новое'))
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(kept.get('a')).toContain('новое')
+
+  // What one window keeps at once, the other has not heard of when its own time to keep comes.
+  other.set('a', 'раз')
+  await vi.advanceTimersByTimeAsync(850)
+  one.set('a', 'два')
+  await vi.waitFor(() => expect(other.values.a).toBe('два'))
+  one.set('a', 'три')
+  one.keepNow()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(kept.get('a')).toContain('три')
 })

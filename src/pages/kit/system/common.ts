@@ -39,7 +39,7 @@ function lastingKeeper<T>(
   known: ReadonlyMap<string, Entry<T>>,
   take: (key: string, entry: Entry<T>) => void,
 ) {
-  const unkept = new Map<string, Entry<T>>()
+  const unkept = new Set<string>()
   let timer: ReturnType<typeof setTimeout> | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
   let hasEnded = false
@@ -47,12 +47,13 @@ function lastingKeeper<T>(
     clearTimeout(timer)
     clearTimeout(retry)
     timer = undefined
-    for (const [key, entry] of unkept) {
-      yelto.commonKeep(name, key, entry.value === undefined ? null : lastingText(key, entry)).catch(() => {
-        // What was set since then goes by itself.
-        if (hasEnded || known.get(key) !== entry) return
+    for (const key of unkept) {
+      // Another window may have set a newer one meanwhile, and have kept it already.
+      const entry = known.get(key)
+      yelto.commonKeep(name, key, entry?.value === undefined ? null : lastingText(key, entry)).catch(() => {
+        if (hasEnded) return
         // The page may close before the next try.
-        unkept.set(key, entry)
+        unkept.add(key)
         clearTimeout(retry)
         retry = setTimeout(keepNow, RETRY_MS)
       })
@@ -70,10 +71,14 @@ function lastingKeeper<T>(
   )
   return {
     keepNow,
-    keepSoon(key: string, entry: Entry<T>) {
-      unkept.set(key, entry)
-      timer ??= setTimeout(keepNow, KEEP_MS)
+    keepSoon(key: string) {
+      unkept.add(key)
+      // What was sent must not come back when the page crashes in the next moment.
+      if (known.get(key)?.value === undefined) keepNow()
+      else timer ??= setTimeout(keepNow, KEEP_MS)
     },
+    /** Another window has set the value since, and keeps it: what is known here may soon be older than what that has kept. */
+    leaveToOther: (key: string) => void unkept.delete(key),
     /** What can't be kept by then is not tried again: it could replace what others set later. */
     end() {
       hasEnded = true
@@ -110,6 +115,7 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
     if (!isNewer(entry, known.get(key))) return
     known.set(key, entry)
     untold.delete(key)
+    lasting?.leaveToOther(key)
     keepSoon(entry)
     isTakingOver = true
     try {
@@ -150,7 +156,11 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
     (LASTING_VALUES as readonly string[]).includes(name) && knows('commonRead')
       ? lastingKeeper<T>(name as LastingName, known, take)
       : undefined
-  for (const [key, entry] of (ofPage.readJson(ownNote) ?? []) as [string, Entry<T>][]) take(key, entry)
+  for (const [key, entry] of (ofPage.readJson(ownNote) ?? []) as [string, Entry<T>][]) {
+    take(key, entry)
+    // The page before this one may have found no room for it.
+    lasting?.keepSoon(key)
+  }
   tell('ask')
   addEventListener('pagehide', leave)
 
@@ -165,7 +175,7 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
       const entry = { value, at, by: PAGE }
       known.set(key, entry)
       untold.add(key)
-      lasting?.keepSoon(key, entry)
+      lasting?.keepSoon(key)
       // Others of the page have last words too.
       if (isLeaving) {
         tellNow()
@@ -176,7 +186,11 @@ export function shareValues<T>(name: string, changed: (key: string, value: T | u
       tellSoon()
       keepSoon(entry)
     },
-    keepNow: () => lasting?.keepNow(),
+    keepNow() {
+      // The profile may have no room, and the page may crash at this moment.
+      keep()
+      lasting?.keepNow()
+    },
     end() {
       clearTimeout(timer)
       clearTimeout(keeping)

@@ -1,4 +1,4 @@
-import type { MouseEvent } from 'react'
+import { type MouseEvent, useLayoutEffect, useRef } from 'react'
 
 /** Who clicks has decided to before that. Closing and sliding panes are at rest by then, and what is new has been seen. */
 const SEEN_MS = 700
@@ -83,6 +83,15 @@ function isStray({ detail, target, timeStamp }: MouseEvent): boolean {
   if (hasJustCome || repeats) return true
   heardAt = timeStamp
   return false
+}
+
+/** Whether the user can have seen by now what came by itself: a key that he presses before is for something else. */
+export function useSeen(isThere: boolean): () => boolean {
+  const since = useRef(Number.POSITIVE_INFINITY)
+  useLayoutEffect(() => {
+    since.current = isThere ? Date.now() : Number.POSITIVE_INFINITY
+  }, [isThere])
+  return () => Date.now() - since.current >= SEEN_MS
 }
 
 /** For buttons whose place another one may take by itself, just under a pointer that is about to press. */

@@ -1,5 +1,5 @@
 export { ActionRow, RowSlot } from './action-row.tsx'
-export { AIMED_CLICKS_ONLY, watchPointer } from './aimed.ts'
+export { AIMED_CLICKS_ONLY, useSeen, watchPointer } from './aimed.ts'
 export { Backdrop } from './backdrop.tsx'
 export { Badge } from './badge.tsx'
 export { Button, FIRST_CLICK_ONLY, IconButton } from './button.tsx'

@@ -19,5 +19,6 @@ export {
   typedIn,
   useTypedEdits,
   useTypedText,
+  withoutSent,
   withReturned,
 } from './typed.ts'

@@ -18,7 +18,7 @@ import {
 import { endOf, type Limit } from './kept.ts'
 import { keepStreamed, mergeLoaded } from './merge.ts'
 import { useChatMetas } from './metas.ts'
-import { answersIn, forgetTyped, withReturned } from './typed.ts'
+import { answersIn, forgetTyped, withoutSent, withReturned } from './typed.ts'
 
 /** Of a chat that the user looks at, or has just left. */
 const OPENED: Limit = { turns: 400, characters: 50_000_000 }
@@ -103,8 +103,7 @@ function dropTaken(chatId: string): void {
   if (!message || !begun.has(message.id)) return
   returned.delete(chatId)
   const { drafts, setDraft, detach } = useChatSessions.getState()
-  const draft = drafts[chatId] ?? ''
-  if (draft.startsWith(message.text)) setDraft(chatId, draft.slice(message.text.length).trimStart())
+  setDraft(chatId, withoutSent(message.text, drafts[chatId] ?? ''))
   detach(chatId, message.attachments)
 }
 

@@ -33,6 +33,10 @@ export function setTyped(place: string, text: string): void {
 export const withReturned = (sent: string, typed: string | undefined): string =>
   [sent, typed].filter(Boolean).join('\n\n')
 
+/** What was sent leaves, and what the user has added to it stays. */
+export const withoutSent = (sent: string, typed: string): string =>
+  typed.startsWith(sent) ? typed.slice(sent.length).trimStart() : typed
+
 /** What was sent leaves its field, unless the user has changed it there meanwhile. */
 export function dropSent(place: string, sent: string): void {
   if (typedIn(place).trim() === sent.trim()) setTyped(place, '')

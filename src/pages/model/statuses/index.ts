@@ -1,6 +1,13 @@
 export { type Activity, useActivityTexts, useAgentActivity } from './activity.ts'
 export { AgentStatusIcon } from './status-icon.tsx'
-export { initAgentStatuses, useAgentStatusStore, useAsksToStart, usePaneFinishedAt, usePaneStatus } from './store.ts'
+export {
+  initAgentStatuses,
+  isInTurn,
+  useAgentStatusStore,
+  useAsksToStart,
+  usePaneFinishedAt,
+  usePaneStatus,
+} from './store.ts'
 export { programInTerminal } from './terminal-program.ts'
 export {
   AGENT_STATUS_TITLES,

@@ -37,6 +37,12 @@ export const useAgentStatusStore = create<AgentStatusStore>()((set, get) => ({
     }),
 }))
 
+/** Whether another program in the pane would cut its agent off. A turn that has failed is over, though the pane waits. */
+export function isInTurn(paneId: string): boolean {
+  const { status, error } = useAgentStatusStore.getState().statuses[paneId] ?? {}
+  return status === 'working' || (status === 'waiting' && !error)
+}
+
 const isAnyAtWork = () => Object.values(useAgentStatusStore.getState().statuses).some(({ status }) => status !== 'idle')
 
 /** Follows the agents of all panes; the returned function ends it. The user is asked before he ends them in their work. */

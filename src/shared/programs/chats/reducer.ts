@@ -87,9 +87,10 @@ function addPlan(view: ChatViewRecord, event: ChatEvent<'plan.revision'>): Chang
 function endTurn(view: ChatViewRecord, event: ChatEvent<'turn.end'>): Change {
   const { turn, turnsWith } = turnOf(view, event)
   const { status, usage, error, failure, text, ts } = event
-  const items = turn.items.map((item) =>
-    item.kind === 'tool' && !item.done ? { ...item, done: true, ok: status === 'ok', endedAt: ts } : item,
-  )
+  const items = turn.items.map((item): ChatItem => {
+    if (item.kind === 'tool' && !item.done) return { ...item, done: true, ok: status === 'ok', endedAt: ts }
+    return item.kind === 'permission' && !item.resolved ? { ...item, expired: true } : item
+  })
   const lastText = items.findLast((item) => item.kind === 'text')?.text ?? ''
   const finalText = text?.trim() && text.trim() !== lastText.trim() ? text : undefined
   const pending = view.pending.filter((asked) => !items.some(({ kind, id }) => kind === 'permission' && id === asked))

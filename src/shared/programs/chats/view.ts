@@ -27,7 +27,13 @@ interface ItemFields {
     startedAt: number
     endedAt?: number
   }
-  permission: { permKind: PermissionKind; resolved?: PermissionDecision; resolvedBy?: ResolvedBy } & PermissionSubject
+  permission: {
+    permKind: PermissionKind
+    resolved?: PermissionDecision
+    resolvedBy?: ResolvedBy
+    /** Its turn has ended without an answer. A later request may have the same id. */
+    expired?: true
+  } & PermissionSubject
   plan: { revision: number; text: string; planFilePath?: string }
   error: { message: string }
 }

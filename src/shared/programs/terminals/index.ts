@@ -18,6 +18,7 @@ export {
   PASTE_END,
   PASTE_START,
   type PaneDraft,
+  type Refused,
   type TypedState,
   typedPreview,
   wakesPane,

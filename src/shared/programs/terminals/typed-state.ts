@@ -18,6 +18,14 @@ export interface LeftInput {
   at: number
   /** It comes behind what a view of the pane holds. Left out, a view has left it, and it goes first. */
   isLater?: boolean
+  /** Lines that no program took: they wait for the user. */
+  refused?: readonly Refused[]
+}
+
+/** A line that the program did not take, and why. */
+export interface Refused {
+  text: string
+  reason: string
 }
 
 /** What the user has typed into a pane's agent program and not sent. */

@@ -1,6 +1,6 @@
 // Panes and tabs by their ids, as the tool server and the control service name them.
 
-import type { CdpDriver } from '#main/browser/automation'
+import { BrowserCommandError, type CdpDriver } from '#main/browser/automation'
 import { fillRefused } from '../logins/fill.ts'
 import type { Logins } from '../logins/logins.ts'
 import { type LoginPage, loginPageOf } from '../logins/page.ts'
@@ -29,6 +29,7 @@ export interface AgentTabsDeps {
 
 const NO_PANE = 'браузер-панель не найдена'
 const NO_TAB = 'вкладка не найдена'
+const HUMAN_WRITES = 'на странице текст человека, а другую вкладку сейчас не показать — повтори позже'
 const CLOSED: HumanOutcome = { resolved: 'closed', url: '', title: '' }
 
 export function createAgentTabs({
@@ -97,6 +98,12 @@ export function createAgentTabs({
         return !tab || isSeen({ pane, tab })
       }) ?? false,
     driverFor: (paneId) => inPane(paneId, (pane) => drivers.driverOf({ pane, tab: activeTab(pane) })),
+    driverForVisit: (paneId) =>
+      inPane(paneId, (pane) => {
+        const isFree = !activeTab(pane).hasWriting || (!keepsTab(pane) && tabs.openTab(pane) !== undefined)
+        if (!isFree) throw new BrowserCommandError('human_took_over', HUMAN_WRITES)
+        return drivers.driverOf({ pane, tab: activeTab(pane) })
+      }),
     driverForTab: (paneId, tabId) => inPane(paneId, (pane) => driverForTab(pane, tabId)),
     logFor: (paneId, tabId) => inPane(paneId, (pane) => windowOrTab(pane, tabId)?.log),
 

@@ -151,6 +151,17 @@ test('what the human has written in his page is not left for an agent, and the p
   ])
 })
 
+test('a script that leads the page in front away leaves the human what he has written there', () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  tools().driverForVisit('p')
+  expect(pane.tabs).toHaveLength(1)
+  browser.views[0]!.human('gesture', true)
+  expect(() => tools().driverForVisit('p')).toThrow('текст человека')
+  vi.advanceTimersByTime(3000)
+  tools().driverForVisit('p')
+  expect([pane.activeTabId, browser.views[0]!.isClosed()]).toEqual([pane.tabs[1]?.id, false])
+})
+
 test('what an agent shows by itself takes no page away in which the human is writing', () => {
   const { pane, window } = browser.show('p', 'https://a.example/')
   const his = pane.activeTabId

@@ -54,7 +54,7 @@ export function createDrivers({ panes, reports, views, activity, picks, searchTe
       onPickMode: (on) => picks.onPickMode(pane, on),
       pickById: (id) => picks.refOf(pane, id, tab.id),
       humanVisible: () => isSeen(place),
-      keepsWriting: () => tab.agent?.lent === true && tab.hasWriting === true,
+      keepsWriting: () => tab.hasWriting === true,
       onNote: (text) => noteForAgent(tab, text),
       log: tab.log,
     })

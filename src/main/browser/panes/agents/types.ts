@@ -66,6 +66,11 @@ export interface AgentTabs {
   activateTab(paneId: string, tabId: string): boolean
   /** Of the pane's active tab. */
   driverFor(paneId: string): CdpDriver | undefined
+  /**
+   * As `driverFor`, for a command that leads the page away: one in which the human has written stays in its tab, and another
+   * comes in front. Throws `BrowserCommandError` while he is at it.
+   */
+  driverForVisit(paneId: string): CdpDriver | undefined
   driverForTab(paneId: string, tabId: string): CdpDriver | undefined
   /** Console and network of the tab; it outlives the tab's page. */
   logFor(paneId: string, tabId: string): PageLog | undefined

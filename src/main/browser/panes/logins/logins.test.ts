@@ -68,10 +68,13 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true })
 })
 
+/** The number of the offer that the human sees. */
+const offered = () => shown.pane.savePrompt?.id ?? 0
+
 test('an accepted login is offered without its password, saved, counted, and not offered again', async () => {
   await logIn()
   expect(shown.sent('browser:state').at(-1)).toMatchObject({ savePrompt: { username: 'anna', update: false } })
-  await logins().saveLoginPrompt(shown.pane)
+  await logins().saveLoginPrompt(shown.pane, offered())
   expect(await logIn()).toBeUndefined()
   expect(logins().loginsForPane(shown.pane)).toMatchObject([{ timesUsed: 1 }])
   expect(shown.sent('browser:state').at(-1)).toMatchObject({ logins: 1 })
@@ -83,6 +86,15 @@ test('an accepted login is offered without its password, saved, counted, and not
   })
 })
 
+test('an answer to the offer before is none to the one that has taken its place', async () => {
+  await logIn()
+  const first = offered()
+  await logIn({ username: 'boris' })
+  expect(await logins().saveLoginPrompt(shown.pane, first)).toBeNull()
+  await logins().dismissLoginPrompt(shown.pane, first, true)
+  expect([shown.pane.savePrompt?.username, logins().credentials.listCredentials()]).toEqual(['boris', []])
+})
+
 test.each([
   ['the disk is full', () => Promise.reject(new Error('диск полон')), /диск полон/],
   ['the store has no room', async () => null, /не приняло/],
@@ -90,14 +102,14 @@ test.each([
   await logIn()
   vi.spyOn(logins().credentials, 'upsertCredential').mockImplementationOnce(refuse)
   await logins()
-    .saveLoginPrompt(shown.pane)
+    .saveLoginPrompt(shown.pane, offered())
     .catch(() => {})
   await vi.advanceTimersByTimeAsync(200)
   expect(shown.sent('browser:state').at(-1)).toMatchObject({
     savePrompt: { username: 'anna' },
     notice: expect.stringMatching(reason),
   })
-  await logins().saveLoginPrompt(shown.pane)
+  await logins().saveLoginPrompt(shown.pane, offered())
   expect([shown.pane.savePrompt, logins().loginsForPane(shown.pane)]).toMatchObject([undefined, [{ username: 'anna' }]])
 })
 
@@ -160,7 +172,7 @@ test('the origin is that of the frame, and only our own world is heard', async (
 
 test('nothing is offered after "never", or for a tab in the background', async () => {
   await logIn()
-  await logins().dismissLoginPrompt(shown.pane, true)
+  await logins().dismissLoginPrompt(shown.pane, offered(), true)
   expect(await logIn()).toBeUndefined()
   await logins().credentials.allowSaveFor('main', SITE)
   browser.manager.tabs.openTab(shown.pane, SITE)
@@ -171,7 +183,7 @@ test('a deleted profile takes its logins and its offer along', async () => {
   await logins().credentials.upsertCredential({ ...LOGIN, username: 'boris' })
   await browser.manager.profiles.createProfile('Работа')
   await logIn()
-  await browser.manager.upkeep.deleteProfile('main')
+  await browser.manager.upkeep.deleteProfile('main', shown.window)
   expect([shown.pane.savePrompt, shown.pane.logins, logins().credentials.listCredentials()]).toEqual([
     undefined,
     undefined,

@@ -37,8 +37,11 @@ export function createLogins({ panes, reports, views, tabs, credentials, offersT
 
   const refreshAll = () => panes.forEach(refreshLogins)
 
-  function takeOffer(pane: BrowserPaneRecord) {
+  let offers = 0
+  /** Nothing when the human has answered an earlier one. */
+  function takeOffer(pane: BrowserPaneRecord, id = pane.savePrompt?.id) {
     const { savePrompt } = pane
+    if (savePrompt?.id !== id) return undefined
     pane.savePrompt = undefined
     reports.broadcast(pane)
     return savePrompt
@@ -57,7 +60,7 @@ export function createLogins({ panes, reports, views, tabs, credentials, offersT
     }
     const saved = credentials.credentialForFill(profileId, origin, username, { strict: true })
     if (saved?.password === password) return credentials.markCredentialUsed(saved.id)
-    pane.savePrompt = { origin, username, password, profileId, update: saved !== null }
+    pane.savePrompt = { id: ++offers, origin, username, password, profileId, update: saved !== null }
     reports.broadcast(pane)
   }
 
@@ -100,16 +103,17 @@ export function createLogins({ panes, reports, views, tabs, credentials, offersT
     },
 
     /** The page only logs a failure, so the pane tells the user of it, who can then try again. */
-    async saveLoginPrompt(pane: BrowserPaneRecord): Promise<SavedLoginView | null> {
-      const offer = takeOffer(pane)
+    async saveLoginPrompt(pane: BrowserPaneRecord, id: number): Promise<SavedLoginView | null> {
+      const offer = takeOffer(pane, id)
       if (!offer) return null
+      const { id: _id, ...login } = offer
       const fail = (reason: string) => {
         pane.savePrompt ??= offer
         reports.showNotice(pane, `Пароль не сохранён: ${reason}.`)
         reports.broadcast(pane)
       }
       try {
-        const saved = await credentials.upsertCredential(offer)
+        const saved = await credentials.upsertCredential(login)
         if (!saved) fail('хранилище паролей не приняло запись')
         return saved
       } catch (error) {
@@ -120,8 +124,8 @@ export function createLogins({ panes, reports, views, tabs, credentials, offersT
       }
     },
 
-    async dismissLoginPrompt(pane: BrowserPaneRecord, never: boolean): Promise<void> {
-      const offer = takeOffer(pane)
+    async dismissLoginPrompt(pane: BrowserPaneRecord, id: number, never: boolean): Promise<void> {
+      const offer = takeOffer(pane, id)
       if (offer && never) await credentials.neverSaveFor(offer.profileId, offer.origin)
     },
 

@@ -41,10 +41,10 @@ export function loginRequests(manager: () => Promise<BrowserTabManager>) {
       return credentials.neverSavedList()
     },
 
-    'browser:savePrompt': async (paneId) =>
-      (await inPane(paneId, (logins, pane) => logins.saveLoginPrompt(pane))) ?? null,
-    async 'browser:dismissPrompt'(paneId, never) {
-      await inPane(paneId, (logins, pane) => logins.dismissLoginPrompt(pane, never))
+    'browser:savePrompt': async (paneId, id) =>
+      (await inPane(paneId, (logins, pane) => logins.saveLoginPrompt(pane, id))) ?? null,
+    async 'browser:dismissPrompt'(paneId, id, never) {
+      await inPane(paneId, (logins, pane) => logins.dismissLoginPrompt(pane, id, never))
       return true
     },
     'browser:paneLogins': async (paneId) => (await inPane(paneId, (logins, pane) => logins.loginsForPane(pane))) ?? [],

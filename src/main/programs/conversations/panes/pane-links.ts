@@ -74,10 +74,11 @@ export function createPaneLinks(deps: PaneLinkDeps) {
    */
   async function conversationOf(pane: PaneLink): Promise<string> {
     const named = await links.getLink(pane.conversationId)
-    if (pane.conversationId && (!named || entryOf(named, pane))) return pane.conversationId
+    if (entryOf(named, pane)) return pane.conversationId
+    // Also a new pane may go on in an old session: Codex says in which only after its start.
     const owner = await links.findByNativeSession(pane)
     if (owner) return owner.conversationId
-    if (named?.links.length === 0) return pane.conversationId
+    if (pane.conversationId && !named?.links.length) return pane.conversationId
     const derived = derivedConversationId(pane)
     return (await links.getLink(derived)) ? newConversationId() : derived
   }

@@ -105,6 +105,17 @@ test('a pane that begins another session hands on that one, and finds its way ba
   ])
 })
 
+test('a new pane that goes on in an old session takes up the conversation that has it', async () => {
+  const { start, end, ask, claude, panes, heard, conversations } = withPanes()
+  await start('p1', { agentSessionId: claude.sessionId })
+  const { sessionId = '' } = await ask({ to: 'codex', paneId: 'p1' })
+  await end('p1')
+  await start('p2', { agent: 'codex', conversationId: 'c_00000002' })
+  await panes.noteSession('p2', sessionId)
+  expect(heard.mock.calls).toEqual([['p2', OWN]])
+  expect(await conversations.getLink('c_00000002')).toBeNull()
+})
+
 test.each([
   ['hands on what was said there', claudeTurn('в2', 'о2'), 'в1 о1 в2 о2'],
   ['and said nothing there hands on the head', [], 'в1 о1'],

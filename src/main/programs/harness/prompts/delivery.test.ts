@@ -279,6 +279,15 @@ test('the Enter does not answer a question that opens after the text', async () 
   expect(typed.map(({ at }) => at)).toEqual([0, 5250])
 })
 
+test('a text that a question has taken in place of the input box does not count as sent', async () => {
+  screen.input = 'free'
+  setTimeout(() => Object.assign(screen, { asksHuman: true, input: 'blocked' }), 10)
+  setTimeout(() => Object.assign(screen, { asksHuman: false, input: 'free' }), 5000)
+  const [answer] = await timed(prompts.submit('p', 'задача', { skipWait: true }))
+  expect(answer).toMatchObject({ ok: false, until: 'answered' })
+  expect(typed.map(({ enter }) => enter)).toEqual([false])
+})
+
 test('nor one that is printed already, but that the screen does not show yet', async () => {
   setTimeout(() => (onParsed = () => Object.assign(screen, { asksHuman: true })), 100)
   expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toEqual(refused('задала вопрос'))
@@ -368,11 +377,32 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
   expect(prompts.draftForView('p')).toEqual(draft)
 })
 
+test('a prompt of which the pane shows only the end is still there', () => {
+  screen.input = 'free'
+  prompts.noteTyped('p', 'длинный текст')
+  screen.input = 'blocked'
+  expect([prompts.hasDraft('p'), prompts.begunTexts()]).toEqual([true, [['p', 'длинный текст']]])
+})
+
 test('what the human began just before, and no screen shows yet, is not glued to the prompt', async () => {
   prompts.noteTyped('p', 'почини')
   setTimeout(() => Object.assign(screen, { rows: ['  ┃ почини'] }), 200)
   expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toEqual(refused('текст человека'))
   expect(typed).toEqual([])
+})
+
+test('the same when a busy program shows it late', async () => {
+  Object.assign(screen, { input: 'free' })
+  prompts.noteTyped('p', 'почини')
+  setTimeout(() => Object.assign(screen, { input: 'draft' }), 2000)
+  expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toEqual(refused('текст человека'))
+  expect(typed).toEqual([])
+})
+
+test('a command that a busy program draws late gets its Enter all the same', async () => {
+  setTimeout(() => Object.assign(screen, { box: '/reload-plugins' }), 2000)
+  expect((await timed(prompts.submitCommand('p', '/reload-plugins')))[0]).toBe(true)
+  expect(typed.map(({ text }) => text)).toEqual(['/reload-plugins', ''])
 })
 
 test.each([

@@ -69,6 +69,10 @@ const ASKED_MEANWHILE: Obstacle = {
   reason: 'программа в терминале задала вопрос, пока печатался текст: он стоит в строке ввода, Enter не нажат',
   typed: true,
 }
+const TAKEN_BY_QUESTION: Obstacle = {
+  reason: 'программа в терминале задала вопрос, пока печатался текст, и текст до неё не дошёл',
+  until: 'answered',
+}
 const NOT_SEEN_TAKEN: Obstacle = {
   reason: 'текст и Enter набраны, но программа в терминале их не взяла: текст может стоять в её строке ввода',
   typed: true,
@@ -275,7 +279,9 @@ export class PromptDelivery {
   /** The human has typed something that he did not send yet. */
   hasDraft(paneId: string): boolean {
     const typed = this.drafts.get(paneId)?.draft
-    return this.inputState(paneId) === 'draft' || (!!typed && this.probe.showsTyped(paneId, typed))
+    const state = this.inputState(paneId)
+    // Of a prompt that is taller than its pane only the end is in view, without the mark of the input line.
+    return state === 'draft' || (!!typed && (state === 'blocked' || this.probe.showsTyped(paneId, typed)))
   }
 
   /**
@@ -332,6 +338,11 @@ export class PromptDelivery {
         await this.lastKeysShown(paneId)
         if (!(await takes('')) || !this.keyboard.sendText(paneId, command, false)) return false
         await pause(this.clock, COMMAND_ENTER_DELAY_MS)
+        // A busy program draws it later. Without its Enter it would stand in the way of what the human types next.
+        const isUnread = () => this.probe.restsWith(paneId, '')
+        for (let waited = 0; waited < TAKEN_CEILING_MS && isUnread(); waited += SENT_POLL_MS) {
+          await pause(this.clock, SENT_POLL_MS)
+        }
         return (await takes(command)) && !(await this.enter(paneId, letHumanType))
       }),
     )
@@ -401,12 +412,18 @@ export class PromptDelivery {
     if (!atShell) {
       // A program that was ending when the text was typed has left it to its shell.
       if (await this.probe.atShell(paneId)) return refused(ENDED)
+      let wasAsked = false
       do {
-        if (this.probe.asksHuman(paneId)) letHumanType(true)
+        if (this.probe.asksHuman(paneId)) {
+          wasAsked = true
+          letHumanType(true)
+        }
         if (!(await this.questionAnswered(paneId))) return refused(ASKED_MEANWHILE)
         if (await this.probe.asksForTrust(paneId)) return refused({ reason: TRUST_IS_ASKED.reason, typed: true })
         // Only now does the screen show all that was printed.
       } while (this.probe.asksHuman(paneId))
+      // It opened before the text came, which never reached the input box.
+      if (wasAsked && this.inputState(paneId) === 'free') return refused(TAKEN_BY_QUESTION)
     }
     // After a restart the text is gone, and the Enter would go to whatever the new program shows.
     if (!this.typed.delete(paneId)) return refused(ENDED)
@@ -477,9 +494,16 @@ export class PromptDelivery {
 
   /** Waits until the program has drawn what the human typed just now; false when that was nothing. */
   private async lastKeysShown(paneId: string): Promise<boolean> {
-    const rest = (this.typedAt.get(paneId) ?? Number.NEGATIVE_INFINITY) + SHOWN_MS - this.clock.now()
-    if (rest <= 0) return false
-    await pause(this.clock, rest)
+    const typedAt = this.typedAt.get(paneId) ?? Number.NEGATIVE_INFINITY
+    const isShown = () => {
+      const ago = this.clock.now() - typedAt
+      // A busy program draws later what his keys have left in its line.
+      const isLate = ago < TAKEN_CEILING_MS && this.drafts.has(paneId) && this.inputState(paneId) === 'free'
+      return ago >= SHOWN_MS && !isLate
+    }
+    if (isShown()) return false
+    do await pause(this.clock, SENT_POLL_MS)
+    while (!isShown())
     return true
   }
 

@@ -18,6 +18,7 @@ const listening = vi.fn()
 let isTaking: boolean
 let isPromptDue: boolean
 let isListening: boolean
+let isEnding: boolean
 let stages: StartStages
 
 beforeEach(() => {
@@ -26,9 +27,11 @@ beforeEach(() => {
   isTaking = false
   isPromptDue = false
   isListening = false
+  isEnding = false
   listening.mockClear()
   stages = new StartStages({
     rows: () => sight.screen.split('\n'),
+    isEnding: () => isEnding,
     probe: {
       promptReady: () => sight.ready,
       asksHuman: () => sight.asks,
@@ -207,4 +210,13 @@ test('a program that runs is ready, but for its questions and while it takes a p
   expect(await stages.next('p', undefined, true)).toBe('starting')
   sight.asks = true
   expect(await stages.next('p', 'starting', true)).toBe('asking')
+})
+
+test('a program that is being ended takes nothing more, whoever opens its pane', async () => {
+  isEnding = true
+  expect(await stages.next('p')).toBe('starting')
+  setTimeout(() => {
+    isEnding = false
+  }, 3000)
+  expect(await heard()).toEqual(['ready 3'])
 })

@@ -27,6 +27,8 @@ const LAUNCH_MS = 12_000
 
 export interface StartSources {
   rows(paneId: string): Rows
+  /** The application is ending the pane's program. */
+  isEnding(paneId: string): boolean
   probe: Pick<ReadinessProbe, 'promptReady' | 'asksHuman' | 'asksInRow' | 'atShell' | 'isShellPane'>
   clock: Clock
   prompts: Pick<PromptDelivery, 'noteListening' | 'isListening' | 'isTaking' | 'isPromptDue'>
@@ -139,7 +141,9 @@ export class StartStages {
   }
 
   private async read(paneId: string): Promise<StartStage> {
-    const { probe, prompts } = this.sources
+    const { probe, prompts, isEnding } = this.sources
+    // What is typed now is for the next one.
+    if (isEnding(paneId)) return 'starting'
     const start = this.starts.get(paneId)
     if (start) {
       const isShellAlone = start.launchDueAt !== undefined && start.launchedAt === undefined

@@ -5,19 +5,19 @@ import { AutoContinue } from './auto-continue.ts'
 const UNREACHABLE = 'API Error: Unable to connect to API (ECONNREFUSED)'
 const BROKEN = 'Connection closed mid-response. The response above may be incomplete.'
 
-const pane = { alive: true, online: true, takesPrompt: true, onRouter: false, deliveryMs: 0 }
+const pane = { enabled: true, alive: true, online: true, takesPrompt: true, onRouter: false, deliveryMs: 0 }
 let sent: number[]
 let notes: string[]
 let service: AutoContinue
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 })
-  Object.assign(pane, { alive: true, online: true, takesPrompt: true, onRouter: false, deliveryMs: 0 })
+  Object.assign(pane, { enabled: true, alive: true, online: true, takesPrompt: true, onRouter: false, deliveryMs: 0 })
   sent = []
   notes = []
   service = new AutoContinue({
     clock: systemClock,
-    enabled: () => true,
+    enabled: () => pane.enabled,
     alive: () => pane.alive,
     online: async () => pane.online,
     onRouter: () => pane.onRouter,
@@ -95,6 +95,12 @@ test('a prompt of the human starts anew, our own does not', async () => {
 
 test.each([
   { name: 'the human types first', act: () => service.userInput('p') },
+  {
+    name: 'the user switches continuing off',
+    act: () => {
+      pane.enabled = false
+    },
+  },
   {
     name: 'the prompt is not taken',
     act: () => {

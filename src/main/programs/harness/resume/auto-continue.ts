@@ -167,6 +167,8 @@ export class AutoContinue {
     }
     series.pending = undefined
     if (!deps.alive(paneId)) return
+    // Switched off since then.
+    if (!deps.enabled()) return giveBack(episode.abandon, true)
     series.sentAt = deps.clock.now()
     const sent = await deps.send(paneId, RESUME_TEXT).catch(() => false)
     // The report of our own prompt may have come before the end of its delivery.

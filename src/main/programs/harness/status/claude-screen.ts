@@ -111,8 +111,10 @@ export class ClaudeScreenStatus {
     if (claudeInputBox(rows)) {
       const status = statusOf(paneId)
       if (status?.event === START_QUESTION) atRest(paneId)
-      // A dialog can also be answered with the mouse, which sends no key.
-      else if (pane.asks && !pane.watch && isOpenQuestion(status)) this.watch(paneId, CLAUDE_ANSWER_WINDOW_MS)
+      // A dialog can also be answered with the mouse, which sends no key. The last key may belong to the question before.
+      else if (pane.asks && isOpenQuestion(status) && (pane.watch?.pressedAt ?? 0) < status.ts) {
+        this.watch(paneId, CLAUDE_ANSWER_WINDOW_MS)
+      }
       pane.asks = false
     } else {
       pane.asks ||= claudeBusy(rows) === 'waiting'

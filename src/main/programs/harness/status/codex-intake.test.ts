@@ -1,13 +1,18 @@
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { systemClock } from '#main/base/timing'
 import type { AgentStatus } from '#shared/programs/harness'
 import { createCodexIntake } from './codex-intake.ts'
 import { AgentStatuses } from './statuses.ts'
 
-test('a working line that Codex has not taken off yet does not undo what its hook said', () => {
-  let now = 0
-  const heard: AgentStatus[] = []
-  const codex = createCodexIntake({
+let now: number
+const heard: AgentStatus[] = []
+const started = vi.fn()
+let codex: ReturnType<typeof createCodexIntake>
+
+beforeEach(() => {
+  now = 0
+  heard.length = 0
+  codex = createCodexIntake({
     clock: { ...systemClock, now: () => now },
     statuses: new AgentStatuses(),
     alive: () => true,
@@ -15,11 +20,20 @@ test('a working line that Codex has not taken off yet does not undo what its hoo
     sessionRef: () => '',
     bindSession: vi.fn(),
     onStatus: (_paneId, status) => heard.push(status),
+    onStarted: started,
     onCompletion: vi.fn(),
     onUnanswered: vi.fn(),
     onNetFailure: vi.fn(),
     onFailure: vi.fn(),
   })
+})
+
+test('a turn that begins takes the place of one that was to be continued', () => {
+  codex.turn('p', { kind: 'started', turnId: 't', at: 1 }, 's')
+  expect([started.mock.calls, heard]).toEqual([[['p']], ['working']])
+})
+
+test('a working line that Codex has not taken off yet does not undo what its hook said', () => {
   const hook = (event: string) => codex.posted({ paneId: 'p', type: 'hook', event })
   hook('Stop')
   now = 2000

@@ -27,6 +27,8 @@ export interface CodexIntakeDeps {
   /** The pane works in this session. */
   bindSession(paneId: string, sessionId: string): void
   onStatus(paneId: string, status: AgentStatus): void
+  /** A turn has begun, also one that the application had to begin itself. */
+  onStarted(paneId: string): void
   onCompletion(record: AgentStatusEvent, text: string): void
   /** The human has stopped the turn, or it ended without a word. */
   onUnanswered(paneId: string, end: 'stopped' | 'silent'): void
@@ -109,6 +111,7 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
       turns.set(paneId, kind === 'started')
       if (kind !== 'started') pausedAt.delete(paneId)
       if (kind === 'started') {
+        deps.onStarted(paneId)
         if (!deps.asks(paneId)) deps.onStatus(paneId, 'working')
       } else if (kind === 'ended' && event.error) failed(paneId, event.error)
       else if (kind === 'ended' && event.answer.trim()) {

@@ -109,6 +109,19 @@ it.each([
   expect(events()).toEqual(expected)
 })
 
+it('sees an answer by the mouse also soon after one by a key', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  for (const key of ['1', '']) {
+    claudeHook('PermissionRequest')
+    show('claude', overwrite.rows)
+    wait(1000)
+    runtime.input('p', key)
+    show('claude', named.rows)
+    wait(2000)
+  }
+  expect(events()).toEqual(['working PermissionAnswered', 'working PermissionAnswered'])
+})
+
 it('keeps a stopped turn of Claude Code stopped when the hook of its last tool comes late', () => {
   runtime.attach('p', CLAUDE_PANE)
   const fired = (event: string, firedAt = Date.now()) => claudeHook(event, { firedAt })

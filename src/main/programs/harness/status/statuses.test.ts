@@ -34,6 +34,13 @@ it('follows the turn of Claude Code', () => {
   expect(hook('Notification', 6001)?.status).toBe('waiting')
 })
 
+it('keeps a question that follows another at once', () => {
+  hook('PermissionRequest', 1000)
+  expect(hook('PermissionRequest', 9000)).toBeUndefined()
+  expect(hook('PostToolUse', 9100)).toBeUndefined() // that of the first one
+  expect(statuses.agentStatusOf('p')).toBe('waiting')
+})
+
 it('keeps nothing of a pane that is gone', () => {
   const tables = Object.values(statuses).filter((table) => table instanceof Map || table instanceof Set)
   const holding = () => tables.filter((table) => table.has('p')).length

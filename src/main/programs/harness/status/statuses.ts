@@ -118,9 +118,12 @@ export class AgentStatuses {
     else if (event === 'Stop') this.background.delete(paneId)
 
     const verdict = this.judge({ ...post, firedAt })
-    if (!verdict || this.isRepeat(paneId, verdict)) return undefined
-    if (verdict.status === 'waiting') this.waitingAt.set(paneId, firedAt > 0 ? firedAt : this.now())
-    else this.waitingAt.delete(paneId)
+    const isKnown = !verdict || this.isRepeat(paneId, verdict)
+    // One question may follow another without a word between them.
+    if (event === 'PermissionRequest' || (!isKnown && verdict.status === 'waiting')) {
+      this.waitingAt.set(paneId, firedAt > 0 ? firedAt : this.now())
+    } else if (!isKnown) this.waitingAt.delete(paneId)
+    if (isKnown) return undefined
     return this.record(paneId, event, verdict)
   }
 

@@ -77,6 +77,7 @@ beforeEach(() => {
     changed: () => {},
     notify: () => notified++,
     stranded: () => moves.push('осталась в старой программе'),
+    failed: ({ error = '' }) => moves.push(error),
   })
 })
 afterEach(() => void vi.useRealTimers())
@@ -186,6 +187,23 @@ test('who was moved by itself and could not be started anew hears of it', async 
   await report()
   await settle(16_000)
   expect(moves).toEqual([CLAUDE_2.label, 'осталась в старой программе'])
+})
+
+test('a conversation that could not move waits for its reset, and the user hears of it', async () => {
+  policy.mode = 'auto'
+  handoff = async () => {
+    throw new Error('Диск переполнен')
+  }
+  await report()
+  await settle(16_000)
+  expect([moves, shown().waitAt]).toEqual([[CLAUDE_2.label, 'Диск переполнен'], START + 3 * HOUR + 3 * MINUTE])
+
+  // He who tries it himself keeps the wait that there was, and gets none that he has called off.
+  await service.continue('p', shown().id)
+  expect([shown().waitAt, waitAt]).toEqual([START + 3 * HOUR + 3 * MINUTE, START + 3 * HOUR + 3 * MINUTE])
+  service.cancelWait('p', shown().id)
+  await service.continue('p', shown().id)
+  expect([shown().waitAt, waitAt]).toEqual([undefined, undefined])
 })
 
 test('a wait of the last run goes on, though the conversation could move now', async () => {

@@ -39,12 +39,14 @@ export interface LimitFallbackDeps {
   /** Answers when the pane will go on; nothing for a program that cannot wait. */
   arm(pane: PaneLink, limit: LimitNotice & { resetsAt: number }, byUser: boolean): number | undefined
   disarm(paneId: string): void
-  /** The pane's armed wait: when it fires, and the reset that it is for. */
-  armed(paneId: string): { fireAt: number; resetsAt: number } | undefined
+  /** The pane's armed wait: when it fires, the reset that it is for, and whether the user asked for it. */
+  armed(paneId: string): { fireAt: number; resetsAt: number; byUser?: true } | undefined
   changed(offers: LimitFallbackOffer[]): void
   notify(offer: LimitFallbackOffer): void
   /** The conversation has moved by itself, but the pane's old program still runs. */
   stranded(paneId: string): void
+  /** The conversation was to move by itself, and could not. */
+  failed(offer: LimitFallbackOffer): void
 }
 
 /** One limit of one pane, from its first notice on. */
@@ -168,7 +170,9 @@ export class LimitFallbackService {
   /** The pane goes on: its limit is over, or the user works in it. */
   resumed(paneId: string): void {
     this.close(paneId)
-    if (this.offers.get(paneId)?.offer.status !== 'switching') this.remove(paneId)
+    const { offer } = this.offers.get(paneId) ?? {}
+    if (offer?.status === 'switching') offer.waitAt = undefined
+    else this.remove(paneId)
   }
 
   /** The pane's program ended, or it runs another conversation now. */
@@ -273,6 +277,7 @@ export class LimitFallbackService {
     await open.check
     if (this.current(paneId, id) !== open) return refused('Предложение уже закрыто.')
     const { offer, specs } = open
+    const wait = this.deps.armed(paneId)
     const wanted = candidateId ?? offer.choice
     const candidate = offer.candidates.find((known) => known.id === wanted)
     const spec = candidate && specs.get(candidate.id)
@@ -301,6 +306,11 @@ export class LimitFallbackService {
       const reason = messageOf(error) || 'Не удалось продолжить беседу.'
       if (this.offers.get(paneId) === open) {
         Object.assign(offer, { status: 'blocked', error: reason, mode: 'ask' })
+        // Nobody may be there to choose another way.
+        if (!this.episodes.get(paneId)?.closed) {
+          if (wait?.byUser) this.arm(offer, wait.resetsAt, true)
+          else if (wait || auto) this.waitByItself(open, wait?.resetsAt ?? offer.limit.resetsAt)
+        }
         this.tell()
       }
       return refused(reason)
@@ -399,12 +409,10 @@ export class LimitFallbackService {
 
   private act(open: OpenOffer, { choice, verified, resetsAt }: Plan): void {
     const { offer } = open
-    const { clock, policy } = this.deps
+    const { clock } = this.deps
     const waits = choice === 'wait' || (offer.mode === 'auto' && !verified)
     if (waits) {
-      const { mode, autoResumeAfterReset } = policy()
-      const wanted = resetsAt !== undefined && mode !== 'off' && autoResumeAfterReset && !open.declined
-      if (wanted && offer.waitAt === undefined) this.arm(offer, resetsAt, false)
+      this.waitByItself(open, resetsAt)
       if (offer.mode === 'auto') this.lookAgain(open, resetsAt)
       return
     }
@@ -415,7 +423,14 @@ export class LimitFallbackService {
       if (this.deps.hasDraft(paneId)) return this.cancelAuto(paneId, id)
       const result = await this.continue(paneId, id, choice, true)
       if (result.ok && !result.restarted) this.deps.stranded(paneId)
+      if (!result.ok && this.shown(paneId, id)?.offer.error) this.deps.failed(offer)
     })
+  }
+
+  private waitByItself({ offer, declined }: OpenOffer, resetsAt: number | undefined): void {
+    const { mode, autoResumeAfterReset } = this.deps.policy()
+    const wanted = resetsAt !== undefined && mode !== 'off' && autoResumeAfterReset && !declined
+    if (wanted && offer.waitAt === undefined) this.arm(offer, resetsAt, false)
   }
 
   /** Another place may be free long before the pane's own limit is over, and a check that failed says nothing. */

@@ -15,7 +15,7 @@ const ID = '01a2b4d3-e759-7db2-b628-1fa75dfd6e49' // 2026-12-27T00:08Z
 const NOW = Date.parse('2026-12-27T00:10:00Z')
 
 function written(day: string, text = '') {
-  const path = join(home, 'sessions', day, `rollout-x-${ID}.jsonl`)
+  const path = join(home, 'sessions', day, `rollout-${day.replaceAll('/', '-')}-${ID}.jsonl`)
   mkdirSync(dirname(path), { recursive: true })
   writeFileSync(path, text)
   return path
@@ -28,7 +28,7 @@ test('a session is found by the day in its id, also by the beginning of that, an
   expect(await find()).toBe(first)
   expect(await find(NOW, ID.slice(0, 28))).toBe(first)
   const later = written('2026/12/30')
-  expect(await find(Date.parse('2026-12-30T05:00Z'))).toBe(later)
+  for (const day of ['2026-12-30', '2027-01-08']) expect(await find(Date.parse(`${day}T05:00Z`))).toBe(later)
   expect(await find(NOW, ID.replace('-7db2', '-4db2'))).toBeUndefined()
 })
 

@@ -4,7 +4,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { objectOrEmpty, parsedOrNothing, textOrEmpty, twoDigits } from '#shared/base'
 import { isoMs, readBytes } from '../scan.ts'
-import { codexSessionsDir } from './rollouts.ts'
+import { codexSessionsDir, rolloutsOf } from './rollouts.ts'
 
 const DAY_MS = 86_400_000
 /** Of a file that is read for the first time only its end counts. */
@@ -34,15 +34,16 @@ function dayFolder(home: string, time: number): string {
 
 /**
  * The newest file of a session, by its id or the beginning of it. It is asked for after every turn, so the whole store is
- * never searched.
+ * searched only for a session from before yesterday, whose file is there.
  */
 export async function recentCodexRollout(home: string, session: string, now = Date.now()): Promise<string | undefined> {
   const began = uuidv7Time(session)
   if (began === undefined) return undefined
+  const isOld = now - began > 2 * DAY_MS
   // After the user went back in a session it goes on in a file of that later day.
-  const days = [now, began + DAY_MS, began, began - DAY_MS].map((time) => dayFolder(home, time))
+  const days = isOld ? [now] : [now, began + DAY_MS, began, began - DAY_MS]
   const part = `-${session}`.toLowerCase()
-  for (const folder of new Set(days)) {
+  for (const folder of new Set(days.map((time) => dayFolder(home, time)))) {
     const names = await readdir(folder).catch(() => [])
     const name = names
       .filter((entry) => entry.toLowerCase().includes(part) && entry.endsWith('.jsonl'))
@@ -50,7 +51,7 @@ export async function recentCodexRollout(home: string, session: string, now = Da
       .at(-1)
     if (name) return join(folder, name)
   }
-  return undefined
+  return isOld ? (await rolloutsOf(home, session)).at(-1) : undefined
 }
 
 /** The id of the session that a file belongs to. */

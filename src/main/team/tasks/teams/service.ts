@@ -202,8 +202,8 @@ export class TeamService {
     }
     await this.queue.run(async () => {
       this.stopping.delete(id)
-      const team = await this.save(this.get(id), 'paused', 'Остановка команды: файлы и результаты сохранены')
-      await this.stopTasks(team, [...ACTIVE, 'ready'])
+      const message = 'Остановка команды: файлы и результаты сохранены'
+      await this.pause(this.get(id), message, {}, [...ACTIVE, 'ready'])
     })
   }
 
@@ -261,10 +261,27 @@ export class TeamService {
     const at = Date.now()
     const events = [...team.events, { seq: team.events.length + 1, at, message }]
     const next: TeamRecord = { ...team, ...patch, state, updatedAt: at, events }
-    await writeJsonAtomic(this.journalOf(team.id), next)
-    this.teams.set(team.id, next)
-    this.announce()
+    const show = () => {
+      this.teams.set(team.id, next)
+      this.announce()
+    }
+    try {
+      await writeJsonAtomic(this.journalOf(team.id), next)
+    } catch (error) {
+      // It stands still all the same; by its journal the next start pauses it too.
+      if (state === 'paused') show()
+      throw error
+    }
+    show()
     return next
+  }
+
+  /** Its tasks stop also when the disk is full. */
+  private async pause(team: TeamRecord, message: string, patch: TeamPatch, statuses: readonly TaskStatus[]) {
+    const saved = this.save(team, 'paused', message, patch)
+    await saved.catch(() => {}) // told below
+    await this.stopTasks(team, statuses)
+    await saved
   }
 
   private announce() {
@@ -288,8 +305,8 @@ export class TeamService {
     try {
       await this.launchReady(id)
     } catch (error) {
-      const team = await this.fail(this.get(id), error)
-      await this.stopTasks(team, ACTIVE)
+      const message = gitFailure(error)
+      await this.pause(this.get(id), message, { error: message }, ACTIVE)
     }
   }
 
@@ -301,9 +318,9 @@ export class TeamService {
     const parent = byId.get(team.parentTaskId)
     if (!parent || !this.owns(team, parent)) throw new Error('Задача интегратора не принадлежит этой команде')
     if (parent.status === 'failed') throw new Error(parent.error ?? 'Подготовка не завершена')
-    if (!parent.workspace || parent.status === 'preparing') return
+    if (parent.status === 'preparing') return
     // The set-up of the parent task cannot go on once roles have merged into its copy.
-    if (!parent.chatId) throw new Error('Подготовка не завершена')
+    if (!parent.workspace || !parent.chatId) throw new Error('Подготовка не завершена')
 
     const isDone = ({ taskId }: TeamStep) => {
       const task = byId.get(taskId)

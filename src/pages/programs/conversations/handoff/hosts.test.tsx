@@ -76,6 +76,23 @@ test('a failed hand-off stays in the dialog; one that ends after the dialog was 
   expect([write.mock.calls.length, respawn.mock.calls.length, said()]).toEqual([2, 1, undefined])
 })
 
+test.each([
+  ['goes on with the old program keeps it', false, 'claude'],
+  ['knew that its agent was at work gets the new one', true, 'codex'],
+])('who closes the dialog and %s', async (_, atStart, agent) => {
+  const work = () =>
+    useAgentStatusStore.setState({ statuses: { a: { paneId: 'a', status: 'working', event: 'PreToolUse', ts: 0 } } })
+  if (atStart) work()
+  await handOff('codex')
+  let answer = (_: HandoffResult) => {}
+  write.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  await press('Перенести и перезапустить')
+  await press('Закрыть')
+  work()
+  await act(async () => answer(MOVED))
+  expect([paneOf('a')?.agent, respawn.mock.calls.length]).toEqual([agent, atStart ? 1 : 0])
+})
+
 test('a conversation whose history was rewritten moves as a branch, and a refusal stays in sight beside its new plan', async () => {
   sessionPlan.mockResolvedValue({ ...PLAN, ok: false, rewritten: true, error: 'История изменилась', messages: 0 })
   await handOff('codex')

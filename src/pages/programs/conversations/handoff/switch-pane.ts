@@ -6,6 +6,10 @@ import type { ProviderId, SwitchPatch } from '#shared/programs/sessions'
 import { cid, type PaneKind } from '#shared/window/state'
 import { PROVIDERS } from '../programs.ts'
 
+/** What the user has asked there meanwhile is not in the copy, and another program would cut the agent off. */
+export const TURN_BEGAN =
+  'Пока беседа переносилась, агент в панели начал новый ход. Дождитесь его конца и перенесите ещё раз.'
+
 /** What a pane turns into. Without a provider it holds no conversation. */
 export interface HandoffTarget {
   provider?: ProviderId

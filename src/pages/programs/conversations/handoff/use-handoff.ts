@@ -1,12 +1,13 @@
 import { useEffect, useMemo, useState } from 'react'
 import { knows } from '#pages/kit/system'
 import { findPane } from '#pages/model/records'
+import { isInTurn } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base'
 import type { HandoffPlan, HandoffResult, PageHandoffRequest } from '#shared/programs/conversations'
 import { handoffConversation, transferConversation } from '../store/operations.ts'
 import { BRIDGE_UNAVAILABLE } from '../store/store.ts'
-import type { HandoffTarget } from './switch-pane.ts'
+import { type HandoffTarget, TURN_BEGAN } from './switch-pane.ts'
 
 export interface Handoff {
   conversationId?: string
@@ -86,10 +87,14 @@ export function useHandoff({ conversationId = '', target, paneId, fromPaneId, on
     setRunning(true)
     setRefusal('')
     const move = fromPaneId ? transferConversation : handoffConversation
+    // He has read that a turn which is under way will be cut off.
+    const mayCutOff = isInTurn(paneId)
     const result = await move({ ...request, asBranch: planning.rewritten })
-    if (result.ok) return finish(result)
+    // The first prompt of the new program waits for the restart already.
+    const isTooLate = !mayCutOff && !result.patch?.seedPrompt && isInTurn(paneId)
+    if (result.ok && !isTooLate) return finish(result)
     setRunning(false)
-    setRefusal(result.error || 'Перенести беседу не вышло.')
+    setRefusal(result.ok ? TURN_BEGAN : result.error || 'Перенести беседу не вышло.')
   }
 
   return { ...planning, note: refusal || planning.note, running, carry, goOn: () => finish() }

@@ -52,7 +52,9 @@ test('an idle pane changes its program, a busy one does not', async () => {
   setUp(workspace('a', [held]))
   useAgentStatusStore.getState().apply({ paneId: 'a0', status: 'waiting', event: 'Notification', ts: 1 })
   expect(await open('codex')).toMatchObject({ ok: false, error: expect.stringContaining('Дождитесь') })
-  useAgentStatusStore.getState().apply({ paneId: 'a0', status: 'idle', event: 'Stop', ts: 2 })
+  // That is when the user takes his conversation elsewhere.
+  const error = 'Кончился лимит подписки'
+  useAgentStatusStore.getState().apply({ paneId: 'a0', status: 'waiting', event: 'StopFailure', error, ts: 2 })
   expect(await open('codex')).toEqual({ ok: true, warnings: ['без вложений'] })
   expect(here().panes).toMatchObject([{ agent: 'codex', agentSessionId: 'new', conversationId: 'c' }])
   expect(respawn).toHaveBeenCalledWith('a0')
@@ -109,6 +111,16 @@ test('a hand-off that fails or is given up changes nothing', async () => {
   })
   expect(here().panes).toMatchObject([{ agent: 'claude', agentSessionId: 's' }])
   expect(respawn).not.toHaveBeenCalled()
+})
+
+test('a turn that began during the hand-off is not cut off', async () => {
+  setUp(workspace('a', [held]))
+  handoff.mockImplementationOnce(async () => {
+    useAgentStatusStore.getState().apply({ paneId: 'a0', status: 'working', event: 'UserPromptSubmit', ts: 1 })
+    return { ok: true, sessionId: 'new', conversationId: 'c' }
+  })
+  expect(await open('codex')).toMatchObject({ ok: false, error: expect.stringContaining('новый ход') })
+  expect([here().panes[0]?.agent, respawn.mock.calls]).toEqual(['claude', []])
 })
 
 test('a pane that was closed during the hand-off gives way to a new one', async () => {

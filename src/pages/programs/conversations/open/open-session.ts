@@ -1,13 +1,13 @@
 import { knows } from '#pages/kit/system'
 import { findPane } from '#pages/model/records'
-import { useAgentStatusStore } from '#pages/model/statuses'
+import { isInTurn } from '#pages/model/statuses'
 import { drawsWorkspace, gotoPane, useStore } from '#pages/model/workspaces'
 import { restartPane } from '#pages/programs/terminal'
 import { sameFolder } from '#shared/base'
 import type { ConversationLink, SessionListRow } from '#shared/programs/conversations'
 import { type ProviderId, providerOfPane } from '#shared/programs/sessions'
 import type { Pane, Workspace } from '#shared/window/state'
-import { switchPane, targetFor } from '../handoff/switch-pane.ts'
+import { switchPane, TURN_BEGAN, targetFor } from '../handoff/switch-pane.ts'
 import { PROVIDERS } from '../programs.ts'
 import { handoffConversation } from '../store/operations.ts'
 import { BRIDGE_UNAVAILABLE } from '../store/store.ts'
@@ -102,8 +102,7 @@ export async function openSessionAs(
       store.openAgentSession(owner.id, provider, sessionId, session.title, session.conversationId)
       return { ok: true }
     }
-    const status = useAgentStatusStore.getState().statuses[pane.id]?.status
-    if (status === 'working' || status === 'waiting') {
+    if (isInTurn(pane.id)) {
       return {
         ok: false,
         error: 'Дождитесь завершения текущего хода или остановите агента перед переключением.',
@@ -148,6 +147,7 @@ export async function openSessionAs(
   const holder = pane && findPane(useStore.getState().workspaces, pane.id)
   if (!holder) return { ...openNew(sessionId, answer.conversationId, answer.link), warnings }
 
+  if (isInTurn(holder.pane.id)) return { ok: false, error: TURN_BEGAN }
   const { workspace: home } = holder
   // The workspace may have changed its window meanwhile.
   const refusal = refuseElsewhere(home, holder.pane)

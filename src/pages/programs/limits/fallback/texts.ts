@@ -24,11 +24,12 @@ export function blockedReason({ availability, status }: FallbackCandidate): stri
 
 export function statusText(offer: LimitFallbackOffer, now: number): string {
   const { error, status, autoAt, choice, waitAt, candidates } = offer
-  if (error) return error
+  const goesOn = waitAt ? `Продолжу сам в ${fmtWhen(waitAt, now)}` : ''
+  if (error) return [error, goesOn].filter(Boolean).join(' ')
   if (status === 'switching') return 'Переношу беседу…'
   const next = candidates.find(({ id }) => id === choice)
   if (autoAt && next) return `Через ${Math.max(0, Math.ceil((autoAt - now) / 1000))} с продолжу: ${next.label}`
-  if (waitAt) return `Продолжу сам в ${fmtWhen(waitAt, now)}`
+  if (goesOn) return goesOn
   if (status === 'checking') return 'Проверяю аккаунты и лимиты…'
   return candidates.length === 0 || candidates.some((candidate) => candidate.status === 'ready')
     ? ''

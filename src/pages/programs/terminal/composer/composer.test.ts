@@ -56,6 +56,19 @@ const CLAUDE = [
 /** The program wrapped the text itself, and the cursor is at its end. */
 const CLAUDE_WRAPPED = [RULE, '❯ почини вход, проверь все его состояния', '  потом запусти тесты‸', RULE]
 
+/** Paragraphs and code, with the cursor in the middle. */
+const CLAUDE_LONG = [
+  RULE,
+  '❯ почини вход:',
+  '',
+  '    if (old) return',
+  '  ? что здесь‸ не так',
+  '',
+  '  потом тесты',
+  RULE,
+]
+const LONG_TEXT = 'почини вход:\n\n  if (old) return\n? что здесь не так\n\nпотом тесты'
+
 const CLAUDE_BOXED = [
   '╭──────────────────────────────────────────╮',
   '│ ❯ add a test for‸ the parser             │',
@@ -85,6 +98,7 @@ const OPENCODE = [
 test.each([
   ['claude', CLAUDE, 'почини вход и выход\nпотом запусти тесты', 'почини вход и выход потом запусти тесты'],
   ['claude', CLAUDE_BOXED, 'add a test for the parser\nand run it', 'add a test for the parser and run it'],
+  ['claude', CLAUDE_LONG, LONG_TEXT, 'почини вход:   if (old) return ? что здесь не так потом тесты'],
   ['codex', CODEX, 'исправь 日本 в заголовке\nи проверь', 'исправь 日本 в заголовке и проверь'],
   ['opencode', OPENCODE, 'explain this repo\nin two lines', 'explain this repo in two lines'],
   ['shell', ['[me@host src]$ ls -l‸ /tmp'], 'ls -l /tmp', 'ls -l /tmp'],
@@ -100,6 +114,8 @@ test.each([
   ['claude', CLAUDE, 'вход ', 'почини ‸и выход\nпотом запусти тесты'],
   ['claude', CLAUDE_WRAPPED, 'вход', 'почини ‸, проверь все его состояния потом запусти тесты'],
   ['claude', CLAUDE_BOXED, ' the parser', 'add a test for‸\nand run it'],
+  ['claude', CLAUDE_LONG, 'почини ', `‸${LONG_TEXT.replace('почини ', '')}`],
+  ['claude', CLAUDE_LONG, '\nпотом', LONG_TEXT.replace('\nпотом', '‸')],
   ['codex', CODEX, '日本 ', 'исправь ‸в заголовке\nи проверь'],
   ['codex', CODEX, 'заголовке\nи ', 'исправь 日本 в ‸проверь'],
   ['opencode', OPENCODE, 'repo\nin', 'explain this ‸ two lines'],
@@ -134,6 +150,14 @@ test.each([
   const grid = await screen('codex', CODEX)
   const region = detectInputRegion(grid)!
   expect(typed(region, regionText(region, grid, 0, region.total), clickMoveSeq(region, y, x))).toBe(left)
+})
+
+test('a click in another paragraph of a box between two rules moves the cursor there', async () => {
+  const grid = await screen('claude', CLAUDE_LONG)
+  const region = detectInputRegion(grid)!
+  expect(region.ruled).toBe(true)
+  expect(typed(region, LONG_TEXT, clickMoveSeq(region, 1, 9))).toBe(LONG_TEXT.replace('вход', '‸вход'))
+  expect(typed(region, LONG_TEXT, clickMoveSeq(region, 6, 8))).toBe(LONG_TEXT.replace('тесты', '‸тесты'))
 })
 
 test.each([

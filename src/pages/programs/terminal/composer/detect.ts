@@ -1,6 +1,7 @@
 import {
   AGENT_MARKER_RE,
   contentStart,
+  isRule,
   MAX_LOOKUP,
   SHELL_MARKER_RE,
   SYSTEM_RE,
@@ -24,19 +25,24 @@ interface Marker {
   agent: boolean
 }
 
+/** The prompt mark at the start of a line. */
+function markerOf(y: number, text: string): Marker | undefined {
+  const agentMark = AGENT_MARKER_RE.exec(text)
+  const mark = (agentMark ?? SHELL_MARKER_RE.exec(text))?.[0]
+  if (mark === undefined) return
+  // Behind the mark of an empty line there are only blanks: the text begins after the first one.
+  const textStart = isBlank(text.slice(mark.length)) ? mark.trimEnd().length + 1 : mark.length
+  return { y, textStart, agent: agentMark !== null }
+}
+
 /** The line with the prompt mark, at the cursor or some lines above it. */
 function findMarker({ cursorY, firstY, line }: GridView): Marker | undefined {
   for (let y = cursorY; y >= Math.max(firstY, cursorY - MAX_LOOKUP); y--) {
     const present = line(y)
     if (!present) return
     const { text, isWrapped } = present
-    const agentMark = AGENT_MARKER_RE.exec(text)
-    const mark = (agentMark ?? SHELL_MARKER_RE.exec(text))?.[0]
-    if (mark !== undefined) {
-      // Behind the mark of an empty line there are only blanks: the text begins after the first one.
-      const textStart = isBlank(text.slice(mark.length)) ? mark.trimEnd().length + 1 : mark.length
-      return { y, textStart, agent: agentMark !== null }
-    }
+    const marker = markerOf(y, text)
+    if (marker) return marker
     if (!isWrapped && y !== cursorY && isBlank(text)) return
   }
 }
@@ -73,8 +79,35 @@ function detectMarkedLine(grid: GridView): InputRegion | undefined {
   return regionOf(agent ? rows.map((row, i) => withEnd(row, rows[i + 1], grid, RIGHT_MARGIN)) : rows, grid, agent)
 }
 
+/** All lines between the rules of Claude Code's box, whatever the user has written there: paragraphs, code, lists. */
+function detectRuledBox(grid: GridView): InputRegion | undefined {
+  const { cursorY, firstY, lastY, line } = grid
+  const isInside = (y: number): boolean => y >= firstY && y <= lastY && !isRule(line(y)?.text ?? '')
+  let top = cursorY
+  while (isInside(top)) top--
+  let bottom = cursorY
+  while (isInside(bottom)) bottom++
+  const marker = top < cursorY ? markerOf(top + 1, line(top + 1)?.text ?? '') : undefined
+  if (!marker?.agent || top < firstY || bottom > lastY) return
+  const rows: RegionRow[] = []
+  for (let y = top + 1; y < bottom; y++) {
+    const present = line(y)
+    if (!present) return
+    const { text, isWrapped } = present
+    const start = isWrapped && y > marker.y ? 0 : marker.textStart
+    rows.push(withUnits({ y, start, end: Math.max(start, typedEnd(y, text, true, grid)) }, present))
+  }
+  const region = regionOf(
+    rows.map((row, i) => withEnd(row, rows[i + 1], grid, RIGHT_MARGIN)),
+    grid,
+    true,
+  )
+  return { ...region, ruled: true }
+}
+
 /** Finds what the user is typing, in the box of an agent program or on a shell's prompt line. */
 export function detectInputRegion(grid: GridView): InputRegion | undefined {
   if (grid.agent === 'opencode') return detectOpencodeComposer(grid)
-  return (grid.agent === 'codex' ? detectCodexComposer(grid) : undefined) ?? detectMarkedLine(grid)
+  const own = grid.agent === 'codex' ? detectCodexComposer(grid) : detectRuledBox(grid)
+  return own ?? detectMarkedLine(grid)
 }

@@ -85,7 +85,7 @@ export function regionJoinedText({ rows }: InputRegion, grid: GridView): string 
       if (!next) return text
       // A program that breaks lines itself leaves some room at the edge.
       const edge = grid.line(next.y)?.isWrapped ? grid.cols : grid.cols - 2
-      return row.end < edge && !text.endsWith(' ') ? `${text} ` : text
+      return text && row.end < edge && !text.endsWith(' ') ? `${text} ` : text
     })
     .join('')
 }

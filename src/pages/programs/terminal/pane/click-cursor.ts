@@ -1,4 +1,5 @@
 import { clickMoveSeq } from '../composer/region.ts'
+import { isRule } from '../support/input-box-marks.ts'
 import { cellAt, type ScreenCell, screenOf } from '../support/widget-inside.ts'
 import type { PaneCore } from './core.ts'
 
@@ -30,9 +31,6 @@ function halvesBetween({ cols, isHalf }: ClickScene, from: ScreenCell, to: Scree
 
 /** The distance or why there is none, and for the debug record the box's first and last row and the cells of a row. */
 type ClickMove = { bail?: string; delta?: number; box?: [top: number, bottom: number]; stride?: number }
-
-/** A named session has its name in the upper rule. */
-const isRule = (text: string): boolean => /^[─━═]{3,}$|\S ─+$/.test(text.trim())
 
 /** How many characters the program's cursor has to move to get to the clicked cell. */
 export function clickDistance(scene: ClickScene, { col, row }: ScreenCell): ClickMove {
@@ -102,9 +100,11 @@ export function moveCursorByClick(core: PaneCore, isDragging: () => boolean): vo
     if (!cell) return { bail: 'size' }
     if (cell.row < 0 || cell.row >= term.rows) return { bail: 'vrowOob' }
 
-    if (isCodex) {
-      const region = inputBox.region()
-      const keys = region?.agent ? clickMoveSeq(region, active.baseY + cell.row, cell.col) : ''
+    const region = inputBox.region()
+    if (isCodex || region?.ruled) {
+      const line = active.baseY + cell.row
+      const isInside = isCodex || region?.rows.some(({ y }) => y === line)
+      const keys = isInside && region?.agent ? clickMoveSeq(region, line, cell.col) : ''
       if (!keys) return { bail: 'outsideInputOrNoMove' }
       input.sendInput(keys)
       return { sent: keys.length / RIGHT.length }

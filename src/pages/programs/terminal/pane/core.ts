@@ -1,6 +1,6 @@
 import type { Terminal } from '@xterm/xterm'
 import type { AppSettings } from '#shared/programs/settings'
-import type { ProgramEnd } from '#shared/programs/terminals'
+import type { ProgramEnd, Refused } from '#shared/programs/terminals'
 import type { Pane } from '#shared/window/state'
 import type { TerminalImages, TerminalViewport } from '../support/types.ts'
 import type { Clipboard } from './clipboard.ts'
@@ -12,12 +12,6 @@ import type { Process } from './process.ts'
 import type { Renderer } from './renderer.ts'
 import type { Sleep } from './sleep.ts'
 import type { Starting } from './starting.ts'
-
-/** A line that the program did not take, and why. */
-export interface Refused {
-  text: string
-  reason: string
-}
 
 /** What the component draws over the terminal. It changes a few times in a process's life, never with its output. */
 export interface PaneView {

@@ -18,7 +18,7 @@ export interface InputBox {
   region(): InputRegion | undefined
   /** The whole text, in one line. */
   typedText(): string
-  /** The same with its line breaks. */
+  /** The same with its line breaks, of an agent only: a part of a long prompt may look like a shell's line. */
   typedLines(): string
   /** The part of the typed text that is selected. */
   selectionSpan(): RegionSpan | undefined
@@ -72,18 +72,19 @@ export function createInputBox(core: PaneCore): InputBox {
     }
   }
 
-  const wholeText = (read: typeof regionJoinedText): string => {
-    const found = region()
-    return found && found.total > 0 ? read(found, gridView()) : ''
-  }
+  const wholeText = (found: InputRegion | undefined, read: typeof regionJoinedText): string =>
+    found && found.total > 0 ? read(found, gridView()) : ''
 
   const spanText = ({ region, from, to }: RegionSpan): string => regionText(region, gridView(), from, to)
 
   return {
     gridView,
     region,
-    typedText: () => wholeText(regionJoinedText),
-    typedLines: () => wholeText((found, grid) => regionText(found, grid, 0, found.total)),
+    typedText: () => wholeText(region(), regionJoinedText),
+    typedLines() {
+      const found = region()
+      return found?.agent ? wholeText(found, (box, grid) => regionText(box, grid, 0, box.total)) : ''
+    },
     selectionSpan,
     spanText,
     selectionEraseSeq() {

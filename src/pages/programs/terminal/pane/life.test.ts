@@ -160,6 +160,26 @@ describe('what a pane finds when it opens', () => {
     expect(bridge.ptySpawn).not.toHaveBeenCalled()
   })
 
+  test.each(['the pane asks for it', 'its screen is on the way'])(
+    'a program that prints and ends while %s: all that it printed, once',
+    async (when) => {
+      const end = async <T>(answer: T) => {
+        main.emit('onPtyData', { paneId: 'p1', data: 'last words', seq: 10 })
+        main.emit('onPtyExit', { paneId: 'p1', exitCode: 2 })
+        return answer
+      }
+      const { text, view } = await open({
+        bridge: {
+          ptyHas: async () => when !== 'the pane asks for it' || end(false),
+          ptySnapshot: () => end(null),
+          scrollbackLoad: async () => 'before\r\nlast words',
+        },
+      })
+      expect(text()).toBe('before\nlast words\n— процесс завершён (код 2) —')
+      expect(view().ended?.exitCode).toBe(2)
+    },
+  )
+
   test('a program that a signal ended: the line names the signal', async () => {
     const { text } = await open({ bridge: live() })
     await exit(137, { signal: 'SIGKILL' })
@@ -589,10 +609,15 @@ describe('input while an agent program starts', () => {
   })
 
   test('a program that was put to sleep while it started is started again', async () => {
-    const { bridge } = await startAgent()
+    const { bridge, type, reach } = await startAgent()
+    type('fix it')
+    Object.assign(yelto, { ptyHas: () => new Promise((resolve) => setTimeout(resolve, 40, false)) })
     usePaneRuntimeStore.getState().noteAsleep('p1')
-    await pass(20)
+    await reach('ready')
     expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
+    const [, started] = vi.mocked(bridge.ptySpawn).mock.invocationCallOrder
+    const [typed] = vi.mocked(bridge.ptyInput).mock.invocationCallOrder
+    expect(typed).toBeGreaterThan(started!)
   })
 
   test('what was sent to an agent is no command of the shell that the pane gets instead', async () => {
@@ -649,6 +674,34 @@ describe('input while an agent program starts', () => {
     expect(view().refused.map(({ text }) => text)).toEqual(['rm -r old', 'draft'])
     type('ls')
     expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'ls')
+  })
+
+  test('a line that is still on its way when its program ends is not overtaken by the next one', async () => {
+    let answer = (_: { ok: true }) => {}
+    const paneSubmit = () => new Promise<{ ok: true }>((resolve) => (answer = resolve))
+    const { bridge, type, reach } = await startAgent({ bridge: { paneSubmit } })
+    type('one\r')
+    await reach('ready')
+    await exit(1)
+    wakeSleepingPane('p1')
+    type('two')
+    await pass(50)
+    expect(bridge.ptyInput).not.toHaveBeenCalled()
+    answer({ ok: true })
+    await pass(50)
+    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'two')
+  })
+
+  test('what no program took can be read until the user closes it, in whichever view', async () => {
+    const { type, terminal, reach } = await startAgent()
+    type('long thought\r')
+    await reach('ended')
+    terminal.close()
+    const next = await open({ pane: { agent: 'claude' }, bridge: live() })
+    expect(next.view().refused).toMatchObject([{ text: 'long thought' }])
+    next.terminal.closeRefused()
+    next.terminal.close()
+    expect((await open({ pane: { agent: 'claude' }, bridge: live() })).view().refused).toEqual([])
   })
 
   test('a pane that fell asleep over a question keeps what was typed', async () => {
@@ -776,16 +829,18 @@ describe('input while an agent program starts', () => {
       expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'fix it')
     })
 
-    test('comes back when the program refuses it', async () => {
+    test.each(['before', 'after'])('comes back when the program refuses it %s the view is back', async (when) => {
       let refuse: (answer: { ok: false; reason: string }) => void = () => {}
       const paneSubmit = () => new Promise<{ ok: false; reason: string }>((resolve) => (refuse = resolve))
       const { type, terminal, reach } = await startAgent({ bridge: { paneSubmit } })
       type('fix it\r')
       await reach('ready')
       terminal.close()
-      refuse({ ok: false, reason: 'открыт список' })
+      if (when === 'before') refuse({ ok: false, reason: 'открыт список' })
       await pass()
       const { bridge } = await open({ pane: { agent: 'claude' }, bridge: live() })
+      refuse({ ok: false, reason: 'открыт список' })
+      await pass()
       expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'fix it')
     })
 
@@ -798,6 +853,16 @@ describe('input while an agent program starts', () => {
       const left = expect.objectContaining({ typed: expect.objectContaining({ submitted: ['fix it'] }) })
       await vi.waitFor(() => expect(known).toHaveBeenCalledWith('p1', left))
       for (const end of ends) end()
+    })
+
+    test('is not given to the program by a page that has left it to the next one, unless it stays', async () => {
+      const { bridge, type, reach } = await startAgent()
+      type('fix it\r')
+      dispatchEvent(new Event('pagehide'))
+      await reach('ready')
+      expect(bridge.paneSubmit).not.toHaveBeenCalled()
+      await pass(5000)
+      expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'fix it')
     })
 
     test('is taken up by the window that shows the pane already', async () => {
@@ -848,12 +913,16 @@ describe('input while an agent program starts', () => {
     })
 
     test.each([
-      ['a quit', 'p1'],
-      ['a crash', 'held:p1'],
-    ])('is begun again after %s, behind what the application has the agent go on with', async (_, key) => {
-      const kept = { value: { typed: { draft: 'half', submitted: [], forAgent: true }, at: 0 }, at: Date.now(), by: '' }
+      ['a quit', { p1: 'half' }],
+      ['a crash', { 'held:p1': 'half' }],
+      ['a crash, with what was left since', { p1: 'lf', 'held:p1': 'ha' }],
+    ])('is begun again after %s, behind what the application has the agent go on with', async (_, drafts) => {
+      const kept = Object.entries(drafts).map(([key, draft]) => {
+        const value = { typed: { draft, submitted: [], forAgent: true }, at: 0 }
+        return lastingText(key, { value, at: Date.now(), by: '' })
+      })
       sessionStorage.clear()
-      Object.assign(yelto, { commonRead: async () => [lastingText(key, kept)], commonKeep: async () => {} })
+      Object.assign(yelto, { commonRead: async () => kept, commonKeep: async () => {} })
       const end = shareLeftInput()
       await pass(20)
       const paneStartStage = vi.fn(async () => 'ready' as const)

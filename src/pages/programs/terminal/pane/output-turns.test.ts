@@ -60,3 +60,15 @@ test('after a key the other terminals wait for its echo, or for 20 ms when none 
     await flood
   }
 })
+
+test('a terminal draws what follows an output that made it fail', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const term = new headless.Terminal({ allowProposedApi: true }) as unknown as Terminal
+  onTestFinished(parseInTurns(term).dispose)
+  term.parser.registerCsiHandler({ final: 'y' }, () => {
+    throw new Error('broken')
+  })
+  const write = (text: string) => new Promise<void>((done) => term.write(text, done))
+  await Promise.all([write('one \x1b[y lost'), write('two')])
+  expect(term.buffer.active.getLine(0)?.translateToString(true)).toBe('one two')
+})

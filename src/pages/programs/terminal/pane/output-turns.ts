@@ -1,6 +1,6 @@
 import type { Terminal } from '@xterm/xterm'
 import { nextParseStep } from '#shared/programs/terminals'
-import { renderServiceOf, writeBufferOf } from '../support/widget-inside.ts'
+import { forgetWrites, renderServiceOf, writeBufferOf } from '../support/widget-inside.ts'
 
 // All terminals of a page share its one thread. Left to themselves each would parse in long slices of its own, and the
 // echo of a key would wait for those of all others.
@@ -130,13 +130,23 @@ export function parseInTurns(term: Terminal): OutputTurns {
       }
       if (buffer) buffer._didUserInput = true
       queue.busy = true
-      write(step, () => {
+      const parsed = () => {
         queue.busy = false
         queue.parsedAt = performance.now()
         progress.parsed += step.length
         planTurn()
         if (whole) done?.()
-      })
+      }
+      try {
+        write(step, parsed)
+      } catch (error) {
+        if (!buffer) throw error
+        console.error('[terminal] вывод не разобран:', error)
+        forgetWrites(buffer)
+        // The sequence ends here. Whoever waits for this output to be drawn goes on.
+        buffer._didUserInput = true
+        write('\x18', () => queue.busy && parsed())
+      }
     },
   }
 

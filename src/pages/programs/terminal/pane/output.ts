@@ -11,6 +11,8 @@ const ECHO_CLEANUP_MS = 70
 /** From the main process's batches to the widget, with an acknowledgement for all that was parsed. */
 export interface Output {
   handleData(event: PtyDataEvent): void
+  /** Its program has ended: what it printed so far comes with the pane's history. */
+  dropPrinted(): void
   /** Ends the replay with what the pane showed before, followed by the output that came meanwhile. */
   flushQueue(initial: string): void
   restoreSnapshot(snapshot: PtySnapshot): void
@@ -92,6 +94,10 @@ export function createOutput(core: PaneCore, feedDocs: (output: string) => void)
       else ackSeq(seq)
       noteOutput(data, seq !== undefined)
       if (performance.now() - state.lastInputAt < ECHO_MS) scheduleGhostCleanup(ECHO_CLEANUP_MS)
+    },
+
+    dropPrinted() {
+      queue = queue.filter(({ seq }) => seq === undefined)
     },
 
     flushQueue(initial) {

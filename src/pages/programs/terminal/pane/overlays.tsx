@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
 import { Button } from '#pages/kit/ui'
 import { HARNESS_CAPS, harnessOf } from '#shared/programs/harness'
-import type { ProgramEnd } from '#shared/programs/terminals'
+import type { ProgramEnd, Refused } from '#shared/programs/terminals'
 import type { Pane } from '#shared/window/state'
-import type { PaneView, Refused } from './core.ts'
+import type { PaneView } from './core.ts'
 import { undelivered } from './undelivered.ts'
 
 function startingLabel(pane: Pane): string {

@@ -149,7 +149,7 @@ export function createProcess(core: PaneCore): Process {
       earlyExit = event
       return
     }
-    if (state.sleeping) return
+    if (state.sleeping && respawnTimer === undefined) return
     output.say(PROGRAM_GONE)
     core.sleep.interruptWake()
     starting.endStarting('exit')
@@ -190,6 +190,7 @@ export function createProcess(core: PaneCore): Process {
     starting.traceDrop()
     const snapshot = await ask(yelto.ptySnapshot(paneId))
     if (state.disposed) return
+    if (!snapshot && earlyExit) return attachToNone()
     if (snapshot && snapshot.cols >= 2 && snapshot.rows >= 1) {
       output.restoreSnapshot(snapshot)
     } else {
@@ -266,15 +267,8 @@ export function createProcess(core: PaneCore): Process {
     page.settings().paneSleepVisible !== false &&
     (runtime().asleep[paneId] === true || (await ask(yelto.paneIsAsleep(paneId))) === true)
 
-  const findProgram = async (): Promise<void> => {
-    // The first measurement must use the final cell size.
-    await ask(core.renderer.fontReady())
-    if (state.disposed) return
-    starting.traceMark('fonts')
-    const alive = await ask(yelto.ptyHas(paneId))
-    if (state.disposed) return
-    starting.traceMark('has')
-    if (alive) return attachToLive()
+  const attachToNone = async (): Promise<void> => {
+    output.dropPrinted()
     // The process ended between the mount and the question.
     if (earlyExit && respawnTimer === undefined) runtime().noteExit(paneId, earlyExit)
     earlyExit = undefined
@@ -285,6 +279,17 @@ export function createProcess(core: PaneCore): Process {
     const asleep = await sleeps()
     if (state.disposed) return
     return asleep ? showAsleep() : startNew()
+  }
+
+  const findProgram = async (): Promise<void> => {
+    // The first measurement must use the final cell size.
+    await ask(core.renderer.fontReady())
+    if (state.disposed) return
+    starting.traceMark('fonts')
+    const alive = await ask(yelto.ptyHas(paneId))
+    if (state.disposed) return
+    starting.traceMark('has')
+    return alive ? attachToLive() : attachToNone()
   }
 
   return {

@@ -12,11 +12,12 @@ import {
   followedBy,
   isBareKey,
   type LeftInput,
+  type Refused,
   type TypedState,
   typedPreview,
   wakesPane,
 } from '#shared/programs/terminals'
-import type { PaneCore, PaneView, Refused } from './core.ts'
+import type { PaneCore, PaneView } from './core.ts'
 import { sanitizePaste, wrapPaste } from './paste.ts'
 import { ask, dimLine, PROGRAM_GONE } from './process.ts'
 import { inputDrops } from './registries.ts'
@@ -40,11 +41,13 @@ const SENT_MS = 60_000
 const DRAWN_MS = 1000
 
 /** What no program has got yet, of panes without a view here. Another window may have one, or get it. */
-const left = commonTable<LeftInput>('left-input', (paneId) => inputDrops.get(paneId)?.takeUpLeft())
+const left = commonTable<LeftInput>('left-input', (key) => inputDrops.get(key.replace(REFUSED, ''))?.takeUpLeft())
 export const shareLeftInput = left.share
 
 /** In the same table, what the view of a pane holds: a page that crashes leaves nothing else. */
-const heldKey = (paneId: string): string => `held:${paneId}`
+const HELD = 'held:'
+/** And what no program took, until the user has read it: a view may go before that. */
+const REFUSED = 'refused:'
 
 /** What the user had typed into the pane's agent and not sent is for the next one. */
 export function keepDraft(paneId: string, draft: string): void {
@@ -70,8 +73,14 @@ function leave(paneId: string, typed: TypedState, sentAt: number): void {
   if (!typedPreview(typed)) return
   const later = left.get(paneId)
   left.set(paneId, { typed: followedBy(typed, later?.typed), at: Math.max(sentAt, later?.at ?? 0) })
+}
+
+/** With a pane goes what was typed there. */
+function forgetGone(): void {
   const { workspaces } = useStore.getState()
-  for (const id of left.keys()) if (!findPane(workspaces, id.replace(/^held:/, ''))) left.set(id)
+  for (const key of left.keys()) {
+    if (!findPane(workspaces, key.replace(HELD, '').replace(REFUSED, ''))) left.set(key)
+  }
 }
 
 /** What is typed into a pane without a running program, or while one starts, and its delivery once it takes texts. */
@@ -119,13 +128,14 @@ export function createSleep(core: PaneCore): Sleep {
   let answering = false
   let typedAt = Number.NEGATIVE_INFINITY
   let sentAt = 0
-  let refused: Refused[] = []
   let isNoted = false
+  const heldKey = HELD + paneId
+  const refusedKey = REFUSED + paneId
 
   /** For the page that follows if this one crashes. By then a sent line may have gone, so it comes back as a draft. */
   const note = (typed = emptyTyped()): void => {
     const isThere = typedPreview(typed) !== ''
-    if (isThere || isNoted) left.set(heldKey(paneId), isThere ? { typed, at: 0 } : undefined)
+    if (isThere || isNoted) left.set(heldKey, isThere ? { typed, at: 0 } : undefined)
     isNoted = isThere
   }
 
@@ -155,8 +165,15 @@ export function createSleep(core: PaneCore): Sleep {
     return stage === 'asking' || (status?.status === 'waiting' && !status.error && status.event !== START_QUESTION)
   }
 
-  const submit = (line: string): Promise<Delivered> =>
-    yelto.paneSubmit(paneId, line).catch((error) => ({ ok: false, reason: messageOf(error) }))
+  /** The last line that went to the program, also in an earlier delivery: what was typed after it must not overtake it. */
+  let underWay: Promise<unknown> | undefined
+  const submit = (line: string): Promise<Delivered> => {
+    const answer: Promise<Delivered> = yelto
+      .paneSubmit(paneId, line)
+      .catch((error) => ({ ok: false, reason: messageOf(error) }))
+    underWay = answer
+    return answer
+  }
 
   const sendDraft = ({ draft, behind = 0 }: TypedState): void => {
     // The program may not have drawn yet that it takes pastes.
@@ -179,15 +196,24 @@ export function createSleep(core: PaneCore): Sleep {
     return rest
   }
 
+  /** The pane may be shown again by the time at which its last view hears of a line. */
+  const nextView = () => inputDrops.get(paneId)
+
+  const refusedSoFar = (): readonly Refused[] => left.get(refusedKey)?.refused ?? []
+
   /** Shows the user what no program gets: it stands nowhere else. */
   const giveBack = (lines: readonly string[], reason: string): void => {
-    refused = [...refused, ...lines.filter((text) => text.trim()).map((text) => ({ text, reason }))]
-    page.show({ refused })
+    const given = lines.filter((text) => text.trim()).map((text) => ({ text, reason }))
+    const refused = [...refusedSoFar(), ...given]
+    if (given.length > 0) left.set(refusedKey, { typed: emptyTyped(), at: 0, refused })
+    if (state.disposed) nextView()?.takeUpLeft()
+    else page.show({ refused })
   }
 
   /** Gives the program what was typed for it, line by line, whenever it takes texts. */
   const deliver = async (generation: number): Promise<void> => {
     const isCurrent = (): boolean => !state.disposed && generation === wakeGen
+    if (underWay) await underWay
     while (isCurrent()) {
       // The next line waits for its own turn.
       const known = stage === 'ready' ? 'starting' : stage
@@ -225,8 +251,10 @@ export function createSleep(core: PaneCore): Sleep {
 
   /** `isCurrent`: the program that did not take the line still runs. */
   const takeBack = (line: TypedState, reason: string, isCurrent: boolean): void => {
-    // The next view has it.
-    if (state.disposed) leave(paneId, line, sentAt)
+    if (state.disposed) {
+      leave(paneId, line, sentAt)
+      nextView()?.takeUpLeft()
+    }
     // It follows the answer to a question that the program shows, or is for the next program.
     else if (wake && (!isCurrent || isAsked())) {
       wake = followedBy(line, wake)
@@ -249,20 +277,23 @@ export function createSleep(core: PaneCore): Sleep {
     return { ...typed, submitted: [], draft: lines.join(runsAgent() ? '\n' : ' '), behind: 0 }
   }
 
-  /** What was left for the pane. A note that is not this view's own is that of a page that has crashed. */
-  const found = (): LeftInput | undefined => left.get(paneId) ?? (isNoted ? undefined : left.get(heldKey(paneId)))
+  /** A note that is not this view's own is that of a page that has crashed. */
+  const foundNote = (): LeftInput | undefined => (isNoted ? undefined : left.get(heldKey))
+  /** Something was left for the pane. */
+  const isLeft = (): boolean => (left.get(paneId) ?? foundNote()) !== undefined
 
   const takeLeft = (): TypedState => {
-    const { typed = emptyTyped(), at = 0 } = found() ?? {}
+    const { typed: noted = emptyTyped(), at: notedAt = 0 } = foundNote() ?? {}
+    const { typed = emptyTyped(), at = 0 } = left.get(paneId) ?? {}
     left.set(paneId)
-    if (!isNoted) left.set(heldKey(paneId))
-    const taken = aged(typed, at)
+    if (!isNoted) left.set(heldKey)
+    const taken = followedBy(aged(noted, notedAt), aged(typed, at))
     if (taken.submitted.length > 0) sentAt = at
     return taken
   }
 
   const withLeft = (typed = emptyTyped()): TypedState => {
-    const isLater = found()?.isLater
+    const isLater = left.get(paneId)?.isLater
     const taken = takeLeft()
     return isLater ? followedBy(typed, taken) : followedBy(taken, typed)
   }
@@ -270,7 +301,7 @@ export function createSleep(core: PaneCore): Sleep {
   /** What was typed so far belongs to the program that comes. `known`: its stage, unless it has to be asked for. */
   const expectProgram = (how: typeof wakeState, known: StartStage | undefined): void => {
     wakeState = how
-    wake = withLeft(held)
+    wake = withLeft(wake ? followedBy(wake, held) : held)
     held = undefined
     stage = known
     answering = false
@@ -291,7 +322,9 @@ export function createSleep(core: PaneCore): Sleep {
   }
 
   const takeUpLeft = (): void => {
-    if (!found()) return
+    const refused = refusedSoFar()
+    if (refused.length > 0) page.show({ refused })
+    if (!isLeft()) return
     if (!wake && (state.exited || state.sleeping)) {
       hold(withLeft(held))
       return
@@ -331,7 +364,7 @@ export function createSleep(core: PaneCore): Sleep {
     // The program that runs is about to be ended.
     if (core.process.respawning) return
     // A shell takes keys from the first moment on.
-    if (!wake && !runsAgent() && !found()) return
+    if (!wake && !runsAgent() && !isLeft()) return
     if (!wake) expectProgram('starting', known)
     startDelivery()
   }
@@ -346,8 +379,12 @@ export function createSleep(core: PaneCore): Sleep {
 
   /** The program that was asked for may not have come: another one was still ending, or it was put to sleep itself. */
   const startAgain = async (): Promise<void> => {
+    // A stage that is told now may be that of no program at all.
+    stopDelivery()
     const runs = await ask(yelto.ptyHas(paneId))
-    if (runs === false && wake && !state.disposed && !core.process.respawning) core.process.doSpawn()
+    if (!wake || state.disposed || core.process.respawning) return
+    if (runs === false) core.process.doSpawn()
+    else startDelivery()
   }
 
   /** A pane that is about to sleep out of sight may still print. */
@@ -393,23 +430,38 @@ export function createSleep(core: PaneCore): Sleep {
     if (wake) hold(endWake())
   }
 
+  /** The page has said its last words, and may live on for seconds. Meanwhile the text is the next view's. */
+  let leaving: ReturnType<typeof setTimeout> | undefined
+  const stay = () => {
+    if (leaving === undefined) return
+    clearTimeout(leaving)
+    leaving = undefined
+    left.set(paneId)
+  }
   const leavePage = () => {
     const typed = wake ?? held
     if (!typed || !typedPreview(typed)) return
     left.set(paneId, { typed, at: sentAt })
     note()
-    setTimeout(left.set, GOES_MS, paneId)
+    stopDelivery()
+    clearTimeout(leaving)
+    leaving = setTimeout(() => {
+      stay()
+      if (wake) startDelivery()
+    }, GOES_MS)
   }
   addEventListener('pagehide', leavePage)
   core.onEnd(() => removeEventListener('pagehide', leavePage))
 
   core.onEnd(() => {
+    stay()
     const typed = wake ?? held
     // A delivery in flight ends with it.
     wake = undefined
     held = undefined
     note()
     if (typed) leave(paneId, typed, sentAt)
+    forgetGone()
   })
 
   core.onEnd(
@@ -484,8 +536,8 @@ export function createSleep(core: PaneCore): Sleep {
       showBadge(null)
     },
     closeRefused() {
-      refused = []
-      page.show({ refused })
+      left.set(refusedKey)
+      page.show({ refused: [] })
     },
   }
 }

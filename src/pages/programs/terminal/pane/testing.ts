@@ -56,6 +56,7 @@ export function openTestPane(fixture: PaneFixture = {}) {
     ptySpawn: vi.fn(),
     ptyKill: vi.fn(),
     ptyInput: vi.fn(),
+    termDebug: vi.fn(),
     ptyResize: vi.fn(),
     ptyAck: vi.fn(),
     paneStartStage: vi.fn<NonNullable<Yelto['paneStartStage']>>(async () => 'ready'),

@@ -1,4 +1,4 @@
-import type { Refused } from './core.ts'
+import type { Refused } from '#shared/programs/terminals'
 import { sanitizePaste } from './paste.ts'
 
 /** In one line, without anything that a terminal would obey. Texts that follow each other share their reason. */

@@ -8,6 +8,8 @@ export const AGENT_MARKER_RE = /^[\s│┃║]*[❯›⟩]\s+/
 export const SHELL_MARKER_RE = /^[^>$#%]{0,80}[>$#%]\s*/
 /** Rows of status and frames, which end the typed text above them. */
 export const SYSTEM_RE = /^\s*[✻✽✢✳·●○⏺⎿⏵⏸?╭╰─━]/
+/** The rules above and below Claude Code's box. A named session has its name in the upper one. */
+export const isRule = (text: string): boolean => /^[─━═]{3,}$|\S ─+$/.test(text.trim())
 /** How far above the cursor a prompt mark may stand. */
 export const MAX_LOOKUP = 24
 

@@ -52,6 +52,8 @@ export interface InputRegion {
   cursorIdx: number
   /** An agent's own box, not a shell's prompt line. */
   agent: boolean
+  /** It lies between two rules: nothing else can be meant by its rows. */
+  ruled?: true
 }
 
 export interface InputDragOptions {

@@ -88,6 +88,11 @@ export function writeBufferOf(term: Terminal): WriteBuffer | undefined {
   return isRecord(buffer) && typeof buffer._didUserInput === 'boolean' ? (buffer as unknown as WriteBuffer) : undefined
 }
 
+/** What the widget fails on stays with it, and it would never parse again. */
+export function forgetWrites(buffer: WriteBuffer): void {
+  Object.assign(buffer, { _writeBuffer: [], _callbacks: [], _pendingData: 0, _bufferOffset: 0 })
+}
+
 /** The widget's work that makes the browser lay out and paint a terminal while it parses. */
 export interface Drawing {
   hold(): void

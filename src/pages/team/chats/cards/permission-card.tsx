@@ -101,13 +101,11 @@ function ToolApproval({ item, onAnswer }: RequestProps) {
 
 interface PermissionCardProps {
   item: Request
-  /** The turn of the request has ended, as by a restart: an answer would reach no program. */
-  expired: boolean
   decide: Decide
 }
 
-export function PermissionCard({ item, expired, decide }: PermissionCardProps) {
-  const { title, permKind, resolved, resolvedBy = 'human' } = item
+export function PermissionCard({ item, decide }: PermissionCardProps) {
+  const { title, permKind, resolved, resolvedBy = 'human', expired = false } = item
   const chat = use(ChatOfCards)
   const [begun, setBegun] = useBegun(item)
   const isOver = resolved !== undefined || expired

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { act, fireEvent, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
@@ -15,8 +15,12 @@ import { Composer, type ComposerProps } from './composer.tsx'
 
 const onSend = vi.fn<ComposerProps['onSend']>()
 
+/** Puts a text into the input, as an owner does whose message was refused. */
+let putBack: (text: string) => void
+
 function Owner({ options: first, ...props }: Partial<ComposerProps>) {
   const [value, onChange] = useState('')
+  putBack = onChange
   const [options, setOptions] = useState(first)
   const attachments = useAttachments('c')
   const onOptions = (change: EngineOptions) => setOptions({ ...options, ...change })
@@ -88,6 +92,29 @@ test('without attachments, a pasted screenshot is a path at the caret', async ()
   await paste(fileAt('image.png', 'image/png'))
   const { value, selectionStart } = input()
   expect([value, value.slice(selectionStart), attached()]).toEqual(['смотри "/tmp/my shots/1.png" тут', 'тут', []])
+})
+
+test('a message waits for the screenshot that was pasted into it', async () => {
+  let save = (_: string) => {}
+  fakeBridge({ pathForFile, saveImageBytes: () => new Promise((resolve) => (save = resolve)) })
+  await renderPage(<Owner />)
+  type('что тут?')
+  await paste(fileAt('image.png', 'image/png'))
+  await key('Enter')
+  expect(onSend).not.toHaveBeenCalled()
+  await act(async () => save('/tmp/1.png'))
+  expect(onSend.mock.calls).toEqual([['что тут?', ['/tmp/1.png']]])
+})
+
+test('the path of a screenshot joins the text also when its field has gone meanwhile', async () => {
+  let save = (_: string) => {}
+  fakeBridge({ pathForFile, saveImageBytes: () => new Promise((resolve) => (save = resolve)) })
+  const onChange = vi.fn()
+  await renderPage(<Owner attachments={undefined} value="смотри" onChange={onChange} />)
+  await paste(fileAt('image.png', 'image/png'))
+  cleanup()
+  await act(async () => save('/tmp/1.png'))
+  expect(onChange).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('смотри'))
 })
 
 test('a picture that cannot be taken is named', async () => {
@@ -218,7 +245,7 @@ const dictation = {
   sttStop: async () => ({ seconds: 1, chars: 1, finals: 1 }),
 }
 
-async function dictate(props: Partial<ComposerProps>, settings: Partial<AppSettings>, typedMeanwhile?: string) {
+async function dictate(props: Partial<ComposerProps>, settings: Partial<AppSettings>, meanwhile = () => {}) {
   const microphone = fakeMicrophone()
   const bridge = fakeBridge({ pathForFile, ...dictation })
   useSettingsStore.setState({ settings: { ...defaults, ...settings } })
@@ -230,7 +257,7 @@ async function dictate(props: Partial<ComposerProps>, settings: Partial<AppSetti
   expect([input().placeholder, onSend.mock.calls]).toEqual(['Слушаю…', []])
   await act(async () => bridge.emit('onSttPartial', { sessionId: 's', text: 'сбор' }))
   expect(input().value).toBe('см. сбор')
-  if (typedMeanwhile) type(typedMeanwhile)
+  act(meanwhile)
   await act(async () => bridge.emit('onSttFinal', { sessionId: 's', text: 'сборку' }))
   expect(microphone.released()).toBe(1)
 }
@@ -244,8 +271,13 @@ test('a dictated text waits for the user, and is sent as a spoken one', async ()
 })
 
 test('what is typed while the words are recognised stays', async () => {
-  await dictate({}, {}, 'см. сбор и')
+  await dictate({}, {}, () => void type('см. сбор и'))
   expect(input().value).toBe('см. и сборку')
+})
+
+test('a refused message that comes back while the user dictates stays', async () => {
+  await dictate({}, {}, () => putBack('вопрос\n\nсм. сбор'))
+  expect(input().value).toBe('вопрос\n\nсм. сборку')
 })
 
 test('without a review a dictated text is sent at once', async () => {

@@ -78,6 +78,8 @@ export function Composer(props: ComposerProps) {
   const [caret, setCaret] = useState(value.length)
   const wantedCaret = useRef<number>(undefined)
   const [notice, showNotice] = useNotice()
+  /** The user has sent a message whose files are still coming. */
+  const [isHeld, setHeld] = useState(false)
 
   function fill(text: string, place = text.length) {
     wantedCaret.current = text === input.current?.value ? undefined : place
@@ -132,6 +134,7 @@ export function Composer(props: ComposerProps) {
 
   function send() {
     if (busy && !props.allowWhileBusy && value.trim()) return showNotice(STILL_BUSY)
+    if (canSend && files.areComing) return setHeld(true)
     if (!ready) return
     input.current?.focus()
     if (commands.run()) return
@@ -140,6 +143,12 @@ export function Composer(props: ComposerProps) {
   }
 
   const handOver = (text: string, take = props.onSend) => take(text, [...(attachments?.paths ?? [])])
+
+  useEffect(() => {
+    if (!isHeld || files.areComing) return
+    setHeld(false)
+    send()
+  })
 
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
     if (mentions.takeKey(event) || dictation.takeKey(event)) {

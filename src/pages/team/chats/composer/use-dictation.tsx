@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { IconButton } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
 import {
@@ -51,7 +51,8 @@ export interface ComposerDictation {
   button: ReactNode
 }
 
-const joined = (...texts: string[]): string => texts.filter(Boolean).join(' ')
+const joined = (before: string, said: string): string =>
+  [before, said].filter(Boolean).join(/\s$/.test(before) ? '' : ' ')
 
 /** Dictation into a composer, and the names that the user corrects afterwards. */
 export function useDictation(options: DictationOptions): ComposerDictation {
@@ -59,17 +60,32 @@ export function useDictation(options: DictationOptions): ComposerDictation {
   const { voiceReviewBeforeSend, voiceLearnCorrections } = useSettingsStore(({ settings }) => settings)
   /** What stands in the input before the words that are being said. */
   const prefix = useRef('')
+  /** What the input holds by the dictation and the keys. */
+  const own = useRef(value)
   const [draft, setDraft] = useState<Dictated>()
   const [correction, setCorrection] = useState<Correction>()
+
+  // What comes there otherwise, such as a message that was refused, must not be replaced by the next words.
+  useLayoutEffect(() => {
+    if (value === own.current) return
+    const isBefore = value.endsWith(own.current)
+    prefix.current = isBefore ? value.slice(0, value.length - own.current.length) + prefix.current : value
+    own.current = value
+  }, [value])
+
+  function put(text: string) {
+    own.current = text
+    fill(text)
+  }
 
   const voice = useVoiceInput({
     root,
     from,
-    onPartial: (text) => fill(joined(prefix.current, text)),
+    onPartial: (text) => put(joined(prefix.current, text)),
     onFinal(said) {
       const text = joined(prefix.current, said)
       prefix.current = voiceReviewBeforeSend ? text : ''
-      fill(prefix.current)
+      put(prefix.current)
       if (voiceReviewBeforeSend) setDraft({ text, workspaceId: voiceContext(root).workspaceId })
       else if (text.trim()) send(text.trim())
     },
@@ -115,6 +131,7 @@ export function useDictation(options: DictationOptions): ComposerDictation {
     // The last words may take seconds: they must not replace what is typed meanwhile.
     typed(text) {
       prefix.current = text.startsWith(value) ? prefix.current + text.slice(value.length) : text
+      own.current = text
     },
     drop: () => setDraft(undefined),
     takeKey({ key, shiftKey, nativeEvent }) {

@@ -15,15 +15,20 @@ const carriesFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer.type
 /** The ways in which files come to a composer. */
 export function useIncomingFiles({ input, attachments, disabled, write }: FileTarget) {
   const [dragging, setDragging] = useState(false)
-
-  /** Read from the input: the user may have typed on while a picture was saved. */
-  const textNow = () => input.current?.value ?? ''
+  const [coming, setComing] = useState(0)
 
   async function take(files: FileList, range?: Range) {
-    const paths = await resolveFiles([...files])
-    const text = textNow()
-    if (attachments) attachments.attach(paths)
-    else if (paths.length > 0) write(...typePaths(text, paths, range ?? [text.length, text.length]))
+    const field = input.current
+    setComing((count) => count + 1)
+    try {
+      const paths = await resolveFiles([...files])
+      // The user may have typed on while a picture was saved, or have left for another view.
+      const text = (input.current ?? field)?.value ?? ''
+      if (attachments) attachments.attach(paths)
+      else if (paths.length > 0) write(...typePaths(text, paths, range ?? [text.length, text.length]))
+    } finally {
+      setComing((count) => count - 1)
+    }
   }
 
   const dropZone = {
@@ -43,7 +48,7 @@ export function useIncomingFiles({ input, attachments, disabled, write }: FileTa
       event.preventDefault()
       if (files.length > 0) return void take(files)
       const dropped = event.dataTransfer.getData('text/plain')
-      if (dropped) write([textNow(), dropped].filter(Boolean).join(' '))
+      if (dropped) write([input.current?.value, dropped].filter(Boolean).join(' '))
     },
   }
 
@@ -54,5 +59,5 @@ export function useIncomingFiles({ input, attachments, disabled, write }: FileTa
     void take(files, [event.currentTarget.selectionStart, event.currentTarget.selectionEnd])
   }
 
-  return { dropZone, onPaste }
+  return { dropZone, onPaste, areComing: coming > 0 }
 }

@@ -122,6 +122,12 @@ test('a request that comes after its turn can be answered', async () => {
   expect(decide).toHaveBeenCalledExactlyOnceWith('r', { behavior: 'allow' })
 })
 
+test('a request that its turn left open has no buttons, also when a new one has its id', async () => {
+  await show(asks({}), END, { ...START, turnId: 'next' }, asks({ turnId: 'next', title: 'Другая команда' }))
+  expect(screen.getAllByRole('button', { name: 'Разрешить' })).toHaveLength(1)
+  expect(screen.getByRole('region', { name: 'Другая команда' }).textContent).toContain('Разрешить')
+})
+
 test('a click allows no request that has just come under the pointer', async () => {
   onTestFinished(watchPointer())
   const tell = (type: string, target: Element, timeStamp: number, detail = 0) => {

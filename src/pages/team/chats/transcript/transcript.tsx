@@ -28,7 +28,7 @@ interface ChatTranscriptProps {
 }
 
 function Turns({ root, view, truncated, decide, implement }: ChatTranscriptProps & { view: ChatViewRecord }) {
-  const { chatId, turns, status, pending } = view
+  const { chatId, turns, status } = view
   const busy = isBusy(status)
   // What a task's agent hears is the board's affair.
   const engine = useChatMetas(({ metas }) => metas.find((chat) => chat.id === chatId && !isTaskChat(chat))?.engine)
@@ -68,7 +68,6 @@ function Turns({ root, view, truncated, decide, implement }: ChatTranscriptProps
                   turn={turn}
                   last={turn === turns.at(-1)}
                   skipped={index === 0 ? first.row : 0}
-                  pending={pending}
                   decide={decide}
                 />
               ))}

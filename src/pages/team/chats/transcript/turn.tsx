@@ -46,17 +46,17 @@ function UserPart({ user: { text: sent, attachments = [], source } }: Pick<ChatT
   )
 }
 
-const Item = memo(function Item({ item, expired, decide }: { item: ChatItem; expired: boolean; decide: Decide }) {
+const Item = memo(function Item({ item, ended, decide }: { item: ChatItem; ended: boolean; decide: Decide }) {
   switch (item.kind) {
     case 'text':
       return item.text.trim() ? <Markdown text={item.text} /> : null
     case 'thinking':
       // A turn that was stopped in mid-thought never hears the thought's end.
-      return <ThinkingFold item={expired ? { ...item, done: true } : item} />
+      return <ThinkingFold item={ended ? { ...item, done: true } : item} />
     case 'tool':
       return <ToolRow item={item} />
     case 'permission':
-      return <PermissionCard item={item} expired={expired} decide={decide} />
+      return <PermissionCard item={item} decide={decide} />
     case 'plan':
       return <PlanCard item={item} />
     case 'error':
@@ -126,12 +126,10 @@ interface TurnProps {
   last: boolean
   /** So many rows at its beginning are not drawn yet, and then neither is the user's message. */
   skipped: number
-  /** The requests that the program still waits for. It also asks after its turn. */
-  pending: readonly string[]
   decide: Decide
 }
 
-export const Turn = memo(function Turn({ turn, last, skipped, pending, decide }: TurnProps) {
+export const Turn = memo(function Turn({ turn, last, skipped, decide }: TurnProps) {
   const rows = groupItems(turn.items).slice(skipped)
   return (
     <article className="chat-turn">
@@ -140,8 +138,7 @@ export const Turn = memo(function Turn({ turn, last, skipped, pending, decide }:
         const key = keyOf(group, skipped + index)
         if (group.kind === 'tools') return <ToolsFold key={key} tools={group.items} />
         if (repeatsError(turn, group.item)) return null
-        const expired = turn.status !== 'working' && !pending.includes(group.item.id)
-        return <Item key={key} item={group.item} expired={expired} decide={decide} />
+        return <Item key={key} item={group.item} ended={turn.status !== 'working'} decide={decide} />
       })}
       {turn.finalText && addsToItems(turn) && <Markdown text={turn.finalText} />}
       <Ending turn={turn} last={last} />

@@ -36,12 +36,13 @@ test('a run that still works is shown and can be reached, though a later one was
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Сейчас' }).disabled).toBe(true)
 })
 
-test('the last good report stays within reach', async () => {
+test('the last good report stays within reach, as long as its chat is there', async () => {
+  useChatMetas.setState({ metas: [agentChat('good', 'a')] })
   await show(run('3', 'missed'), run('2', 'done', { chatId: 'good' }), run('1', 'stopped', { chatId: 'cut' }))
   const earlier = within(screen.getByText('Прошлые запуски: 2').parentElement!)
   expect(earlier.getAllByRole('listitem', { hidden: true }).map(({ textContent }) => textContent)).toEqual([
     expect.stringMatching(/^готово.*открыть чат$/),
-    expect.stringMatching(/^остановлен.*открыть чат$/),
+    expect.stringMatching(/^остановлен (?!.*открыть чат)/),
   ])
 })
 

@@ -21,15 +21,16 @@ const RUN_LABEL: Record<RunStatus, string> = {
 const REDRAW_MS = 30_000
 
 function Run({ agentId, run: { status, startedAt, error, chatId } }: { agentId: string; run: RoutineRun }) {
-  const asks =
-    useChatMetas(({ metas }) => metas.find(({ id }) => id === chatId)?.status) === 'needs_you' && status === 'running'
+  /** Missing once the user has deleted the chat. */
+  const chatStatus = useChatMetas(({ metas }) => metas.find(({ id }) => id === chatId)?.status)
+  const asks = chatStatus === 'needs_you' && status === 'running'
   return (
     <>
       <span data-status={status}>
         {asks ? 'ждёт вашего ответа' : (RUN_LABEL[status] ?? status)} {fmtAge(startedAt)}
         {error && ` — ${error}`}
       </span>
-      {chatId && (
+      {chatId && chatStatus && (
         <Button kind="link" onClick={() => useAgents.getState().openChat(agentId, chatId)}>
           открыть чат
         </Button>

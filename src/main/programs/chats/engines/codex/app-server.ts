@@ -4,14 +4,13 @@ import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chats'
 import { type ChatEngine, type ChatEngineConfig, type EngineTurn, isCompacting } from '../../engine.ts'
 import { retryText } from '../../failures.ts'
 import { type Fields, firstText, reasonOf, textsOf } from '../fields.ts'
-import { applyOptions } from '../options.ts'
 import { createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { appServerArgs, codexPermissions } from './access.ts'
 import { APPROVALS, type OpenApproval, subjectOf, withoutSecrets } from './approvals.ts'
 import { type Connection, connect, NoAnswer, type ServerMessage } from './connection.ts'
-import { START_CANCELLED, STILL_ANSWERING } from './shared.ts'
+import { START_CANCELLED, STILL_ANSWERING, takeOptions } from './shared.ts'
 import { freshThread, hasOutsideTools, interruptTurn, openThread, type Thread } from './thread.ts'
 import { createTurnReader, type TurnReader } from './turn-reader.ts'
 
@@ -265,7 +264,9 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     chatId: config.chatId,
     send,
     respond,
-    setOptions: async (options) => void applyOptions(config, options),
+    async setOptions(options) {
+      takeOptions(config, options, emit, turn && (approvals.size > 0 ? 'needs_you' : 'working'))
+    },
     stop,
     kill,
     waitForExit: () => exitOf(server, 'Codex'),

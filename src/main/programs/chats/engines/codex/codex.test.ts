@@ -73,6 +73,19 @@ test('new options, attached texts and pictures go with the next turn', async () 
   })
 })
 
+test.each([{}, OLD])('the user is told that a turn under way keeps its rights (%j)', async (env) => {
+  const chat = standIns.open('codex', { permissionMode: 'bypassPermissions', env })
+  const told = () => chat.all('status').flatMap(({ detail }) => detail ?? [])
+  await chat.send('думай 60')
+  await chat.engine.setOptions({ model: 'gpt', permissionMode: 'bypassPermissions' })
+  expect(told()).toEqual([])
+  await chat.engine.setOptions({ permissionMode: 'default' })
+  await chat.engine.stop()
+  await chat.ended()
+  await chat.engine.setOptions({ permissionMode: 'plan' })
+  expect(told()).toEqual([expect.stringContaining('со следующим ходом')])
+})
+
 test("in a task's copy Codex may write what a commit needs, and neither settings nor hooks of the project", async () => {
   const project = initRepo(standIns.path('p'), { 'a.txt': '' })
   const git = project.path('.git')

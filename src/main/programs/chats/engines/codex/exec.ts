@@ -5,13 +5,12 @@ import { idOrNothing, messageOf, objectOrEmpty, text, textOrEmpty } from '#share
 import { capHeadTail, type TurnEndStatus } from '#shared/programs/chats'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import { type Fields, firstText, textsOf } from '../fields.ts'
-import { applyOptions } from '../options.ts'
 import { createOutlet } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { execArgs, hasFullAccess, withHiddenToken } from './exec-arguments.ts'
 import { execUsage, storedTokens } from './exec-usage.ts'
-import { changedPaths, STILL_ANSWERING } from './shared.ts'
+import { changedPaths, STILL_ANSWERING, takeOptions } from './shared.ts'
 
 const NO_PERMISSIONS =
   'У этой версии Codex нет интерактивных разрешений. Доступ только на чтение; обновите CLI для правок с подтверждением.'
@@ -127,7 +126,7 @@ export function createCodexExecEngine(path: string, given: ChatEngineConfig): Ch
     chatId: config.chatId,
     send,
     respond: () => false,
-    setOptions: async (options) => void applyOptions(config, options),
+    setOptions: async (options) => takeOptions(config, options, emit, turn && 'working'),
     async stop() {
       if (!turn) return
       kill()

@@ -1,10 +1,22 @@
 import { onlyObjects, textOnly, wholeNumber } from '#shared/base'
+import type { ChatStatus, EngineOptions } from '#shared/programs/chats'
 import type { ChatEngineConfig, McpServers } from '../../engine.ts'
+import { applyOptions } from '../options.ts'
+import type { Emit } from '../outlet.ts'
 
 // What both ways of speaking to Codex have in common.
 
 export const STILL_ANSWERING = 'Codex ещё отвечает'
 export const START_CANCELLED = 'Запуск Codex отменён'
+
+const OLD_RIGHTS =
+  'Новые права Codex получит со следующим ходом. Чтобы прежние не действовали уже сейчас, остановите этот.'
+
+/** Codex takes options with each turn. `status`: that of the turn under way. */
+export function takeOptions(config: ChatEngineConfig, options: EngineOptions, emit: Emit, status?: ChatStatus): void {
+  const changed = applyOptions(config, options)
+  if (status && changed.includes('permissionMode')) emit({ type: 'status', status, detail: OLD_RIGHTS })
+}
 
 export const TEAM_SERVER = 'yelto_team'
 

@@ -286,8 +286,11 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     send,
     respond,
     async setOptions(options) {
+      // What a turn under way asks is answered here, so rights that were taken from it are gone at once.
+      const { permissionMode } = options
+      if (applyOptions(config, turn ? { permissionMode } : options).includes('permissionMode'))
+        allowedForSession.clear()
       if (turn) throw new Error('Сначала остановите задание')
-      if (applyOptions(config, options).includes('permissionMode')) allowedForSession.clear()
     },
     stop,
     kill,

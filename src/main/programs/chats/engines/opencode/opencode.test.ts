@@ -121,6 +121,15 @@ test('with full access a command runs at once', async () => {
   expect(mcp).toEqual({ yelto_team: { type: 'remote', url: 'http://127.0.0.1:9/mcp/t', oauth: false } })
 })
 
+test('a turn under way loses its full access at once', async () => {
+  const chat = standIns.open('opencode', { permissionMode: 'bypassPermissions' })
+  await chat.send('спроси ls; думай 1; спроси npm test')
+  await until(() => chat.all('tool.finish').length > 0)
+  await expect(chat.engine.setOptions({ permissionMode: 'plan' })).rejects.toThrow('остановите задание')
+  await until(() => chat.all('permission.request').length > 0)
+  await chat.engine.stop()
+})
+
 test.each<[name: string, data: object | undefined, error: string, kind?: string]>([
   [
     'APIError',

@@ -48,6 +48,9 @@ function MenuContent({ onClose }: { onClose(): void }) {
   const available = availableWorkspaces({ workspaces, poppedOut })
   const target = [chosen, activeId].find((id) => available.some((one) => one.id === id)) ?? available[0]?.id
 
+  const hasFolder = available.some(({ id, root }) => id === target && root)
+  const obstacle = !target ? 'Сначала создайте воркспейс' : !hasFolder && 'У воркспейса пока нет папки проекта'
+
   function add(kind: PaneKind) {
     if (!target) return
     const paneId = store.addPane(target, kind)
@@ -106,13 +109,7 @@ function MenuContent({ onClose }: { onClose(): void }) {
       />
       <div className="main-menu-kinds">
         {OFFERED_KINDS.map(({ kind, icon }) => (
-          <Button
-            key={kind}
-            kind="quiet"
-            icon={icon}
-            disabled={!target && 'Сначала создайте воркспейс'}
-            onClick={() => add(kind)}
-          >
+          <Button key={kind} kind="quiet" icon={icon} disabled={obstacle} onClick={() => add(kind)}>
             {AGENT_TITLES[kind]}
           </Button>
         ))}

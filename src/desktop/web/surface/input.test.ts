@@ -1,0 +1,86 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { expect, test, vi } from 'vitest'
+import type { EngineView } from '../view.ts'
+import type { bridgeClipboard } from './clipboard.ts'
+import { createInput } from './input.ts'
+import type { ReadKeys } from './messages.ts'
+
+/** A page that reads what is typed a moment later, unless the engine drops it. Its clock stands still. */
+function createPage() {
+  const read: ReadKeys = { since: 0, times: [], mark: 0 }
+  const page = { typed: '', drops: false, warn: () => {} }
+  const session = {
+    async send(
+      _command: string,
+      { timestamp, key, type, text }: Record<'key' | 'type' | 'text', string> & { timestamp: number },
+    ) {
+      if (page.drops) return
+      await pause(10)
+      const time = Math.round(timestamp * 1000)
+      read.times.push(time)
+      if (key === 'Unidentified') read.mark = time
+      else if (type === 'keyDown') page.typed += text
+    },
+  }
+  const live = { session, process: { now: () => 10_000 } }
+  const view = {
+    page: async () => live,
+    withPage: (job: (page: typeof live) => unknown) => void job(live),
+    frames: { inWorld: () => [{ evaluate: async () => structuredClone(read) }] },
+    isAsking: () => false,
+    whenAnswered: async () => {},
+    isClosed: () => false,
+    onDropping(listener: () => void) {
+      page.warn = listener
+    },
+  } as unknown as EngineView
+  const input = createInput(view, {} as ReturnType<typeof bridgeClipboard>)
+  const held = { repeat: false, ctrl: false, alt: false, shift: false, meta: false }
+  const type = (text: string) => {
+    for (const key of text) input.key({ type: 'down', key, code: '', keyCode: 0, location: 0, text: key, ...held })
+  }
+  return Object.assign(page, { type })
+}
+
+type Page = ReturnType<typeof createPage>
+
+test.each<[string, (page: Page) => unknown]>([
+  [
+    'while two pages come in front, one right after the other',
+    (page) => {
+      page.drops = true
+      page.type('абв')
+      page.warn()
+      page.warn()
+    },
+  ],
+  [
+    'when the first of it comes right after the warning',
+    async (page) => {
+      page.drops = true
+      page.warn()
+      await new Promise(setImmediate)
+      page.type('абв')
+    },
+  ],
+  [
+    'in the same moment as what was looked for before',
+    async (page) => {
+      page.type('а')
+      page.warn()
+      page.type('б')
+      await vi.waitFor(() => expect(page.typed).toBe('аб'))
+      page.drops = true
+      page.type('в')
+      page.warn()
+    },
+  ],
+])('what the engine drops is typed once: %s', async (_when, act) => {
+  const page = createPage()
+  await act(page)
+  await new Promise(setImmediate)
+  page.drops = false
+  page.type('г')
+  await vi.waitFor(() => expect(page.typed).toContain('г'))
+  expect(page.typed).toBe('абвг')
+})

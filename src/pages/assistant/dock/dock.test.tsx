@@ -1,0 +1,36 @@
+// @vitest-environment happy-dom
+
+import { act, fireEvent, screen } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import { withParts } from '#pages/model/parts/testing'
+import type { AgentPlan } from '#shared/assistant'
+import { YeltDock } from './dock.tsx'
+
+test('Enter confirms a plan that the user can have seen, and not the one that its own press has brought', async () => {
+  const plan: AgentPlan = {
+    planId: 'p',
+    source: 'router',
+    confidence: 1,
+    summary: 'Закрыть все терминалы',
+    actions: [],
+    needsConfirm: true,
+  }
+  const yeltConfirm = vi.fn(async () => ({ plan }))
+  fakeBridge({ yeltSubmit: async () => ({ plan }), yeltConfirm })
+  await renderPage(withParts(<YeltDock />))
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const input = screen.getByLabelText('Сообщение')
+  const enter = (more = {}) => act(async () => void fireEvent.keyDown(input, { key: 'Enter', ...more }))
+  fireEvent.change(input, { target: { value: 'закрой все терминалы' } })
+  await enter()
+  expect(screen.getByRole('button', { name: 'Выполнить' })).toBeTruthy()
+  await enter()
+  vi.setSystemTime(Date.now() + 1000)
+  await enter({ repeat: true })
+  expect(yeltConfirm).not.toHaveBeenCalled()
+  await enter()
+  expect(yeltConfirm).toHaveBeenCalledExactlyOnceWith('p')
+  vi.useRealTimers()
+})

@@ -1,0 +1,29 @@
+// @vitest-environment happy-dom
+
+import { expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
+import { withParts } from '#pages/model/parts/testing'
+import { workspace } from '#pages/model/workspaces/testing'
+import type { WorkspaceAgentView } from '#shared/assistant'
+import { useYeltBar } from '../dock/bar.ts'
+import { WorkspaceTask } from './task-box.tsx'
+
+test('a task that waits for its pane can be stopped', async () => {
+  const route = {
+    kind: 'route',
+    id: 'r',
+    at: 1,
+    paneId: 'p',
+    title: 'Тесты',
+    agent: 'claude',
+    text: 'проверь',
+  } as const
+  const view = { workspaceId: 'w', mode: 'agent', busy: false, queued: 0, log: [{ ...route, state: 'sending' }] }
+  const yeltWsCancel = vi.fn(async () => ({ ok: true as const }))
+  fakeBridge({ yeltWsGet: async () => view as unknown as WorkspaceAgentView, yeltWsCancel })
+  useYeltBar.setState({ on: { w: true } })
+  await renderPage(withParts(<WorkspaceTask workspace={workspace('w')} />))
+  await press('Остановить')
+  expect(yeltWsCancel).toHaveBeenCalledExactlyOnceWith('w')
+})
