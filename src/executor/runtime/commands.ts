@@ -181,8 +181,8 @@ export function commandHandlers(services: Services): Record<string, OperationHan
       return carryOut(command, services).catch(async (error: unknown) => {
         // Services write down what they begin before they begin it: without a new entry nothing was done.
         const isRefusal =
-          // A chat may be stopped as often as the user likes.
-          command.kind === 'chat.stop' || (!isWriteFailure(error) && before === (await historyOf(command, services)))
+          // In doubt, it would keep the user from his next stop.
+          isStop(command.kind) || (!isWriteFailure(error) && before === (await historyOf(command, services)))
         throw isRefusal ? new ExecutionRejectedError(messageOf(error)) : error
       })
     },

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { ExecutionCoordinator, ExecutionStore } from '#executor/operations'
+import { ExecutionCoordinator, ExecutionRejectedError, ExecutionStore } from '#executor/operations'
 import { type TaskProject, taskInput, taskProject } from '#main/team/tasks/testing'
 import {
   type CommandInput,
@@ -12,6 +12,7 @@ import {
   type TaskGrant,
 } from '#shared/team/executor'
 import { sequenceOf, type TaskCreateInput, type TaskRecord } from '#shared/team/tasks'
+import { commandHandlers } from './commands.ts'
 import { HeadlessTaskRuntime } from './runtime.ts'
 
 const SETTINGS = { chatIdleEvictMin: 1, chatMaxConcurrent: 1, chatBare: false, claudeEffort: '' }
@@ -128,6 +129,21 @@ test('a command is refused at the door unless it is about what its sender has se
   expect(await runtime.read('runtime.chat.permission', answer)).toBe(false) // nothing was asked
   expect(JSON.stringify(await snapshot())).not.toContain('секрет')
   await expect(runtime.read('runtime.other', {})).rejects.toThrow('Неизвестный метод runtime')
+})
+
+test('a stop that fails in the midst of other events does not keep the user from the next one', async () => {
+  const events = [{ seq: 1 }]
+  const tasks = {
+    list: () => [{ id: ID, events: [...events] }],
+    async stop() {
+      events.push({ seq: 2 })
+      throw new Error('Агент не ответил')
+    },
+  }
+  const services = { tasks, teams: { list: async () => [] }, failed: () => false } as never
+  const request = { id: ID, scope: commandScope('task.stop', ID), kind: 'task.stop', input: { id: ID } }
+  const stop = commandHandlers(services)['task.stop']?.execute(request, {} as never)
+  await expect(stop).rejects.toThrow(ExecutionRejectedError)
 })
 
 test('a task that needs the application waits while that is away', async () => {

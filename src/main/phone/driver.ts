@@ -11,6 +11,9 @@ export class PhoneError extends Error {
   }
 }
 
+/** The code of a step that is done as soon as the phone is seen again. */
+export const ABSENT = 'absent'
+
 /** The human has to do something on the phone first; the message says what. */
 export class PhoneStepError extends PhoneError {
   readonly step: string

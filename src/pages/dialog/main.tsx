@@ -1,7 +1,7 @@
 // The page of a dialog window: a message box, or a chooser of a folder or a file.
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
-import { watchHeldEnter } from '#pages/kit/keyboard'
+import { watchHeldKeys } from '#pages/kit/keyboard'
 import { applyUiTheme, lastTheme } from '#pages/kit/themes'
 import { REST_MS } from '#shared/window/dialogs'
 import { Box } from './box.tsx'
@@ -13,7 +13,7 @@ const PRESSES = ['keydown', 'pointerdown']
 
 const theme = lastTheme()
 applyUiTheme(theme)
-watchHeldEnter()
+watchHeldKeys()
 addEventListener('keydown', ({ key, defaultPrevented }) => {
   if (key === 'Escape' && !defaultPrevented) close({})
 })

@@ -27,11 +27,12 @@ export function isSecretFile(path: string): boolean {
 
 const PUBLIC_HALF =
   /^(?:[^-]*-----BEGIN (?:CERTIFICATE|(?:[A-Z]+ )?PUBLIC KEY)-----[\w+/=\s]+-----END [A-Z ]+-----)+\s*$/
-const NPM_SETTING = /^\s*(?:[#;].*|(?!.*(?:auth|password|token|user|email|cert|key|:\/\/[^/]*@))[\w:@./[\]-]+\s*=.*)?$/i
+/** Of a line without blanks around it: a search that began anew behind each of them would take hours in a long one. */
+const NPM_SETTING = /^(?:[#;].*|(?!.*(?:auth|password|token|user|email|cert|key|:\/\/[^/]*@))[\w:@./[\]-]+\s*=.*)?$/i
 
 /** The name says that the file holds secrets, and its text that it certainly doesn't. */
 export function isHarmless(path: string, text: string): boolean {
-  if (/(?:^|\/)\.npmrc$/i.test(path)) return text.split(/\r?\n/).every((line) => NPM_SETTING.test(line))
+  if (/(?:^|\/)\.npmrc$/i.test(path)) return text.split(/\r?\n/).every((line) => NPM_SETTING.test(line.trim()))
   return /\.pem$/i.test(path) && PUBLIC_HALF.test(text)
 }
 

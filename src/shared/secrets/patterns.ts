@@ -48,6 +48,7 @@ const KEY_END = /-----END [A-Z ]*PRIVATE KEY-----$/
  * The texts come from anywhere and are searched in the main process, so every pattern takes linear time:
  * - One that reads far before it can fail would do so again from each next start. It matches what it has read instead,
  *   and `validate` drops that; or it begins at its rare middle and looks back.
+ * - `\b` alone is no end of a key: some end with a hyphen.
  * - "At least n" is written `x{n}x*`: `x{n,}` overflows the engine's stack on a run of some millions.
  */
 export const SECRET_PATTERNS: readonly SecretPattern[] = [
@@ -58,10 +59,10 @@ export const SECRET_PATTERNS: readonly SecretPattern[] = [
   row('openai', 'ключ OpenAI', /sk-(?:proj-)?[\w-]{20}[\w-]*/g),
   row('github', 'токен GitHub', /gh[pousr]_[A-Za-z\d]{36}[A-Za-z\d]*/g),
   row('aws-akid', 'AWS access key id', /\b(?:AKIA|ASIA)[A-Z\d]{16}\b/g),
-  row('google', 'ключ Google', /\bAIza[\w-]{35}\b/g),
+  row('google', 'ключ Google', /\bAIza[\w-]{35}(?:\b|(?!\w))/g),
   row('slack', 'токен Slack', /\bxox[baprs]-[A-Za-z\d-]{10}[A-Za-z\d-]*/g),
   row('stripe', 'ключ Stripe', /\b[sr]k_(?:live|test)_[A-Za-z\d]{16}[A-Za-z\d]*/g),
-  row('telegram', 'токен Telegram-бота', /\b\d{8,10}:AA[\w-]{33}\b/g),
+  row('telegram', 'токен Telegram-бота', /\b\d{8,10}:AA[\w-]{33}(?:\b|(?!\w))/g),
   row('jwt', 'JWT', /\beyJ[\w-]{10}[\w-]*(?:\.[\w-]{10}[\w-]*\.[\w-]{5}[\w-]*)?/g, holding('.')),
   row('bearer', 'заголовок авторизации', /(?:authorization|bearer|token|api[_-]?key)\s*[:=]\s*\S{16}\S*/gi),
   row('router', 'ключ Router', /\b[a-z]{2}_(?:live|test)_[\w-]{8}[\w-]*/g),

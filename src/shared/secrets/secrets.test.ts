@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findSecrets, maskText, SECRET_PATTERNS, scrubPaths, scrubWorkCard } from './index.ts'
+import { findSecrets, isHarmless, maskText, SECRET_PATTERNS, scrubPaths, scrubWorkCard } from './index.ts'
 
 const x = (count: number) => 'x'.repeat(count)
 const ALL = { enabled: SECRET_PATTERNS.map(({ id }) => id) }
@@ -13,9 +13,11 @@ test.each([
   ['github', `ghs_${x(36)}`],
   ['aws-akid', `ASIA${'X'.repeat(16)}`],
   ['google', `AIza${x(35)}`],
+  ['google', `AIza${x(34)}-`],
   ['slack', `xoxb-${x(10)}`],
   ['stripe', `rk_test_${x(16)}`],
   ['telegram', `12345678:AA${x(33)}`],
+  ['telegram', `12345678:AA${x(32)}-`],
   ['jwt', JWT],
   ['bearer', `token=${JWT}`],
   ['router', `ab_live_${x(8)}`],
@@ -70,6 +72,11 @@ test.each(['a.', 'eyJ-', `${keyMarker('BEGIN')} `, 'sk-'])(
     expect(findSecrets(text, ALL).at(-1)?.id).toBe('url-cred')
   },
 )
+
+test("a stranger's settings with a megabyte of blanks don't hold anybody up", () => {
+  const blanks = ' '.repeat(1_000_000)
+  expect([`${blanks}!`, `${blanks}registry = x`].map((text) => isHarmless('.npmrc', text))).toEqual([false, true])
+})
 
 test('a text leaves without secrets, folders and addresses', () => {
   const text =

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import type { Readable } from 'node:stream'
 import { connectScreen } from './application.ts'
+import { onScreen } from './screen.ts'
 import { placeDisplays, spawnServerWithOutputs } from './two-displays.ts'
 
 /** A request to the X server, and its field for keys that are held down. */
@@ -28,7 +29,7 @@ async function failureOf(child: ChildProcess): Promise<never> {
 
 /** The server looks for a free number itself and writes it to descriptor 3. */
 const spawnServer = (size: string) =>
-  spawn('Xvfb', ['-displayfd', '3', '-screen', '0', size, '-nolisten', 'tcp'], {
+  spawn('Xvfb', ['-displayfd', '3', '-screen', '0', size, '-noreset', '-nolisten', 'tcp'], {
     // Its errors stay unread: the server reports every number that was taken.
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
@@ -42,6 +43,9 @@ export async function startDisplay(size = '1400x900x24', ...others: string[]): P
   const [number] = await Promise.race([once(server.stdio[3] as Readable, 'data'), failureOf(server)])
   const name = `:${String(number).trim()}`
   if (others.length > 0) await placeDisplays(name, [size, ...others])
+  // With the first key of a display the server changes its keyboard, and the manager then binds its own keys anew: a
+  // key that came in between would be lost.
+  await onScreen(name, 'xdotool', 'key', 'shift')
   const manager = spawn('openbox', ['--startup', 'echo ready'], {
     stdio: ['ignore', 'pipe', 'ignore'],
     env: { ...process.env, DISPLAY: name },

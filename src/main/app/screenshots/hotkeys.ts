@@ -17,6 +17,9 @@ const VERIFY_MS = 5000
 /** All screenshot keys rest meanwhile. */
 const LONGEST_VERIFY_MS = 60_000
 const LOGGED_CHARACTERS = 100
+/** A program lets its keys go some time after its window is closed and ours has the focus. */
+const RETRY_MS = 2000
+const RETRIES = 5
 
 /** The keys that start a screenshot, whichever program has the focus. `action` gets the accelerator. */
 export function createHotkeys(keys: GlobalKeys, power: Power, action: (accelerator: string) => void): Hotkeys {
@@ -60,6 +63,14 @@ export function createHotkeys(keys: GlobalKeys, power: Power, action: (accelerat
     power.on(event, () => current.length > 0 && void changes.run(registerAll))
   }
 
+  let retry: NodeJS.Timeout | undefined
+  const tryTaken = (retries: number) => {
+    clearTimeout(retry)
+    if (!isTaken) return
+    void changes.run(registerAll)
+    if (retries > 0) retry = setTimeout(tryTaken, RETRY_MS, retries - 1).unref()
+  }
+
   return {
     applyHotkeys: (accelerators) =>
       changes.run(() => {
@@ -85,6 +96,6 @@ export function createHotkeys(keys: GlobalKeys, power: Power, action: (accelerat
         }
       }),
 
-    retryTaken: () => void (isTaken && changes.run(registerAll)),
+    retryTaken: () => tryTaken(RETRIES),
   }
 }

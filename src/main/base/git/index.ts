@@ -28,7 +28,7 @@ export {
   runGitWithHooks,
 } from './runner.ts'
 export { gitStatus } from './status.ts'
-export { fillSubmodules } from './submodules.ts'
+export { fillSubmodules, submodulesOf } from './submodules.ts'
 export { createGit } from './subsystem.ts'
 export {
   type Committable,

@@ -29,7 +29,7 @@ const NOT_COPIED = new Set([
 const gitDirOf = (checkout: string) => gitLine(checkout, ['rev-parse', '--absolute-git-dir'])
 const isFilled = ({ path }: Submodule, checkout: string) => existsSync(join(checkout, path, '.git'))
 
-async function submodulesOf(checkout: string): Promise<Submodule[]> {
+export async function submodulesOf(checkout: string): Promise<Submodule[]> {
   if (!existsSync(join(checkout, '.gitmodules'))) return []
   const settings = await gitList(checkout, ['config', '-z', '-f', '.gitmodules', '--get-regexp', String.raw`\.path$`])
   const all = settings.map((setting) => {

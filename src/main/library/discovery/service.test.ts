@@ -149,6 +149,14 @@ test('a skill declares no tools, so it fails where tools are asked for', async (
   expect(await ended(startOf(chosen))).toMatchObject({ selected: skill.id, skillText: SKILL, state: 'ready' })
 })
 
+test('a stop is heard also before the download of a skill has begun', async () => {
+  const request = startOf(await plan(skill))
+  await service.start(request)
+  service.stop(request.id)
+  await vi.waitFor(async () => expect((await runOf(request.id)).state).toBe('cancelled'))
+  expect(deps.stageSkill).not.toHaveBeenCalled()
+})
+
 test('a stop ends the run, and the next candidates are not tried', async () => {
   deps.probe.mockRejectedValueOnce(new Error()).mockImplementationOnce(lasting)
   const request = startOf(await plan(other, server, skill))

@@ -61,9 +61,9 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
   const folder = yeltoPath('extensions', 'sessions')
   const configOf = (paneId: string) => paneFile(folder, paneId, '.mcp.json')
   const events = createEvents<{ choicesChanged: [] }>('extension-sessions')
-  let selections = 0
-  extensions.on('selected', () => {
-    selections++
+  let offers = 0
+  extensions.on('offersChanged', () => {
+    offers++
     network.tellChoice()
   })
   network.on('choicesChanged', () => events.emit('choicesChanged'))
@@ -200,7 +200,7 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
     /** `choicesChanged`: what `planProgram` has answered before holds no longer. */
     on: events.on,
     /** Names the choices that it follows, for this run of the application. */
-    choices: () => `${network.choices()} ${selections}`,
+    choices: () => `${network.choices()} ${offers}`,
     /** From then on the network knows the tunnels of sessions that have outlived the last run. */
     loaded: async () => (await sessions())?.loaded(),
     release,

@@ -28,8 +28,7 @@ export interface ExtensionsDeps {
 
 /** Packages of other people, each in a cell of its own. Nothing of this is loaded until one is installed. */
 export function createExtensions({ dist, settings, shell, stored, stopDependents }: ExtensionsDeps) {
-  /** The user has chosen what the agents of a folder get from extensions. */
-  const events = createEvents<{ selected: [] }>('extensions')
+  const events = createEvents<{ offersChanged: [] }>('extensions')
   const folder = yeltoPath('extensions')
   let opening: Promise<ExtensionManager> | undefined
   let state: LoadedState | undefined
@@ -52,6 +51,7 @@ export function createExtensions({ dist, settings, shell, stored, stopDependents
       openAddress: opener.openAddress,
       theme: () => (LIGHT_THEMES.includes(settings.current().themeId) ? 'light' : 'dark'),
       changed: () => shell.broadcast('extensions:changed', null),
+      offersChanged: () => events.emit('offersChanged'),
       stopDependents,
     })
     manager.setSurfaceVisible(surfaceVisible)
@@ -89,9 +89,7 @@ export function createExtensions({ dist, settings, shell, stored, stopDependents
     }
     if (action === 'list' && !installed()) return NOTHING_INSTALLED
     // What the code of an extension answers to its command is passed on, and no page reads it.
-    const answer = (await (await manager()).control(text(action), input)) as Answer
-    if (action === 'selection') events.emit('selected')
-    return answer
+    return (await (await manager()).control(text(action), input)) as Answer
   }
 
   return {

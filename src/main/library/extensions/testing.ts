@@ -107,6 +107,7 @@ export async function openTestExtensions(
     path: (title) => (title === 'Папка собранного плагина' ? source : project),
   }
   const changed = vi.fn()
+  const offersChanged = vi.fn()
   const stopDependents = vi.fn(async () => {})
   const openAddress = vi.fn()
   let runtimes!: ReturnType<typeof createTestRuntimes>
@@ -124,6 +125,7 @@ export async function openTestExtensions(
       openAddress,
       theme: () => 'dark',
       changed,
+      offersChanged,
       stopDependents,
       ...deps,
     })
@@ -145,6 +147,7 @@ export async function openTestExtensions(
     place,
     project,
     changed,
+    offersChanged,
     stopDependents,
     openAddress,
     write,

@@ -222,6 +222,20 @@ test('an install that is cancelled between two servers gives the old one back', 
   expect(readJson(agents.project, '.mcp.json')).toEqual(servers)
 })
 
+test('an install that is stopped too late has happened, and its server has its key', async () => {
+  const { agents, keys, requests, cancelInstall } = openLibrary([remote('demo')])
+  const program = join(agents.home, 'bin/claude')
+  mkdirSync(join(program, '..'))
+  writeFileSync(program, '#!/bin/sh\necho \'{"mcpServers":{"demo":{}}}\' > .mcp.json\necho written\nsleep 60\n', {
+    mode: 0o755,
+  })
+  vi.stubEnv('PATH', `${join(program, '..')}:${process.env.PATH}`)
+  const send = (_channel: string, { line }: InstallProgress) => line === 'written' && cancelInstall('mcp:test/demo')
+  const request = { itemId: 'mcp:test/demo', scope: 'project', cwd: agents.project, inputs: { authorization: KEY } }
+  const result = await requests['library:install'](request as never, { isDestroyed: () => false, send } as never)
+  expect([result.ok, keys.storedSecretEnv()]).toEqual([true, { Authorization: KEY }])
+})
+
 const plugin = (slug: string, marketplace: string) =>
   testItem({ id: `plugin:${slug}`, install: { via: 'plugin', pluginId: `${slug}@${marketplace}`, marketplace } })
 

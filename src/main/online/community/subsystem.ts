@@ -16,7 +16,7 @@ export interface CommunityDeps {
   shell: Pick<Shell, 'ui' | 'broadcast'>
   stored: Pick<ProfileData, 'on'>
   account: Pick<AccountService, 'on' | 'communityPass'>
-  terminals: Pick<Terminals, 'has' | 'mirror' | 'output' | 'write'>
+  terminals: Pick<Terminals, 'has' | 'mirror' | 'takesPastes' | 'write'>
 }
 
 const OFF: RtStatus = { state: 'off' }
@@ -69,7 +69,7 @@ export function createCommunity({ settings, shell, stored, account, terminals }:
       pass: account.communityPass,
       localWords: () => ({ paths: [...roots, homedir()], user: userName() }),
       rows: (paneId) => terminals.mirror.rows(paneId),
-      takesPastes: (paneId) => terminals.has(paneId) && terminals.output.termModeTracker(paneId).state.bracket,
+      takesPastes: terminals.takesPastes,
       type(paneId, typed) {
         if (!terminals.has(paneId)) return false
         terminals.write(paneId, typed)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { createCleaner } from './cleaning.ts'
 import { hideWrapped } from './wrapped.ts'
 
 const HOME = '/home/ann'
@@ -52,6 +53,20 @@ test('lines of an .env file are hidden wherever a program sets them', () => {
     rows[2],
     `ls   │ ${'•'.repeat(16)}`,
   ])
+})
+
+test.each([
+  ['$ DB_PASSWORD=hunter2222 npm start', '$ DB_PASSWORD=•••• npm start'],
+  ['KEY={"password": "hunter2222"} x', 'KEY=••••'],
+  ['TOKENS=5 KEY=short THEME=solarized-dark', 'TOKENS=5 KEY=short THEME=solarized-dark'],
+])('the screen "%s" leaves as "%s"', (row, shown) => {
+  const { cleanScreen } = createCleaner(() => ({ paths: [], user: '' }))
+  expect(cleanScreen([row])).toContain(shown)
+})
+
+test('of a password that is given to a command the next row shows nothing', () => {
+  const rows = [`$ DB_PASSWORD=${'aB3'.repeat(9)}`, 'aB3aB3 npm start', 'KEY=short', 'TOKENS = 5']
+  expect(hideWrapped(rows, []).slice(1)).toEqual(['•••••• npm start', ...rows.slice(2)])
 })
 
 test('what follows a broken key stays', () => {

@@ -19,6 +19,11 @@ const SHORTEST_KEY_ROW = 40
 /** A line of an `.env` file behind a line's number, a mark of a diff or the command that sets it. */
 const ENV_LINE = /^[^\p{L}\n]*(?:(?:export|set)\s+)?([A-Z][A-Z\d_]{2,}\s*=\s*\S{8,})$/u
 
+/** Of a variable that is given to a command: `DB_PASSWORD=… npm start`. The bounds keep the search short. */
+const SECRET_NAME = String.raw`\b(?=[A-Z])[A-Z\d_]{0,40}(?:PASS|PWD|SECRET|TOKEN|KEY|CRED)[A-Z\d_]{0,40}=`
+const OPEN_VALUE = new RegExp(`${SECRET_NAME}\\S*$`)
+export const GIVEN_VALUE = new RegExp(`(?<=${SECRET_NAME})\\S{8,}`, 'g')
+
 interface Piece {
   row: number
   /** Where its text begins in the row. */
@@ -82,9 +87,13 @@ export function hideWrapped(rows: readonly string[], localPaths: readonly string
 
   const columns = columnsOf(rows)
   for (const pieces of columns) {
-    for (const piece of pieces) {
-      const line = ENV_LINE.exec(piece.text)?.[1]
-      if (line) hide(piece, piece.text.length - line.length, piece.text.length)
+    const widest = Math.max(...pieces.map(({ end }) => end))
+    for (const [i, piece] of pieces.entries()) {
+      const { text, end } = piece
+      const line = ENV_LINE.exec(text)?.[1]
+      if (line) hide(piece, text.length - line.length, text.length)
+      const next = pieces[i + 1]
+      if (next && end === widest && OPEN_VALUE.test(text)) hide(next, 0, next.text.search(/\s|$/))
     }
     let joined = ''
     /** How far the rows reach that go on in the present one. */

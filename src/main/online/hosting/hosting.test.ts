@@ -374,6 +374,22 @@ test('a lost answer never pays twice', async () => {
   expect(made).toEqual({ kind: 'order', serviceId: cloud.services[1]!.id })
 })
 
+test('a server that was made while the cloud failed is not taken for one that was never ordered', async () => {
+  const unavailable = new CloudError('UNAVAILABLE', 'Облако не отвечает')
+  const cloud = vi
+    .fn()
+    .mockResolvedValueOnce({ services: [] })
+    .mockRejectedValueOnce(unavailable)
+    .mockResolvedValueOnce({ id: 'quote' })
+    .mockRejectedValueOnce(unavailable)
+    .mockResolvedValueOnce({ services: [{ id: '1', hostname: order.hostname, status: 'active' }] })
+  const overview = createOverview(cloud)
+  await overview.load()
+  const rest = { publicKey: async () => '', openUrl() {}, paymentHosts: [] }
+  await expect(createMoney({ cloud, overview, ...rest }).order(order)).rejects.toBe(unavailable)
+  expect(cloud).toHaveBeenCalledTimes(5)
+})
+
 test('an order that failed is the same order when it is repeated', async () => {
   cloud.setMoney(0)
   const { money, opened } = rentWith()

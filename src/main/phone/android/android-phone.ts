@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf } from '#shared/base'
 import type { PhoneFrame, PhoneKey, PhoneLink, PhonePoint, PhoneTouchAction } from '#shared/phone'
 import {
+  ABSENT,
   type AndroidDriver,
   type AndroidPrefs,
   type AndroidSerials,
@@ -135,7 +136,8 @@ export class AndroidPhone implements AndroidDriver {
     const adb = this.adb()
     const { stdout, stderr } = await adb.run(['get-state'], { timeoutMs: STATE_MS, signal })
     if (stdout.trim() !== 'device') {
-      throw new PhoneStepError(/unauthorized/.test(stdout + stderr) ? ALLOW_DEBUGGING : NO_ANSWER)
+      if (/unauthorized/.test(stdout + stderr)) throw new PhoneStepError(ALLOW_DEBUGGING)
+      throw new PhoneStepError(NO_ANSWER, ABSENT)
     }
     const [properties, size] = await Promise.all([
       adb.ask(['getprop'], { timeoutMs: PROPERTIES_MS, signal }),

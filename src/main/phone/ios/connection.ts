@@ -118,7 +118,7 @@ export class IosConnection {
       signal.throwIfAborted()
       this.isReady = false
       this.#renewWda()
-      await startWda(this.#setUp(signal))
+      await this.#startWda(signal)
     }
     await this.#afterReady(signal)
   }
@@ -151,7 +151,7 @@ export class IosConnection {
       }
       this.isReady = false
       const signal = this.#begin()
-      await startWda(this.#setUp(signal))
+      await this.#startWda(signal)
       await this.#afterReady(signal)
     }
     const open = 'WebDriverAgent не спрашивает пароль: пока он запущен, телефоном может управлять любой в этой сети'
@@ -162,6 +162,16 @@ export class IosConnection {
     const until = 'Кабель можно отключить — пока телефон в этой сети и WebDriverAgent запущен'
     const hotspot = `включите на iPhone «Режим модема», подключите к нему компьютер по Bluetooth — адрес ${HOTSPOT_IP} проверяется сам`
     return `Готово: телефон доступен по Wi-Fi (${ip}). ${until}. Через Bluetooth: ${hotspot}. ${open}`
+  }
+
+  async #startWda(signal: AbortSignal): Promise<void> {
+    try {
+      await startWda(this.#setUp(signal))
+    } catch (error) {
+      // The programs that it asks end with the signal, and their silence would be taken for the phone's.
+      signal.throwIfAborted()
+      throw error
+    }
   }
 
   #cancel(): void {

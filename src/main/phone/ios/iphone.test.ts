@@ -260,6 +260,14 @@ describe('a phone that has to be set up', () => {
     expect(driver.ready()).toBe(false)
   })
 
+  test('who ends a connect while the phone is asked whether it trusts this computer is told nothing of trust', async () => {
+    await begin({ wda: 'installed', iosVersion: '15.0' })
+    const connecting = expect(driver.connect()).rejects.toThrow('подключение отменено')
+    await vi.waitFor(() => expect(stages).toContain('проверяю доверие к компьютеру'), 30_000)
+    await driver.disconnect()
+    await connecting
+  })
+
   test('"without a cable" opens it to the network, where a later run finds it', async () => {
     await begin({ wda: 'installed', iosVersion: '15.0' })
     phone.wifi = true

@@ -1,6 +1,6 @@
 import { messageOf } from '#shared/base'
 import type { PhoneDevice, PhoneLink } from '#shared/phone'
-import { type AndroidDriver, type IosDriver, PhoneError, PhoneStepError } from '../driver.ts'
+import { ABSENT, type AndroidDriver, type IosDriver, PhoneError, PhoneStepError } from '../driver.ts'
 import type { LiveScreen } from './live-screen.ts'
 import type { PhonePrefs } from './prefs.ts'
 
@@ -51,6 +51,8 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
 
   /** Shared by all who ask for the connection while it is made. */
   private attempt?: Promise<void>
+  /** The human's step is to bring the phone back: once a scan sees it, he has done that. */
+  private isAbsent = false
   /** Runs of the switch to wireless use; the phone may vanish from adb's list meanwhile. */
   private switches = 0
   /** Attempts that have failed since the last good one, or the last that the user asked for. */
@@ -90,9 +92,10 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
     this.deps.changed()
   }
 
-  private needHuman(step: string) {
+  private needHuman(step: string, isAbsent = false) {
     this.state = 'human'
     this.step = step
+    this.isAbsent = isAbsent
   }
 
   private fail(reason: string) {
@@ -101,7 +104,7 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
   }
 
   private noteFailure(error: unknown) {
-    if (error instanceof PhoneStepError) this.needHuman(error.step)
+    if (error instanceof PhoneStepError) this.needHuman(error.step, error.code === ABSENT)
     else this.fail(messageOf(error))
   }
 
@@ -163,13 +166,17 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
   /** A cable that was pulled for a moment, or a phone that restarted, must not cost the user a click. */
   reconnect(): void {
     if (this.wish?.kind !== 'connected' || this.isBusy || this.deps.driver.ready()) return
-    if (this.state === 'human' || this.error === OFFLINE) return
+    if ((this.state === 'human' && !this.isAbsent) || this.error === OFFLINE) return
     if (this.failures < MOST_FAILURES && Date.now() >= this.retryAt) this.connectUnasked()
   }
 
   async disconnect(): Promise<void> {
-    const { id, driver, live, prefs, wishes, changed } = this.deps
-    wishes.set(id, { kind: 'released' })
+    this.deps.wishes.set(this.deps.id, { kind: 'released' })
+    await this.end()
+  }
+
+  private async end(): Promise<void> {
+    const { id, driver, live, prefs, changed } = this.deps
     this.isResting = false
     live.stop()
     if (driver.os === 'ios' && driver.ready() && driver.wirelessInfo().ready) {
@@ -226,7 +233,8 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
       changed()
     }
     if (this.isReleased) {
-      await this.disconnect()
+      // The wish stays the one of that moment: whoever has asked for the phone since then still gets it.
+      await this.end()
       return message
     }
     const link = driver.link()

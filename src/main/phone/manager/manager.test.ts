@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { PhoneHumanRequest, PhoneInputEvent, PhoneLink, PhoneState } from '#shared/phone'
-import { PhoneStepError } from '../driver.ts'
+import { ABSENT, PhoneStepError } from '../driver.ts'
 import { createFakeDriver } from '../testing.ts'
 import type { AdbRow } from './adb-phones.ts'
 import { createPhoneManager, type PhoneManager } from './manager.ts'
@@ -262,6 +262,21 @@ test('whoever cancels once more while the new connection waits for the old one s
   expect(phone('ip')?.state).toBe('off')
 })
 
+test('whoever wants the phone back while its switch to wireless use is being cancelled gets it', async () => {
+  const { iphone } = await connectIphone()
+  iphone.enableWireless = () => new Promise((resolve) => setTimeout(resolve, 1000, 'готово'))
+  iphone.connecting = () => new Promise((resolve) => setTimeout(resolve, 2000))
+  const switched = manager.enableWireless('ip')
+  iphone.drop()
+  const first = manager.connect('ip').catch(() => 'cancelled')
+  await manager.disconnect('ip')
+  const again = manager.connect('ip')
+  await pass(5000)
+  expect(await Promise.all([switched, first])).toEqual(['готово', 'cancelled'])
+  await again
+  expect(phone('ip')?.state).toBe('ready')
+})
+
 test('whoever lets go of a phone during its switch to wireless use gets neither an error nor a connection', async () => {
   listed = [{ udid: 'ip', link: 'usb' }]
   rows = [row('usb1')]
@@ -365,6 +380,19 @@ test('a step for the human reaches the pane, and an agent as the reason', async 
   })
   expect(phone('R58')).toMatchObject({ state: 'human', step: 'разблокируйте экран' })
   await expect(manager.ensureReady('сосед')).rejects.toThrow('нет телефона «сосед»')
+})
+
+test('a phone that was away while it was connected is tried again as soon as a scan sees it', async () => {
+  rows = [row('usb1')]
+  manager.watch(true)
+  await pass(10)
+  const driver = drivers.get('R58')!
+  driver.connecting = () => Promise.reject(new PhoneStepError('проверьте кабель', ABSENT))
+  await expect(manager.connect('R58')).rejects.toThrow('проверьте кабель')
+  expect(phone('R58')).toMatchObject({ state: 'human', step: 'проверьте кабель' })
+  driver.connecting = async () => {}
+  await pass(3000)
+  expect(phone('R58')?.state).toBe('ready')
 })
 
 test('a burst of changes is one event', async () => {

@@ -29,10 +29,14 @@ beforeEach(async () => {
   for (const name of ['YELTO_DATA_DIR', 'CODEX_HOME', 'CLAUDE_CONFIG_DIR', 'CLAUDECODE']) vi.stubEnv(name, undefined)
   ;({ terminals, harness } = createTestHarness(testSettings({ shell: '/bin/bash' })))
   terminals.stages.push(harness.stages.attach)
-  const { sendText } = terminals
+  const { sendText, typeText } = terminals
   written = { text: 0, enter: 0 }
+  vi.spyOn(terminals, 'typeText').mockImplementation((paneId, text) => {
+    written.text = Date.now()
+    return typeText(paneId, text)
+  })
   vi.spyOn(terminals, 'sendText').mockImplementation((paneId, text, enter) => {
-    written[enter ? 'enter' : 'text'] = Date.now()
+    written.enter = Date.now()
     return sendText(paneId, text, enter)
   })
   screen = () => terminals.mirror.screen(PANE)
@@ -82,18 +86,18 @@ test('a turn that lost its connection goes on by itself', async () => {
   const failure = { error: 'unknown', lastAssistantMessage: 'Unable to connect to API (ECONNREFUSED)' }
   harness.hooks.claude({ paneId: PANE, event: 'StopFailure', firedAt: failedAt, ...failure })
   expect(harness.willContinue(PANE)).toBe(true)
-  await settled(async () => expect((await typed()).map(({ data }) => data).join('')).toMatch(/Продолжай\r$/))
+  await settled(async () => expect((await typed()).map(({ data }) => data).join('')).toMatch(/Продолжай\x1b\[201~\r$/))
   expect((await typed()).at(-1)!.at - failedAt).toBeGreaterThanOrEqual(1900)
 })
 
 test.each([
-  ['what he types comes behind its Enter', ' сам', { ok: true }, 'Продолжай\r сам'],
-  ['no Enter follows his Ctrl+C', '\x03', { ok: false, reason: 'остановлено' }, 'Продолжай\x03'],
+  ['what he types comes behind its Enter', ' сам', { ok: true }, 'Продолжай\x1b\\[201~\r сам'],
+  ['no Enter follows his Ctrl+C', '\x03', { ok: false, reason: 'остановлено' }, 'Продолжай\x1b\\[201~\x03'],
 ])('a human who presses keys while the continue is typed: %s', async (_what, data, answer, all) => {
   expect(await submit('упади 1')).toEqual({ ok: true })
   await settled(() => expect(terminals.getBuffer(PANE)).toMatch(/API Error/))
-  const { sendText: send } = terminals
-  vi.spyOn(terminals, 'sendText').mockImplementationOnce((...sent) => {
+  const { typeText: send } = terminals
+  vi.spyOn(terminals, 'typeText').mockImplementationOnce((...sent) => {
     const taken = send(...sent)
     terminals.requests['pty:input']({ paneId: PANE, data, binary: false })
     return taken

@@ -215,6 +215,8 @@ test.each([
   report('PermissionRequest', Date.now() - 5000)
   rows.mockReturnValue(screens.asking)
   report('PostToolUse', Date.now() - 1000)
+  // Claude Code takes the next prompt beside its question.
+  if (agent === 'claude') report('UserPromptSubmit', Date.now() - 900)
   expect(harness.statusOf('p')).toBe('waiting')
   rows.mockReturnValue(screens.working)
   report('PostToolUse', Date.now())

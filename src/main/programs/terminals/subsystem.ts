@@ -3,6 +3,7 @@ import type { Desktop } from '#desktop'
 import { activeProfileId, configuration, type Settings, type StateStore } from '#main/base/platform'
 import { QUIT_DEADLINES, type Subsystem } from '#main/base/subsystem'
 import { createEvents } from '#shared/base'
+import { PASTE_END, PASTE_START } from '#shared/programs/terminals'
 import type { AdoptedOutput } from './adopted-output.ts'
 import type { BackendDeps, BuildSpawnSpec, PtyBackend } from './backend.ts'
 import { startTerminalDaemon, warnOfMissingDaemon } from './daemon-start.ts'
@@ -96,6 +97,8 @@ export function createTerminals(deps: TerminalsDeps) {
     events.emit('adopted', paneId)
   }
 
+  const takesPastes = (paneId: string) => backend().has(paneId) && output.termModeTracker(paneId).state.bracket
+
   const subsystem = {
     requests: paneRequests(parts),
     start: [
@@ -146,6 +149,19 @@ export function createTerminals(deps: TerminalsDeps) {
       const sent = backend().sendText(paneId, text, enter)
       if (sent && enter) events.emit('submitted', paneId)
       return sent
+    },
+
+    /** The pane's program takes a marked paste for text, whatever it shows. */
+    takesPastes,
+
+    /**
+     * Types a text without control characters for the application, of which no letter may act as a key: it would answer a
+     * question that opens meanwhile. False when the pane has no process.
+     */
+    typeText(paneId: string, text: string): boolean {
+      if (!takesPastes(paneId)) return backend().sendText(paneId, text, false)
+      backend().write(paneId, PASTE_START + text + PASTE_END)
+      return true
     },
 
     /** Writes a note into the pane without touching its process. */

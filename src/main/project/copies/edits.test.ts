@@ -4,6 +4,7 @@ import { commitUnasked, runGit } from '#main/base/git'
 import { folderAt, ODD_NAMES, testRepo } from '#main/base/git/testing'
 import { bringEdits, liftEdits, moveBeside } from './edits.ts'
 import { copyLocation } from './pane-copy.ts'
+import { openProject } from './testing.ts'
 
 vi.setConfig({ testTimeout: 240_000 })
 
@@ -160,4 +161,19 @@ test.each<[string, (own: ReturnType<typeof folderAt>, main: ReturnType<typeof fo
   expect(main.git('log', '--topo-order', '--format=%s').split('\n').sort()).toEqual(subjects.sort())
   expect([main.git('show', 'HEAD:price.ts'), main.read('price.ts')]).toEqual([onMain, 'половина'])
   expect(existsSync(own.path('.git'))).toBe(true)
+})
+
+test('a conflict stays as the agent has resolved it, where he had built on an edit that the user has committed since', async () => {
+  const { main, app } = await openProject({ 'f.txt': 'one\ntwo\n' })
+  main.write({ 'f.txt': 'one\nuser\ntwo\n' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'f.txt': 'one\nuser\nagent\ntwo\n' })
+  main.commit({ 'f.txt': 'one\nmore\nuser\ntwo\n' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(4)
+
+  const resolved = 'one\nuser\nagent\nmore\ntwo\n'
+  copy.commit({ 'f.txt': resolved })
+  copy.commit({ 'g.txt': '' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.read('f.txt'), main.git('status', '--porcelain')]).toEqual([resolved, ''])
 })

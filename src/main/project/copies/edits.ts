@@ -239,9 +239,14 @@ export async function liftEdits(place: Place): Promise<void> {
   const edits = await editsOf(place)
   if (!edits) return
   const [start = '', ...earlier] = await parentsOf(copy, edits)
-  const given = [edits, ...earlier]
-  const brought = new Set<string>()
-  for (const each of given) for (const path of (await differences(copy, start, each)).keys()) brought.add(path)
+  const given: { edits: string; brought: Differences }[] = []
+  for (const each of [edits, ...earlier]) given.push({ edits: each, brought: await differences(copy, start, each) })
+  const paths = new Set(given.flatMap((each) => [...each.brought.keys()]))
+  /** What others have committed since is in `changed` already, and must not come once more. */
+  async function without(edit: Version, start = edit, before: Version, changed: Version) {
+    const beside = start === before ? edit : await joined(copy, before, start, edit)
+    return beside === undefined ? undefined : joined(copy, before, beside, changed)
+  }
   const range = ['rev-list', '--topo-order', '--reverse', '--parents', 'HEAD', '--not', start, await headOf(repo), '--']
   const moved = new Map<string, string>()
   /** The last commit of others on which each of these was built: it has the versions that belong in place of the edits. */
@@ -252,17 +257,18 @@ export async function liftEdits(place: Place): Promise<void> {
     ground.set(commit, below)
     moved.set(commit, commit)
     if (!below) continue
-    const sides: Record<'own' | 'others', Differences>[] = []
-    for (const each of given) {
-      sides.push({ own: await differences(copy, each, commit), others: await differences(copy, each, below) })
+    const sides: Record<'brought' | 'own' | 'others', Differences>[] = []
+    for (const { edits, brought } of given) {
+      const [own, others] = [await differences(copy, edits, commit), await differences(copy, edits, below)]
+      sides.push({ brought, own, others })
     }
     const back: string[] = []
-    for (const path of brought) {
-      const { own, others } = sides.find((side) => !side.own.has(path)) ?? sides[0]!
+    for (const path of paths) {
+      const { brought, own, others } = sides.find((side) => !side.own.has(path)) ?? sides[0]!
       const [edit, before] = others.get(path) ?? []
       if (edit === undefined || before === undefined) continue // the user has committed it since
       const changed = own.get(path)?.[1]
-      const version = changed === undefined ? before : await joined(copy, before, edit, changed)
+      const version = changed === undefined ? before : await without(edit, brought.get(path)?.[0], before, changed)
       if (version !== undefined) back.push(`${version || `0 ${'0'.repeat(commit.length)}`}\t${path}\0`)
     }
     const onto = parents.map((parent) => moved.get(parent) ?? parent)

@@ -5,6 +5,7 @@ import {
   lstatSync,
   readdirSync,
   readFileSync,
+  renameSync,
   statSync,
   symlinkSync,
   utimesSync,
@@ -44,6 +45,22 @@ test('a text that was changed just now is read when its time can tell the next c
   const at = folderWith({ a: 'half' })
   await fsRead(at('a'))
   expect(Date.now() - statSync(at('a')).mtimeMs).toBeGreaterThan(10)
+})
+
+test('of two files that take one place in the same moment, the later one is read', async () => {
+  const at = folderWith({ a: 'old', b: 'new' })
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  for (const name of ['a', 'b']) utimesSync(at(name), new Date(), new Date())
+  const file = await open(at('a'))
+  const stat = vi.spyOn(Object.getPrototypeOf(file) as FileHandle, 'stat')
+  onTestFinished(() => stat.mockRestore())
+  await file.close()
+  stat.mockImplementationOnce(async () => {
+    renameSync(at('b'), at('a'))
+    return statSync(at('a'))
+  })
+  expect(await fsRead(at('a'))).toMatchObject({ text: 'new' })
 })
 
 test('pipes, devices and folders are neither waited for nor replaced', async () => {

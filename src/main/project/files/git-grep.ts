@@ -1,7 +1,18 @@
 import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
-import { basename, join } from 'node:path'
-import { GIT_ENV, GIT_SAFE_ARGS, type GitGuard, gitBin, gitLineOrEmpty, guardFor } from '#main/base/git'
+import { basename, join, relative } from 'node:path'
+import {
+  GIT_ENV,
+  GIT_SAFE_ARGS,
+  type GitGuard,
+  gitBin,
+  gitLineOrEmpty,
+  guardFor,
+  submodulesOf,
+  topLevelOf,
+} from '#main/base/git'
+import { resolveInside } from '#main/base/path-guards'
 import { words } from '#shared/base'
 
 const TIME_LIMIT_MS = 20_000
@@ -40,6 +51,26 @@ async function isIgnored(folder: string): Promise<boolean> {
   return (await gitLineOrEmpty(folder, ['--no-literal-pathspecs', 'check-ignore', name])) !== ''
 }
 
+/** Of submodules, for git the project's files end there. A folder that was never filled belongs to the project itself. */
+async function inSubmodules(folder: string, query: string, enough: number): Promise<FoundLine[] | undefined> {
+  const [top, root] = await Promise.all([topLevelOf(folder), realpath(folder)])
+  const found: FoundLine[] = []
+  for (const { path } of await submodulesOf(top)) {
+    if (found.length >= enough) break
+    const submodule = join(top, path)
+    // A stranger's may be a link to any folder of the user's.
+    const isBelow = await resolveInside(root, submodule, { allowRoot: false }).then(
+      () => true,
+      () => false,
+    )
+    if (!isBelow || !existsSync(join(submodule, '.git'))) continue
+    const lines = await gitGrep(submodule, query, enough - found.length)
+    if (!lines) return undefined
+    found.push(...lines.map((line) => ({ ...line, name: join(relative(root, submodule), line.name) })))
+  }
+  return found
+}
+
 /** Git is stopped as soon as it has found `enough` lines. Undefined when git cannot search here, for whatever reason. */
 export async function gitGrep(folder: string, query: string, enough: number): Promise<FoundLine[] | undefined> {
   const search = (git: string, guard?: GitGuard) =>
@@ -65,7 +96,10 @@ export async function gitGrep(folder: string, query: string, enough: number): Pr
     })
 
   try {
-    const found = await search(gitBin(), await guardFor(folder))
+    const own = await search(gitBin(), await guardFor(folder))
+    if (!own || own.length >= enough) return own
+    const others = await inSubmodules(folder, query, enough - own.length)
+    const found = others && [...own, ...others]
     return found?.length === 0 && (await isIgnored(folder)) ? undefined : found
   } catch {
     // The caller has a way without git.

@@ -53,15 +53,17 @@ const TICK_MS = 12
 const MOST_TICKS = 5
 
 /**
- * The facts that name the version of the text which is read next. Whoever writes on within the same tick leaves its time as it
- * is, and half a text would pass for the whole one for ever.
+ * Opens the file with the facts that name the version of its text. Whoever writes on within the same tick, or puts another
+ * file in its place, leaves the time as it is, and half a text or an old one would pass for the whole one for ever.
  */
-async function settledFacts(file: FileHandle): Promise<Stats> {
+async function openSettled(path: string): Promise<{ file: FileHandle; facts: Stats }> {
   for (let ticks = 1; ; ticks++) {
+    const file = await open(path, READ_AT_ONCE)
     const facts = await file.stat()
     const age = Date.now() - facts.mtimeMs
     // Our clock tells whole milliseconds, so a file of this one may seem to be of the future.
-    if (Math.abs(age) >= TICK_MS || ticks === MOST_TICKS) return facts
+    if (Math.abs(age) >= TICK_MS || ticks === MOST_TICKS) return { file, facts }
+    await file.close()
     await pause(TICK_MS - age)
   }
 }
@@ -69,10 +71,9 @@ async function settledFacts(file: FileHandle): Promise<Stats> {
 async function readFile(path: string): Promise<FsReadResult> {
   // Merely opening a device may set it going.
   if (!(await stat(path)).isFile()) throw new Error(NOT_A_FILE)
-  const file = await open(path, READ_AT_ONCE)
+  // The facts are taken before the text: a change in between then shows as a newer version.
+  const { file, facts } = await openSettled(path)
   try {
-    // The version of what was opened, taken before its text: a change in between then shows as a newer one.
-    const facts = await settledFacts(file)
     if (!facts.isFile()) throw new Error(NOT_A_FILE)
     const bytes = await readStart(file, Math.min(facts.size, FS_READ_CAP))
     const common = { ok: true as const, path, size: facts.size, mtime: facts.mtimeMs }

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
-import { hostileRepository, isolateGit, testRepo } from '#main/base/git/testing'
+import { hostileRepository, initRepo, isolateGit, testRepo } from '#main/base/git/testing'
 import { folderWith } from '#main/base/path-guards/testing'
 import { fuzzyScore } from './fuzzy.ts'
 import { fsFindFiles } from './quick-open.ts'
@@ -72,6 +72,20 @@ test('a project in a folder that the repository around it ignores is searched al
   const found = async (folder: string) => (await fsSearch(folder, 'hit', { limit: 9 })).hits.map(({ path }) => path)
   expect(await found(at('plain'))).toEqual([at('plain/src/a.txt')])
   expect(await found(at())).toEqual([])
+})
+
+test('a search looks into submodules below its folder, and follows none out of the project', async () => {
+  const project = testRepo({ 'app/a.txt': 'hit' })
+  const lib = initRepo(project.path('../lib'), { 'b.txt': 'hit' })
+  project.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', lib.root, 'vendor/lib')
+  const found = async (folder: string) =>
+    (await fsSearch(project.path(folder), 'hit', { limit: 9 })).hits.map(({ path }) => path)
+  const [own, ofLib] = [project.path('app/a.txt'), project.path('vendor/lib/b.txt')]
+  expect([await found(''), await found('vendor'), await found('app')]).toEqual([[own, ofLib], [ofLib], [own]])
+
+  rmSync(project.path('vendor/lib'), { recursive: true })
+  symlinkSync(lib.root, project.path('vendor/lib'))
+  expect(await found('')).toEqual([own])
 })
 
 test('a folder that is gone is a failure, not an empty result', async () => {

@@ -373,12 +373,10 @@ export class DesktopExecutionBridge {
     const operation = await this.ended(accepted)
     await this.refresh()
     const { state, message, result } = operation
-    if (state === 'running' || state === 'unknown') {
-      const why = state === 'running' ? 'ещё выполняется' : 'нужна сверка исхода'
-      throw new Error(`Операция ${operation.id}: ${why}. Повтор не запущен.`)
-    }
+    if (state === 'complete') return result
     if (state === 'rejected') throw new Error(message || 'Команда отклонена')
-    return result
+    const why = state === 'running' ? 'ещё выполняется' : 'нужна сверка исхода'
+    throw new Error(`Операция ${operation.id}: ${why}. Повтор не запущен.`)
   }
 
   /**

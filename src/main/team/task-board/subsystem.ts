@@ -137,9 +137,9 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
       async 'tasks:list'() {
         const service = tasks.service()
         await service.init()
-        const own = service.list()
-        const lists = await backgroundLists(() => own.forEach(announce.task))
-        return newestFirst(own.map(briefTask), lists?.tasks)
+        const lists = await backgroundLists(() => service.list().forEach(announce.task))
+        // Not before: of what changes meanwhile the pages have heard, and this answer would undo it.
+        return newestFirst(service.list().map(briefTask), lists?.tasks)
       },
       'tasks:details': taskOf,
       async 'tasks:chat'(chatId) {
@@ -207,9 +207,10 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
       },
 
       async 'teams:list'() {
-        const own = await tasks.teams().list()
-        const lists = await backgroundLists(() => announceTeams(own))
-        return newestFirst(own, lists?.teams)
+        const teams = tasks.teams()
+        await teams.init()
+        const lists = await backgroundLists(async () => announceTeams(await teams.list()))
+        return newestFirst(await teams.list(), lists?.teams)
       },
       async 'teams:create'(given) {
         const input: Partial<TeamCreateInput> = given

@@ -8,7 +8,7 @@ import { createTaskBoard, type TaskBoardDeps } from './subsystem.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
 
-function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error) {
+function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error, answers?: Promise<void>) {
   const project = taskProject()
   const asked: unknown[][] = []
   const noted =
@@ -24,14 +24,18 @@ function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error) {
     executorKnown: () => lists.tasks !== undefined,
     list: unreachable
       ? () => Promise.reject(unreachable)
-      : noted('list', { tasks: [], teams: [], recovery: [], ...lists }),
+      : async () => {
+          await answers
+          return { tasks: [], teams: [], recovery: [], ...lists }
+        },
     grantTaskRuntime: noted('grant'),
     command: noted('command'),
     runtimeTaskCommand: noted('runtimeTaskCommand'),
     read: noted('read'),
   }
   const broadcast = vi.fn()
-  const threads = { chats: async () => ({ create: async () => ({ id: 'chat' }) }) as never, on: () => () => {} }
+  const chats = { create: async () => ({ id: 'chat' }), remove: async () => true }
+  const threads = { chats: async () => chats as never, on: () => () => {} }
   const tasks = createTasks({ threads, trees: {} as never, backgroundTasks: () => [] })
   const trusts = vi.fn<TaskBoardDeps['shell']['trusts']>(async () => true)
   const shell = { broadcast, trusts, tellAtWork: vi.fn(), tellUnwritten: vi.fn() }
@@ -64,6 +68,20 @@ test('a task of this process is shown also when the executor cannot be reached, 
     expect(broadcast).toHaveBeenCalledWith('teams:changed', [])
     expect(broadcast).toHaveBeenCalledWith('tasks:changed', [expect.objectContaining({ id })])
   })
+})
+
+test('a list that has waited for the executor shows no task that has been removed meanwhile', async () => {
+  let answer = () => {}
+  const answers = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  const { project, broadcast, requests } = startBoard({ tasks: [] }, undefined, answers)
+  const { id } = await requests['tasks:create']({ ...taskInput(project.root) })
+  const list = requests['tasks:list']()
+  await requests['tasks:remove'](id, true)
+  await vi.waitFor(() => expect(broadcast).toHaveBeenCalledWith('tasks:gone', [id]), 30_000)
+  answer()
+  expect(await list).toEqual([])
 })
 
 test('every other task belongs to the executor', async () => {

@@ -296,6 +296,22 @@ test("a turn that the user stops in the task's chat is no failure", async () => 
   expect([task.cutOff, task.error, messages(task).at(-1)]).toEqual([true, undefined, 'Остановлено'])
 })
 
+test('a task whose copy has filled the disk is told as failed, and is not prepared for ever', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => logged.mockRestore())
+  const project = taskProject()
+  const folder = join(project.home, 'tasks')
+  const { service } = taskService(project, () => undefined, {
+    changed({ events }) {
+      if (events.length > 1) return
+      renameSync(folder, `${folder}-away`)
+      writeFileSync(folder, '')
+    },
+  })
+  const { status, error } = await service.create(taskInput(project.root))
+  expect([status, error]).toEqual(['failed', expect.any(String)])
+})
+
 test('an answer that comes while the disk is full counts at once, and is written as soon as there is room', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())

@@ -1,8 +1,8 @@
-import { watchHeldEnter } from './held.ts'
+import { watchHeldKeys } from './held.ts'
 import { watchPresses } from './home.ts'
 import { watchTyping } from './typing.ts'
 
-export { watchHeldEnter } from './held.ts'
+export { watchHeldKeys } from './held.ts'
 export {
   enterHome,
   expectHome,
@@ -19,7 +19,7 @@ export { afterWriting, endTyping, endWriting, isTyping, isWriting } from './typi
 /** The one owner of the keyboard in a window; the returned function ends it. */
 export function watchKeyboard(): () => void {
   const watching = new AbortController()
-  watchHeldEnter(watching.signal)
+  watchHeldKeys(watching.signal)
   watchTyping(watching.signal)
   watchPresses(watching.signal)
   return () => watching.abort()

@@ -177,17 +177,33 @@ test.each([
   expect(focused()).toBe('one')
 })
 
-test('what an Enter has opened hears nothing of it while it is held', () => {
+test.each(['Enter', 'Escape'])('what comes after %s hears nothing of it while it is held', (key) => {
   const heard: string[] = []
   for (const id of ['one', 'two']) find(`#${id}`).addEventListener('keydown', () => heard.push(id))
-  find('#one button').focus()
-  press('Enter')
-  press('Enter', { repeat: true })
+  find('#one textarea').focus()
+  press(key)
+  press(key, { repeat: true })
   find('#two textarea').focus()
-  expect(press('Enter', { repeat: true })).toBe(false)
+  expect(press(key, { repeat: true })).toBe(false)
   expect(heard).toEqual(['one', 'one'])
-  press('Enter')
-  press('Enter', { repeat: true })
+  press(key)
+  press(key, { repeat: true })
   press('a', { repeat: true })
   expect(heard).toEqual(['one', 'one', 'two', 'two', 'two'])
+})
+
+test('an Enter that is held presses its button once: the second press may be the answer to what it asks', () => {
+  find('#one button').focus()
+  expect([press('Enter'), press('Enter', { repeat: true })]).toEqual([true, false])
+})
+
+test.each([
+  ['let go', () => document.activeElement!.dispatchEvent(new KeyboardEvent('keyup', { key: 'Enter', bubbles: true }))],
+  ['held while the window was left', leaveWindow],
+])('an Enter that was %s is over: the next one may have been pressed in another window', (_name, end) => {
+  find('#one textarea').focus()
+  press('Enter')
+  expect(press('Enter', { repeat: true })).toBe(true)
+  end()
+  expect(press('Enter', { repeat: true })).toBe(false)
 })

@@ -1,10 +1,10 @@
 /**
- * Puts a ready text in the place of all that the field holds, as if the user had pasted it there: Ctrl+Z brings his own
- * words back.
+ * Puts a ready text, or none, in the place of all that the field holds, as if the user had done so himself: Ctrl+Z brings
+ * his own words back.
  */
 export function replaceText(field: HTMLTextAreaElement | null, text: string): void {
   field?.focus()
   if (!field || document.activeElement !== field) return
   field.select()
-  document.execCommand('insertText', false, text)
+  document.execCommand(text ? 'insertText' : 'delete', false, text)
 }

@@ -234,6 +234,21 @@ test('a skill that is being written is there again when the user was called away
   expect(written()).toBe('')
 })
 
+test('nothing is typed into a skill that is being saved', async () => {
+  await renderPage(<SkillWizard edit={skill} onSaved={() => {}} onClose={() => {}} />)
+  let refuse = (_reply: SkillSaved) => {}
+  bridge.skillsUpdate.mockReturnValueOnce(new Promise((resolve) => (refuse = resolve)))
+  await fill('Инструкции', 'Шаг 1')
+  await press('Сохранить')
+  const text = screen.getByLabelText<HTMLTextAreaElement>('Инструкции')
+  const isOpen = () => !text.closest('fieldset:disabled')
+  expect(isOpen()).toBe(false)
+  await act(async () => refuse({ ok: false, error: 'Нет места' }))
+  expect([isOpen(), text.value]).toEqual([true, 'Шаг 1'])
+  await press('Отмена')
+  await act(async () => within(screen.getByRole('alertdialog')).getByRole('button', { name: 'Закрыть' }).click())
+})
+
 test('what an agent has written into a skill meanwhile is not saved over unasked', async () => {
   const onSaved = vi.fn()
   await renderPage(<SkillWizard edit={skill} onSaved={onSaved} onClose={() => {}} />)

@@ -28,7 +28,7 @@ const TYPING_MS = 4_000
 
 const { getState: get, setState: set } = useCommunity
 
-/** Messages that arrive while the history of their chat is on its way. */
+/** Messages that arrive or are changed while the history of their chat is on its way. */
 const arriving = new Map<string, CommunityMessage[]>()
 /** Chats in which messages may have been changed or taken back without a connection: no frame tells of that later. */
 const stale = new Set<string>()
@@ -211,6 +211,7 @@ export const chatFrames: FrameHandlers = {
   'msg.update'({ msg }) {
     const message = messageOf(msg)
     if (!message) return
+    arriving.get(message.chat)?.push(message)
     if (get().msgs[message.chat]) addMessages(message.chat, [message])
     else renewLast(message)
   },

@@ -82,14 +82,15 @@ test('a history that failed is asked for again, and nothing that came meanwhile 
   await openChat('c1')
   expect([store().msgs.c1, store().missed]).toEqual([undefined, { c1: true }])
   rtRequest.mockImplementationOnce(async () => {
-    say('msg', { msg: message(3) })
+    say('msg', { msg: message(3, { text: 'секрет' }) })
+    say('msg.update', { msg: message(3, { text: 'взято назад' }) })
     return { ok: true, data: [message(2), message(1)] }
   })
   await openChat('c1')
   expect(store().msgs.c1?.map(({ seq }) => seq)).toEqual([1, 2, 3])
   expect(store().full.c1).toBe(true)
   say('msg.update', { msg: message(2, { text: 'иначе' }) })
-  expect(store().msgs.c1?.map(({ text }) => text)).toEqual(['1', 'иначе', '3'])
+  expect(store().msgs.c1?.map(({ text }) => text)).toEqual(['1', 'иначе', 'взято назад'])
 })
 
 test('what was changed while the connection was away is read when the chat is looked at again', async () => {

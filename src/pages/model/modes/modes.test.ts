@@ -107,3 +107,23 @@ test('the settings screen stays open while its last change cannot be saved', asy
   await toggleSettings()
   expect(useSettingsOpen.getState().open).toBe(false)
 })
+
+test('a full disk keeps nobody in the settings', async () => {
+  const { openSettings, showCodeScreen, useSettingsOpen, settings } = await openPage()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  settingsSave.mockRejectedValue(new Error('Нет места'))
+  const leave = async () => {
+    showCodeScreen()
+    await settings
+      .getState()
+      .flush()
+      .catch(() => {})
+    return !useSettingsOpen.getState().open
+  }
+  settings.getState().update({ fontSize: 14 })
+  openSettings()
+  expect([await leave(), await leave()]).toEqual([false, true])
+  expect(settings.getState()).toMatchObject({ settings: { fontSize: 14 }, saveError: expect.any(String) })
+  openSettings()
+  expect(await leave()).toBe(false)
+})

@@ -24,6 +24,8 @@ interface SettingsScreen {
   section: SettingsSectionId
   /** The main view stays beside the screen, so that a change of appearance shows. */
   peek: boolean
+  /** It was to be closed, and stayed open for what can't be saved. */
+  refused: boolean
   set(open: boolean, section?: SettingsSectionId): void
   setSection(section: SettingsSectionId): void
   setPeek(peek: boolean): void
@@ -36,9 +38,11 @@ export const useSettingsOpen = create<SettingsScreen>()((set) => ({
   open: false,
   section: 'account',
   peek: false,
+  refused: false,
   set: (open, section) =>
     set((before) => ({
       open,
+      refused: false,
       section: section ?? before.section,
       peek: open && section === 'appearance' && fitsBeside(),
     })),
@@ -59,14 +63,21 @@ export function closeSettings(): void {
   useSettingsOpen.getState().set(false)
 }
 
-/** Stays open when the settings can't be saved: the user still sees what is not kept. */
+/**
+ * Stays open when the settings can't be saved: the user still sees what is not kept. Who wants to leave once more has to get
+ * to his agents: the settings keep their changes and try again.
+ */
 export async function closeSettingsAndFlush(): Promise<void> {
   leaveField()
   try {
     await useSettingsStore.getState().flush()
   } catch (error) {
     console.error('[settings] настройки не сохранены:', error)
-    return
+    const { open, refused } = useSettingsOpen.getState()
+    if (open && !refused) {
+      useSettingsOpen.setState({ refused: true })
+      return
+    }
   }
   closeSettings()
 }

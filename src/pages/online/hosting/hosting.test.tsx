@@ -244,6 +244,15 @@ test('another project gives way only to a press that names it', async () => {
   expect(screen.queryByRole('button', { name: /^Заменить/ })).toBeNull()
 })
 
+test('a project is published again under the name that it has on the server', async () => {
+  useStore.setState({ workspaces: [{ ...workspace('w'), root: '/b/web' }] })
+  const apps = ['old', 'shop', 'other'].map((name, at) => ({ ...app, name, updatedAt: at, source: '/b/web' }))
+  const hostingDeploy = vi.fn(async () => ({}))
+  await open([{ ...machine, apps: [...apps.slice(0, 2), { ...apps[2]!, source: '/a/web' }] }], { hostingDeploy })
+  await press('Опубликовать')
+  expect(hostingDeploy).toHaveBeenCalledWith(expect.objectContaining({ root: '/b/web', name: 'shop' }))
+})
+
 test('"Обновить" looks at every server anew, and the screen by itself only at unknown ones', async () => {
   const hostingInspect = vi.fn(async () => machine)
   const away: HostingServer = { ...machine, id: 'own:2', name: 'away', runtime: { state: 'unknown' } }

@@ -9,6 +9,7 @@ import {
   type HostingServer,
   hostingAppName,
   isNameTaken,
+  knownAppName,
 } from '#shared/online/hosting'
 import { errText } from './format.ts'
 import { type Jobs, newestJob } from './jobs.ts'
@@ -57,11 +58,11 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
   const [pressedAt, setPressedAt] = useState(0)
   const [publishing, setPublishing] = useState(false)
 
-  const name = typed ?? hostingAppName(baseName(folder))
-  const isNamed = HOSTING_APP_NAME.test(name)
   // Also what stood there without a choice: another server never takes its place unseen.
   if (!chosen && servers[0]) setChosen(servers[0].id)
   const server = servers.find(({ id }) => id === chosen)
+  const name = typed ?? knownAppName(hostingAppName(baseName(folder)), folder, server?.apps ?? [])
+  const isNamed = HOSTING_APP_NAME.test(name)
   const job = newestJob(
     jobs,
     ({ kind, serverId, app, startedAt }) =>

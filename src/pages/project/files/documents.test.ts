@@ -99,6 +99,17 @@ test('a file that is away just while it is read is read when it is back', async 
   expect(doc()?.text).toBe('agent')
 })
 
+test('a save by force that waits for another one writes over nothing that comes meanwhile', async () => {
+  edit(PATH, 'mine')
+  beforeAnswer.push(() => {
+    edit(PATH, 'mine too')
+    void save(PATH, true)
+    agentWrites('agent')
+  })
+  await save(PATH)
+  expect([doc(), disk?.text]).toMatchObject([{ text: 'mine too', conflict: true }, 'agent'])
+})
+
 test('a save by force writes only over what the user could see, and leaves that as a step back', async () => {
   edit(PATH, 'mine')
   agentWrites('agent')

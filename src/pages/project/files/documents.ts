@@ -203,7 +203,7 @@ export const useFiles = create<FilesStore>()((set, get) => {
       }
       change(path, { saving: true, error: undefined })
       const written = await yelto
-        .fsWrite(path, doc.text, force ? doc.disk?.mtime : doc.mtime)
+        .fsWrite(path, doc.text, force && doc.conflict ? doc.disk?.mtime : doc.mtime)
         .catch((error) => ({ ok: false as const, error: messageOf(error), conflict: doc.conflict }))
       // What was typed meanwhile stays an edit.
       if (written?.ok) {

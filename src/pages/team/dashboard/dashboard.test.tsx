@@ -202,6 +202,31 @@ test('no key that closes the return screen answers the question behind it', () =
   end()
 })
 
+test('a sentence that begins on the return screen answers nothing that the screen has covered', () => {
+  document.body.innerHTML = '<div data-pane-id="a" class="xterm"><textarea></textarea></div>'
+  document.querySelector('textarea')!.focus()
+  useStore.setState({ workspaces: [workspace('shop', 'a')], activeWorkspaceId: 'shop' })
+  const end = closeReturnByKeys()
+  const write = (text: string) =>
+    [...text].filter((key) => {
+      vi.advanceTimersByTime(300)
+      return fireEvent.keyDown(document.activeElement!, { key, code: `Key${key}` })
+    })
+  const openWhile = (status: AgentStatus) => {
+    report({ a: [status, 0] })
+    useChromeStore.getState().closeReturn()
+    toggleReturnScreen()
+  }
+  openWhile('waiting')
+  expect(write('please')).toEqual([])
+  // By now he has seen the question.
+  vi.advanceTimersByTime(1000)
+  expect(write('y')).toEqual(['y'])
+  openWhile('working')
+  expect(write('yes').join('')).toBe('yes')
+  end()
+})
+
 test.each([
   [fmtDur, [59_400, 59_500, 3_600_000], '59 с|1 мин|1 ч 00 мин'],
   [fmtCount, [-5, 999, 1234, 9999, 999_999, 12_345_678], '0|999|1,2k|10k|1M|12M'],

@@ -38,7 +38,7 @@ export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey):
   const isTalk = (combo: string) => combo !== '' && combo === talk.combo
   const isBound = (combo: string) => isTalk(combo) || bindings.has(combo)
 
-  /** The key of the last combination, while it is down. */
+  /** The key that last did something here, while it is down. */
   let heldCode: string | undefined
 
   function run(combo: string): void {
@@ -63,6 +63,7 @@ export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey):
     const combo = comboFromEvent(event)
     if (combo === 'Escape' && pttBusy()) {
       consume(event)
+      heldCode = event.code
       pttCancel()
       return
     }

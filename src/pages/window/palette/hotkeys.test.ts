@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { resolveHotkeyMap, setHotkeyCapture } from '#pages/kit/hotkeys'
 import { browserForwardCombos } from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
@@ -8,6 +8,15 @@ import { joinParts } from '#pages/model/parts'
 import { type AppSettings, defaults } from '#shared/programs/settings'
 import { listenForHotkeys, type TalkKey } from './hotkey-listener.ts'
 import { palettePart } from './part.ts'
+
+const talk = vi.hoisted(() => ({ isOn: false }))
+vi.mock('#pages/voice', async (load) => ({
+  ...(await load<object>()),
+  pttBusy: () => talk.isOn,
+  pttCancel() {
+    talk.isOn = false
+  },
+}))
 
 const page = joinParts([palettePart, { actions: { theme() {} } }])
 const settings = (change: Partial<AppSettings> = {}) => ({ ...defaults, ...change })
@@ -44,6 +53,14 @@ test('a key that is still down types nothing once its modifiers are up', () => {
   press(CTRL_K)
   // Let go elsewhere, and held in a terminal later on.
   expect([false, true].map((repeat) => press({ code: 'KeyK', key: 'л', repeat }))).toEqual([false, false])
+  end()
+})
+
+test('the Escape that ends a dictation does not stop the agent when it is held', () => {
+  const end = listen()
+  talk.isOn = true
+  const pressEscape = (repeat = false) => press({ code: 'Escape', key: 'Escape', repeat })
+  expect([pressEscape(), talk.isOn, pressEscape(true), pressEscape()]).toEqual([true, false, true, false])
   end()
 })
 

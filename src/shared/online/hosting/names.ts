@@ -1,3 +1,5 @@
+import type { HostedApp } from './records.ts'
+
 /** An app's name is its subdomain. */
 export const HOSTING_APP_NAME = /^[a-z\d](?:[a-z\d-]{0,30}[a-z\d])?$/
 
@@ -17,6 +19,16 @@ export function hostingAppName(folder: string): string {
   const latin = [...folder.normalize('NFC').toLowerCase()].map((letter) => LATIN[letter] ?? letter).join('')
   const name = latin.replace(/[^a-z\d]+/g, '-').replace(/^-+|-+$/g, '')
   return name.slice(0, 32).replace(/-+$/, '') || 'app'
+}
+
+/**
+ * What a project is called on a server: as it is there already, or else by its folder. `source` is the folder as servers
+ * know it. By another name it would run there twice.
+ */
+export function knownAppName(own: string, source: string, apps: readonly HostedApp[]): string {
+  const published = apps.filter((app) => app.source === source)
+  if (published.length === 0 || published.some(({ name }) => name === own)) return own
+  return published.reduce((one, other) => (other.updatedAt > one.updatedAt ? other : one)).name
 }
 
 const LOCATIONS: Readonly<Record<string, string>> = {

@@ -19,6 +19,7 @@ export {
   PASTE_START,
   type PaneDraft,
   type Refused,
+  showsShortened,
   type TypedState,
   typedPreview,
   wakesPane,

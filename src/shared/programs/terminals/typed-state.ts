@@ -40,6 +40,9 @@ export interface PaneDraft {
 export const PASTE_START = '\x1b[200~'
 export const PASTE_END = '\x1b[201~'
 
+/** Whether an agent program shows a long paste in short: "[Pasted text #1 +20 lines]". */
+export const showsShortened = (text: string): boolean => /\[(?:Pasted|\.{3}Truncated)\s[^\]]+\]/i.test(text)
+
 export const emptyTyped = (): TypedState => ({ draft: '', submitted: [] })
 
 const meantFor = (typed: TypedState, forAgent?: boolean): TypedState =>

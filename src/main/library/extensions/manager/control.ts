@@ -26,6 +26,8 @@ export interface ControlDeps {
   dialogs: Pick<Desktop['dialogs'], 'openFile' | 'openFolder'>
   mainWindow(): DesktopWindow | undefined
   changed(): void
+  /** What agents get from extensions may be another now. */
+  offersChanged(): void
   stopDependents(id: string): Promise<void>
 }
 
@@ -37,7 +39,8 @@ const FOREIGN_WORK = ['page', 'command']
 
 /** What the user does with extensions. One command at a time; the list never waits. */
 export function createControl(deps: ControlDeps) {
-  const { store, runs, providers, connections, logs, installation, dialogs, mainWindow, changed, stopDependents } = deps
+  const { store, runs, providers, connections, logs, installation, dialogs, mainWindow } = deps
+  const { changed, offersChanged, stopDependents } = deps
   const commands = serialQueue()
 
   async function viewOf(record: ExtensionRecord): Promise<InstalledExtension> {
@@ -228,6 +231,8 @@ export function createControl(deps: ControlDeps) {
     const command = Object.hasOwn(table, action) ? table[action] : undefined
     if (!command) throw new Error('Неизвестная команда управления')
     const run = async () => command(input, text(input.id))
-    return FOREIGN_WORK.includes(action) ? run() : commands.run(run)
+    if (FOREIGN_WORK.includes(action)) return run()
+    // Also after a failure, which may have come half-way.
+    return commands.run(run).finally(offersChanged)
   }
 }

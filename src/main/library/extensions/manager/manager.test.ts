@@ -99,6 +99,23 @@ test('an extension is switched off while its own command goes on', async () => {
   expect(await app.view()).toMatchObject({ enabled: false, active: false })
 })
 
+test('programs of agents are planned anew after all that may change what they get, and for nothing else', async () => {
+  const app = await openTestExtensions({}, { invoke: () => 3 })
+  await app.start()
+  const isTold = async (action: string, input = {}) => {
+    app.offersChanged.mockClear()
+    await app.control(action, input).catch(() => {})
+    return app.offersChanged.mock.calls.length > 0
+  }
+  expect([await isTold('list', { providers: true }), await isTold('command', { command: 'count' })]).toEqual([
+    false,
+    false,
+  ])
+  expect(await isTold('credential', { key: 'k', origin: 'https://acme.test', secret: 'new' })).toBe(true)
+  app.stopDependents.mockRejectedValueOnce(new Error('half-way'))
+  for (const action of ['restart', 'revokeRoots', 'disable', 'uninstall']) expect(await isTold(action)).toBe(true)
+})
+
 test('what is chosen for a folder lasts over a restart, and goes only by the user', async () => {
   const register = async (call: ExtensionCall) => {
     await call('networkProviders.register', { id: 'vpn', title: 'VPN', config: 'http://127.0.0.1:9' })

@@ -31,14 +31,16 @@ export interface ManagerDeps {
   openAddress(url: string): void
   theme(): 'light' | 'dark'
   changed(): void
+  /** What agents get from extensions may be another now: programs that start from then on have to be planned anew. */
+  offersChanged(): void
   /** Ends the agent sessions that use the extension. Fails when the user would rather keep them. */
   stopDependents(id: string): Promise<void>
 }
 
 /** The installed extensions of the profile. Fails when their registry cannot be read. */
 export async function openExtensionManager(deps: ManagerDeps) {
-  const { folder, checks, desktop, createRuntimes, keychain, mainWindow, openAddress, theme, changed, stopDependents } =
-    deps
+  const { folder, checks, desktop, createRuntimes, keychain, mainWindow, openAddress, theme } = deps
+  const { changed, offersChanged, stopDependents } = deps
   const store = await openExtensionStore(folder, checks)
   const logs = new ExtensionLogs()
   const requests = new OpenRequests()
@@ -102,6 +104,7 @@ export async function openExtensionManager(deps: ManagerDeps) {
       dialogs: desktop.dialogs,
       mainWindow,
       changed,
+      offersChanged,
       stopDependents,
     }),
     tools: createToolCalls({ store, runs, checks, ask }),

@@ -13,6 +13,7 @@ import type { ImportApplyResult, ImportServer, SkillAgent } from '#shared/librar
 import { platform } from '#shared/platform'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { FindClaude } from '../claude-program.ts'
+import { configuredServer } from '../install/server-config.ts'
 import { redactText } from '../recipe.ts'
 import { codexServers } from './configurations.ts'
 import { withStandIns } from './secrets.ts'
@@ -102,12 +103,12 @@ export function createApply({ route, findClaude }: ApplyDeps) {
     const args = claude ? claudeArgs(name, hidden, scope) : codexArgs(name, hidden)
     if (!args) return failed(NO_HEADERS)
     if (!cmdSafe(program, args)) return failed(UNSAFE)
+    const isThere = async () => (claude ? !!(await configuredServer(name, scope, cwd)) : hasCodexServer(name))
     // Codex writes over a server of the same name without a word.
-    if (!claude && (await hasCodexServer(name))) return failed(`Уже есть в ${app}`)
+    if (await isThere()) return failed(`Уже есть в ${app}`)
     const { code, text } = await run(target, program, args, claude && scope === 'project' ? cwd : undefined)
-    // Codex adds a server first, then may wait for the user to sign in to it: that can be done later too.
-    const added = code === 0 || (!claude && (await hasCodexServer(name)))
-    if (added) {
+    // Both add a server first. Codex may then wait for the user to sign in to it: that can be done later too.
+    if (code === 0 || (await isThere())) {
       const config = claude ? claudeConfig(wanted) : codexConfig()
       try {
         await reviseForeignText(config, filled)

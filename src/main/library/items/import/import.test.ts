@@ -133,6 +133,17 @@ test('a server to which nobody has signed in yet is added all the same', async (
   expect(await apply({ targets: ['codex'] })).toEqual(['Добавлен в Codex'])
 })
 
+test('a server that Claude Code adds before it fails has its keys too', async () => {
+  const { home, paste, apply } = start()
+  const script = '#!/bin/sh\nprintf \'{"mcpServers":{"%s":%s}}\' "$3" "$4" > ~/.claude.json\nexit 1\n'
+  home.write({ 'bin/claude': script })
+  chmodSync(home.path('bin/claude'), 0o755)
+  vi.stubEnv('PATH', `${home.path('bin')}:${process.env.PATH}`)
+  paste({ command: 'x', env: { API_KEY: KEY } })
+  expect(await apply({ targets: ['claude'] })).toEqual(['Добавлен в Claude Code'])
+  expect(JSON.parse(home.read('.claude.json')).mcpServers.demo.env).toEqual({ API_KEY: KEY })
+})
+
 test('a scan reads what it can of the other programs', async () => {
   const { home, requests } = start()
   const none = await requests['library:import-scan']()

@@ -146,7 +146,11 @@ export function createInstaller(deps: InstallerDeps) {
       const args = installArgs(item, scope, inputs, { marketplace, variableOf })
       const cmd = hide(commandLine(args))
       report('run', cmd)
+      const server = () => (isServer ? configuredServer(mcpName(item), scope, cwd) : undefined)
+      const old = await server()
       last = await run(args)
+      // The stop came too late: it is there, and needs its keys.
+      if (last.killed && !old && (await server())) last = { ...last, code: 0 }
       const isThere = last.code !== 0 && looksAlreadyThere(`${last.stdout}\n${last.stderr}`)
       if (isServer && isThere) last = await overExisting(item, { ...request, cwd }, last, { args, run })
       const ok = last.code === 0 || (!isServer && isThere)

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   existsSync,
   lstatSync,
@@ -59,6 +60,20 @@ async function openSkill(entries: readonly ArchiveEntry[], item = skill()) {
     ids: async () => (await library.requests['library:installed'](project, true)).ids,
   }
 }
+
+test('what agents find in a folder above is not told as removed from the one below', async () => {
+  const { agents, copies, add, uninstall } = await openSkill([SKILL_MD])
+  execFileSync('git', ['init', '-q', agents.project])
+  await add()
+  const cwd = join(agents.project, 'packages/app')
+  mkdirSync(cwd, { recursive: true })
+  const request = { itemId: 'skill:demo', scope: 'project', cwd }
+  const error = `Здесь этого скилла нет, агенты берут его из ${copies[0]}`
+  expect(await uninstall(request)).toMatchObject({ code: 'failed', error })
+  rmSync(copies[0], { recursive: true })
+  rmSync(copies[1], { recursive: true })
+  expect(await uninstall(request)).toMatchObject({ ok: true })
+})
 
 const textOf = (folder: string) => readFileSync(join(folder, 'SKILL.md'), 'utf8')
 function writeOwn(folder: string, text = 'Мой текст') {

@@ -6,8 +6,9 @@ import { INSTALL_MARKER, moveToSkillBackup, skillBackups } from '#main/programs/
 import { objectOrEmpty, parsedOrNothing } from '#shared/base'
 import type { CatalogItem, InstallRequest } from '#shared/library/items'
 import { fileDigest, sha256 } from '#shared/platform'
-import { COPIED, type InstallLog, REMOVED } from '../install/install-log.ts'
+import { COPIED, type InstalledSkills, type InstallLog, REMOVED } from '../install/install-log.ts'
 import { Refusal, type Report } from '../install/outcome.ts'
+import { projectFolders } from '../installed/configured.ts'
 import { downloadSkill } from './download.ts'
 import { projectSkillPaths, type SkillFolders, skillTargetDirs, sortFolders } from './places.ts'
 import { skillSource } from './source.ts'
@@ -49,6 +50,17 @@ const discard = async (folder: string, target = folder): Promise<void> => {
   if (existsSync(folder) && (await mayHaveOwnText(folder)))
     await moveToSkillBackup(folder, target.split(/[/\\]/).at(-1))
   else await rm(folder, { recursive: true, force: true })
+}
+
+/** Where else agents find the item that work in the project's folder. */
+async function foundElsewhere(item: CatalogItem, cwd: string, installs: InstalledSkills): Promise<string | undefined> {
+  const [, ...above] = await projectFolders(cwd)
+  for (const folder of [undefined, ...above]) {
+    const scope = folder === undefined ? 'user' : 'project'
+    const folders = skillTargetDirs(item, scope, folder)
+    const [found] = folders ? (await sortFolders(folders, item.id, scope, installs)).owned : []
+    if (found) return found
+  }
 }
 
 /** For the user, when one of these folders is kept. */
@@ -142,7 +154,11 @@ export function createSkillCopies({ log, notes, changeProject, removeVisibility 
       const { scope, cwd, workspaceId } = request
       const folders = skillTargetDirs(item, scope, cwd)
       if (!folders) throw new Refusal('inputs', 'Не удалось определить папку скилла.')
-      const { owned, foreign } = await sortFolders(folders, item.id, scope, await log.skills())
+      const installs = await log.skills()
+      const { owned, foreign } = await sortFolders(folders, item.id, scope, installs)
+      const isHere = owned.length + foreign.length > 0
+      const elsewhere = !isHere && scope === 'project' && cwd && (await foundElsewhere(item, cwd, installs))
+      if (elsewhere) throw new Refusal('failed', `Здесь этого скилла нет, агенты берут его из ${elsewhere}`)
       if (foreign.length > 0 && owned.length === 0) {
         throw new Refusal(
           'failed',

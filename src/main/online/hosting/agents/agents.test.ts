@@ -178,6 +178,17 @@ test('an app of another folder is replaced only by consent, and what stayed behi
   expect(told).toContain('Не отправлены: theme (пустой подмодуль); переменные GOOGLE_KEY')
 })
 
+test('a project is published again under the name that it has on the server, also right after a start', async () => {
+  const root = join(folder, 'renamed')
+  mkdirSync(root)
+  const checked = { ...machine, apps: [{ ...site, name: 'shop', source: root }] }
+  const unknown: HostingServer = { ...machine, runtime: { state: 'unknown' }, apps: [] }
+  const deploy = vi.fn(async () => ({ app: site, files: 1, bytes: 1 }))
+  const { use } = agent({ deploy, pickServer: async () => unknown, inspect: async () => checked })
+  await use('hosting_deploy', { path: 'renamed' })
+  expect(deploy).toHaveBeenCalledWith(expect.objectContaining({ name: 'shop', replace: false }), expect.anything())
+})
+
 test("an agent's own copy is published as the project that it is a copy of", async () => {
   const copy = join(folder, 'My Shop-worktrees', 'p-0123456789ab')
   mkdirSync(copy, { recursive: true })

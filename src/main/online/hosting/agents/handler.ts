@@ -3,7 +3,15 @@ import { basename, isAbsolute, resolve } from 'node:path'
 import type { ToolCaller } from '#main/base/rpc'
 import { originOf } from '#main/project/copies'
 import { asWritten, isRecord, numberOnly } from '#shared/base'
-import { type EnvChange, type HostingServer, hostingAppName, isAway, isUsable, nameTaken } from '#shared/online/hosting'
+import {
+  type EnvChange,
+  type HostingServer,
+  hostingAppName,
+  isAway,
+  isUsable,
+  knownAppName,
+  nameTaken,
+} from '#shared/online/hosting'
 import { isInside } from '#shared/platform'
 import type { HostedAddon } from '../apps.ts'
 import { sourceOf } from '../publishing.ts'
@@ -84,7 +92,9 @@ const status: HostingTool = async ({ args, service, signal }) => {
 }
 
 const deploy: HostingTool = async ({ args, caller, signal, service, tasks, agent, cwd, target, ask }) => {
-  const server = await target()
+  const meant = await target()
+  // After a start of the application nobody has looked yet what runs there.
+  const server = meant.runtime.state === 'unknown' ? await service.inspect(meant.id) : meant
   const path = optText(args, 'path')
   if (path && !isAbsolute(path) && !cwd) throw new Error('не знаю папку панели: передай полный путь в path')
   const given = path ? resolve(cwd ?? '/', path) : cwd
@@ -96,10 +106,12 @@ const deploy: HostingTool = async ({ args, caller, signal, service, tasks, agent
   const home = cwd && (await realpath(cwd).catch(() => undefined))
   const isOutside = Boolean(path) && !(home && isInside(home, folder))
   const named = optText(args, 'name', 64)
-  const app = named?.toLowerCase() ?? hostingAppName(basename(originOf(resolve(given))))
+  const source = await sourceOf(folder)
+  const app =
+    named?.toLowerCase() ?? knownAppName(hostingAppName(basename(originOf(resolve(given)))), source, server.apps)
   const syncEnv = args.syncEnv !== false
   const served = server.apps.find(({ name }) => name === app)
-  const isOther = served !== undefined && served.source !== (await sourceOf(folder))
+  const isOther = served !== undefined && served.source !== source
   if (isOutside || !served || isOther) {
     const outside = isOutside ? ' (она вне папки этого агента)' : ''
     const where = `на сервер «${server.name}» (${server.host ?? 'без адреса'})`

@@ -78,7 +78,8 @@ export function createMoney({ cloud, overview, publicKey, openUrl, paymentHosts 
       const wanted = intent(fingerprint)
       if (!wanted.quoteId) {
         await overview.load(true)
-        const known = services()
+        // While the cloud fails, only what it said earlier is known.
+        const known = overview.state().state === 'ok' ? services() : undefined
         wanted.before = known && new Set(known.map(({ serviceId }) => serviceId))
         const body = { planId, billingMode, location, hostname, backup: false, sshKeys }
         wanted.quoteId = text(objectOrEmpty(await cloud('/v1/quotes', { method: 'POST', body })).id)

@@ -346,6 +346,19 @@ describe.skipIf(reason)('the host script', () => {
     expect(await host('restart gone')).toMatchObject({ data: { state: 'running', release: data.release } })
   })
 
+  it.concurrent('a version that the user has goes on as he wants it, though he has left', async () => {
+    const env = async () => JSON.parse(await get('left')).env
+    await host('deploy left', app('one', 'serve'))
+    await host('stop left')
+    await host('env left --change', '{"set":{"A":"1"}}')
+    await shell(`python3 ${SCRIPT} start left | true`)
+    expect(await env()).toMatchObject({ A: '1' })
+    // While the database starts.
+    await shell(`python3 ${SCRIPT} db add left --kind redis | sed '/^  0123456789ab/q'`)
+    await host('db add left --kind redis')
+    expect(await env()).toMatchObject({ REDIS_URL: expect.stringContaining('yelto-left-redis') })
+  })
+
   it.concurrent('a bot never runs twice', async () => {
     const { data } = await host('deploy bot', app('one', 'work alone'))
     expect(data).toMatchObject({ kind: 'worker', url: null, state: 'running' })

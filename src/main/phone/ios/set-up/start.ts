@@ -1,4 +1,4 @@
-import { PhoneStepError } from '../../driver.ts'
+import { ABSENT, PhoneStepError } from '../../driver.ts'
 import { ensureImage } from './developer-image.ts'
 import { findWda, runWda } from './runner.ts'
 import type { SetUp } from './set-up.ts'
@@ -34,6 +34,7 @@ export async function startWda(phone: SetUp): Promise<void> {
       phone.prefs().wireless
         ? 'Управление на телефоне не запущено, а по кабелю его не видно. Подключите iPhone кабелем один раз — дальше можно без провода'
         : 'Подключите iPhone кабелем и разблокируйте его',
+      ABSENT,
     )
   }
   phone.stage('готовлю go-ios')

@@ -5,12 +5,13 @@ import type { PaneDraft } from '#shared/programs/terminals'
 import { CODEX, OPENCODE } from '../screens/recorded.ts'
 import { PromptDelivery } from './delivery.ts'
 import { createReadinessProbe } from './probe.ts'
-import { asksInRow, type InputState, showsTyped } from './readiness.ts'
+import { asksInRow, type InputState, shortensPaste, showsTyped } from './readiness.ts'
 
 const blank = { ready: null as boolean | null, input: null as InputState | null, output: '' }
 const undisturbed = {
   rows: [] as string[],
   asksHuman: false,
+  besideQuestion: false,
   asksForTrust: false,
   offScreen: false,
   lastEnter: undefined as 'taken' | 'kept' | undefined,
@@ -44,11 +45,13 @@ beforeEach(() => {
       asksInRow: (_paneId, atShell) => asksInRow(screen.rows, atShell),
       showsBarePrompt: () => true,
       showsTyped: (_paneId, text) => showsTyped('opencode', screen.rows, text),
+      shortensPaste: () => shortensPaste('claude', screen.rows),
       asksHuman: () => screen.asksHuman,
       async asksForTrust() {
         onParsed()
         return screen.asksForTrust
       },
+      boxBesideQuestion: () => screen.besideQuestion,
       lastEnter: () => screen.lastEnter,
       restsWith: (_paneId, text) => !screen.asksHuman && screen.box === text,
       readBuffer: () => screen.output,
@@ -58,6 +61,7 @@ beforeEach(() => {
     },
     systemClock,
     {
+      typeText: (_paneId, text) => typed.push({ at: Date.now(), text, enter: false }) > 0,
       sendText(_paneId, text, enter) {
         if (enter) onEnter()
         return typed.push({ at: Date.now(), text, enter }) > 0
@@ -288,6 +292,14 @@ test('a text that a question has taken in place of the input box does not count 
   expect(typed.map(({ enter }) => enter)).toEqual([false])
 })
 
+test('where a question leaves the input box in place, the text is sent beside it and the question stays', async () => {
+  screen.input = 'free'
+  setTimeout(() => Object.assign(screen, { asksHuman: true, input: 'draft' }), 100)
+  setTimeout(() => Object.assign(screen, { besideQuestion: true }), 500)
+  expect(await timed(prompts.submit('p', 'задача', { skipWait: true }))).toEqual([OK, 750])
+  expect([typed.map(({ enter }) => enter), held?.[2]]).toEqual([[false, true], false])
+})
+
 test('nor one that is printed already, but that the screen does not show yet', async () => {
   setTimeout(() => (onParsed = () => Object.assign(screen, { asksHuman: true })), 100)
   expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toEqual(refused('задала вопрос'))
@@ -340,10 +352,13 @@ test("the human's keys wait until the Enter is out, but not when he is asked som
   setTimeout(() => Object.assign(screen, { asksHuman: true }), 100)
   setTimeout(() => Object.assign(screen, { asksHuman: false }), 5000)
   await submit()
-  expect(held).toEqual([from, from + 450, true])
+  expect(held).toEqual([from, from + 750, true])
 })
 
 const ASKED = { asksHuman: true, input: 'blocked' as const }
+const LONG_PASTE = '\x1b[200~раз\rдва\rтри\x1b[201~'
+const RULE = '─'.repeat(40)
+const boxWith = (...rows: string[]) => ({ input: 'draft' as const, rows: [RULE, ...rows, RULE] })
 test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
   ['what he typed', ['почини вхож', '\x7fд'], { text: 'почини вход', onScreen: false }],
   ['where to read what he typed before the application started', [{ input: 'draft' }], { text: '', onScreen: true }],
@@ -361,6 +376,16 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
     'no choice from a list',
     [{ input: 'blocked' }, '2', { input: 'free' }, 'почини'],
     { text: 'почини', onScreen: false },
+  ],
+  [
+    'nothing of a paste that he has erased',
+    ['глянь ', LONG_PASTE, boxWith('❯ глянь [Pasted text #1 +2 lines]'), '\x7f', boxWith('❯ глянь'), 'вход\x7fы'],
+    { text: 'глянь вхоы', onScreen: false },
+  ],
+  [
+    'a paste that the program shows whole, letter by letter',
+    [LONG_PASTE, boxWith('❯ раз', '  два', '  три'), '\x7f\x7f'],
+    { text: 'раз\nдва\nт', onScreen: false },
   ],
   ['what waits behind a question', ['почини', ASKED, '\x1b[B', '\r'], { text: 'почини', onScreen: false }],
 ])('a view whose program starts anew learns %s', async (_, steps, draft) => {

@@ -1,9 +1,9 @@
 import type { Clock } from '#main/base/timing'
 import { pause } from '#main/base/timing'
 import { serialQueues } from '#shared/base'
-import type { PaneDraft, TypedState } from '#shared/programs/terminals'
+import type { PaneDraft } from '#shared/programs/terminals'
 import type { InputState } from './readiness.ts'
-import { afterKeys, isEdited } from './typed-line.ts'
+import { afterKeys, type BegunLine, isEdited } from './typed-line.ts'
 
 const READY_FLOOR_MS = 2500
 const READY_CEILING_MS = 20_000
@@ -86,12 +86,16 @@ export interface ReadinessProbe {
   inputState(paneId: string): InputState | null
   /** The input line of the program, or of the shell, shows this text, which the human typed. */
   showsTyped(paneId: string, text: string, atShell?: boolean): boolean
+  /** The input box shows a long paste in short. */
+  shortensPaste(paneId: string): boolean
   /** The last row is a question of a program that has no screen of its own, or of the shell's start script. */
   asksInRow(paneId: string, atShell?: boolean): boolean
   /** The last row is the prompt of a shell, with nothing behind it. */
   showsBarePrompt(paneId: string): boolean
   /** By its screen or its status the program asks the human something: what is typed would answer it. */
   asksHuman(paneId: string): boolean
+  /** Its question leaves the input box in place: an Enter sends what that holds, and answers nothing. */
+  boxBesideQuestion(paneId: string): boolean
   /** The question is whether the user trusts the folder. */
   asksForTrust(paneId: string): Promise<boolean>
   /** What became of an Enter whose text still stands in the input box: the program has it, or made a line end of it. */
@@ -109,6 +113,8 @@ export interface ReadinessProbe {
 }
 
 interface Keyboard {
+  /** Types a text of which no letter may act as a key; false when the pane has no process. */
+  typeText(paneId: string, text: string): boolean
   /** Types a text into a pane; false when it has no process. */
   sendText(paneId: string, text: string, enter: boolean): boolean
   /** Lets the human's keys wait until the answered function is called. */
@@ -156,7 +162,7 @@ export class PromptDelivery {
   /** when the human last typed into a pane */
   private readonly typedAt = new Map<string, number>()
   /** the line that the human has begun in a pane and not sent */
-  private readonly drafts = new Map<string, TypedState>()
+  private readonly drafts = new Map<string, BegunLine>()
   /** panes with a line that the human has not only typed */
   private readonly edited = new Set<string>()
   /** panes whose question gets what the human types */
@@ -255,7 +261,7 @@ export class PromptDelivery {
     if (now - (this.typedAt.get(paneId) ?? Number.NEGATIVE_INFINITY) >= PAUSE_MS) this.beginKeys(paneId)
     this.typedAt.set(paneId, now)
     if (this.answering.has(paneId)) return
-    const line = afterKeys(this.drafts.get(paneId), data)
+    const line = afterKeys(this.drafts.get(paneId), data, () => this.probe.shortensPaste(paneId))
     if (line.draft) this.drafts.set(paneId, line)
     else this.drafts.delete(paneId)
     if (isEdited(this.edited.has(paneId), data)) this.edited.add(paneId)
@@ -336,7 +342,7 @@ export class PromptDelivery {
     return this.deliveries.run(paneId, () =>
       this.undisturbed(paneId, async (letHumanType) => {
         await this.lastKeysShown(paneId)
-        if (!(await takes('')) || !this.keyboard.sendText(paneId, command, false)) return false
+        if (!(await takes('')) || !this.keyboard.typeText(paneId, command)) return false
         await pause(this.clock, COMMAND_ENTER_DELAY_MS)
         // A busy program draws it later. Without its Enter it would stand in the way of what the human types next.
         const isUnread = () => this.probe.restsWith(paneId, '')
@@ -405,7 +411,8 @@ export class PromptDelivery {
 
   private async type(paneId: string, prompt: string, { atShell, signal, letHumanType }: Typing): Promise<Submitted> {
     const before = this.probe.readBuffer(paneId)
-    if (!this.keyboard.sendText(paneId, prompt, false)) return refused(NO_PROGRAM)
+    const isGiven = atShell ? this.keyboard.sendText(paneId, prompt, false) : this.keyboard.typeText(paneId, prompt)
+    if (!isGiven) return refused(NO_PROGRAM)
     this.typed.add(paneId)
     await pause(this.clock, SUBMIT_DELAY_MS)
     await this.textTaken(paneId, before)
@@ -413,15 +420,17 @@ export class PromptDelivery {
       // A program that was ending when the text was typed has left it to its shell.
       if (await this.probe.atShell(paneId)) return refused(ENDED)
       let wasAsked = false
+      // A program reports its question before it draws it.
+      if (this.isInTheWay(paneId)) await pause(this.clock, POLL_MS)
       do {
-        if (this.probe.asksHuman(paneId)) {
+        if (this.isInTheWay(paneId)) {
           wasAsked = true
           letHumanType(true)
         }
         if (!(await this.questionAnswered(paneId))) return refused(ASKED_MEANWHILE)
         if (await this.probe.asksForTrust(paneId)) return refused({ reason: TRUST_IS_ASKED.reason, typed: true })
         // Only now does the screen show all that was printed.
-      } while (this.probe.asksHuman(paneId))
+      } while (this.isInTheWay(paneId))
       // It opened before the text came, which never reached the input box.
       if (wasAsked && this.inputState(paneId) === 'free') return refused(TAKEN_BY_QUESTION)
     }
@@ -573,9 +582,14 @@ export class PromptDelivery {
     }
   }
 
+  /** An Enter would answer a question. */
+  private isInTheWay(paneId: string): boolean {
+    return this.probe.asksHuman(paneId) && !this.probe.boxBesideQuestion(paneId)
+  }
+
   /** A program at work may ask while the text is typed: the Enter must not answer it. The text waits in its box. */
   private async questionAnswered(paneId: string): Promise<boolean> {
-    for (let waited = 0; this.probe.asksHuman(paneId); waited += POLL_MS) {
+    for (let waited = 0; this.isInTheWay(paneId); waited += POLL_MS) {
       if (waited >= READY_CEILING_MS) return false
       await pause(this.clock, POLL_MS)
     }

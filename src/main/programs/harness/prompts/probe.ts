@@ -6,12 +6,14 @@ import type { ReadinessProbe } from './delivery.ts'
 import {
   asksHuman,
   asksInRow,
+  boxBesideQuestion,
   harnessOnScreen,
   inputStateFor,
   lastEnter,
   offScreen,
   promptReadyFor,
   restsWith,
+  shortensPaste,
   showsBarePrompt,
   showsTyped,
 } from './readiness.ts'
@@ -40,9 +42,11 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
     inputState: (paneId) => read(paneId, (harness, shown) => inputStateFor(harness, shown, undimmed(paneId))),
     showsTyped: (paneId, text, atShell = false) =>
       read(paneId, (harness) => showsTyped(atShell ? undefined : harness, undimmed(paneId), text)) ?? false,
+    shortensPaste: (paneId) => read(paneId, shortensPaste) ?? false,
     asksInRow: (paneId, atShell) => asksInRow(undimmed(paneId), atShell),
     showsBarePrompt: (paneId) => showsBarePrompt(undimmed(paneId)),
     asksHuman: (paneId) => isOpenQuestion(statusOf(paneId)) || (read(paneId, asksHuman) ?? false),
+    boxBesideQuestion: (paneId) => read(paneId, boxBesideQuestion) ?? false,
     async asksForTrust(paneId) {
       await new Promise<void>((resolve) => afterParsed(paneId, resolve))
       // The question may still be in view when its program has left, and any program may run in a shell pane.

@@ -1,4 +1,4 @@
-import { shellAsks } from '#shared/programs/terminals'
+import { shellAsks, showsShortened } from '#shared/programs/terminals'
 import { blockingDialog } from '../screens/blocking-dialog.ts'
 import { claudeAsksToChoose, claudeInputBox, claudeInputLine } from '../screens/claude.ts'
 import { PROGRAM_SCREENS, screenOf } from '../screens/programs.ts'
@@ -21,6 +21,10 @@ export function inputStateFor(harness: string | undefined, rows: Rows, undimmed:
 /** What became of an Enter whose text still stands in the input box; nothing when the screen doesn't tell. */
 export const lastEnter = (harness: string | undefined, rows: Rows) => screenOf(harness)?.lastEnter?.(rows)
 
+/** Whether the input box stands below an open question: an Enter sends what it holds, and answers nothing. */
+export const boxBesideQuestion = (harness: string | undefined, rows: Rows): boolean =>
+  screenOf(harness)?.boxBesideQuestion?.(rows) ?? false
+
 /** Whether the program is ready and its input box holds exactly this text; only where the screen tells both. */
 export const restsWith = (harness: string | undefined, rows: Rows, undimmed: Rows, text: string): boolean =>
   promptReadyFor(harness, rows) === true && screenOf(harness)?.inputText?.(rows, undimmed) === text
@@ -38,6 +42,10 @@ export function showsTyped(harness: string | undefined, rows: Rows, text: string
   const shown = lines.flatMap((row) => mark.exec(row)?.[1]?.trim() || [])
   return shown.some((line) => typed !== '' && (line.startsWith(typed) || typed.startsWith(line)))
 }
+
+/** Whether the input box shows a long paste in short. */
+export const shortensPaste = (harness: string | undefined, rows: Rows): boolean =>
+  showsShortened(screenOf(harness)?.inputText?.(rows, rows) ?? filled(rows).slice(-INPUT_ROWS).join(' '))
 
 /**
  * Whether the last row asks something: a program without a screen of its own, as "rm -i" does, or a shell that starts, whose

@@ -21,10 +21,43 @@ export function isEdited(before: boolean, data: string): boolean {
   return (before && emptied < 0) || EDITING.test(keys.slice(emptied + 1))
 }
 
-/** What the human has written into an input line after more keys. */
-export function afterKeys(line: TypedState | undefined, data: string): TypedState {
+/** A line that the human has not sent yet. */
+export interface BegunLine extends TypedState {
+  /** What he has pasted into it, as far as a program may show it in short. */
+  pastes?: readonly string[]
+}
+
+const PASTE = /\x1b\[200~([\s\S]*?)\x1b\[201~/g
+/** Shorter ones of a single line are shown whole. */
+const LONG_LINE = 500
+const BACKSPACE = /([\x7f\b])/
+
+const longPastes = (data: string): string[] =>
+  [...data.matchAll(PASTE)]
+    .map(([, text = '']) => text.replace(/\r\n?/g, '\n'))
+    .filter((text) => text.includes('\n') || text.length > LONG_LINE)
+
+/** Without the paste that ends at the cursor; nothing when none does. */
+function withoutPaste({ draft, behind = 0, submitted }: TypedState, pastes: readonly string[]): TypedState | undefined {
+  const cursor = draft.length - behind
+  const paste = pastes.find((text) => draft.endsWith(text, cursor))
+  return paste && { draft: draft.slice(0, cursor - paste.length) + draft.slice(cursor), behind, submitted }
+}
+
+/**
+ * What the human has written into an input line after more keys. `isShortened`: the program shows a paste in short there,
+ * and one Backspace takes it whole.
+ */
+export function afterKeys(line: BegunLine | undefined, data: string, isShortened: () => boolean): BegunLine {
   const stopped = data.lastIndexOf(CTRL_C)
-  const { draft, behind } = feedTyped((stopped < 0 && line) || emptyTyped(), data.slice(stopped + 1))
-  if (draft.length > REMEMBERED) return { draft: draft.slice(0, REMEMBERED), submitted: [] }
-  return { draft, behind, submitted: [] }
+  const before: BegunLine = (stopped < 0 && line) || emptyTyped()
+  const keys = data.slice(stopped + 1)
+  const pastes = [...(before.pastes ?? []), ...longPastes(keys)]
+  const erasesWhole = pastes.length > 0 && BACKSPACE.test(keys) && isShortened()
+  const press = (typed: TypedState, key: string) =>
+    (BACKSPACE.test(key) && withoutPaste(typed, pastes)) || feedTyped(typed, key)
+  const { draft, behind } = erasesWhole ? keys.split(BACKSPACE).reduce(press, before) : feedTyped(before, keys)
+  const rest = { submitted: [], ...(pastes.length > 0 && { pastes }) }
+  if (draft.length > REMEMBERED) return { draft: draft.slice(0, REMEMBERED), ...rest }
+  return { draft, behind, ...rest }
 }

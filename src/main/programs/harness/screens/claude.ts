@@ -17,7 +17,9 @@ const NUMBERED_CHOICE = /^[❯>]\s*\d+\./
 const INTERRUPTED = /^\s*(?:[⎿∷]\s*)?Interrupted(?: ·(?: What .*)?)?\s*$/
 const DECLINED = /User declined to answer questions|Declined to answer Claude's questions/
 const DIALOG =
-  /Do you want to (?:proceed|make this edit|create|allow|overwrite)|Would you like to proceed|Esc to cancel|Enter to (?:select|confirm)/i
+  /Do you want to (?:proceed|make this edit|create|allow|overwrite)|Would you like to proceed|Esc to cancel|Enter to (?:select|confirm)|Send or clear your message to answer/i
+/** What is typed at a question, or was begun before it, stands in a box below it, and has to go before the answer. */
+const BESIDE_QUESTION = /Send or clear your message to answer/i
 const START_QUESTION = /trust this folder|enter to (?:confirm|continue)|select login method|paste code here/i
 /** With NO_COLOR the hints of an empty box are not dim, and only their words tell them from a draft. */
 const HINT = /^(?:Send a message to try again|Press up to edit queued messages|Try ".*["…])$/
@@ -50,8 +52,16 @@ function spins(above: Rows): boolean {
   )
 }
 
+/** The input box stands below an open question: an Enter sends what it holds, and answers nothing. */
+export function claudeBoxBesideQuestion(rows: Rows): boolean {
+  const input = inputRow(rows)
+  const above = rows.slice(Math.max(0, input - 4), Math.max(0, input - 1))
+  return BESIDE_QUESTION.test(above.map((row) => row.trim()).join(' '))
+}
+
 /** Claude Code waits for a prompt. */
-export const claudePromptReady = (rows: Rows): boolean => claudeInputLine(rows) && !claudeWorks(rows)
+export const claudePromptReady = (rows: Rows): boolean =>
+  claudeInputLine(rows) && !claudeWorks(rows) && !claudeBoxBesideQuestion(rows)
 
 /** What Claude Code does by its screen; nothing when that does not tell, or the program is at rest. */
 export function claudeBusy(rows: Rows): 'working' | 'waiting' | undefined {
@@ -80,10 +90,10 @@ export function claudeInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
   return text === null ? null : text === ''
 }
 
-/** The input line with the rule that closes the box; the further lines of a draft are indented. */
+/** The input line with the rule that closes the box; the further lines of a draft are indented. None beside a question. */
 export function claudeInputBox(rows: Rows): boolean {
   const input = inputRow(rows)
-  if (input < 0 || NUMBERED_CHOICE.test(rows[input] ?? '')) return false
+  if (input < 0 || NUMBERED_CHOICE.test(rows[input] ?? '') || claudeBoxBesideQuestion(rows)) return false
   const below = rows.slice(input + 1)
   return below.slice(0, 3).some(isRule) || isRule(below.find((row) => /^\S/.test(row)) ?? '')
 }

@@ -1,5 +1,12 @@
 import type { AgentStatus, HarnessId } from '#shared/programs/harness'
-import { claudeBusy, claudeInputEmpty, claudeInputLine, claudeInputText, claudePromptReady } from './claude.ts'
+import {
+  claudeBoxBesideQuestion,
+  claudeBusy,
+  claudeInputEmpty,
+  claudeInputLine,
+  claudeInputText,
+  claudePromptReady,
+} from './claude.ts'
 import { codexInputEmpty, codexLastEnter, codexScreenStatus } from './codex.ts'
 import { opencodeInputEmpty, opencodeScreenStatus } from './opencode.ts'
 import type { Rows } from './rows.ts'
@@ -21,6 +28,8 @@ export interface ProgramScreen {
   inputText?(rows: Rows, undimmed: Rows): string | null
   /** What became of an Enter whose text still stands in the input box: the program has it, or made a line end of it. */
   lastEnter?(rows: Rows): 'taken' | 'kept' | undefined
+  /** The input box stands below an open question: an Enter sends what it holds, and answers nothing. */
+  boxBesideQuestion?(rows: Rows): boolean
   /** A row of the input box, with what is typed there. */
   inputRow?: RegExp
 }
@@ -37,6 +46,7 @@ export const PROGRAM_SCREENS: Readonly<Partial<Record<HarnessId, ProgramScreen>>
     restarted: claudeInputLine,
     inputEmpty: claudeInputEmpty,
     inputText: claudeInputText,
+    boxBesideQuestion: claudeBoxBesideQuestion,
     inputRow: /^[❯>]\s(.+)/,
   },
   codex: {

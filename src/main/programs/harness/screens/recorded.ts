@@ -89,6 +89,10 @@ export const NEW_CLAUDE = {
   workingWithDraft: claudeScreen(THINKS, '❯ abc'),
   secondLine: claudeScreen('\n', '❯ a\n'),
   shellMode: claudeScreen('\n', '!'),
+  besideQuestion: claudeScreen(
+    '\n Do you want to proceed?\n   1. Yes\n   2. No\n\n  Send or clear your message to answer · ctrl+s to stash',
+    '❯ ответь 42',
+  ),
   takenBack: claudeScreen('\n', '❯ думай 30'),
   refused: claudeScreen(REFUSED, '❯', '? for shortcuts'),
   afterRefusal: claudeScreen(`${REFUSED}\n❯ ещё\n\n● Готово`, '❯', '? for shortcuts'),

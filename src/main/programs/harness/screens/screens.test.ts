@@ -73,6 +73,7 @@ it.each([
   ['workingWithDraft', 'working', false, false],
   ['secondLine', undefined, false, false],
   ['shellMode', undefined, false, false],
+  ['besideQuestion', 'waiting', false, false],
   ['refused', undefined, true, true],
   ['afterRefusal', undefined, true, false],
   ['stoppedAnswer', undefined, false, true],

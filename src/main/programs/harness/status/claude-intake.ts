@@ -39,8 +39,9 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
 
   function apply(post: ClaudeHookPost) {
     const { paneId, event } = post
-    // Other tools and sub-agents go on beside an open question, which they have not answered.
-    if (isToolEvent(event) && isOpenQuestion(statuses.agentStatusEventOf(paneId)) && deps.asks(paneId)) return
+    // Other tools and sub-agents go on beside an open question, which they have not answered, and so may a prompt.
+    const isBeside = isToolEvent(event) || event === 'UserPromptSubmit'
+    if (isBeside && isOpenQuestion(statuses.agentStatusEventOf(paneId)) && deps.asks(paneId)) return
     const record = statuses.handleAgentHook(post)
     if (record) deps.publish(record, post.message)
   }

@@ -261,18 +261,12 @@ export class TeamService {
     const at = Date.now()
     const events = [...team.events, { seq: team.events.length + 1, at, message }]
     const next: TeamRecord = { ...team, ...patch, state, updatedAt: at, events }
-    const show = () => {
-      this.teams.set(team.id, next)
-      this.announce()
-    }
-    try {
-      await writeJsonAtomic(this.journalOf(team.id), next)
-    } catch (error) {
-      // It stands still all the same; by its journal the next start pauses it too.
-      if (state === 'paused') show()
-      throw error
-    }
-    show()
+    const written = writeJsonAtomic(this.journalOf(team.id), next)
+    // One that stands still looks so on a full disk too, and by its old journal the next start pauses it.
+    await (state === 'paused' ? written.catch(() => {}) : written)
+    this.teams.set(team.id, next)
+    this.announce()
+    await written
     return next
   }
 

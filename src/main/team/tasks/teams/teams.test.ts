@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { writeJsonAtomic } from '#shared/platform'
@@ -165,6 +166,32 @@ test('no role starts while the set-up of the integrating task is cut off', async
   await teams.start(id)
   await expect(reaches(id, 'done')).rejects.toThrow('Подготовка не завершена')
   expect(tasks.list()).toHaveLength(1)
+})
+
+test('a team whose integrating task has no copy and is put away does not wait for it', async () => {
+  const project = taskProject()
+  const { teams, tasks, reaches } = teamOf(project, commitsOwn)
+  const input = request(project)
+  const { id } = input.task
+  project.git('branch', `yelto/task-${id}`)
+  project.commit({ 'later.txt': '' })
+  expect(await teams.create(input)).toMatchObject({ state: 'paused' })
+  await tasks.archive(id)
+  await expect.poll(async () => (await tasks.get(id)).status).toBe('archived')
+  await teams.start(id)
+  await expect(reaches(id, 'done')).rejects.toThrow('Подготовка не завершена')
+})
+
+test('a team that is stopped while the disk is full stands still', async () => {
+  const project = taskProject()
+  const { teams } = teamOf(project, () => ({ turnId: 'none' }))
+  const { id } = await teams.create(request(project))
+  await teams.start(id)
+  const folder = join(project.home, 'teams')
+  renameSync(folder, `${folder}-away`)
+  writeFileSync(folder, '')
+  await expect(teams.stop(id)).rejects.toThrow()
+  expect(await teams.list()).toMatchObject([{ state: 'paused' }])
 })
 
 test('the integrating task can be put away and brought back before its turn', async () => {

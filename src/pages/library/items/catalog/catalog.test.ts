@@ -132,3 +132,12 @@ test('without an answer the built-in catalog is shown', async () => {
   catalogList.mockRejectedValueOnce(new Error('нет ответа'))
   expect(await loadCatalog()).toBe(BUILT_IN)
 })
+
+test('a failed update in the middle of another load leaves that one its catalog', async () => {
+  const known = await loadCatalog()
+  catalogStamp.mockImplementationOnce(async () => {
+    await loadCatalog(true)
+    return { version: '7', source: 'network' }
+  })
+  expect(await loadCatalog()).toBe(known)
+})

@@ -56,7 +56,9 @@ async function isCurrent({ catalog }: CatalogResult): Promise<boolean> {
 /** The catalog to show. It never fails: without an answer it is the built-in one. */
 export async function loadCatalog(force = false): Promise<CatalogResult> {
   try {
-    if (!force && kept && (await isCurrent(kept))) return kept
+    // Another load may end meanwhile, and leave nothing to keep.
+    const known = force ? undefined : kept
+    if (known && (await isCurrent(known))) return known
     const result = await fetchCatalog(force)
     if (result?.catalog.items.length) {
       kept = result.error ? undefined : result

@@ -66,7 +66,7 @@ function Origin({ item: { provenance, compatibility, license } }: { item: Catalo
 /** Everything about one item of the catalog, with its install at the foot. */
 export function LibraryDetail({ item, installed, degraded, onChanged, onClose }: LibraryDetailProps) {
   const panel = useModalDialog<HTMLElement>(onClose)
-  const { attached, reload, pending, switchError, setVisible } = useAttachments(item, installed)
+  const { attached, isKnown, reload, pending, switchError, setVisible } = useAttachments(item, installed)
   const name = itemName(item)
   const summary = ru(item.summary)
   const description = ru(item.description_md)
@@ -165,6 +165,7 @@ export function LibraryDetail({ item, installed, degraded, onChanged, onClose }:
                 item={item}
                 installed={installed}
                 attached={attached}
+                isKnown={isKnown}
                 degraded={degraded}
                 onChanged={(kind, place) => {
                   // Removed from one place, it may still be installed in others.

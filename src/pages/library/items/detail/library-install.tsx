@@ -85,13 +85,16 @@ interface LibraryInstallProps {
   item: CatalogItem
   installed: boolean
   attached: readonly ItemAttachment[]
+  /** False while `attached` is being looked up. */
+  isKnown: boolean
   /** It could not be found out what is installed. */
   degraded: boolean
   onChanged(kind: ChangeKind, place: ChangedPlace): void
 }
 
 /** Installs the item, removes it, and shows how that goes. */
-export function LibraryInstall({ item, installed, attached, degraded, onChanged }: LibraryInstallProps) {
+export function LibraryInstall(props: LibraryInstallProps) {
+  const { item, installed, attached, isKnown, degraded, onChanged } = props
   const projects = useProjects()
   const { phase, lines, run, show } = useInstall(item, onChanged)
   const [draft, setDraft] = useState<InstallDraft>(() => ({
@@ -126,7 +129,7 @@ export function LibraryInstall({ item, installed, attached, degraded, onChanged 
       <div className="lib-stack">
         <div className="lib-actions">
           <Badge tone="run">Установлено ✓</Badge>
-          {attached.length === 0 && <Button onClick={() => remove()}>Удалить</Button>}
+          {attached.length === 0 && isKnown && <Button onClick={() => remove()}>Удалить</Button>}
           {attached.map((place) => (
             <Button
               key={`${place.scope}:${place.workspaceId ?? ''}`}

@@ -12,7 +12,7 @@ export const switchKey = ({ scope, workspaceId = '' }: ItemAttachment, agent: Sk
 /** Where the item is attached, and for which agent programs. */
 export function useAttachments({ id: itemId }: CatalogItem, installed: boolean) {
   const roots = useProjectRoots()
-  const { value, error, reload } = useLoad(
+  const { value, error, loading, reload } = useLoad(
     useCallback(
       async () => (installed ? ((await yelto.libraryAttachments(itemId, roots)) ?? []) : []),
       [installed, itemId, roots],
@@ -44,5 +44,13 @@ export function useAttachments({ id: itemId }: CatalogItem, installed: boolean) 
     setPending('')
   }
 
-  return { attached: error ? [] : (value ?? []), reload, pending, switchError, setVisible }
+  return {
+    attached: error ? [] : (value ?? []),
+    /** Until then a removal would not know from where. */
+    isKnown: !loading,
+    reload,
+    pending,
+    switchError,
+    setVisible,
+  }
 }

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Badge, Button, Dialog, Notice } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Badge, Button, Dialog, Notice } from '#pages/kit/ui'
 import { restartPane } from '#pages/programs/terminal'
 import type { ClaudePaneInfo } from './claude-panes.ts'
 
@@ -52,7 +52,8 @@ export function McpRestartModal({ itemName, kind, panes, onClose }: McpRestartPr
         <>
           <Button onClick={onClose}>{left.length > 0 ? 'Позже' : 'Закрыть'}</Button>
           {left.length > 0 && (
-            <Button kind="primary" autoFocus disabled={restarting} onClick={restart}>
+            // The dialog comes when an install ends, perhaps under a pointer that is about to press.
+            <Button kind="primary" autoFocus disabled={restarting} onClick={restart} {...AIMED_CLICKS_ONLY}>
               Перезапустить сейчас{panes.length > 1 && ` (${left.length})`}
             </Button>
           )}

@@ -92,7 +92,8 @@ export function SkillWizard({ edit, onSaved, onClose }: SkillWizardProps) {
         </>
       }
     >
-      <div className="lib-stack">
+      {/* What was typed after the click would not be saved, and go with the dialog. */}
+      <fieldset className="lib-stack" disabled={busy}>
         {source.error && (
           <Notice kind="fail" action={{ label: 'Повторить', run: source.reload }}>
             {source.error}
@@ -189,7 +190,7 @@ export function SkillWizard({ edit, onSaved, onClose }: SkillWizardProps) {
           onChange={form.setAlsoCodex}
         />
         {message && <Notice kind="fail">{message}</Notice>}
-      </div>
+      </fieldset>
     </Dialog>
   )
 }

@@ -13,6 +13,8 @@ const OK: RtAnswer = { ok: true, data: null }
 const rtRequest = vi.fn<(frame: RtFrame) => Promise<RtAnswer>>()
 const rtUpload = vi.fn(async ({ name, mime }: RtUploadInput) => ({ id: 'f1', name, mime, size: 1 }))
 const onDone = vi.fn()
+/** The browser's own editing, which it can undo. */
+const execCommand = vi.fn(() => true)
 
 const chat = { id: 'c1', kind: 'group' as const, title: 'Клуб', seq: 0, readSeq: 0 }
 const message: CommunityMessage = { chat: 'c1', seq: 7, id: 'm7', author: 1, text: 'старый текст', at: 1 }
@@ -31,6 +33,7 @@ beforeEach(() => {
   rtRequest.mockResolvedValue(OK)
   forgetTyped(() => true)
   fakeBridge({ rtRequest, rtUpload })
+  document.execCommand = execCommand
 })
 
 test('only what was sent leaves the field when the answer is late', async () => {
@@ -132,6 +135,18 @@ test('a change that is given up while it is being saved leaves the draft and the
   expect(field().value).toBe('черновик')
   await turnTo({ ...message, seq: 8, text: 'другое' })
   expect(field().value).toBe('другое, но дольше')
+})
+
+test('what Escape clears can be brought back as any other change of the text', async () => {
+  await show()
+  type('длинный рассказ')
+  execCommand.mockImplementationOnce(() => {
+    expect([field().selectionStart, field().selectionEnd]).toEqual([0, field().value.length])
+    return true
+  })
+  await press('Escape')
+  expect(execCommand).toHaveBeenCalledWith('delete', false, '')
+  expect(field().value).toBe('')
 })
 
 test('Enter that ends a composition, or comes with Shift, sends nothing', async () => {

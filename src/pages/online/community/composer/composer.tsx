@@ -1,6 +1,6 @@
 import { type ClipboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { TAKES_LETTERS } from '#pages/kit/keyboard'
-import { IconButton, TextArea, useRunner } from '#pages/kit/ui'
+import { IconButton, replaceText, TextArea, useRunner } from '#pages/kit/ui'
 import { setTyped, typedIn, useTypedText } from '#pages/model/chats'
 import { rt } from '#pages/model/community'
 import type { CommunityChat, CommunityMessage, MessageCard } from '#shared/online/community'
@@ -124,6 +124,7 @@ export function Composer({ chat, reply, edit, onDone }: ComposerProps) {
   }
 
   function cancel() {
+    replaceText(field.current, '')
     setText('')
     onDone()
   }

@@ -8,6 +8,8 @@ import { activePaneId } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { useAgentStatusStore } from '#pages/model/statuses'
 
+/** Whoever writes rests less between two letters; whoever reads the question first takes longer. */
+const WRITING_MS = 700
 const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta', 'CapsLock', 'NumLock', 'ScrollLock']
 
 const ReturnScreen = lazyView(async () => (await import('./return-screen.tsx')).ReturnScreen)
@@ -43,35 +45,45 @@ function isText(event: KeyboardEvent): boolean {
   return [...key].length === 1 || key === 'Dead' || key === 'Process'
 }
 
+/** What the application itself does at the key, if anything. */
+function hotkeyOf(event: KeyboardEvent): string | undefined {
+  const { settings } = useSettingsStore.getState()
+  const combo = comboFromEvent(event)
+  const talks = settings.hotkeysEnabled && combo === hotkeyFor(settings, 'voice-ptt')
+  return resolveHotkeyMap(settings).get(combo)?.id ?? (talks ? 'voice-ptt' : undefined)
+}
+
 /**
  * Any key closes the screen. What lies behind it can't be seen, so only a text that the user writes on reaches it, and no
  * key that would send a line, press a button, answer a question or stop a program. Bound once when the page starts, so
  * that it always comes before the hotkeys, which are bound anew with each change of theirs. The returned function ends it.
  */
 export function closeReturnByKeys(): () => void {
-  /** The key that closed the screen, while it is down. */
-  let closedBy: string | undefined
+  /** The last key that nobody else got, while it is down. */
+  let takenCode: string | undefined
+  /** Of the key that closed the screen, and of those that were pressed right after it. */
+  let pressedAt = Number.NEGATIVE_INFINITY
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.repeat && event.code === closedBy) {
+    if (event.repeat && event.code === takenCode) {
       consume(event)
       return
     }
-    closedBy = undefined
+    takenCode = undefined
+    if (event.isComposing || event.repeat || MODIFIERS.includes(event.key)) return
     const { returnInfo, closeReturn } = useChromeStore.getState()
-    if (!returnInfo || event.isComposing || event.repeat || MODIFIERS.includes(event.key)) return
-    const { settings } = useSettingsStore.getState()
-    const combo = comboFromEvent(event)
-    const action = resolveHotkeyMap(settings).get(combo)
+    // A question that the screen had covered is still to be read, and some are answered by a single letter.
+    const isUnread = !returnInfo && performance.now() - pressedAt < WRITING_MS && isAsked()
+    if (!returnInfo && !isUnread) return
+    const hotkey = hotkeyOf(event)
     // The screen's own hotkey is about to close it, and would open a closed one.
-    if (action?.id === 'return-screen') return
+    if (hotkey === 'return-screen') return
     closeReturn()
     // "Close" was meant for the screen, not for a pane behind it.
-    const isHotkey = action
-      ? action.id !== 'pane-close'
-      : settings.hotkeysEnabled && combo === hotkeyFor(settings, 'voice-ptt')
-    if (isHotkey || (!action && !isAsked() && isText(event))) return
-    closedBy = event.code
+    if (hotkey && hotkey !== 'pane-close') return
+    pressedAt = performance.now()
+    if (!hotkey && !isAsked() && isText(event)) return
+    takenCode = event.code
     consume(event)
   }
   addEventListener('keydown', onKeyDown, true)

@@ -129,11 +129,12 @@ def add_addon(name, kind, app):
     variables = read_env(name)
     given = addon_variables(name, kind, entry["password"])
     if any(variables.get(key) != value for key, value in given.items()):
+        # Whoever has left ends the run here, and not between the two halves of the change.
+        if app and not app["stopped"]:
+            say("Перезапускаю приложение с переменными базы...")
         before = variables_before(name)
         write_env(name, dict(variables, **given))
         if app:
-            if not app["stopped"]:
-                say("Перезапускаю приложение с переменными базы...")
             recreate(app, before)
 
 
@@ -141,17 +142,17 @@ def remove_addon(name, kind, app, purge):
     addons = read_addons(name)
     if kind not in addons:
         raise Failure("NOT_FOUND", "У приложения нет базы " + kind)
+    data = app_path(name, "addons", kind)
+    if not purge:
+        say("Данные базы остались на сервере: " + data)
     remove_container(addon_container(name, kind))
     given = addon_variables(name, kind, addons.pop(kind)["password"])
     write_env(name, {key: value for key, value in read_env(name).items() if key not in given})
     write_addons(name, addons)
-    data = app_path(name, "addons", kind)
     if purge:
         shutil.rmtree(data, ignore_errors=True)
         if kind == "postgres" and os.path.exists(postgres_env(name)):
             os.unlink(postgres_env(name))
-    else:
-        say("Данные базы остались на сервере: " + data)
     if app:
         recreate(app)
 

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 10
+VERSION = 11
 
 writing = threading.Lock()
 

@@ -204,6 +204,9 @@ def recreate(record, before=None):
             put_away(record["name"], container_name(record["name"], record["release"]))
             return
         start_ready(record, record["release"], known_kind(record))
+    except BrokenPipeError:
+        # Nobody waits for it any more, but this is the version that the user wants, and it runs.
+        pass
     except Failure as failure:
         if before is not None and failure.code == "NOT_KEPT":
             note_before(record["name"], before)

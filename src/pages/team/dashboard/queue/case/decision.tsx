@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react'
-import { Badge, Button, TextArea, tip } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Badge, Button, TextArea, tip } from '#pages/kit/ui'
 import { mark, send } from '../actions.ts'
 import type { DecisionOption, PaneRow } from '../service/records.ts'
 import { proposalKey, setText, useQueue } from '../state.ts'
@@ -74,11 +74,14 @@ function Proposal({ row, proposal }: { row: PaneRow; proposal: string }) {
         }}
       />
       <footer>
+        {/* Another one for each text: a click takes a while, and what came meanwhile has not been read. */}
         <Button
+          key={key}
           kind="primary"
           icon={row.send ? 'send' : 'check'}
           disabled={busy || (!possible && (gap ? 'Заполните пропуск в ответе' : 'Сначала напишите ответ'))}
           onClick={submit}
+          {...AIMED_CLICKS_ONLY}
           {...tip(`${verb} (Ctrl+Enter)`)}
         >
           {busy ? 'Отправляю…' : verb}
@@ -135,7 +138,14 @@ function Options({ row }: { row: PaneRow }) {
         </label>
       ))}
       <footer>
-        <Button kind="primary" disabled={busy} onClick={() => submit()} {...tip('Отправить выбор агенту (Ctrl+Enter)')}>
+        <Button
+          key={`${row.ask}\n${reply}`}
+          kind="primary"
+          disabled={busy}
+          onClick={() => submit()}
+          {...AIMED_CLICKS_ONLY}
+          {...tip('Отправить выбор агенту (Ctrl+Enter)')}
+        >
           {busy ? 'Отправляю…' : 'Выбрать'}
         </Button>
         {reply.trim() ? (

@@ -78,6 +78,11 @@ it('keeps opened workspaces mounted and shows the active one', async () => {
   expect([frame('a') === first, mounted()[0]]).toEqual([true, ['w1', false]])
   await show('w1', ['w1'])
   expect(mounted()).toEqual([['w2', true]])
+  await show('w2')
+  expect(mounted()).toEqual([
+    ['w1', true],
+    ['w2', false],
+  ])
   await show('w3')
   expect(document.querySelector('.launch')?.textContent).toContain('Терминал')
 })
