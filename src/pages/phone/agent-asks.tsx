@@ -1,4 +1,4 @@
-import { Button } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button } from '#pages/kit/ui'
 import type { PhoneHumanRequest } from '#shared/phone'
 
 interface AgentAsksProps {
@@ -14,7 +14,7 @@ export const AgentAsks = ({ request: { id, reason }, phone, onShow }: AgentAsksP
     <p>
       <b>{phone ? `Агент просит на телефоне «${phone}»:` : 'Агент просит:'}</b> {reason}
     </p>
-    <div className="phone-answers">
+    <div className="phone-answers" {...AIMED_CLICKS_ONLY}>
       <Button kind="primary" onClick={() => void yelto.phoneHumanResolve(id, true)}>
         Готово
       </Button>

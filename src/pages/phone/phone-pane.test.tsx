@@ -157,3 +157,15 @@ test('pairs by the code that the phone shows, and keeps what was typed when that
   expect(document.querySelector('[role="dialog"]')).toBeNull()
   expect(document.querySelector('.phone-toast')?.textContent).toBe('Телефон сопряжён')
 })
+
+test('a double click answers one of two requests', async () => {
+  const requests = ['h1', 'h2'].map((id) => ({ id, deviceId: 'a', reason: 'введите код' }))
+  for (const request of requests) await act(async () => bridge.emit('onPhoneHuman', request))
+  const click = (detail: number) =>
+    act(async () => button('Готово')!.dispatchEvent(new MouseEvent('click', { detail, bubbles: true })))
+  await click(1)
+  await act(async () => bridge.emit('onPhoneHuman', { ...requests[0]!, done: true }))
+  await click(2)
+  expect(phoneHumanResolve.mock.calls).toEqual([['h1', true]])
+  await act(async () => bridge.emit('onPhoneHuman', { ...requests[1]!, done: true }))
+})

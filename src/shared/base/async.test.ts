@@ -1,5 +1,8 @@
+import { once } from 'node:events'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { withDeadline } from './deadline.ts'
+import { timeLimit, withDeadline } from './deadline.ts'
 import { serialQueue, serialQueues, stoppableQueues } from './serial-queue.ts'
 import { sharedRuns } from './shared-run.ts'
 
@@ -89,6 +92,16 @@ test('an outcome that arrived while the process stood still is in time', async (
   Atomics.wait(new Int32Array(new SharedArrayBuffer(Int32Array.BYTES_PER_ELEMENT)), 0, 0, 100)
   expect(await result).toBe('done')
   port1.close()
+})
+
+test('a time limit beside other signals comes, whatever has been collected meanwhile', async () => {
+  vi.useRealTimers()
+  setFlagsFromString('--expose-gc')
+  const collect: () => void = runInNewContext('gc')
+  const ended = once(AbortSignal.any([new AbortController().signal, timeLimit(200)]), 'abort')
+  await new Promise(setImmediate)
+  collect()
+  await ended
 })
 
 test('shares a run while it is under way', async () => {

@@ -28,6 +28,16 @@ export function withDeadline<T, Late>(work: T | Promise<T>, ms: number, onLate: 
   })
 }
 
+/**
+ * For `AbortSignal.any`, beside other signals. Node 20 collects an `AbortSignal.timeout` to which nobody listens himself, and
+ * then that time never comes: whoever waits for a silent server would wait for ever.
+ */
+export function timeLimit(ms: number): AbortSignal {
+  const signal = AbortSignal.timeout(ms)
+  signal.addEventListener('abort', () => {})
+  return signal
+}
+
 /** Waits until the work has settled, whatever came of it, or the time is up. */
 export async function settledWithin(work: Promise<unknown>, ms: number): Promise<void> {
   await withDeadline(Promise.allSettled([work]), ms, () => {})

@@ -1,4 +1,4 @@
-export { settledWithin, withDeadline } from './deadline.ts'
+export { settledWithin, timeLimit, withDeadline } from './deadline.ts'
 export { createEvents, type EventSource, type Events, type Unsubscribe } from './events.ts'
 export * from './forms.ts'
 export { without } from './keyed.ts'

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, rmdirSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { basename, dirname } from 'node:path'
 import { messageOf } from '#shared/base'
 import { errorCode } from './file-retry.ts'
 
@@ -50,4 +50,15 @@ const SHOWN_PATH = 300
 export function pathFailure(error: NodeJS.ErrnoException): string {
   const { path = '' } = error
   return path && path.length <= SHOWN_PATH ? `${fileFailure(error)}: ${path}` : fileFailure(error)
+}
+
+/** Any failure in words for the user: those of the system and the engine are in English and speak of their insides. */
+export function userMessage(error: unknown): string {
+  if (!(error instanceof Error)) return messageOf(error)
+  if (error.message === 'fetch failed' || error.name === 'TimeoutError')
+    return 'Сервер не отвечает. Проверьте подключение к интернету.'
+  const { code, syscall, path = '' } = error as NodeJS.ErrnoException
+  if (!syscall && code !== 'ERR_INVALID_ARG_VALUE') return error.message
+  if (syscall?.startsWith('spawn')) return `Программа «${basename(path)}» не запустилась: ${fileFailure(error)}`
+  return pathFailure(error)
 }

@@ -14,6 +14,9 @@ const WITHOUT_ANSWER: Readonly<Record<TurnEnd['status'], string>> = {
   error: 'не смог ответить',
 }
 
+/** After this time an answer looks again whether a program has ended what it does by itself. */
+const LOOK_AGAIN_MS = 2000
+
 const tellFailure = (failure: unknown) => console.error('[agents] ответ коллеги не передан:', failure)
 
 export interface AnswersDeps {
@@ -29,6 +32,7 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
   /** Chats whose turn was cut off by a quit: their answer comes when the user lets them go on. */
   const cutOff = new Set<string>()
   const { run } = serialQueue()
+  let again: NodeJS.Timeout | undefined
 
   /** All that he has said: while he waited for others himself, that was a part of it. */
   function answerOf({ agentId = '' }: ChatMeta, { status, error }: TurnEnd, ends: readonly TurnEnd[]): string {
@@ -63,16 +67,24 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
     for (const chat of asked) {
       const isWaiting = asked.some(({ answersTo }) => answersTo === chat.id)
       const asker = chats.get(chat.answersTo ?? '')
-      if (isAtWork(chat.status) || cutOff.has(chat.id) || isWaiting || (asker && !takesAnswers(chats, asker))) continue
+      if (isAtWork(chat.status) || cutOff.has(chat.id) || isWaiting) continue
+      if (asker && chats.isOnItsOwn(asker.id)) again ??= setTimeout(deliverSoon, LOOK_AGAIN_MS).unref()
+      if (asker && !takesAnswers(chats, asker)) continue
       // A chat that can't be read must not hold up the others.
       await bring(chats, chat, asker).catch(tellFailure)
     }
+  }
+
+  function deliverSoon() {
+    clearTimeout(again)
+    again = undefined
+    run(deliver).catch(tellFailure)
   }
 
   threads.on('turnEnded', ({ id }, { error }) => {
     if (error === INTERRUPTED) cutOff.add(id)
     else cutOff.delete(id)
     // The program whose turn ends takes the next one only afterwards.
-    setImmediate(() => run(deliver).catch(tellFailure))
+    setImmediate(deliverSoon)
   })
 }

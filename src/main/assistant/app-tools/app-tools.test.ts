@@ -117,6 +117,26 @@ test('a colleague answers into the chat in which he was asked, once that is free
   ])
 })
 
+test('what a program does by itself holds up the answers to its own chat alone', async () => {
+  const { agentSession, manager, engines } = startTeam()
+  const askBob = async () => {
+    const { id: chatId } = await manager.create({ kind: 'agent', agentId: 'ann' })
+    await manager.send({ chatId, text: 'узнай у Бори' })
+    const ann = engines.at(-1)!
+    const { url } = (await agentSession('ann', chatId))!
+    await rpc(url, 'tools/call', { name: 'agent_message', arguments: { toAgentId: 'bob', text: 'как сборка?' } })
+    ann.end()
+    return [ann, engines.at(-1)!] as const
+  }
+  const [first, other] = [await askBob(), await askBob()]
+  first[0].isOnItsOwn = true
+  for (const [, bob] of [first, other]) bob.end({ text: 'Собрано' })
+  await vi.waitFor(() => expect(other[0].turns).toHaveLength(2))
+  expect(first[0].turns).toHaveLength(1)
+  first[0].isOnItsOwn = false
+  await vi.waitFor(() => expect(first[0].turns).toHaveLength(2), 20_000)
+})
+
 test('a colleague who asks another one himself answers once, with all that he has said', async () => {
   const { agentSession, manager, engines } = startTeam()
   const ask = async (from: string, chatId: string, to: string) => {

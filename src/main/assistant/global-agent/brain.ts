@@ -6,8 +6,8 @@ import { ownEnvironment } from '#main/base/processes'
 import { createChatEngine } from '#main/programs/chats'
 import type { Network } from '#main/programs/network'
 import { askOrCodex, type BrainAnswer, ClaudeBrain, findEngine } from '#main/programs/one-shot'
-import { messageOf, withDeadline } from '#shared/base'
-import { PRIVATE_FOLDER } from '#shared/platform'
+import { withDeadline } from '#shared/base'
+import { PRIVATE_FOLDER, userMessage } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
 import { prepareToolFreeCatalog } from './tool-free.ts'
 
@@ -44,7 +44,7 @@ export class GlobalBrain {
     const turn = { chatId, system, prompt, signal }
     const answer = await askOrCodex(
       this.deps.settings(),
-      (settings) => this.run(turn, settings).catch((error): BrainAnswer => ({ ok: false, error: messageOf(error) })),
+      (settings) => this.run(turn, settings).catch((error): BrainAnswer => ({ ok: false, error: userMessage(error) })),
       (given) => (given.ok ? '' : given.error),
     )
     if (!answer.ok) throw new Error(answer.error)

@@ -3,8 +3,8 @@ import { existsSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GlobalChat, GlobalMessage } from '#shared/assistant'
-import { messageOf, objectOrEmpty, serialQueue } from '#shared/base'
-import { damagedFile, readWithBackup, writeJsonAtomic } from '#shared/platform'
+import { objectOrEmpty, serialQueue } from '#shared/base'
+import { damagedFile, readWithBackup, userMessage, writeJsonAtomic } from '#shared/platform'
 
 const CLOSED = 'Приложение было закрыто. Отправьте задачу повторно после проверки воркспейса.'
 
@@ -85,7 +85,7 @@ export class GlobalChats {
         this.chats = next
         this.saveError = undefined
       } catch (error) {
-        this.saveError = `Не удалось сохранить чаты: ${messageOf(error)}`
+        this.saveError = `Не удалось сохранить чаты: ${userMessage(error)}`
         throw error
       } finally {
         this.deps.changed()

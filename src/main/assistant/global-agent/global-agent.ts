@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { dirname, isAbsolute, resolve } from 'node:path'
 import { namesFolder } from '#main/assistant/own-agent'
 import type { GlobalAgentState, GlobalChat, GlobalTask, WorkspaceReport } from '#shared/assistant'
-import { messageOf, serialQueue, serialQueues, stoppableQueues, withDeadline } from '#shared/base'
-import { isInside } from '#shared/platform'
+import { serialQueue, serialQueues, stoppableQueues, withDeadline } from '#shared/base'
+import { isInside, userMessage } from '#shared/platform'
 import { COMPACT_BRIEFING, GLOBAL_BRIEFING } from './briefing.ts'
 import { GlobalChats, withMessage } from './chats.ts'
 import { type CatalogWorkspace, globalContext, parseRoutes, parseSummary, type Route, turnPrompt } from './route.ts'
@@ -197,7 +197,7 @@ export class GlobalAgent {
       if (!this.chats.find(id)) return
       await job(signal).catch(async (error) => {
         if (signal.aborted || !this.chats.find(id)) return
-        const text = messageOf(error)
+        const text = userMessage(error)
         await this.chats
           .change(id, (chat) => withMessage(chat, { kind: 'error', text }))
           .catch((failure) => console.error('[YeltoAgent/global] не удалось сохранить ошибку', failure))
@@ -307,7 +307,7 @@ export class GlobalAgent {
     }
     const { error } = await this.deps
       .delegate({ requestId: id, workspaceId, text })
-      .catch((failure) => ({ error: messageOf(failure) }))
+      .catch((failure) => ({ error: userMessage(failure) }))
     const refused = { requestId: id, workspaceId, text: error ?? '', error }
     if (error) await this.onReport(refused).catch((failure) => console.error('[YeltoAgent/global]', failure))
     return true

@@ -3,7 +3,8 @@ import type { Clock } from '#main/base/timing'
 import type { AgentSession } from '#main/programs/chats'
 import { askOrCodex, CODEX_FALLBACK_NOTICE } from '#main/programs/one-shot'
 import type { AgentOutcome, AgentPlan, AgentRunEvent } from '#shared/assistant'
-import { cut, messageOf } from '#shared/base'
+import { cut } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import type { AgentRunRequest, AgentRunResult, AgentRuns } from './agent-run.ts'
 import type { BrainSettings } from './brain.ts'
 
@@ -123,7 +124,7 @@ export class AgentTasks {
       const { ok, summary, error } = result
       end(ok, ok ? summary || 'Готово' : error || 'агент не справился', summary ? [summary] : said.slice(-3))
     } catch (error) {
-      end(false, messageOf(error), [])
+      end(false, userMessage(error), [])
     } finally {
       if (isWanted()) {
         this.current = undefined

@@ -9,7 +9,7 @@ import type {
   AgentRefusal,
   OwnAgentStatus,
 } from '#shared/assistant'
-import { messageOf } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
 import { AgentTasks, type AgentTasksDeps, CODEX_BLOCKED } from './agent-tasks.ts'
@@ -187,7 +187,7 @@ export class OwnAgent {
     } catch (error) {
       // What a stop has cut short may fail in any way.
       if (thought.isStopped) return STOPPED
-      return error instanceof Refused ? error.answer : { error: messageOf(error), code: 'internal' }
+      return error instanceof Refused ? error.answer : { error: userMessage(error), code: 'internal' }
     } finally {
       this.thoughts.delete(thought)
       if (this.asker === thought) this.asker = undefined

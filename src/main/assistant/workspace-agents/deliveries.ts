@@ -3,7 +3,8 @@
 import { type Clock, pause } from '#main/base/timing'
 import type { TurnEnd } from '#main/programs/harness'
 import type { PaneHands } from '#main/programs/pane-hands'
-import { messageOf, serialQueues } from '#shared/base'
+import { serialQueues } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import type { AgentStatus } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
 import type { DelegatedJobs } from './jobs.ts'
@@ -83,7 +84,7 @@ export class PaneDeliveries {
     await this.typing.run(paneId, async () => {
       const at = clock.now()
       const error = await this.type(workspaceId, target, text, signal).catch(
-        (failure) => messageOf(failure) || NOT_TAKEN,
+        (failure) => userMessage(failure) || NOT_TAKEN,
       )
       log.put(workspaceId, { ...route, ...(error ? { state: 'failed', error } : { state: 'delivered' }) })
       if (error) return jobs.finish(requestId, { error })

@@ -9,7 +9,8 @@ import type {
   WorkspaceAgentView,
   WorkspaceReport,
 } from '#shared/assistant'
-import { messageOf, stoppableQueues } from '#shared/base'
+import { stoppableQueues } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import { escapeRegExp } from '#shared/programs/settings'
 import { type BrainsDeps, WorkspaceBrains } from './brains.ts'
@@ -105,7 +106,7 @@ export class WorkspaceAgents {
     try {
       if (!(await this.deps.workspace(workspaceId))) return { error: 'воркспейс не найден', code: 'invalid' }
     } catch (error) {
-      return { error: messageOf(error), code: 'internal' }
+      return { error: userMessage(error), code: 'internal' }
     }
     this.log.add(workspaceId, { kind: 'user', text: request, source })
     this.enqueue(workspaceId, (signal) => this.runRequest({ workspaceId, request, spoken: source === 'voice', signal }))
@@ -126,7 +127,7 @@ export class WorkspaceAgents {
         await this.runRequest({ workspaceId, request: text, requestId, signal })
         this.jobs.finish(requestId)
       } catch (error) {
-        this.jobs.finish(requestId, { error: messageOf(error) })
+        this.jobs.finish(requestId, { error: userMessage(error) })
       }
     })
     return {}
@@ -201,7 +202,7 @@ export class WorkspaceAgents {
     const ended = this.turns.run(workspaceId, async (signal) => {
       this.tellStatus(workspaceId)
       await job(signal).catch((error) => {
-        if (!signal.aborted) this.log.add(workspaceId, { kind: 'error', text: messageOf(error) })
+        if (!signal.aborted) this.log.add(workspaceId, { kind: 'error', text: userMessage(error) })
       })
     })
     this.tellStatus(workspaceId)
@@ -253,7 +254,7 @@ export class WorkspaceAgents {
       if (!requestId) return ran
       await ran.then(
         () => this.jobs.finish(requestId),
-        (error) => this.jobs.finish(requestId, { error: messageOf(error) }),
+        (error) => this.jobs.finish(requestId, { error: userMessage(error) }),
       )
     })
   }
@@ -335,7 +336,7 @@ export class WorkspaceAgents {
       const paneId = await this.deps.createPane(workspaceId, action)
       if (paneId) return { paneId, title, agent, created: true }
     } catch (error) {
-      reason = `: ${messageOf(error)}`
+      reason = `: ${userMessage(error)}`
     }
     this.log.add(workspaceId, { kind: 'error', text: `не удалось поднять терминал${reason}` })
     return undefined

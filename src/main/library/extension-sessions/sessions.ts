@@ -3,7 +3,8 @@ import { resolve } from 'node:path'
 import { type ExtensionManager, extensionOf, PROTOCOL_OF } from '#main/library/extensions'
 import type { NetPlan } from '#main/programs/chats'
 import { proxyEnv } from '#main/programs/network'
-import { messageOf, serialQueues } from '#shared/base'
+import { serialQueues } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import type { Lease, Leases } from './leases.ts'
 import { type Engine, withAiProvider } from './plan.ts'
 import { ExtensionToolServer } from './tool-server.ts'
@@ -135,7 +136,7 @@ export function createSessions({ manager, leases, tunnels, end, isAtWork, nameOf
         await leases.loaded()
         return await plans.run(session.key, () => extend(plan, { ...session, root }))
       } catch (error) {
-        const reason = messageOf(error) || 'Не удалось подключить расширение'
+        const reason = userMessage(error) || 'Не удалось подключить расширение'
         const { ai, network } = chosenFor(root, session.engine) ?? {}
         return { ...plan, block: ai || network ? `${reason.replace(/\.$/, '')}. ${WAY_OUT}` : reason }
       }

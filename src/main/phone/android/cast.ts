@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import { freePort } from '#main/base/platform'
-import { messageOf } from '#shared/base'
+import { messageOf, timeLimit } from '#shared/base'
 import { PhoneError } from '../driver.ts'
 import { type Adb, complaint } from './adb.ts'
 import type { Size } from './answers.ts'
@@ -94,7 +94,7 @@ async function openCast(server: ScrcpyServer, port: number, { onPacket, onSize }
   }
   read(rest)
   video.on('data', read).resume()
-  const patience = AbortSignal.any([server.ended, AbortSignal.timeout(HEADER_MS)])
+  const patience = AbortSignal.any([server.ended, timeLimit(HEADER_MS)])
   while (!reader.size.w) {
     await once(video, 'data', { signal: patience }).catch(() => {
       throw new Error(damage ?? 'телефон не прислал картинку')

@@ -53,6 +53,8 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
   private attempt?: Promise<void>
   /** The human's step is to bring the phone back: once a scan sees it, he has done that. */
   private isAbsent = false
+  /** False while adb lists an Android phone but can't use it. */
+  private takesCommands = true
   /** Runs of the switch to wireless use; the phone may vanish from adb's list meanwhile. */
   private switches = 0
   /** Attempts that have failed since the last good one, or the last that the user asked for. */
@@ -166,7 +168,7 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
   /** A cable that was pulled for a moment, or a phone that restarted, must not cost the user a click. */
   reconnect(): void {
     if (this.wish?.kind !== 'connected' || this.isBusy || this.deps.driver.ready()) return
-    if ((this.state === 'human' && !this.isAbsent) || this.error === OFFLINE) return
+    if ((this.state === 'human' && !this.isAbsent) || !this.takesCommands) return
     if (this.failures < MOST_FAILURES && Date.now() >= this.retryAt) this.connectUnasked()
   }
 
@@ -267,6 +269,7 @@ export class PhoneConnection implements Pick<PhoneDevice, 'state' | 'links' | 's
 
   /** The phone's state in adb's list, as a scan reads it. */
   noteAdbState(adbState: string): void {
+    this.takesCommands = adbState === 'device'
     if (this.isBusy) return
     if (adbState === 'unauthorized') {
       this.needHuman(ALLOW_DEBUGGING_STEP)

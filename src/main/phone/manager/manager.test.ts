@@ -391,6 +391,11 @@ test('a phone that was away while it was connected is tried again as soon as a s
   await expect(manager.connect('R58')).rejects.toThrow('проверьте кабель')
   expect(phone('R58')).toMatchObject({ state: 'human', step: 'проверьте кабель' })
   driver.connecting = async () => {}
+  // Linux without a rule for the phone.
+  rows = [row('usb1', 'no')]
+  await pass(6000)
+  expect(phone('R58')?.state).toBe('human')
+  rows = [row('usb1')]
   await pass(3000)
   expect(phone('R58')?.state).toBe('ready')
 })

@@ -85,6 +85,8 @@ export interface ChatEngine {
   readonly alive: boolean
   /** From `send` until the turn's end. */
   readonly busy: boolean
+  /** The program does something that it has begun by itself. A turn waits for its end, however long that takes. */
+  readonly isOnItsOwn?: boolean
   readonly lastActivity: number
   readonly sessionId: string | undefined
   /** A request leaves this list before its `permission.resolved` is sent. */

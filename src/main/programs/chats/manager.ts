@@ -87,7 +87,12 @@ export class ChatManager {
 
   /** Whether a turn of the chat would be taken now: none is under way, and not too many other agents are at work. */
   hasPlaceFor(chatId: string): boolean {
-    return !this.isBusy(chatId) && this.live.hasPlaceFor(chatId)
+    return !this.isBusy(chatId) && !this.isOnItsOwn(chatId) && this.live.hasPlaceFor(chatId)
+  }
+
+  /** The chat's program does something that it has begun by itself, and no event tells its end. */
+  isOnItsOwn(chatId: string): boolean {
+    return this.live.engineOf(chatId)?.isOnItsOwn ?? false
   }
 
   async create(input: NewChat): Promise<ChatMeta> {

@@ -380,6 +380,10 @@ test('a request that nobody watches is denied after half an hour; the human has 
   expect(events.at(-1)).toMatchObject({ type: 'permission.resolved', decision: { behavior: 'deny', message } })
   engine.end()
   expect(events.at(-1)).toMatchObject({ type: 'turn.end', unanswered: true })
+  // Without an answer its program would never end.
+  engine.ask('after the turn')
+  await vi.advanceTimersByTimeAsync(30 * MINUTE)
+  expect(engine.pendingRequests).toEqual([])
 
   await say(chatId)
   engine.ask('r')

@@ -32,6 +32,7 @@ export function gate() {
 export class FakeEngine implements ChatEngine {
   alive = false
   busy = false
+  isOnItsOwn = false
   lastActivity = Date.now()
   sessionId = undefined
   pendingRequests: string[] = []

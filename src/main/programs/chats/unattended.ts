@@ -15,16 +15,18 @@ interface UnattendedTurn {
 
 /** Denies in time the requests of a turn that no one watches, of a routine, say: it would keep its place for ever. */
 export class UnattendedRequests {
-  /** By chat, for the length of such a turn. */
+  /** By chat, from the beginning of such a turn to that of the next one: helpers that work on may ask after its end. */
   private readonly turns = new Map<string, UnattendedTurn>()
 
   constructor(private readonly respond: (chatId: string, requestId: string, decision: PermissionDecision) => unknown) {}
 
   follow(event: ChatEvent): void {
     const { type, chatId } = event
-    if (type === 'turn.start' || type === 'turn.end') this.forget(chatId)
-    if (type === 'turn.start' && (event.source === 'routine' || event.source === 'agent')) {
-      this.turns.set(chatId, { timers: new Map() })
+    if (type === 'turn.start' || type === 'turn.end') {
+      const isUnattended =
+        type === 'turn.end' ? this.turns.has(chatId) : event.source === 'routine' || event.source === 'agent'
+      this.forget(chatId)
+      if (isUnattended) this.turns.set(chatId, { timers: new Map() })
     }
     const turn = this.turns.get(chatId)
     if (!turn || !('requestId' in event)) return
@@ -37,7 +39,7 @@ export class UnattendedRequests {
     turn.timers.set(event.requestId, setTimeout(deny, UNATTENDED_PERMISSION_MS).unref())
   }
 
-  /** Whether a request of the running turn was denied because nobody answered. */
+  /** Whether a request since the turn's beginning was denied because nobody answered. */
   hasRefused(chatId: string): boolean {
     return this.turns.get(chatId)?.hasRefused ?? false
   }

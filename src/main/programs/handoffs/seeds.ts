@@ -1,9 +1,11 @@
 // A seed is the first prompt of a pane's next program: it tells that program to go on with a conversation.
+
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
 import { type Clock, pause } from '#main/base/timing'
-import { messageOf, type Unsubscribe } from '#shared/base'
+import type { Unsubscribe } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import type { LaunchPatch } from '#shared/programs/sessions'
 import type { Delivered, SpawnOptions } from '#shared/programs/terminals'
 
@@ -108,7 +110,7 @@ async function typeSeed(
   if (seedFile) {
     await mkdir(dirname(seedFile.path), { recursive: true })
       .then(() => writeFile(seedFile.path, seedFile.content))
-      .catch((error) => warn(`не удалось записать файл переноса: ${messageOf(error)}`))
+      .catch((error) => warn(`не удалось записать файл переноса: ${userMessage(error)}`))
   }
   const state = await waitForProgram(backend, paneId, patch, output)
   if (state === 'gone') return false

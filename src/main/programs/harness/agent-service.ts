@@ -109,6 +109,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     questions: new ClaudeQuestions((paneId, question) => broadcast('agent:question', { paneId, ...question }), clock),
     autoContinue,
     asks: (paneId) => asksHuman('claude', mirror.rows(paneId) ?? []),
+    isYetToAsk: (paneId) => undrawn.has(paneId),
     publish(record, message) {
       publish(record, 'claude', message)
       // Told only of turns that nobody continues.

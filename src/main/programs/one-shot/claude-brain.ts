@@ -1,5 +1,5 @@
 import { ownEnvironment, startProgram } from '#main/base/processes'
-import { messageOf } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import { type BrainAnswer, failedAnswer, STOPPED, TURN_TIMEOUT_MS } from './answer.ts'
 import { claudeArgs, modelArgs } from './arguments.ts'
 import { optionRejected } from './refusals.ts'
@@ -80,7 +80,7 @@ export class ClaudeBrain {
       void program.exited.then((exit) => this.program === program && this.ended(exit))
       return true
     } catch (error) {
-      this.startError = messageOf(error)
+      this.startError = userMessage(error)
       return false
     }
   }

@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import { type BrainAnswer, failedAnswer, STOPPED, TURN_TIMEOUT_MS } from './answer.ts'
 import { CODEX_ASKS_NOBODY, codexArgs } from './arguments.ts'
 import { type Said, saidIn } from './said.ts'
@@ -29,6 +29,6 @@ export async function codexTurn({ bin, model, effort, prompt, ...place }: CodexT
     if (last?.result !== undefined && !last.failure) return { ok: true, text: last.result.trim() }
     return failedAnswer('codex', last?.result || exit.stderr, `Codex завершился с кодом ${exit.code}`)
   } catch (error) {
-    return { ok: false, error: messageOf(error) }
+    return { ok: false, error: userMessage(error) }
   }
 }

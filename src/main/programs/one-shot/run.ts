@@ -2,8 +2,8 @@ import { randomBytes } from 'node:crypto'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asModel } from '#main/programs/chats'
-import { foldSpaces, messageOf, serialQueue } from '#shared/base'
-import { PRIVATE_FILE } from '#shared/platform'
+import { foldSpaces, serialQueue } from '#shared/base'
+import { PRIVATE_FILE, userMessage } from '#shared/platform'
 import { CODEX_ASKS_NOBODY, claudeArgs, codexArgs, modelArgs, type Provider } from './arguments.ts'
 import { ACCESS_DISABLED, claudeAccessDisabled, optionRejected } from './refusals.ts'
 import { type Said, saidIn, sentencesOf } from './said.ts'
@@ -113,7 +113,7 @@ async function ask(path: string, question: EngineQuestion, signal: AbortSignal):
     if (failed) return { ok: false, code: 'failed', detail }
     return text.trim() ? { ok: true, text } : { ok: false, code: 'empty', detail }
   } catch (error) {
-    return { ok: false, code: 'failed', detail: messageOf(error) }
+    return { ok: false, code: 'failed', detail: userMessage(error) }
   } finally {
     for (const file of [answerFile, promptFile]) if (file) await rm(file, { force: true }).catch(() => {})
   }

@@ -3,7 +3,8 @@ import { type Clock, pause, steadyClock } from '#main/base/timing'
 import { type Harness, isShellPane } from '#main/programs/harness'
 import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
-import { createEvents, messageOf } from '#shared/base'
+import { createEvents } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import type { Delivered } from '#shared/programs/terminals'
 import { createChange } from './change.ts'
 
@@ -93,7 +94,7 @@ export function createPaneHands({ shell, terminals, harness, clock = steadyClock
       const { spawned } = await shell.inPage('ensurePane', { paneId, ...(draft && { draft }) })
       return spawned || terminals.has(paneId) ? { ok: true } : { ok: false, reason: NO_TERMINAL }
     } catch (error) {
-      const reason = messageOf(error)
+      const reason = userMessage(error)
       return reason.includes('не найдена') ? { ok: false, reason: CLOSED, closed: true } : { ok: false, reason }
     }
   }

@@ -9,7 +9,8 @@ import {
 import { findProgram, ownEnvironment, type Program, startProgram } from '#main/base/processes'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Network } from '#main/programs/network'
-import { messageOf, objectOnly, parsedOrNothing, type Result, withDeadline } from '#shared/base'
+import { objectOnly, parsedOrNothing, type Result, withDeadline } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import { programFailure } from '#shared/programs/harness'
 import type { AccountProvider } from '#shared/programs/network'
 
@@ -94,7 +95,7 @@ export function createSignIn({ network }: { network: Pick<Network, 'envForProvid
           await run(provider, login, tell)
           return { ok: true }
         } catch (error) {
-          return { ok: false, error: messageOf(error) }
+          return { ok: false, error: userMessage(error) }
         } finally {
           tell()
         }

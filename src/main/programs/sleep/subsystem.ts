@@ -93,7 +93,11 @@ export function createSleep(deps: SleepDeps) {
     stillRests()
     // Whoever has begun a line sees it in the next program, and sends it by the new way. Meanwhile the window that shows the
     // pane keeps his keys.
-    if (harness.prompts.draftOf(paneId, true)) return void paneHands.relaunch(paneId)
+    if (harness.prompts.draftOf(paneId, true)) {
+      // One that does not end is not asleep either.
+      void paneHands.relaunch(paneId).then((restarts) => restarts || wake(paneId))
+      return
+    }
     const isWatched = () => watchers.isWatched(paneId)
     const showsSleep = () => isWatched() && settings.current().paneSleepVisible && watchers.isShown(paneId)
     if (isWatched()) shell.broadcast('pane:sleep', paneId)

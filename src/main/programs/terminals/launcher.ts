@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
-import { paneId as asPaneId, type Events, messageOf } from '#shared/base'
+import { paneId as asPaneId, type Events } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import { harnessOf } from '#shared/programs/harness'
 import type { PtyBackend, SpawnOptions } from './backend.ts'
 import { DEFAULT_SIZE } from './emulator.ts'
@@ -93,7 +94,7 @@ export class Launcher {
       try {
         await this.launch({ options, extras, background }, current, trace)
       } catch (error) {
-        if (current()) this.refuse(paneId, `Не удалось запустить панель: ${messageOf(error)}`)
+        if (current()) this.refuse(paneId, `Не удалось запустить панель: ${userMessage(error)}`)
       } finally {
         if (!trace.spawned) trace.flush('skip')
         // The stages of the launch may have prepared something for the program.

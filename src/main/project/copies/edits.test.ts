@@ -177,3 +177,14 @@ test('a conflict stays as the agent has resolved it, where he had built on an ed
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect([main.read('f.txt'), main.git('status', '--porcelain')]).toEqual([resolved, ''])
 })
+
+test('the user hears of an edit that comes back with the work, since the agent has built on it', async () => {
+  const { main, app } = await openProject({ 'f.txt': 'one\ntwo\n', 'g.txt': 'one\ntwo\nthree\n' })
+  main.write({ 'f.txt': 'one\nuser\ntwo\n', 'g.txt': 'user\none\ntwo\nthree\n' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'f.txt': 'one\nuser\nagent\ntwo\n', 'g.txt': 'user\none\ntwo\nthree\nagent\n' })
+  main.git('checkout', '-q', '.')
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain('теперь они в её коммитах: f.txt.')
+  expect(main.read('g.txt')).toBe('one\ntwo\nthree\nagent\n')
+})

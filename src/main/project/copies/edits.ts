@@ -411,8 +411,16 @@ async function makeWay(place: Place, commit: string): Promise<{ way: Way; staged
     const [one, other] = await Promise.all([path, former].map((each) => entryAt(join(repo, each))))
     return one !== undefined && one.ino === other?.ino
   }
+  /** The commits still hold the edit that the copy was given: the agent has worked on it, and the user may have dropped it. */
+  const isBuiltOn = async (path: string, before: Version, after: Version) => {
+    const [start, edit] = brought.get(path) ?? []
+    return edit !== undefined && start === before && (await joined(repo, before, edit, after)) === undefined
+  }
   for (const [path, [before, after]] of coming) {
-    if (!changed.has(path) && (before || !(await entryAt(join(repo, path))) || (await isRenamed(path)))) continue
+    if (!changed.has(path) && (before || !(await entryAt(join(repo, path))) || (await isRenamed(path)))) {
+      if (after && (await isBuiltOn(path, before, after))) way.taken.push(path)
+      continue
+    }
     records.push(entryOf(path, after))
     const inIndexNow = inIndex.get(path)?.[1]
     staged.stayed.push(entryOf(path, inIndexNow ?? before))

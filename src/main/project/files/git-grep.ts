@@ -51,7 +51,7 @@ async function isIgnored(folder: string): Promise<boolean> {
   return (await gitLineOrEmpty(folder, ['--no-literal-pathspecs', 'check-ignore', name])) !== ''
 }
 
-/** Of submodules, for git the project's files end there. A folder that was never filled belongs to the project itself. */
+/** Git's own search ends at submodules, whose files are the project's too. */
 async function inSubmodules(folder: string, query: string, enough: number): Promise<FoundLine[] | undefined> {
   const [top, root] = await Promise.all([topLevelOf(folder), realpath(folder)])
   const found: FoundLine[] = []

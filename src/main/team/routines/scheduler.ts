@@ -1,5 +1,6 @@
 import { renewTimeZone } from '#main/base/timing'
-import { messageOf, settledWithin } from '#shared/base'
+import { settledWithin } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import { nextRun, type Routine, type RoutineRun, type RunStatus } from '#shared/team/teammates'
 import { shortError } from './record.ts'
 import type { RoutineProgress, RoutinesStore } from './store.ts'
@@ -170,7 +171,7 @@ export class RoutineScheduler {
       this.changeRun(id, runId, { chatId })
       return { chatId }
     } catch (error) {
-      const reason = messageOf(error)
+      const reason = userMessage(error)
       this.closeRun(id, runId, skipped && reason.includes(skipped) ? 'skipped' : 'error', reason)
       throw error
     }

@@ -218,13 +218,15 @@ export class TaskRecords {
 
   private writeLater(id: string, error: unknown) {
     console.error('[tasks] the journal waits for the disk:', error)
+    if (this.stuck.has(id)) return // the next try brings this along
     this.noteStuck(id, true)
     const write = async () => {
       // Another change may have brought it along.
       if (this.stuck.has(id) && !this.isDisposed) await this.write(this.get(id))
     }
-    const again = () => this.serial(write).catch((failure) => this.writeLater(id, failure))
-    setTimeout(again, WRITE_AGAIN_MS).unref()
+    const again = () => this.serial(write).catch(later)
+    const later = () => void setTimeout(again, WRITE_AGAIN_MS).unref()
+    later()
   }
 
   private noteStuck(id: string, isStuck: boolean) {

@@ -287,6 +287,20 @@ test('a stop reaches an agent at once, also while its own start or that of anoth
   }
 })
 
+test('a start that the end of the application breaks off is cut off, and no failure', async () => {
+  const project = taskProject()
+  const { service } = taskService(project, () => undefined, {
+    async send() {
+      service.dispose()
+      return { ok: false, error: 'Запуск агента прерван' }
+    },
+  })
+  const { id } = await service.create(taskInput(project.root))
+  await service.start(id)
+  const next = taskService(project, () => undefined).service
+  expect(await next.get(id)).toMatchObject({ status: 'paused', cutOff: true })
+})
+
 test("a turn that the user stops in the task's chat is no failure", async () => {
   const project = taskProject()
   const { service, reaches } = taskService(project, () => ({ status: 'stopped', error: 'Остановлено' }))

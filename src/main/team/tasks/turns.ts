@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { authorIn, changedEntries, headOf } from '#main/base/git'
-import { messageOf } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import { addUsage, type ChatEvent, type ChatUsage, EMPTY_USAGE } from '#shared/programs/chats'
 import { TASK_MODES, type TaskRecord, type TaskWorkspace, type TurnOrder, taskIsReadOnly } from '#shared/team/tasks'
 import type { TaskServiceDeps } from './deps.ts'
@@ -60,7 +60,7 @@ async function faultOfAnalysis({ workspace }: TaskRecord): Promise<string | unde
     const changed = (await changedEntries(worktree)).length > 0 || (await headOf(worktree)) !== checkpoint
     return changed ? 'Копия изменилась во время read-only задачи. Результат не принят.' : undefined
   } catch (error) {
-    return messageOf(error)
+    return userMessage(error)
   }
 }
 
@@ -118,11 +118,13 @@ export class TaskTurns {
     const running = await this.records.save(record, 'running', message, patch)
     const sent = await promptFor(running, workspace)
       .then((prompt) => this.deps.send(chatId, prompt))
-      .catch((error: unknown) => ({ ok: false, turnId: undefined, error: messageOf(error) }))
+      .catch((error: unknown) => ({ ok: false, turnId: undefined, error: userMessage(error) }))
     if (sent.ok && sent.turnId) {
       const heard = order && { order: { ...order, heard: true as const } }
       return this.records.note(running, 'running', 'Ход принят движком', { turnId: sent.turnId, ...heard })
     }
+    // The end of this process has broken it off: the next start says so.
+    if (this.records.isDisposed) return running
     const error = sent.error || 'Ход не принят'
     const hasPlace = await this.deps.hasPlace(chatId)
     const left = hasPlace ? ifRefused : {}
@@ -135,7 +137,7 @@ export class TaskTurns {
     const { id, order, turnId } = record
     const message = turnId
       ? 'Ждёт, пока агент закончит остановленный ход'
-      : 'Ждёт места: одновременно работает столько агентов, сколько разрешено в настройках'
+      : 'Ждёт агента: он ещё занят, или их работает столько, сколько разрешено в настройках'
     const patch = { order, error: undefined, runId: undefined, waits: true } as const
     const waiting = await this.records.save(record, 'queued', message, patch)
     const run = new TaskRun(id, this.records, this.records.lifecycle)
@@ -168,7 +170,9 @@ export class TaskTurns {
       const isStopped = event.status === 'stopped'
       // A turn that ends with this process is cut off: the next start says so.
       if (record.status !== 'running' || (isStopped && this.records.isDisposed)) {
-        const message = 'Остановленный ход завершён, его расход учтён'
+        // The card shows the last event, and that shall go on to say why the task stands still.
+        const reason = record.events.at(-1)?.message.replace(/\.$/, '')
+        const message = `${reason}. Расход остановленного хода учтён.`
         if (event.usage)
           await this.records.note(record, record.status, message, {
             usage,

@@ -1,5 +1,5 @@
 import { fetchBySystemProxy } from '#main/base/http'
-import { objectOrEmpty, textOrEmpty } from '#shared/base'
+import { objectOrEmpty, textOrEmpty, timeLimit } from '#shared/base'
 import { perUtterance, type Transcribe } from '../utterances.ts'
 import type { ProviderTicket, TicketedProvider } from './types.ts'
 
@@ -18,7 +18,7 @@ export const groq: TicketedProvider = async ({ url, token }: ProviderTicket, { l
       method: 'POST',
       headers: { Authorization: `Bearer ${token}` },
       body: form,
-      signal: AbortSignal.any([signal, AbortSignal.timeout(ANSWER_MS)]),
+      signal: AbortSignal.any([signal, timeLimit(ANSWER_MS)]),
     }).catch((error) => {
       console.error('[voice] groq:', error)
       throw new Error('Нет связи со службой распознавания. Проверьте интернет-соединение.')

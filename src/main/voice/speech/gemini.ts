@@ -1,5 +1,5 @@
 import { fetchBySystemProxy } from '#main/base/http'
-import { objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
+import { objectOrEmpty, onlyObjects, textOrEmpty, timeLimit } from '#shared/base'
 import type { TtsAudio } from '#shared/voice'
 import { BYTES_PER_SAMPLE, wavOf } from '../wav.ts'
 
@@ -44,7 +44,7 @@ export const createGeminiSpeech =
   async ({ text, voice = DEFAULT_VOICE, model = DEFAULT_MODEL }, key, signal) => {
     if (!key) throw new SpeechError('нет ключа Gemini для озвучки', 'key')
     if (!text.trim()) throw new SpeechError('нечего произносить', 'empty')
-    const late = AbortSignal.timeout(ANSWER_MS)
+    const late = timeLimit(ANSWER_MS)
     let response: Response
     let answer: unknown
     try {

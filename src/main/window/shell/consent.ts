@@ -1,4 +1,4 @@
-import { serialQueue } from '#shared/base'
+import { serialQueue, timeLimit } from '#shared/base'
 import type { Ui } from './ui.ts'
 
 /** What an agent wants to do, for the human to allow or refuse. */
@@ -10,6 +10,8 @@ export interface ConsentRequest {
   action: string
   /** The button that refuses it. */
   refusal?: string
+  /** How long he may think about it, from when he sees it; without it the question stands until its signal. */
+  patienceMs?: number
 }
 
 /** Could turn or hide what the human reads. */
@@ -22,11 +24,12 @@ export type Asking = Pick<Ui, 'desktop' | 'windows'>
 
 async function ask(
   { desktop, windows }: Asking,
-  { title, message, detail, action, refusal = 'Отклонить' }: ConsentRequest,
-  signal: AbortSignal,
+  { title, message, detail, action, refusal = 'Отклонить', patienceMs }: ConsentRequest,
+  given: AbortSignal,
 ): Promise<boolean | undefined> {
   const window = windows.inUse()
-  if (!window || window.isDestroyed() || signal.aborted) return undefined
+  if (!window || window.isDestroyed() || given.aborted) return undefined
+  const signal = patienceMs ? AbortSignal.any([given, timeLimit(patienceMs)]) : given
   const isShown = window.isVisible() && !window.isMinimized()
   if (!desktop.windows.focused() && desktop.notifications.supported()) {
     // Behind other windows the question would be refused by time alone.

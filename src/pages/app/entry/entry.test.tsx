@@ -3,7 +3,7 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { getPopoutWorkspaceId, getShotDisplayId, isNotifyWindow } from '#pages/kit/system'
+import { getPopoutWorkspaceId, getShotDisplayId, holdWindow, isNotifyWindow } from '#pages/kit/system'
 import { startPage } from './start.ts'
 
 const Cards = () => <p>карточки</p>
@@ -77,6 +77,19 @@ test('a page that cannot draw itself says so, and the crash log gets the reason'
   expect(document.querySelector('[role=alert]')?.textContent).toContain('нет раскладки')
   expect(crashReport).toHaveBeenCalledWith(expect.stringMatching(/^drawing: Error: нет раскладки\n.*Broken/s))
   expect(browserHideAll).toHaveBeenCalledOnce()
+})
+
+test('its button loads the page anew, and does not end the application although an agent works', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  let isHeld: boolean | undefined
+  vi.spyOn(location, 'reload').mockImplementation(() => {
+    isHeld = !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  })
+  const letGo = holdWindow(() => true)
+  await act(async () => startPage([{ fits: () => true, load: async () => ({ View: Broken }) }]))
+  await act(async () => document.querySelector<HTMLElement>('[role=alert] button')?.click())
+  letGo()
+  expect(isHeld).toBe(false)
 })
 
 test('a window whose script does not load is not left blank', async () => {

@@ -1,5 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
-import { reportCrash } from '#pages/kit/system'
+import { reloadPage, reportCrash } from '#pages/kit/system'
 
 interface State {
   failure?: { error: unknown }
@@ -36,7 +36,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
           <summary>Подробнее</summary>
           <pre>{known?.stack || String(error)}</pre>
         </details>
-        <button type="button" onClick={() => location.reload()}>
+        <button type="button" onClick={reloadPage}>
           Перезагрузить
         </button>
       </main>

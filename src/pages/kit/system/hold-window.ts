@@ -12,3 +12,9 @@ export function holdWindow(objects: () => boolean): () => void {
     removeEventListener('pagehide', letGo)
   }
 }
+
+/** Loads the page anew. What holds the window lets go first: else the application would take the reload for its end. */
+export function reloadPage(): void {
+  dispatchEvent(new Event('pagehide'))
+  location.reload()
+}

@@ -1,7 +1,7 @@
 export { completeBridge, knows } from './bridge.ts'
 export { type Common, commonTable, GOES_MS, shareValues } from './common.ts'
 export { reportCrash } from './crash-report.ts'
-export { holdWindow } from './hold-window.ts'
+export { holdWindow, reloadPage } from './hold-window.ts'
 export { pickFolder } from './pick-folder.ts'
 export { defaultShotHotkey, inFileManagerLabel, isMacPlatform, modLabel, platformId } from './platform.ts'
 export { record } from './statistics.ts'

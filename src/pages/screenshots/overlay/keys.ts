@@ -48,6 +48,7 @@ export function onKeyDown(event: KeyboardEvent): void {
   if (!getShot().arm) return
   if (key === 'Escape') {
     event.preventDefault()
+    if (event.repeat) return
     if (inTextField(event)) setShot({ editingPin: undefined })
     else stepBack()
     return
@@ -57,7 +58,8 @@ export function onKeyDown(event: KeyboardEvent): void {
   const arrow = arrowOf(key)
   if (key === 'Enter') {
     event.preventDefault()
-    if (!sel || mirrored) return
+    // Held for a moment too long, the key would confirm what the first press has only said.
+    if (!sel || mirrored || event.repeat) return
     if (ctrlKey || (isMacPlatform() && metaKey)) void openPicker()
     else void doCopy()
   } else if (arrow && sel) {

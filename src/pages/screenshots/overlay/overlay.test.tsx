@@ -82,6 +82,7 @@ beforeEach(async () => {
     shotCrop: async () => ({ dataUrl: 'data:,', width: 100, height: 100 }),
   })
   HTMLElement.prototype.setPointerCapture = () => {}
+  document.elementsFromPoint = () => []
   await renderPage(<ShotOverlay />)
   await open()
 })
@@ -162,6 +163,8 @@ test('without a recogniser the first attempt says so, and an unread picture neve
   expect(document.querySelector('[data-warning]')?.textContent).toContain('OCR: нет движка OCR')
   await press('Enter')
   expect(status()).toBe('OCR недоступен, секреты не проверены — проверьте снимок и нажмите ещё раз')
+  await press('Enter', { repeat: true })
+  expect(shotCommit).not.toHaveBeenCalled()
   await press('Enter')
   await open()
   await drag(100, 100, 200, 200)
@@ -266,6 +269,20 @@ test('a copy with pins puts the prompt and the saved picture on the clipboard at
   await press('Enter')
   expect(shotCommit).toHaveBeenCalledWith(expect.objectContaining({ action: 'file' }))
   expect(shotCopyFile).toHaveBeenCalledWith('/tmp/shot.png', expect.stringMatching(/^Скриншот: \/tmp\/shot.png/))
+})
+
+test('neither the second click on the button nor the key that opened the list of agents chooses one of them', async () => {
+  shotTargets.mockResolvedValueOnce({ activeWorkspaceId: 'w', activePaneId: null, panes: [pane('a'), pane('b')] })
+  await drag(100, 100, 200, 200)
+  const on = (selector: string, event: Event) => act(async () => document.querySelector(selector)!.dispatchEvent(event))
+  const clicked = (detail: number) => new MouseEvent('click', { detail, bubbles: true, cancelable: true })
+  const enter = () => new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
+  await on('.shot-toolbar .ui-primary', clicked(1))
+  await on('.shot-picker .ui-item', clicked(2))
+  // The browser would press the entry for a key that nobody has taken.
+  expect([shotCommit.mock.calls.length, await on('.shot-picker .ui-item', enter())]).toEqual([0, false])
+  await on('.shot-picker .ui-item', clicked(1))
+  expect(shotSubmitToPane).toHaveBeenCalledWith(expect.objectContaining({ paneId: 'a' }))
 })
 
 test('Escape leaves one thing at a time', async () => {

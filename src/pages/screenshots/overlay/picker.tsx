@@ -1,5 +1,5 @@
 import { useShallow } from 'zustand/react/shallow'
-import { List, ListEmpty, ListHeading, ListItem } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, List, ListEmpty, ListHeading, ListItem, useSeen } from '#pages/kit/ui'
 import { doSend } from './actions.ts'
 import { boundsOf, useShot } from './store.ts'
 import { OWN_PRESSES, toolbarPlace } from './toolbar.tsx'
@@ -14,6 +14,7 @@ export function TargetPicker() {
     useShallow(({ sel, pickerOpen, targets }) => ({ sel, pickerOpen, targets })),
   )
   const toolbar = useShot(useShallow(toolbarPlace))
+  const isSeen = useSeen(pickerOpen && targets !== undefined)
   if (!pickerOpen || !sel || !toolbar) return null
   const { w, h } = boundsOf(useShot.getState())
   const place = {
@@ -21,7 +22,16 @@ export function TargetPicker() {
     top: Math.min(toolbar.top + BELOW_TOOLBAR, h - HEIGHT),
   }
   return (
-    <div className="shot-panel shot-picker" style={place} {...OWN_PRESSES}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps a key from the entries that has opened them
+    <div
+      className="shot-panel shot-picker"
+      style={place}
+      {...OWN_PRESSES}
+      {...AIMED_CLICKS_ONLY}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' && (event.repeat || !isSeen())) event.preventDefault()
+      }}
+    >
       <ListHeading>Куда отправить</ListHeading>
       {!targets && <ListEmpty>загружаю…</ListEmpty>}
       {targets?.length === 0 && <ListEmpty>нет открытых панелей агентов</ListEmpty>}

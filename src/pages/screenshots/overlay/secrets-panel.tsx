@@ -1,5 +1,5 @@
 import { useShallow } from 'zustand/react/shallow'
-import { Button } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button } from '#pages/kit/ui'
 import { acknowledge, clearAutoMasks } from './recognition.ts'
 import { boundsOf, type ShotState, useShot } from './store.ts'
 import { OWN_PRESSES, toolbarPlace } from './toolbar.tsx'
@@ -29,7 +29,7 @@ export function SecretsPanel() {
   const place = useShot(useShallow(panelPlace))
   if (!place || !secrets) return null
   return (
-    <div className="shot-panel shot-secrets" role="alert" style={place} {...OWN_PRESSES}>
+    <div className="shot-panel shot-secrets" role="alert" style={place} {...OWN_PRESSES} {...AIMED_CLICKS_ONLY}>
       <span>
         Замазал возможные секреты: {secrets.count} — {secrets.what}
       </span>

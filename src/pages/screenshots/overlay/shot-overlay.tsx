@@ -1,5 +1,6 @@
 import { type PointerEvent, useEffect } from 'react'
 import { lastTheme, themeVars } from '#pages/kit/themes'
+import { watchPointer } from '#pages/kit/ui'
 import type { Point } from '#shared/screenshots'
 import { isAuto } from '../marks/layers.ts'
 import { cursorFor, handleAt } from '../selection.ts'
@@ -19,6 +20,7 @@ import './shot.css'
 /** The whole page of a screenshot overlay; empty while no screenshot is being taken. */
 export function ShotOverlay() {
   useEffect(followSessions, [])
+  useEffect(watchPointer, [])
   const armed = useShot(({ arm }) => arm !== undefined)
   return armed ? <Armed /> : <div className="shot-idle" />
 }

@@ -1,5 +1,5 @@
 import { useShallow } from 'zustand/react/shallow'
-import { Button } from '#pages/kit/ui'
+import { AIMED_CLICKS_ONLY, Button } from '#pages/kit/ui'
 import { doCopy, doSave, openPicker } from './actions.ts'
 import { MIN_MEANINGFUL } from './drag.ts'
 import { boundsOf, type ShotState, setShot, type Tool, useShot } from './store.ts'
@@ -67,10 +67,10 @@ export function Toolbar() {
         </button>
       ))}
       <i className="shot-separator" />
-      <Button kind="primary" disabled={blocked} onClick={openPicker}>
+      <Button kind="primary" disabled={blocked} onClick={openPicker} {...AIMED_CLICKS_ONLY}>
         В агента
       </Button>
-      <Button disabled={blocked} onClick={doCopy}>
+      <Button disabled={blocked} onClick={doCopy} {...AIMED_CLICKS_ONLY}>
         Копировать
       </Button>
       <Button disabled={busy} onClick={doSave}>

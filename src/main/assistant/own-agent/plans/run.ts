@@ -4,7 +4,7 @@ import type { PaneHands } from '#main/programs/pane-hands'
 import type { AgentRegistry } from '#main/programs/sub-agents'
 import type { AgentOutcome, AgentPlan, AgentRunEvent, PaneSpec, PlanAction } from '#shared/assistant'
 import { promptPreview } from '#shared/assistant'
-import { messageOf } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import { AGENT_STATUSES } from '../commands/route.ts'
 import { createdPane, NEW_WORKSPACE } from './references.ts'
 
@@ -56,7 +56,7 @@ class PlanRun {
         await this.act(action)
       }
     } catch (thrown) {
-      const error = messageOf(thrown)
+      const error = userMessage(thrown)
       this.emit('error', { text: `шаг ${this.step}/${actions.length}: ${error}` })
       return { ...this.made(), ok: false, error }
     }

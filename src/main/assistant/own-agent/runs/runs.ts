@@ -11,8 +11,7 @@ import {
   optionRejected,
   runToEnd,
 } from '#main/programs/one-shot'
-import { messageOf } from '#shared/base'
-import { PRIVATE_FILE } from '#shared/platform'
+import { PRIVATE_FILE, userMessage } from '#shared/platform'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { AgentRunRequest, AgentRunResult, AgentRuns } from '../agent-run.ts'
 import { agentBriefing } from './briefing.ts'
@@ -127,7 +126,7 @@ export function createAgentRuns(): AgentRuns {
       try {
         return await run(request, stop.signal)
       } catch (error) {
-        return failure(messageOf(error))
+        return failure(userMessage(error))
       } finally {
         if (current === stop) current = undefined
       }

@@ -1,7 +1,7 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
-import { settledWithin } from '#shared/base'
+import { settledWithin, timeLimit } from '#shared/base'
 import { platform } from '#shared/platform'
 import type { ProbeRequest, ProbeResult } from './probe.ts'
 import type { ProbeAnswer } from './program.ts'
@@ -19,7 +19,7 @@ export const createProbe =
     signal.throwIfAborted()
     const child = fork(join(dist, 'mcp-probe.js'), [], { execArgv: [], stdio: ['ignore', 'ignore', 'ignore', 'ipc'] })
     const exited = once(child, 'exit')
-    const late = AbortSignal.timeout(LONGEST_MS)
+    const late = timeLimit(LONGEST_MS)
     // Once disconnected, the probe ends by itself, unless the server holds it up.
     const left = once(AbortSignal.any([signal, late]), 'abort').then(() => child.connected && child.disconnect())
     try {

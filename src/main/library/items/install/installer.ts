@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import type { KeyStore } from '#main/base/platform'
 import { missingProgram, NO_KEYCHAIN } from '#main/base/platform'
-import { messageOf } from '#shared/base'
 import type { CatalogItem, InstallPreview, InstallRequest, InstallResult } from '#shared/library/items'
+import { userMessage } from '#shared/platform'
 import type { ClaudeRun, FindClaude, RunClaude } from '../claude-program.ts'
 import {
   commandLine,
@@ -253,7 +253,7 @@ export function createInstaller(deps: InstallerDeps) {
           return { ok: false, itemId, code, error: message, ...(stderrTail && { stderrTail }) }
         }
         console.error('[library]', error)
-        return { ok: false, itemId, code: 'failed', error: messageOf(error) || failed }
+        return { ok: false, itemId, code: 'failed', error: userMessage(error) || failed }
       }
     }
 

@@ -304,7 +304,7 @@ export function hostingToolHandler(deps: HostingToolDeps) {
       cwd,
       target: () => service.pickServer(serverArg(args)),
       async ask(request) {
-        const allowed = await deps.confirm(request, AbortSignal.any([signal, AbortSignal.timeout(CONFIRM_MS)]))
+        const allowed = await deps.confirm({ ...request, patienceMs: CONFIRM_MS }, signal)
         if (allowed) return
         throw new Error('Пользователь не подтвердил это в окне приложения. Не повторяй без его прямой просьбы.')
       },

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { PlainAnswer } from '#main/programs/network'
-import { idOrNothing, messageOf, objectOrEmpty, onlyObjects, textOnly } from '#shared/base'
+import { idOrNothing, messageOf, objectOrEmpty, onlyObjects, textOnly, timeLimit } from '#shared/base'
 import { fromOpenAIResponse } from '../translation/answer.ts'
 import { anthropicError, finishError, mapUpstreamError } from '../translation/errors.ts'
 import { estimateInputTokens } from '../translation/estimate.ts'
@@ -133,7 +133,7 @@ export function createRouterBridge(deps: BridgeDeps) {
     const answer = await ask({
       pass: newPass(),
       path: '/models',
-      signal: AbortSignal.any([signal, AbortSignal.timeout(MODELS_TIMEOUT_MS)]),
+      signal: AbortSignal.any([signal, timeLimit(MODELS_TIMEOUT_MS)]),
     })
     if (!succeeded(answer)) throw new Error(`HTTP ${answer.statusCode}`)
     const { data } = objectOrEmpty(await answer.body.json())

@@ -1,6 +1,9 @@
 import type { ChatEngine } from '../engine.ts'
 
-export type EngineState = Pick<ChatEngine, 'alive' | 'busy' | 'lastActivity' | 'sessionId' | 'pendingRequests'>
+export type EngineState = Pick<
+  ChatEngine,
+  'alive' | 'busy' | 'isOnItsOwn' | 'lastActivity' | 'sessionId' | 'pendingRequests'
+>
 
 /** An engine whose state is read anew at each look. */
 export const withState = (state: () => EngineState, rest: Omit<ChatEngine, keyof EngineState>): ChatEngine => ({
@@ -10,6 +13,9 @@ export const withState = (state: () => EngineState, rest: Omit<ChatEngine, keyof
   },
   get busy() {
     return state().busy
+  },
+  get isOnItsOwn() {
+    return state().isOnItsOwn
   },
   get lastActivity() {
     return state().lastActivity

@@ -5,7 +5,7 @@ import type { PaneDraft } from '#shared/programs/terminals'
 import { CODEX, OPENCODE } from '../screens/recorded.ts'
 import { PromptDelivery } from './delivery.ts'
 import { createReadinessProbe } from './probe.ts'
-import { asksInRow, type InputState, shortensPaste, showsTyped } from './readiness.ts'
+import { asksInRow, type InputState, shortensPaste, showsPart, showsTyped } from './readiness.ts'
 
 const blank = { ready: null as boolean | null, input: null as InputState | null, output: '' }
 const undisturbed = {
@@ -52,6 +52,7 @@ beforeEach(() => {
         return screen.asksForTrust
       },
       boxBesideQuestion: () => screen.besideQuestion,
+      showsPart: () => showsPart(screen.rows),
       lastEnter: () => screen.lastEnter,
       restsWith: (_paneId, text) => !screen.asksHuman && screen.box === text,
       readBuffer: () => screen.output,
@@ -297,7 +298,7 @@ test('where a question leaves the input box in place, the text is sent beside it
   setTimeout(() => Object.assign(screen, { asksHuman: true, input: 'draft' }), 100)
   setTimeout(() => Object.assign(screen, { besideQuestion: true }), 500)
   expect(await timed(prompts.submit('p', 'задача', { skipWait: true }))).toEqual([OK, 750])
-  expect([typed.map(({ enter }) => enter), held?.[2]]).toEqual([[false, true], false])
+  expect(typed.map(({ enter }) => enter)).toEqual([false, true])
 })
 
 test('nor one that is printed already, but that the screen does not show yet', async () => {
@@ -364,6 +365,13 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
   ['where to read what he typed before the application started', [{ input: 'draft' }], { text: '', onScreen: true }],
   ['the same when he goes on there', [{ input: 'draft' }, ' вход'], { text: ' вход', onScreen: true }],
   ['no list that covers the line', [{ offScreen: true }, '\x1b[B'], { text: '', onScreen: false }],
+  ...[{ offScreen: true }, { rows: ['───', '❯ раз', '─── ↓ 16 more ───'] }].map(
+    (tall): [string, (string | object)[], PaneDraft] => [
+      `what he typed of a prompt that is taller than its box: ${Object.keys(tall)}`,
+      ['раз\x1b\rдва', '\x1b[A', tall],
+      { text: 'раз\nдва', onScreen: false },
+    ],
+  ),
   ['where to read what he rearranged', ['почии', '\x1b[D', 'н'], { text: 'почини', onScreen: true }],
   ['nothing after he has sent it', ['почини', '\x1b[D', '\r', { input: 'free' }], { text: '', onScreen: false }],
   ['nothing of a shell', [{ isShellPane: true }, 'ls', '\x1b[D'], { text: '', onScreen: false }],

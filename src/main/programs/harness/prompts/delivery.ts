@@ -88,6 +88,8 @@ export interface ReadinessProbe {
   showsTyped(paneId: string, text: string, atShell?: boolean): boolean
   /** The input box shows a long paste in short. */
   shortensPaste(paneId: string): boolean
+  /** The input box is scrolled: its program shows a part of a tall prompt. */
+  showsPart(paneId: string): boolean
   /** The last row is a question of a program that has no screen of its own, or of the shell's start script. */
   asksInRow(paneId: string, atShell?: boolean): boolean
   /** The last row is the prompt of a shell, with nothing behind it. */
@@ -310,9 +312,12 @@ export class PromptDelivery {
     if (this.asksHuman(paneId)) return { text: isEdited ? '' : text, onScreen: false }
     // A program that has outlived the application may hold what was typed before.
     const isKnown = text !== '' && !isEdited
-    const isReadable = !this.deliveries.isBusy(paneId) && !this.probe.offScreen(paneId)
-    const onScreen = !isKnown && isReadable && this.inputState(paneId) === 'draft'
-    return { text: onScreen ? text : (this.draftOf(paneId) ?? ''), onScreen }
+    const state = isKnown || this.deliveries.isBusy(paneId) ? null : this.inputState(paneId)
+    // Of a prompt that is taller than the input box the screen has a part only. The keys have all but what he rearranged.
+    const isWhole = text === '' || !this.probe.showsPart(paneId)
+    const onScreen = state === 'draft' && isWhole && !this.probe.offScreen(paneId)
+    const isBegun = state === 'draft' || state === 'blocked'
+    return { text: isBegun ? text : (this.draftOf(paneId) ?? ''), onScreen }
   }
 
   /** What stands in the input boxes of all panes, as far as the keys tell. */

@@ -15,6 +15,7 @@ import {
   restsWith,
   shortensPaste,
   showsBarePrompt,
+  showsPart,
   showsTyped,
 } from './readiness.ts'
 import { shellTakesInput } from './waiting-shell.ts'
@@ -43,6 +44,7 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
     showsTyped: (paneId, text, atShell = false) =>
       read(paneId, (harness) => showsTyped(atShell ? undefined : harness, undimmed(paneId), text)) ?? false,
     shortensPaste: (paneId) => read(paneId, shortensPaste) ?? false,
+    showsPart: (paneId) => showsPart(rows(paneId) ?? []),
     asksInRow: (paneId, atShell) => asksInRow(undimmed(paneId), atShell),
     showsBarePrompt: (paneId) => showsBarePrompt(undimmed(paneId)),
     asksHuman: (paneId) => isOpenQuestion(statusOf(paneId)) || (read(paneId, asksHuman) ?? false),

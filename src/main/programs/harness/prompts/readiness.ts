@@ -43,6 +43,12 @@ export function showsTyped(harness: string | undefined, rows: Rows, text: string
   return shown.some((line) => typed !== '' && (line.startsWith(typed) || typed.startsWith(line)))
 }
 
+/** Claude Code says so in the rules of its box, within which a tall prompt is scrolled. */
+const MORE_LINES = /^─+ [↑↓] \d+ more ─+$/
+
+/** Whether the input box shows a part of what it holds. */
+export const showsPart = (rows: Rows): boolean => rows.some((row) => MORE_LINES.test(row.trim()))
+
 /** Whether the input box shows a long paste in short. */
 export const shortensPaste = (harness: string | undefined, rows: Rows): boolean =>
   showsShortened(screenOf(harness)?.inputText?.(rows, rows) ?? filled(rows).slice(-INPUT_ROWS).join(' '))

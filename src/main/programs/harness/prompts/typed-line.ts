@@ -41,14 +41,15 @@ const longPastes = (data: string): string[] =>
 function withoutPaste({ draft, behind = 0, submitted }: TypedState, pastes: readonly string[]): TypedState | undefined {
   const cursor = draft.length - behind
   const paste = pastes.find((text) => draft.endsWith(text, cursor))
-  return paste && { draft: draft.slice(0, cursor - paste.length) + draft.slice(cursor), behind, submitted }
+  if (!paste) return undefined
+  return { draft: draft.slice(0, cursor - paste.length) + draft.slice(cursor), behind, submitted }
 }
 
 /**
  * What the human has written into an input line after more keys. `isShortened`: the program shows a paste in short there,
  * and one Backspace takes it whole.
  */
-export function afterKeys(line: BegunLine | undefined, data: string, isShortened: () => boolean): BegunLine {
+export function afterKeys(line: BegunLine | undefined, data: string, isShortened = () => false): BegunLine {
   const stopped = data.lastIndexOf(CTRL_C)
   const before: BegunLine = (stopped < 0 && line) || emptyTyped()
   const keys = data.slice(stopped + 1)

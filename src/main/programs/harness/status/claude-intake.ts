@@ -17,6 +17,8 @@ export interface ClaudeIntakeDeps {
   autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure'>
   /** The pane's screen shows a question. */
   asks(paneId: string): boolean
+  /** The pane's program has told of its question, and not drawn it yet. */
+  isYetToAsk(paneId: string): boolean
   publish(record: AgentStatusEvent, message: string): void
   /** The program is up and can take a prompt. */
   ready(paneId: string): void
@@ -39,9 +41,12 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
 
   function apply(post: ClaudeHookPost) {
     const { paneId, event } = post
-    // Other tools and sub-agents go on beside an open question, which they have not answered, and so may a prompt.
-    const isBeside = isToolEvent(event) || event === 'UserPromptSubmit'
-    if (isBeside && isOpenQuestion(statuses.agentStatusEventOf(paneId)) && deps.asks(paneId)) return
+    if (isOpenQuestion(statuses.agentStatusEventOf(paneId))) {
+      // Other tools and sub-agents go on beside an open question, which they have not answered.
+      if (isToolEvent(event) && deps.asks(paneId)) return
+      // Nor has a prompt that was sent just before it was drawn, or beside it.
+      if (event === 'UserPromptSubmit' && (deps.asks(paneId) || deps.isYetToAsk(paneId))) return
+    }
     const record = statuses.handleAgentHook(post)
     if (record) deps.publish(record, post.message)
   }

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Clock } from '#main/base/timing'
 import type { PaneLink } from '#main/programs/conversations'
 import { limitAutoResumed, limitNoticeOf } from '#main/programs/harness'
-import { messageOf } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import { programCan } from '#shared/programs/harness'
 import type {
   FallbackCandidate,
@@ -303,7 +303,7 @@ export class LimitFallbackService {
       if (this.offers.get(paneId) === open) this.remove(paneId)
       return result
     } catch (error) {
-      const reason = messageOf(error) || 'Не удалось продолжить беседу.'
+      const reason = userMessage(error) || 'Не удалось продолжить беседу.'
       if (this.offers.get(paneId) === open) {
         Object.assign(offer, { status: 'blocked', error: reason, mode: 'ask' })
         // Nobody may be there to choose another way.

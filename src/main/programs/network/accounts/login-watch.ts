@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base'
+import { userMessage } from '#shared/platform'
 import type { AccountProvider } from '#shared/programs/network'
 import { findLoginToken } from './login-token.ts'
 
@@ -47,7 +47,7 @@ export function createLoginWatch({ storeToken, codexLogin, tell, onSignedIn }: L
       tell(paneId, `✓ Вход в аккаунт «${name}» сохранён. Эту панель можно закрыть.`, true)
       onSignedIn()
     } catch (error) {
-      tell(paneId, `Вход в аккаунт «${name}» не сохранён: ${messageOf(error)}`, false)
+      tell(paneId, `Вход в аккаунт «${name}» не сохранён: ${userMessage(error)}`, false)
     }
   }
 

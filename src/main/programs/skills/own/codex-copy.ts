@@ -4,8 +4,7 @@ import { cp, mkdir, readdir, readFile, readlink, realpath, rm, stat } from 'node
 import { join } from 'node:path'
 import { projectFile, READ_AT_ONCE } from '#main/base/path-guards'
 import { readOptional } from '#main/base/platform'
-import { messageOf } from '#shared/base'
-import { replaceText } from '#shared/platform'
+import { replaceText, userMessage } from '#shared/platform'
 import { copyToSkillBackup, moveToSkillBackup } from '../backup.ts'
 import { INSTALL_MARKER } from '../marker.ts'
 import { DISABLED_FILE, removeSkillVisibility, SKILL_FILE, setSkillVisibility } from '../visibility/switches.ts'
@@ -123,7 +122,7 @@ export async function syncToCodex(folders: SkillFolders): Promise<string | undef
   try {
     if ((await lookAtCodexCopy(folders)).kind !== 'linked') await copyForCodex(folders)
   } catch (error) {
-    return `Не удалось скопировать для Codex: ${messageOf(error)}`
+    return `Не удалось скопировать для Codex: ${userMessage(error)}`
   }
 }
 

@@ -1,8 +1,8 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { messageOf, text } from '#shared/base'
+import { text } from '#shared/base'
 import type { InstallScope, SkillAgent, SkillResult, SkillSaved } from '#shared/library/items'
-import { replaceText } from '#shared/platform'
+import { replaceText, userMessage } from '#shared/platform'
 import { programsWith } from '#shared/programs/harness'
 import { INSTALL_MARKER, readMarkerItemId } from '../marker.ts'
 import { removeSkillReach } from '../reach/rules.ts'
@@ -71,7 +71,7 @@ export function createEditing({ change, removedLibrarySkill }: EditingDeps) {
           await mkdir(folders.dir, { recursive: true })
           await writeText(folders.dir, buildSkillMd(content))
         } catch (error) {
-          return failure(`Не удалось создать скилл: ${messageOf(error)}`)
+          return failure(`Не удалось создать скилл: ${userMessage(error)}`)
         }
         if (request.alsoCodex !== true) return saved(folders)
         const taken = (await lookAtCodexCopy(folders)).kind === 'foreign'
@@ -94,7 +94,7 @@ export function createEditing({ change, removedLibrarySkill }: EditingDeps) {
           await writeText(folders.dir, patchSkillMd(present, contentIn(request, folders)))
           await disown(folders)
         } catch (error) {
-          return failure(`Не удалось сохранить скилл: ${messageOf(error)}`)
+          return failure(`Не удалось сохранить скилл: ${userMessage(error)}`)
         }
         return saved(
           folders,
@@ -135,7 +135,7 @@ export function createEditing({ change, removedLibrarySkill }: EditingDeps) {
             ours ? undefined : `Скилл Codex с тем же именем и другим текстом остался: ${folders.codexDir}`,
           )
         } catch (error) {
-          return failure(`Не удалось удалить скилл: ${messageOf(error)}`)
+          return failure(`Не удалось удалить скилл: ${userMessage(error)}`)
         }
       })
     },

@@ -2,9 +2,8 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { messageOf } from '#shared/base'
 import type { VisibilityReply } from '#shared/library/items'
-import { replaceText } from '#shared/platform'
+import { replaceText, userMessage } from '#shared/platform'
 import { moveToSkillBackup } from '../backup.ts'
 import { DISABLED_FILE, removeSkillVisibility, SKILL_FILE, setSkillVisibility } from '../visibility/switches.ts'
 import { readSkillText } from './codex-copy.ts'
@@ -31,7 +30,7 @@ export async function migrateLegacyWorkspaceCodex({ codexDir, target }: SkillFol
     await mkdir(codexDir, { recursive: true })
     await replaceText(join(codexDir, SKILL_FILE), text, { foreign: true })
   } catch (error) {
-    throw new Error(`Не удалось перенести старую Codex-копию: ${messageOf(error)}`, { cause: error })
+    throw new Error(`Не удалось перенести старую Codex-копию: ${userMessage(error)}`, { cause: error })
   }
   const cleared = await removeSkillVisibility(user.target, ['codex'])
   if (!cleared.ok) {
@@ -41,7 +40,7 @@ export async function migrateLegacyWorkspaceCodex({ codexDir, target }: SkillFol
   try {
     await moveToSkillBackup(user.codexDir)
   } catch (error) {
-    const failure = `Копия перенесена в проект, но старую глобальную не удалось убрать: ${messageOf(error)}`
+    const failure = `Копия перенесена в проект, но старую глобальную не удалось убрать: ${userMessage(error)}`
     throw new Error(failure, { cause: error })
   }
   if (!old.disabled) done(await setSkillVisibility(target, 'codex', true))

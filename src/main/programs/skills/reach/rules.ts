@@ -2,9 +2,9 @@
 // touch neither the skill nor the configuration of an agent program, and are applied at each launch of a pane.
 import { readFileSync } from 'node:fs'
 import { yeltoPath } from '#main/base/platform'
-import { isRecord, messageOf, objectOrEmpty, onlyObjects, text, trimmed } from '#shared/base'
+import { isRecord, objectOrEmpty, onlyObjects, text, trimmed } from '#shared/base'
 import type { MySkill, ReachReply, SkillReach } from '#shared/library/items'
-import { damagedFile, isMissing, replaceTextSync } from '#shared/platform'
+import { damagedFile, isMissing, replaceTextSync, userMessage } from '#shared/platform'
 import { isSkillName } from '../visibility/switches.ts'
 
 type Origin = MySkill['origin']
@@ -112,7 +112,7 @@ export function setSkillReach({ slug, origin, workspaceId, reach: wanted, known 
     })
     return { ok: true, reach }
   } catch (error) {
-    return { ok: false, error: `Не удалось сохранить область действия скилла: ${messageOf(error)}` }
+    return { ok: false, error: `Не удалось сохранить область действия скилла: ${userMessage(error)}` }
   }
 }
 

@@ -3,8 +3,8 @@
 
 import { resolve } from 'node:path'
 import { parse } from 'smol-toml'
-import { isRecord, messageOf, objectOrEmpty, onlyObjects, parsedOrNothing, textOnly } from '#shared/base'
-import { pathKey } from '#shared/platform'
+import { isRecord, objectOrEmpty, onlyObjects, parsedOrNothing, textOnly } from '#shared/base'
+import { pathKey, userMessage } from '#shared/platform'
 
 interface SkillsConfigBlock {
   /** The line of its header, and the line after its last one. */
@@ -79,7 +79,7 @@ function parsed(text: string, failure: string) {
   try {
     return parse(text)
   } catch (error) {
-    throw new Error(`${failure}: ${messageOf(error)}`, { cause: error })
+    throw new Error(`${failure}: ${userMessage(error)}`, { cause: error })
   }
 }
 

@@ -4,8 +4,8 @@ import { existsSync } from 'node:fs'
 import { readdir, rename, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { agentsHome, claudeHome, codexHome, readOptional, reviseForeignText } from '#main/base/platform'
-import { messageOf } from '#shared/base'
 import type { InstallScope, SkillAgent, VisibilityReply } from '#shared/library/items'
+import { userMessage } from '#shared/platform'
 import { programCan, programsWith } from '#shared/programs/harness'
 import { claudeOverrides, setClaudeEnabled } from './claude-overrides.ts'
 import { codexSwitches, removeCodexOverride, setCodexEnabled } from './codex-config.ts'
@@ -70,7 +70,7 @@ async function reply(
     await change(paths)
     return (await readSwitches(paths))(target.slug, paths)
   } catch (error) {
-    return failed(`${failure}: ${messageOf(error)}`)
+    return failed(`${failure}: ${userMessage(error)}`)
   }
 }
 
@@ -83,7 +83,7 @@ export async function readSkillVisibilities(
 ): Promise<Map<string, VisibilityReply>> {
   const first = targets.find((target) => !validateTarget(target))
   const level = first && resolveSkillVisibilityPaths(first)
-  const read = await (level ? readSwitches(level) : undefined)?.catch(messageOf)
+  const read = await (level ? readSwitches(level) : undefined)?.catch(userMessage)
   const replyFor = (target: SkillVisibilityTarget): VisibilityReply => {
     const fault = validateTarget(target)
     if (fault) return failed(fault)
@@ -93,7 +93,7 @@ export async function readSkillVisibilities(
     try {
       return read(target.slug, paths)
     } catch (error) {
-      return failed(messageOf(error))
+      return failed(userMessage(error))
     }
   }
   return new Map(targets.map((target) => [target.slug, replyFor(target)]))

@@ -1,5 +1,6 @@
 import { get } from 'node:http'
 import { connect } from 'node:net'
+import { timeLimit } from '#shared/base'
 import type { PortHealth } from '#shared/team/tasks'
 
 const CONNECT_MS = 400
@@ -23,7 +24,7 @@ export function probePort(port: number, signal: AbortSignal): Promise<boolean> {
 export function probeHealth(port: number, health: PortHealth, signal: AbortSignal): Promise<boolean> {
   const { path, status, contains } = health
   return new Promise((resolve) => {
-    const inTime = AbortSignal.any([signal, AbortSignal.timeout(HEALTH_MS)])
+    const inTime = AbortSignal.any([signal, timeLimit(HEALTH_MS)])
     // As an address, since a path may hold letters that a request must not.
     const address = new URL(`http://127.0.0.1:${port}${path}`)
     const request = get(address, { agent: false, signal: inTime }, (response) => {

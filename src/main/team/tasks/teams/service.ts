@@ -346,7 +346,7 @@ export class TeamService {
     }
   }
 
-  /** Launches a step. A task that is still being prepared starts in a later pass. */
+  /** Launches a step. A task that is still being prepared starts in a later pass, and none after a stop. */
   private async launch(id: string, step: TeamStep, parent: TaskRecord, tasks: ReadonlyMap<string, TaskRecord>) {
     const team = this.get(id)
     const isIntegrator = step.id === INTEGRATOR_ID
@@ -355,7 +355,7 @@ export class TeamService {
       ? await this.deps.tasks.finishCreation(step.taskId)
       : await this.createStepTask(team, step, parent, prompt)
     if (!this.owns(team, task)) throw new Error('Задача роли не принадлежит этой команде')
-    if (task.status === 'preparing') return
+    if (task.status === 'preparing' || this.stopping.has(id)) return
     if (task.status !== 'queued') throw new Error(`Роль «${step.title}» не готова. Проверьте её журнал.`)
     const steps = team.steps.map((each) => (each.id === step.id ? { ...each, launched: true } : each))
     await this.save(team, 'running', `Роль «${step.title}» подготовлена к запуску`, { steps })

@@ -182,6 +182,24 @@ test('a team whose integrating task has no copy and is put away does not wait fo
   await expect(reaches(id, 'done')).rejects.toThrow('Подготовка не завершена')
 })
 
+test('a team that is stopped while the copy of its next role is made starts no agent, and can go on', async () => {
+  const project = taskProject()
+  const { teams, tasks, prompts } = teamOf(project, () => ({ turnId: 'none' }))
+  const { id } = await teams.create(request(project))
+  const create = tasks.create.bind(tasks)
+  let stopped: Promise<void> | undefined
+  vi.spyOn(tasks, 'create').mockImplementationOnce(async (input) => {
+    const made = await create(input)
+    stopped = teams.stop(id)
+    return made
+  })
+  await teams.start(id)
+  await stopped
+  expect([prompts, await teams.list()]).toMatchObject([[], [{ state: 'paused' }]])
+  await teams.start(id)
+  expect(prompts).toHaveLength(1)
+})
+
 test('a team that is stopped while the disk is full stands still', async () => {
   const project = taskProject()
   const { teams } = teamOf(project, () => ({ turnId: 'none' }))

@@ -865,6 +865,23 @@ describe('input while an agent program starts', () => {
       expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'fix it')
     })
 
+    test('is left once, though the program that it waits for comes while the page closes', async () => {
+      const left = new Map<string, unknown>()
+      const ends = [shareLeftInput(), shareValues('left-input', (key, value) => void left.set(key, value)).end]
+      const { bridge, type, reach } = await startAgent()
+      respawnPane('p1')
+      type('fix it\r')
+      dispatchEvent(new Event('pagehide'))
+      await exit(0)
+      await reach('ready')
+      dispatchEvent(new Event('pagehide'))
+      await vi.waitFor(() => expect(left.get('p1')).toMatchObject({ typed: { draft: '', submitted: ['fix it'] } }))
+      expect(left.get('held:p1')).toBeUndefined()
+      expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
+      expect(bridge.paneSubmit).not.toHaveBeenCalled()
+      for (const end of ends) end()
+    })
+
     test('is taken up by the window that shows the pane already', async () => {
       sessionStorage.clear()
       const other = shareValues<unknown>('left-input', () => {})

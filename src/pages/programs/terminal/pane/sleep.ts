@@ -129,11 +129,14 @@ export function createSleep(core: PaneCore): Sleep {
   let typedAt = Number.NEGATIVE_INFINITY
   let sentAt = 0
   let isNoted = false
+  /** The page has said its last words, and may live on for seconds. Meanwhile the text is the next view's. */
+  let leaving: ReturnType<typeof setTimeout> | undefined
   const heldKey = HELD + paneId
   const refusedKey = REFUSED + paneId
 
   /** For the page that follows if this one crashes. By then a sent line may have gone, so it comes back as a draft. */
   const note = (typed = emptyTyped()): void => {
+    if (leaving !== undefined) return
     const isThere = typedPreview(typed) !== ''
     if (isThere || isNoted) left.set(heldKey, isThere ? { typed, at: 0 } : undefined)
     isNoted = isThere
@@ -264,7 +267,7 @@ export function createSleep(core: PaneCore): Sleep {
   }
 
   const startDelivery = (): void => {
-    if (delivering) return
+    if (delivering || leaving !== undefined) return
     delivering = true
     void deliver(++wakeGen)
   }
@@ -279,10 +282,11 @@ export function createSleep(core: PaneCore): Sleep {
 
   /** A note that is not this view's own is that of a page that has crashed. */
   const foundNote = (): LeftInput | undefined => (isNoted ? undefined : left.get(heldKey))
-  /** Something was left for the pane. */
-  const isLeft = (): boolean => (left.get(paneId) ?? foundNote()) !== undefined
+  /** Something was left for the pane, and not by this view. */
+  const isLeft = (): boolean => leaving === undefined && (left.get(paneId) ?? foundNote()) !== undefined
 
   const takeLeft = (): TypedState => {
+    if (!isLeft()) return emptyTyped()
     const { typed: noted = emptyTyped(), at: notedAt = 0 } = foundNote() ?? {}
     const { typed = emptyTyped(), at = 0 } = left.get(paneId) ?? {}
     left.set(paneId)
@@ -430,8 +434,6 @@ export function createSleep(core: PaneCore): Sleep {
     if (wake) hold(endWake())
   }
 
-  /** The page has said its last words, and may live on for seconds. Meanwhile the text is the next view's. */
-  let leaving: ReturnType<typeof setTimeout> | undefined
   const stay = () => {
     if (leaving === undefined) return
     clearTimeout(leaving)
@@ -441,12 +443,14 @@ export function createSleep(core: PaneCore): Sleep {
   const leavePage = () => {
     const typed = wake ?? held
     if (!typed || !typedPreview(typed)) return
-    left.set(paneId, { typed, at: sentAt })
+    // First, or another view could find both.
     note()
+    left.set(paneId, { typed, at: sentAt })
     stopDelivery()
     clearTimeout(leaving)
     leaving = setTimeout(() => {
       stay()
+      note(wake ?? held)
       if (wake) startDelivery()
     }, GOES_MS)
   }

@@ -106,6 +106,22 @@ test('a message waits for the screenshot that was pasted into it', async () => {
   expect(onSend.mock.calls).toEqual([['что тут?', ['/tmp/1.png']]])
 })
 
+test('a message whose screenshot can not be saved stays in the input', async () => {
+  let fail = () => {}
+  const saveImageBytes = () =>
+    new Promise<string>((_, reject) => {
+      fail = () => reject(new Error('нет места'))
+    })
+  fakeBridge({ pathForFile, saveImageBytes })
+  await renderPage(<Owner />)
+  type('что тут?')
+  await paste(fileAt('image.png', 'image/png'))
+  await key('Enter')
+  await act(async () => fail())
+  expect([input().value, onSend.mock.calls]).toEqual(['что тут?', []])
+  await press('Закрыть')
+})
+
 test('the path of a screenshot joins the text also when its field has gone meanwhile', async () => {
   let save = (_: string) => {}
   fakeBridge({ pathForFile, saveImageBytes: () => new Promise((resolve) => (save = resolve)) })

@@ -108,7 +108,8 @@ export function Composer(props: ComposerProps) {
     field.setSelectionRange(field.value.length, field.value.length)
   }, [props.autoFocus, disabled, input])
 
-  const files = useIncomingFiles({ input, attachments, disabled, write })
+  // The message would say nothing without the picture that it is about.
+  const files = useIncomingFiles({ input, attachments, disabled, write, onLost: () => setHeld(false) })
   const commands = useCommands({ inChat: !!onOptions, text: value, root, engine, readOnly }, showNotice)
   const query = mentionQuery(value, caret)
   const mentions = useMentions(attachments && root, query, (path) => {

@@ -8,12 +8,14 @@ interface FileTarget {
   attachments?: Attachments
   disabled?: boolean
   write(text: string, caret?: number): void
+  /** Some could not be taken, which the user is told. */
+  onLost(): void
 }
 
 const carriesFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer.types.includes('Files')
 
 /** The ways in which files come to a composer. */
-export function useIncomingFiles({ input, attachments, disabled, write }: FileTarget) {
+export function useIncomingFiles({ input, attachments, disabled, write, onLost }: FileTarget) {
   const [dragging, setDragging] = useState(false)
   const [coming, setComing] = useState(0)
 
@@ -21,7 +23,9 @@ export function useIncomingFiles({ input, attachments, disabled, write }: FileTa
     const field = input.current
     setComing((count) => count + 1)
     try {
-      const paths = await resolveFiles([...files])
+      const given = [...files]
+      const paths = await resolveFiles(given)
+      if (paths.length < given.length) onLost()
       // The user may have typed on while a picture was saved, or have left for another view.
       const text = (input.current ?? field)?.value ?? ''
       if (attachments) attachments.attach(paths)

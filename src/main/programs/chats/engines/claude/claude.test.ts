@@ -149,9 +149,10 @@ test("a message waits for a long turn of the program's own, and gets its own ans
   const sending = chat.send('ответь 42')
   await vi.advanceTimersByTimeAsync(90_000)
   vi.useRealTimers()
-  expect(chat.all('turn.start')).toHaveLength(2)
+  expect([chat.all('turn.start').length, chat.engine.isOnItsOwn]).toEqual([2, true])
   chat.engine.respond(requestId, { behavior: 'allow' })
   await sending
+  expect(chat.engine.isOnItsOwn).toBe(false)
   expect(await chat.ended()).toMatchObject({ text: '42' })
 })
 

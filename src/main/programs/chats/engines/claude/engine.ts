@@ -235,6 +235,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   const state = () => ({
     alive: Boolean(living()),
     busy: Boolean(turn || starting),
+    isOnItsOwn: ownTurn.over() !== undefined,
     lastActivity: lastActivity(),
     sessionId,
     pendingRequests: [...requests.keys()],

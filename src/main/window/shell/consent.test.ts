@@ -1,0 +1,31 @@
+import { expect, test, vi } from 'vitest'
+import { createSettingsInForce } from '#main/base/platform'
+import { askConsent } from './consent.ts'
+import { createTestShell } from './testing.ts'
+
+test('the time for an answer begins when the question is seen, however long another one stood before it', async () => {
+  const { shell, desktop } = await createTestShell(createSettingsInForce())
+  const answers: ((button: number) => void)[] = []
+  vi.spyOn(desktop.dialogs, 'message').mockImplementation(
+    ({ signal }) =>
+      new Promise((resolve) => {
+        answers.push(resolve)
+        signal?.addEventListener('abort', () => resolve(-1))
+      }),
+  )
+  const limit = new AbortController()
+  const timeout = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(limit.signal)
+  const ask = (patienceMs?: number) => {
+    const request = { title: 'Удаление', message: 'Агент хочет удалить', detail: '', action: 'Удалить', patienceMs }
+    return askConsent(shell.ui(), request, new AbortController().signal)
+  }
+  const [upload, removal] = [ask(), ask(300_000)]
+  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  expect(timeout).not.toHaveBeenCalled()
+  answers[0]!(0)
+  expect(await upload).toBe(true)
+  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  expect(timeout).toHaveBeenCalledExactlyOnceWith(300_000)
+  limit.abort()
+  expect(await removal).toBe(false)
+})
